@@ -1,0 +1,90 @@
+#include "platform/base/worker_pool.h"
+
+#include <pthread.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include "platform/base/log.h"
+
+namespace platform {
+namespace {
+
+constexpr size_t kMostThreads = 64;
+constexpr std::chrono::seconds kIdleTime(30);
+
+// Never destroyed: a thread that is still stuck at the end of the process uses it.
+struct Pool {
+  std::mutex lock;
+  std::condition_variable work_came, thread_ended;
+  std::deque<Task> waiting;
+  size_t threads = 0, idle = 0;
+  bool stopped = false;
+
+  void Work() {
+    pthread_setname_np(pthread_self(), "worker");
+    std::unique_lock guard(lock);
+    for (;;) {
+      ++idle;
+      work_came.wait_for(guard, kIdleTime, [this] { return !waiting.empty() || stopped; });
+      --idle;
+      if (waiting.empty()) break;
+      Task task = std::move(waiting.front());
+      waiting.pop_front();
+      guard.unlock();
+      task();
+      task = {};
+      guard.lock();
+    }
+    --threads;
+    thread_ended.notify_all();
+  }
+};
+
+Pool& GetPool() {
+  static Pool* const pool = new Pool;
+  return *pool;
+}
+
+}  // namespace
+
+bool WorkerPool::Post(Task task, From from) {
+  Pool& pool = GetPool();
+  std::lock_guard guard(pool.lock);
+  if (pool.stopped) return false;
+  if (pool.idle <= pool.waiting.size() && pool.threads < kMostThreads) {
+    try {
+      std::thread(&Pool::Work, &pool).detach();
+      ++pool.threads;
+    } catch (const std::system_error& error) {
+      LOG(ERROR) << "Worker thread: " << error.what();
+      if (pool.threads == 0) return false;
+    }
+  }
+  pool.waiting.push_back(std::move(task));
+  pool.work_came.notify_one();
+  return true;
+}
+
+bool WorkerPool::PostAndReply(Task work, Task reply, From from) {
+  auto home = TaskRunner::Current();
+  if (!home) {
+    LOG(ERROR) << "PostAndReply from a thread without a loop: " << from.function_name();
+    return false;
+  }
+  return Post(internal::MakeRelay(std::move(home), std::move(work), std::move(reply), from), from);
+}
+
+bool WorkerPool::Stop(int64_t ms) {
+  Pool& pool = GetPool();
+  std::unique_lock guard(pool.lock);
+  pool.stopped = true;
+  pool.work_came.notify_all();
+  return pool.thread_ended.wait_for(guard, std::chrono::milliseconds(ms), [&] { return pool.threads == 0; });
+}
+
+}  // namespace platform

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/window/events.h"
+#include "platform/window/geometry.h"
+#include "platform/window/image.h"
+
+namespace platform {
+
+enum class DataFormat { kText, kHtml, kFiles, kImage };
+// What the clipboard or a drag offers, fetched from its owner when asked. Valid during the event.
+class OfferedData {
+ public:
+  bool Has(DataFormat format) const;
+  std::string GetText() const, GetHtml() const;
+  std::vector<std::string> GetFiles() const;  // local ones that exist
+  ImagePtr GetImage() const;
+};
+struct DataObject {
+  std::string text, html;
+  std::vector<std::string> files;
+  ImagePtr image;
+};
+OfferedData GetClipboard();
+void SetClipboard(const DataObject& data);
+// Until the button is released; tasks and windows go on. Copies only.
+DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& picture, Point hot_spot);
+
+}  // namespace platform

@@ -1,0 +1,60 @@
+#include "tests/support/test_support.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "platform/base/command_line.h"
+#include "platform/base/run_loop.h"
+#include "platform/base/time.h"
+#include "platform/base/timer.h"
+
+namespace test {
+
+TemporaryFolder::TemporaryFolder() {
+  path_ = (std::filesystem::temp_directory_path() / "quorvane-test-XXXXXX").string();
+  if (!mkdtemp(path_.data())) abort();
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+std::string DataFile(const std::string& name) {
+  const char* folder = getenv("TEST_DATA");
+  return std::string(folder ? folder : "data") + "/" + name;
+}
+
+std::string ReadText(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void WriteText(const std::string& path, const std::string& text) {
+  std::ofstream file(path, std::ios::binary);
+  file << text;
+  ASSERT_TRUE(file.flush()) << path;
+}
+
+bool RunUntil(const std::function<bool()>& done, int ms) {
+  const int64_t end = platform::TicksMs() + ms;
+  while (!done()) {
+    if (platform::TicksMs() > end) return false;
+    platform::RunLoop loop;
+    platform::Timer timer;
+    timer.Start(2, [&] { loop.Quit(); });
+    loop.Run();
+  }
+  return true;
+}
+
+}  // namespace test
+
+int main(int argc, char** argv) {
+  platform::CommandLine::Start(argc, argv);
+  testing::InitGoogleTest(&argc, argv);
+  return RUN_ALL_TESTS();
+}
