@@ -15,7 +15,6 @@ endif()
 # The same flags everywhere, or the precompiled header could not be shared.
 add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno-unused-parameter
                     -Wno-missing-field-initializers $<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>)
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 if(CCACHE)
   add_compile_options(-fpch-preprocess)
 endif()
