@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace platform {
+
+// "x-scheme-handler/mailto" is a type, too.
+std::string GetDefaultApp(const std::string& mime_type);  // path of its desktop entry, by the standard's order; ""
+bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name);  // "name.desktop"
+
+}  // namespace platform

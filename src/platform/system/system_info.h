@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace platform {
+
+struct OsVersion {
+  int major = 0, minor = 0, build = 0;
+};
+
+OsVersion GetOsVersion();  // the distribution's, not the kernel's: "12" is 12, 0, 0
+std::string GetOsName();   // "Debian GNU/Linux 12 (bookworm)"
+std::string GetHostName();
+std::string GetUserName();
+// "S-1-5-<digest of the machine's id>-<user number>"; "" when there is no such id. Stored secrets depend on it: it must
+// never change for a user of a machine.
+std::string GetUserIdentity();
+int64_t GetPhysicalMemory();  // bytes
+void TrimMemory();            // gives freed memory back
+
+}  // namespace platform
