@@ -1,0 +1,100 @@
+#include <QBuffer>
+#include <QImageReader>
+#include <QImageWriter>
+#include <QPainter>
+#include <QSvgRenderer>
+
+#include "platform/base/log.h"
+#include "platform/window/image.h"
+#include "platform/window/qt_canvas.h"
+
+namespace platform {
+namespace {
+
+// The readers are chosen here, by content: what else the machine could decode is no business of a foreign file.
+const char* FindFormat(std::string_view data) {
+  if (data.starts_with("\x89PNG\r\n\x1A\n")) return "png";
+  if (data.starts_with("\xFF\xD8\xFF")) return "jpeg";
+  if (data.starts_with("GIF87a") || data.starts_with("GIF89a")) return "gif";
+  if (data.starts_with("RIFF") && data.size() >= 12 && data.substr(8, 4) == "WEBP") return "webp";
+  if (data.starts_with("BM")) return "bmp";
+  return nullptr;
+}
+
+// As browsers do it: files that ask for no pause at all were made for slow machines.
+int GetDelay(const QImageReader& reader) {
+  const int delay = reader.nextImageDelay();
+  return delay <= 10 ? 100 : delay;
+}
+
+}  // namespace
+
+Animation DecodeImage(std::string_view data, int64_t most_pixels) {
+  Animation result;
+  const char* const format = FindFormat(data);
+  if (!format) return result;
+  QByteArray bytes = QByteArray::fromRawData(data.data(), static_cast<qsizetype>(data.size()));
+  QBuffer buffer(&bytes);
+  buffer.open(QIODevice::ReadOnly);
+  QImageReader reader(&buffer, format);
+  reader.setAutoDetectImageFormat(false);
+  reader.setAutoTransform(true);
+
+  const QSize size = reader.size();
+  const int64_t pixels = int64_t(size.width()) * size.height();
+  if (size.isEmpty() || pixels > most_pixels) {
+    LOG(WARNING) << "Picture not decoded: " << format << ", " << size.width() << " x " << size.height();
+    return result;
+  }
+  for (QImage frame = reader.read(); !frame.isNull(); frame = reader.read()) {
+    const ImagePtr image = FromQImage(frame);
+    if (!image) break;
+    if (pixels * static_cast<int64_t>(result.frames.size() + 1) > most_pixels) {
+      result.frames.resize(1);
+      result.delays_ms.resize(1);
+      break;
+    }
+    result.frames.push_back(image);
+    result.delays_ms.push_back(GetDelay(reader));
+    if (!reader.supportsAnimation()) break;
+  }
+  if (result.frames.empty()) LOG(WARNING) << "Picture not decoded: " << reader.errorString().toStdString();
+  return result;
+}
+
+ImagePtr DrawSvg(std::string_view text, double scale) {
+  QSvgRenderer drawing(QByteArray(text.data(), static_cast<qsizetype>(text.size())));
+  const QSizeF size = drawing.isValid() ? drawing.defaultSize() * scale : QSizeF();
+  const std::shared_ptr<Image> image = Image::Make(qRound(size.width()), qRound(size.height()));
+  if (!image) {
+    LOG(ERROR) << "Drawing without a size, or none at all";
+    return nullptr;
+  }
+  QImage picture = ToQImage(*image);
+  QPainter painter(&picture);
+  drawing.render(&painter);
+  painter.end();
+  return FromQImage(picture);
+}
+
+std::string EncodeImage(const Image& image, ImageType type, uint32_t ground) {
+  QImage picture = ToQImage(image);
+  if (type != ImageType::kPng && picture.hasAlphaChannel()) {
+    QImage opaque(picture.size(), QImage::Format_RGB32);
+    opaque.fill(ground | 0xFF000000);
+    QPainter(&opaque).drawImage(0, 0, picture);
+    picture = opaque;
+  }
+  QByteArray bytes;
+  QBuffer buffer(&bytes);
+  buffer.open(QIODevice::WriteOnly);
+  QImageWriter writer(&buffer, type == ImageType::kPng ? "png" : type == ImageType::kJpeg ? "jpeg" : "bmp");
+  if (type == ImageType::kJpeg) writer.setQuality(90);
+  if (!writer.write(picture)) {
+    LOG(ERROR) << "Picture not encoded: " << writer.errorString().toStdString();
+    return {};
+  }
+  return bytes.toStdString();
+}
+
+}  // namespace platform
