@@ -10,7 +10,8 @@ namespace platform {
 // An open file. It blocks; one thread at a time.
 class File {
  public:
-  enum Mode { kRead, kCreate, kAppend, kUpdate };  // kCreate empties an existing file
+  // kCreate empties an existing file, kUpdate needs one. All but kRead read and write.
+  enum Mode { kRead, kCreate, kAppend, kUpdate };
 
   File() = default;
   ~File();
@@ -20,12 +21,14 @@ class File {
   int64_t size() const;
   int64_t ReadAt(int64_t offset, void* data, int64_t size);  // bytes read, fewer only at the end; -1 failed
   bool Write(std::string_view data);                         // goes on where the last Write ended
-  bool WriteAt(int64_t offset, std::string_view data);
-  bool Close(bool sync = false);  // false: not everything was written
+  bool WriteAt(int64_t offset, std::string_view data);       // not with kAppend
+  bool Close(bool sync = false);                             // false: not everything was written
 
  private:
+  bool WriteAll(int64_t offset, std::string_view data);  // offset -1: where the last one ended
+
   int descriptor_ = -1;
-  bool failed_ = false;
+  bool append_ = false, failed_ = false;
   std::string path_;
 };
 

@@ -19,8 +19,8 @@ struct FileInfo {
   uint64_t device = 0, inode = 0;  // paths with the same device are on one "drive"
 };
 
-std::optional<FileInfo> GetFileInfo(const std::string& path);  // none: nothing is there
-bool PathExists(const std::string& path);
+std::optional<FileInfo> GetFileInfo(const std::string& path);  // none: nothing is there, not even a broken link
+bool PathExists(const std::string& path);                      // through links
 bool IsFolder(const std::string& path);
 bool IsSameFile(const std::string& a, const std::string& b);  // also through links
 // Without "." and ".."; recursive: names are relative paths, folders before what they hold, links are not followed.
@@ -29,7 +29,7 @@ std::vector<FileInfo> ListFolder(const std::string& path, bool recursive = false
 std::optional<std::string> ReadFile(const std::string& path, int64_t limit);  // none: longer, missing, unreadable
 bool WriteFile(const std::string& path, std::string_view data);  // the old content stays until the new one is on disk
 bool CreateFolder(const std::string& path);                      // with its parents; true when it is there
-// Both take folders with all they hold and replace a file at `to`; a folder there must be empty.
+// Both take folders with all they hold. A file replaces a file at `to`, a folder an empty folder.
 bool MovePath(const std::string& from, const std::string& to);  // copies where it cannot rename, then deletes
 bool CopyPath(const std::string& from, const std::string& to);  // times and modes stay; a link stays a link
 bool DeletePath(const std::string& path, bool recursive);       // true when nothing is there afterwards
