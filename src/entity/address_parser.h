@@ -1,0 +1,58 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "entity/mail_address.h"
+
+namespace entity {
+
+// Splits the text of an address header into its addresses, in one pass, whatever its bytes are and however broken it
+// is. Encoded words stay as they are, because a decoded name may hold a comma.
+class AddressParser {
+ public:
+  AddressParser(std::string_view text, size_t most);
+  std::vector<MailAddress> Run();
+
+ private:
+  struct Word {
+    std::string text;           // without quotes
+    size_t begin = 0, end = 0;  // where it stands
+    bool is_address = false;    // holds an "@" outside quotes
+    bool is_quoted_address = false;
+  };
+
+  void Step();
+  Word& GetWord();  // the one that is being read
+  void TakeLiteral(size_t count);
+  bool TakeQuoted();  // these two: false when it is never closed
+  bool TakeComment();
+  void TakeAngle();
+  void TakeColon();
+  size_t GetEncodedWordSize() const;  // 0: none begins here
+
+  void EndEntry(char separator);
+  void AddAngleAddress(size_t name_words);
+  void AddBareAddresses();
+  std::string JoinWords(size_t begin, size_t end) const;
+  void Add(std::string name, std::string mail);
+
+  const std::string_view text_;
+  const size_t most_;
+  const bool is_utf8_;
+  size_t position_ = 0;
+  bool quotes_close_ = true, comments_close_ = true;  // false once one did not, so that nobody searches again
+
+  // The entry that is being read.
+  std::vector<Word> words_;
+  bool in_word_ = false;
+  size_t carried_ = 0;  // words of the entry before, which had no address: Smith, John <john@example.com>
+  std::string comment_, angle_;
+  bool has_angle_ = false;
+  size_t name_words_ = 0;  // before the angle
+
+  std::vector<MailAddress> addresses_;
+};
+
+}  // namespace entity

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ical {
+
+// One row of Calendars.
+struct CalendarMeta {
+  int64_t Id = 0;
+  std::string CollectionName;  // the provider gives a new GUID to a calendar without one
+  int64_t AccountId = -1;      // -1: belongs to no account
+  int32_t AccountType = 0;
+  std::string SyncId, DisplayName;
+  int32_t CalendarOrder = -1;
+  std::string Description, TimeZone, OwnerAccount;
+  uint32_t Privileges = 0;  // 0x40000000 local, 0x20000000 festival, else CalDAV privilege bits
+  uint32_t Color = 0;       // ARGB
+  bool CanPartiallyUpdate = true, Visible = true, IsPrimary = false, Dirty = false, Deleted = false;
+  std::string Raw;
+};
+using CalendarMetaPtr = std::shared_ptr<CalendarMeta>;
+
+// One row of Attendees.
+struct Attendee {
+  int64_t Id = 0, EventId = 0;
+  std::string Name, Email;
+  int32_t Status = 0;  // 1 NEEDS-ACTION, 2 ACCEPTED, 3 DECLINED, 4 TENTATIVE, 5 DELEGATED, 6 COMPLETED, 7 IN-PROCESS
+  int32_t Role = 0;    // 1 NON-PARTICIPANT, 2 CHAIR, 3 REQ-PARTICIPANT, 4 OPT-PARTICIPANT
+  bool rsvp = false;   // lives in the event's Raw only
+};
+
+// One row of Reminders.
+struct Alarm {
+  int64_t Id = 0, EventId = 0;
+  int64_t Timestamp = 0;    // offset in seconds, or an absolute time for type 2
+  int32_t TriggerType = 0;  // 0 from the start, 1 from the end, 2 absolute
+  int32_t Method = 1;       // 1 DISPLAY, 2 AUDIO, 3 EMAIL, 0 other
+  std::string Uid;
+  int64_t AlarmTime = 0;  // single events: when it fires; repeating ones: 0
+};
+
+// One row of Alerts: one alarm of one occurrence.
+struct Alert {
+  int64_t Id = 0, EventId = 0, ReminderId = 0;
+  int64_t Begin = 0, End = 0, AlarmTime = 0;
+  int32_t State = 0;  // 0 pending, 1 put off by the user
+};
+
+// One VEVENT, one row of Events. Seconds since 1970 UTC, 0 for unset. An event has DTEnd or Duration, never both.
+struct Event {
+  int64_t GetEndTime() const;  // by the one it has; else a day after an all-day event's start, else the start
+  int64_t GetDurationSeconds() const;
+  bool IsRecurring() const { return !RRule.empty() || !RDate.empty(); }
+  void ClearRecurrence();                                   // RRule, ExRule, RDate, ExDate
+  void AddAlarm(int64_t seconds_from_start);                // negative: before it
+  int32_t GetAttendeeStatus(std::string_view email) const;  // 0: not invited
+  std::string GetOrganizerEmail() const;
+  // BEGIN:VEVENT to END:VEVENT; "" when it cannot be built. Edits the one in Raw, if it is this event's: properties
+  // that the record does not hold stay as they are.
+  std::string ToICalString() const;
+
+  int64_t Id = 0, CalendarId = 0;
+  std::string Uid, HRef, ETag, Summary, Location, Description;
+  int32_t Status = 0;  // 1 TENTATIVE, 2 CONFIRMED, 3 CANCELLED, 0 none
+  int32_t SelfAttendeeStatus = 0;
+  int64_t DTStart = 0, DTEnd = 0, TimeStamp = 0;
+  int64_t RecurrenceID = 0, OriginalID = 0;  // of a changed occurrence: its old start, its master
+  bool AllDay = false;
+  int32_t TransparentType = 0;  // 0 busy, 1 free
+  bool Dirty = false, Deleted = false, HasAlarm = false, HasAttendee = false;
+  std::string TimeZone, Duration, RRule, ExRule;
+  std::vector<std::string> RDate, ExDate;
+  std::string Organizer;                   // the ORGANIZER line
+  std::string Raw;                         // the VEVENT as it came, or as ToICalString wrote it last
+  int32_t sequence = 0;                    // column D1
+  int64_t created = 0, last_modified = 0;  // live in Raw only
+  std::vector<Attendee> attendees;
+  std::vector<Alarm> alarms;
+  std::vector<Alert> alerts;
+};
+using EventPtr = std::shared_ptr<Event>;
+
+struct Calendar {
+  bool Parse(std::string_view text);  // replaces the content; false: no calendar, no events
+  std::string ToICalString() const;
+
+  int32_t method = 0;  // 1 REQUEST, 2 REPLY, 3 CANCEL, 0 none or another
+  std::vector<EventPtr> events;
+};
+
+}  // namespace ical

@@ -1,0 +1,22 @@
+#include "entity/mailbox.h"
+
+namespace entity {
+
+bool Mailbox::IsTopLevel() const {
+  return Parent.empty() || (account_kind == 4 && Parent == "0");
+}
+
+bool Mailbox::IsRemindOn() const {
+  return Remind == 2 || (Remind != 3 && Type == 1);
+}
+
+std::string Mailbox::Delimiter() const {
+  return !Parent.empty() && Id.size() > Parent.size() && Id.starts_with(Parent) ? Id.substr(Parent.size(), 1) : "";
+}
+
+std::string ToText(const Mailbox& mailbox) {
+  return "<Mailbox account: " + std::to_string(mailbox.account_id) + ", mailbox:" + mailbox.Id +
+         ", name:" + mailbox.DisplayName + ">";
+}
+
+}  // namespace entity
