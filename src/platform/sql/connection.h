@@ -55,9 +55,10 @@ class Connection {
   int64_t last_insert_id() const;
   int changed_rows() const;  // by the last statement
 
-  int error_code() const;    // SQLite's, extended; 0 none
-  int system_error() const;  // errno of the last failed file operation, else 0
-  std::string error_text() const;
+  // Of the last failure since Open.
+  int error_code() const { return error_code_; }      // SQLite's, extended; 0 none
+  int system_error() const { return system_error_; }  // errno, when a file operation failed; else 0
+  const std::string& error_text() const { return error_text_; }
 
   void Interrupt();  // any thread: what runs fails
 
@@ -71,7 +72,8 @@ class Connection {
  private:
   friend class Statement;
   friend class FullTextApi;
-  bool Fail(const std::string& sql);
+  // False. `reason`: what SQLite does not know.
+  bool Fail(int code, const std::string& sql, const char* reason = nullptr);
 
   std::mutex lock_;  // of `handle_` between Close and Interrupt
   sqlite3* handle_ = nullptr;

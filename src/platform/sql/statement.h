@@ -41,7 +41,7 @@ class Statement {
  private:
   friend class Connection;
   Statement(Connection* connection, sqlite3_stmt* handle) : connection_(connection), handle_(handle) {}
-  bool Check(int code);
+  bool Check(int code, const char* reason = nullptr);
 
   Connection* connection_;
   sqlite3_stmt* handle_;  // null once the connection is closed
