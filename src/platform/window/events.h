@@ -8,13 +8,16 @@
 namespace platform {
 
 class OfferedData;
+
 using WindowId = uint32_t;  // 0: none. Never given twice, so an old number does no harm
 
 struct Modifiers {
   bool ctrl = false, shift = false, alt = false;
+  friend bool operator==(const Modifiers&, const Modifiers&) = default;
 };
-// Letters and digits are their upper-case ASCII codes. The same numbers as keyCode in web pages and in
-// stored shortcuts.
+
+// Letters and digits are their upper-case ASCII codes. The same numbers as keyCode in web pages and in stored
+// shortcuts; keys without a name here, such as 190 for the full stop, have those of keyCode too.
 enum Key : int {
   kKeyBackspace = 8,
   kKeyTab = 9,
@@ -42,22 +45,29 @@ enum Key : int {
   kKeyNumLock = 144,
   kKeyProcess = 229  // taken by the input method
 };
+
 struct KeyEvent {
   bool down = true;
   int key = 0;
   Modifiers modifiers;
   bool repeated = false;
 };
+
+// Typed, or the result of a composition.
 struct TextEvent {
   std::string text;
-};                         // typed, or the result of a composition
-struct CompositionEvent {  // what the input method shows so far
-  std::string text;        // "": ended
-  int caret = 0;           // UTF-16 units
+};
+
+// What the input method shows so far.
+struct CompositionEvent {
+  std::string text;  // "": ended
+  int caret = 0;     // UTF-16 units
 };
 
 enum class Button { kNone, kLeft, kRight, kMiddle };
-enum class HitArea {  // what a place of the window is for
+
+// What a place of the window is for.
+enum class HitArea {
   kClient = 1,
   kCaption = 2,
   kLeft = 10,
@@ -69,6 +79,7 @@ enum class HitArea {  // what a place of the window is for
   kBottomLeft,
   kBottomRight
 };
+
 struct PointerEvent {
   enum Type { kMove, kDown, kUp, kDoubleClick, kLeave } type = kMove;  // kDoubleClick in place of the second kDown
   Button button = Button::kNone;                                       // that went down or up
@@ -77,20 +88,26 @@ struct PointerEvent {
   Modifiers modifiers;
   HitArea area = HitArea::kClient;
 };
+
 struct WheelEvent {
   int delta = 0;  // 120 a notch, above 0 away from the user; touch pads send small ones
   Point position, screen;
   Modifiers modifiers;
 };
-struct PanEvent {            // a finger drags the content
+
+// A finger drags the content.
+struct PanEvent {
   Point position, movement;  // movement since the event before; 0, 0 at the start
 };
+
 enum class DropEffect { kNone = 0, kCopy = 1, kMove = 2 };
+
 struct DragEvent {
   const OfferedData* data = nullptr;
   Point position, screen;
   Modifiers modifiers;
 };
+
 enum class WindowState { kNormal, kMinimized, kMaximized };
 
 }  // namespace platform

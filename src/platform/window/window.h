@@ -13,7 +13,7 @@ namespace platform {
 class WindowClient {
  public:
   virtual ~WindowClient() = default;
-  virtual void OnPaint(Canvas* canvas, const Rect& dirty) = 0;
+  virtual void OnPaint(Canvas* canvas, const Rect& dirty) = 0;  // what is there stays but in `dirty`
   virtual HitArea HitTest(Point position) { return HitArea::kClient; }
   virtual bool OnPointer(const PointerEvent& event) { return false; }
   virtual bool OnWheel(const WheelEvent& event) { return false; }
@@ -21,7 +21,7 @@ class WindowClient {
   virtual bool OnKey(const KeyEvent& event) { return false; }  // taken: no text follows from it
   virtual bool OnText(const TextEvent& event) { return false; }
   virtual bool OnComposition(const CompositionEvent& event) { return false; }
-  virtual void OnCaptureLost() {}
+  virtual void OnCaptureLost() {}          // the release of a held button will not come, or another window captures
   virtual void OnActivate(bool active) {}  // the window or something in it has the input
   virtual void OnFocus(bool focused) {}    // the window itself: a web view in it takes the focus away
   virtual void OnShow(bool shown) {}
@@ -54,7 +54,14 @@ void DestroyWindow(WindowId id);                                            // a
 bool IsWindow(WindowId id);
 WindowId GetOwner(WindowId id);
 
-enum class Show { kHide, kNormal, kNoActivate, kMaximized, kMinimized, kRestore };
+enum class Show {
+  kHide,
+  kNormal,      // as it was before it was hidden or minimised, and active
+  kNoActivate,  // the same, but the focus stays where it is
+  kMaximized,
+  kMinimized,
+  kRestore  // from minimised to what it was before, from maximised to normal
+};
 void ShowWindow(WindowId id, Show how);
 bool IsVisible(WindowId id);
 WindowState GetState(WindowId id);

@@ -1,0 +1,403 @@
+#include "platform/window/native_window.h"
+
+#include <map>
+#include <set>
+
+#include "platform/window/qt_window.h"
+
+namespace platform {
+namespace {
+
+std::map<WindowId, NativeWindow*> windows;
+std::set<NativeWindow*> waiting;  // destroyed, not yet freed
+WindowId last_id = 0;
+int dpi_for_tests = 0;
+
+Rect FromQRect(const QRect& rect) {
+  return {rect.x(), rect.y(), rect.x() + rect.width(), rect.y() + rect.height()};
+}
+
+QRect ToQRect(const Rect& rect) {
+  return {rect.left, rect.top, rect.width(), rect.height()};
+}
+
+Qt::WindowFlags GetFlags(const WindowOptions& options) {
+  Qt::WindowFlags flags = Qt::FramelessWindowHint;
+  if (options.kind == WindowOptions::kMain) {
+    flags |= options.owner ? Qt::Dialog : Qt::Window;
+    flags |= Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint | Qt::WindowSystemMenuHint;
+  } else if (options.kind == WindowOptions::kTool && options.takes_focus) {
+    flags |= Qt::Tool;
+  } else {
+    flags |= Qt::ToolTip | Qt::WindowDoesNotAcceptFocus;  // the window manager cannot give it the focus
+  }
+  if (!options.takes_focus) flags |= Qt::WindowDoesNotAcceptFocus;
+  if (!options.takes_pointer || options.kind == WindowOptions::kTip) flags |= Qt::WindowTransparentForInput;
+  if (options.topmost) flags |= Qt::WindowStaysOnTopHint;
+  return flags;
+}
+
+}  // namespace
+
+QWidget* GetWidget(WindowId id) {
+  return NativeWindow::Get(id);
+}
+
+void DeleteDestroyedWindows() {
+  NativeWindow::DeleteDestroyed();
+}
+
+NativeWindow::NativeWindow(WindowClient* client, const WindowOptions& options)
+    : QWidget(nullptr, GetFlags(options)),
+      client_(client),
+      owner_(options.owner),
+      kind_(options.kind),
+      takes_focus_(options.takes_focus && options.kind != WindowOptions::kTip),
+      told_dpi_(GetDpi()) {
+  setAttribute(Qt::WA_QuitOnClose, false);
+  setAttribute(Qt::WA_TranslucentBackground, options.translucent);
+  setAttribute(Qt::WA_OpaquePaintEvent, !options.translucent);
+  setAttribute(Qt::WA_NoSystemBackground);
+  setAttribute(Qt::WA_InputMethodEnabled);
+  setAttribute(Qt::WA_AcceptTouchEvents);
+  setMouseTracking(true);
+  if (takes_focus_) {
+    setFocusPolicy(Qt::StrongFocus);
+    setFocus();  // or a view in it would get the focus with the first activation
+  }
+  setGeometry(ToQRect(options.rect));
+  told_position_ = pos();
+  normal_ = geometry();
+  winId();  // makes the native half
+  windowHandle()->installEventFilter(this);
+  windowHandle()->setTitle(QString::fromStdString(options.title));
+  if (NativeWindow* owner = Get(owner_)) windowHandle()->setTransientParent(owner->windowHandle());
+}
+
+NativeWindow::~NativeWindow() {
+  waiting.erase(this);
+}
+
+WindowId NativeWindow::Make(WindowClient* client, const WindowOptions& options) {
+  auto* window = new NativeWindow(client, options);
+  window->id_ = ++last_id;
+  windows[window->id_] = window;
+  return window->id_;
+}
+
+NativeWindow* NativeWindow::Get(WindowId id) {
+  const auto found = windows.find(id);
+  return found == windows.end() ? nullptr : found->second;
+}
+
+NativeWindow* NativeWindow::Of(const QWidget* widget) {
+  for (const auto& [id, window] : windows) {
+    if (window == widget) return window;
+  }
+  return nullptr;
+}
+
+void NativeWindow::DeleteDestroyed() {
+  for (NativeWindow* window : std::set<NativeWindow*>(waiting)) {
+    if (window->calls_ == 0) delete window;
+  }
+}
+
+void NativeWindow::DeleteAll() {
+  for (const auto& [id, window] : std::exchange(windows, {})) {
+    window->client_ = nullptr;
+    waiting.insert(window);
+  }
+  DeleteDestroyed();
+}
+
+void NativeWindow::Destroy() {
+  const Calling calling(this);
+  for (bool found = true; found;) {
+    found = false;
+    for (const auto& [id, window] : windows) {
+      if (window->owner_ != id_ || window->ending_) continue;
+      window->Destroy();
+      found = true;
+      break;
+    }
+  }
+  if (!client_) return;
+  if (!std::exchange(ending_, true)) {
+    PassActivationOn();
+    if (QWidget::mouseGrabber() == this) releaseMouse();
+    hide();
+  }
+  // Others were called meanwhile. One of them may have deleted the client, which then came through here by itself.
+  if (!client_) return;
+  windows.erase(id_);
+  waiting.insert(this);
+  std::exchange(client_, nullptr)->OnDestroy();
+}
+
+void NativeWindow::WatchApplication() {
+  QObject::connect(qApp, &QApplication::focusChanged, qApp, &NativeWindow::UpdateFocus);
+  QObject::connect(qApp, &QGuiApplication::focusWindowChanged, qApp, &NativeWindow::UpdateFocus);
+  const auto watch = [](QScreen* screen) {
+    QObject::connect(screen, &QScreen::logicalDotsPerInchChanged, qApp, &NativeWindow::UpdateScale);
+  };
+  for (QScreen* screen : QGuiApplication::screens()) watch(screen);
+  QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, watch);
+}
+
+WindowId NativeWindow::active() {
+  const NativeWindow* window = Of(QApplication::activeWindow());
+  return window ? window->id_ : 0;
+}
+
+WindowId NativeWindow::focused() {
+  const NativeWindow* window = Of(QApplication::focusWidget());
+  return window ? window->id_ : 0;
+}
+
+// One call at a time, and the state is read again after each: any of them may change it, or open a loop that does.
+void NativeWindow::UpdateFocus() {
+  for (;;) {
+    NativeWindow* active = Of(QApplication::activeWindow());
+    if (active && !active->enabled_) {
+      // The desktop does not know that the window is disabled: its dialog stays active.
+      for (auto it = windows.rbegin(); it != windows.rend(); ++it) {
+        NativeWindow* dialog = it->second;
+        if (dialog->owner_ != active->id_ || !dialog->isVisible() || !dialog->enabled_ || !dialog->takes_focus_)
+          continue;
+        return dialog->Activate();
+      }
+    }
+    NativeWindow* focused = Of(QApplication::focusWidget());
+    if (active && !active->told_active_) {
+      active->told_active_ = true;
+      active->Tell([](WindowClient& client) { client.OnActivate(true); });
+      continue;
+    }
+    const auto find = [](bool NativeWindow::*told, NativeWindow* but) {
+      for (const auto& [id, window] : windows) {
+        if (window->*told && window != but) return window;
+      }
+      return static_cast<NativeWindow*>(nullptr);
+    };
+    if (NativeWindow* window = find(&NativeWindow::told_active_, active)) {
+      window->told_active_ = false;
+      window->Tell([](WindowClient& client) { client.OnActivate(false); });
+    } else if (NativeWindow* window = find(&NativeWindow::told_focused_, focused)) {
+      window->told_focused_ = false;
+      window->Tell([](WindowClient& client) { client.OnFocus(false); });
+    } else if (focused && !focused->told_focused_) {
+      focused->told_focused_ = true;
+      focused->Tell([](WindowClient& client) { client.OnFocus(true); });
+    } else {
+      return;
+    }
+  }
+}
+
+void NativeWindow::Activate() {
+  if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+  raise();
+  if (!takes_focus_) return;
+  activateWindow();
+  // Some displays say nothing when the focused window hides, and so nothing new when it comes back.
+  if (!QApplication::activeWindow() && QGuiApplication::focusWindow() == windowHandle()) {
+    QApplication::setActiveWindow(this);
+    UpdateFocus();
+  }
+}
+
+// Without a window manager nobody else does it, and with one it may choose another program's window.
+void NativeWindow::PassActivationOn() {
+  if (QApplication::activeWindow() != this) return;
+  for (NativeWindow* owner = Get(owner_); owner; owner = Get(owner->owner_)) {
+    if (!owner->isVisible() || owner->isMinimized() || !owner->takes_focus_) continue;
+    owner->activateWindow();
+    QApplication::setActiveWindow(owner);
+    UpdateFocus();
+    return;
+  }
+}
+
+void NativeWindow::Enable(bool on) {
+  if (enabled_ == on) return;
+  enabled_ = on;
+  if (!on) EndHeldButton();
+}
+
+void NativeWindow::Show(platform::Show how) {
+  const Calling calling(this);
+  const Qt::WindowStates states = windowState();
+  switch (how) {
+    case platform::Show::kHide:
+      if (!isVisible()) return;
+      PassActivationOn();
+      return hide();
+    case platform::Show::kNormal:
+    case platform::Show::kNoActivate:
+      setWindowState(states & ~Qt::WindowMinimized);
+      break;
+    case platform::Show::kMaximized:
+      setWindowState((states & ~Qt::WindowMinimized) | Qt::WindowMaximized);
+      break;
+    case platform::Show::kMinimized:
+      setWindowState(states | Qt::WindowMinimized);
+      break;
+    case platform::Show::kRestore:
+      setWindowState(states & ~(states & Qt::WindowMinimized ? Qt::WindowMinimized : Qt::WindowMaximized));
+      break;
+  }
+  const bool activate = takes_focus_ && how != platform::Show::kNoActivate && how != platform::Show::kMinimized;
+  if (!isVisible()) {
+    // A window manager keeps tool windows inside the work area; what covers a whole monitor goes past it.
+    const bool covers = kind_ == WindowOptions::kTool && geometry().contains(screen()->geometry());
+    windowHandle()->setFlag(Qt::X11BypassWindowManagerHint, covers);
+    setAttribute(Qt::WA_ShowWithoutActivating, !activate);
+    show();
+  }
+  if (activate && client_) Activate();
+}
+
+WindowState NativeWindow::state() const {
+  if (isMinimized()) return WindowState::kMinimized;
+  return isMaximized() ? WindowState::kMaximized : WindowState::kNormal;
+}
+
+Rect NativeWindow::screen_rect() const {
+  return FromQRect(geometry());
+}
+
+Rect NativeWindow::normal_rect() const {
+  return FromQRect(normal_);
+}
+
+void NativeWindow::Place(const Rect& rect) {
+  setGeometry(ToQRect(rect));
+  TellGeometry();  // a hidden window hears it from us only
+}
+
+void NativeWindow::LimitSize(Size least, Size most) {
+  const Calling calling(this);
+  setMinimumSize(least.width, least.height);
+  setMaximumSize(most.width > 0 ? most.width : QWIDGETSIZE_MAX, most.height > 0 ? most.height : QWIDGETSIZE_MAX);
+  TellGeometry();
+}
+
+void NativeWindow::TellGeometry() {
+  const Calling calling(this);
+  const WindowState state = this->state();
+  // The new size can come before the news that the window is maximised.
+  if (state == WindowState::kNormal && !geometry().contains(screen()->availableGeometry())) normal_ = geometry();
+  if (pos() != told_position_) {
+    told_position_ = pos();
+    Tell([this](WindowClient& client) { client.OnMove({told_position_.x(), told_position_.y()}); });
+  }
+  if (size() != told_size_ || state != told_state_) {
+    told_size_ = size();
+    told_state_ = state;
+    ClipCorners();
+    Tell([&](WindowClient& client) { client.OnSize({told_size_.width(), told_size_.height()}, state); });
+  }
+}
+
+void NativeWindow::RoundCorners(Size ellipse) {
+  corners_ = ellipse;
+  ClipCorners();
+}
+
+void NativeWindow::ClipCorners() {
+  if (corners_.width <= 0 || corners_.height <= 0 || isMaximized()) {
+    if (!mask().isEmpty()) clearMask();
+    return;
+  }
+  QPainterPath path;
+  path.addRoundedRect(rect(), corners_.width / 2.0, corners_.height / 2.0);
+  setMask(QRegion(path.toFillPolygon().toPolygon()));
+}
+
+int NativeWindow::GetDpi() {
+  if (dpi_for_tests > 0) return dpi_for_tests;
+  const QScreen* screen = QGuiApplication::primaryScreen();
+  return screen ? qRound(screen->logicalDotsPerInch()) : 96;
+}
+
+void NativeWindow::SetDpi(int dpi) {
+  dpi_for_tests = dpi;
+  UpdateScale();
+}
+
+void NativeWindow::UpdateScale() {
+  const int dpi = GetDpi();
+  for (const auto& [id, unused] : std::map<WindowId, NativeWindow*>(windows)) {
+    NativeWindow* window = Get(id);
+    if (!window || window->told_dpi_ == dpi) continue;
+    const double factor = double(dpi) / std::exchange(window->told_dpi_, dpi);
+    const QRect old = window->geometry();
+    const Rect proposed = FromQRect({old.topLeft(), old.size() * factor});
+    window->Tell([&](WindowClient& client) { client.OnScale(dpi, proposed); });
+  }
+}
+
+void NativeWindow::moveEvent(QMoveEvent*) {
+  TellGeometry();
+}
+
+void NativeWindow::resizeEvent(QResizeEvent*) {
+  TellGeometry();
+}
+
+void NativeWindow::changeEvent(QEvent* event) {
+  if (event->type() == QEvent::WindowStateChange) TellGeometry();
+}
+
+// Minimising hides and shows, too, but only for the desktop: those events are spontaneous.
+void NativeWindow::showEvent(QShowEvent* event) {
+  const Calling calling(this);
+  if (!event->spontaneous()) Tell([](WindowClient& client) { client.OnShow(true); });
+  TellGeometry();
+}
+
+void NativeWindow::hideEvent(QHideEvent* event) {
+  const Calling calling(this);
+  EndHeldButton();
+  if (!event->spontaneous()) Tell([](WindowClient& client) { client.OnShow(false); });
+}
+
+void NativeWindow::closeEvent(QCloseEvent* event) {
+  event->ignore();
+  Tell([](WindowClient& client) { client.OnClose(); });
+}
+
+void NativeWindow::Spoil(const Rect& rect) {
+  spoilt_ = Unite(spoilt_, Intersect(rect, {0, 0, width(), height()}));
+  update(ToQRect(rect));
+}
+
+// The client paints into a picture that is kept, and only what was spoilt; what the desktop or a view in the window
+// uncovers is copied.
+void NativeWindow::paintEvent(QPaintEvent* event) {
+  const Calling calling(this);
+  if (buffer_.size() != size()) {
+    buffer_ = QImage(size(), testAttribute(Qt::WA_TranslucentBackground) ? QImage::Format_ARGB32_Premultiplied
+                                                                         : QImage::Format_RGB32);
+    buffer_.fill(Qt::white);
+    spoilt_ = {0, 0, width(), height()};
+  }
+  if (const Rect dirty = std::exchange(spoilt_, {}); !dirty.empty()) {
+    if (buffer_.hasAlphaChannel()) {
+      QPainter painter(&buffer_);
+      painter.setCompositionMode(QPainter::CompositionMode_Clear);
+      painter.fillRect(ToQRect(dirty), Qt::transparent);
+    }
+    Canvas canvas(&buffer_);
+    canvas.PushClip(dirty);
+    Tell([&](WindowClient& client) { client.OnPaint(&canvas, dirty); });
+    canvas.PopClip();
+  }
+  if (!client_) return;
+  QPainter painter(this);
+  if (buffer_.hasAlphaChannel()) painter.setCompositionMode(QPainter::CompositionMode_Source);
+  for (const QRect& rect : event->region()) painter.drawImage(rect, buffer_, rect);
+}
+
+}  // namespace platform

@@ -1,0 +1,146 @@
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+
+#include "platform/window/window.h"
+
+namespace platform {
+
+// The widget of one window: turns Qt's events into calls of the client. Qt's classes come with the precompiled header.
+//
+// Any call may destroy the window, also from a loop inside it. So the widget only loses its client then, and is freed
+// when the last call has returned.
+class NativeWindow final : public QWidget {
+ public:
+  static WindowId Make(WindowClient* client, const WindowOptions& options);
+  static NativeWindow* Get(WindowId id);           // null
+  static NativeWindow* Of(const QWidget* widget);  // the window itself, not what lies in it; null
+  static void WatchApplication();                  // once: focus and scale
+  static void DeleteDestroyed();
+  static void DeleteAll();
+  static int GetDpi();
+  static void SetDpi(int dpi);  // in place of the desktop's
+
+  void Destroy();
+  void Show(platform::Show how);
+  void Activate();
+  void Enable(bool on);
+  void Place(const Rect& rect);
+  void LimitSize(Size least, Size most);
+  void RoundCorners(Size ellipse);
+  void Spoil(const Rect& rect);  // to be painted anew
+  void Capture();
+  static void ReleaseCapture();
+  void EndHeldButton();  // somebody else gets the release: the client hears OnCaptureLost
+  void ShowCursor(Cursor cursor);
+  void PlaceCaret(const Rect& rect);
+
+  WindowId id() const { return id_; }
+  WindowId owner() const { return owner_; }
+  bool enabled() const { return enabled_; }
+  WindowState state() const;
+  Rect screen_rect() const;
+  Rect normal_rect() const;
+  static WindowId active();
+  static WindowId focused();
+
+ private:
+  NativeWindow(WindowClient* client, const WindowOptions& options);
+  ~NativeWindow() override;
+
+  // Keeps the widget as long as calls run, and frees it after the last when it has no client any more.
+  struct Calling {
+    explicit Calling(NativeWindow* window) : window(window) { ++window->calls_; }
+    ~Calling() {
+      if (--window->calls_ == 0 && !window->client_) window->deleteLater();
+    }
+    NativeWindow* const window;
+  };
+  template <class F>
+  auto Tell(F call) {
+    using Result = std::invoke_result_t<F, WindowClient&>;
+    if (!client_ || ending_) return Result();
+    const Calling calling(this);
+    return call(*client_);
+  }
+
+  // native_window.cpp
+  static void UpdateFocus();
+  static void UpdateScale();
+  void PassActivationOn();
+  void TellGeometry();
+  void ClipCorners();
+  void paintEvent(QPaintEvent* event) override;
+  void moveEvent(QMoveEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
+  void changeEvent(QEvent* event) override;
+  void showEvent(QShowEvent* event) override;
+  void hideEvent(QHideEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
+
+  // window_input.cpp
+  bool eventFilter(QObject* object, QEvent* event) override;
+  bool event(QEvent* event) override;
+  void childEvent(QChildEvent* event) override;
+  bool focusNextPrevChild(bool next) override { return false; }
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void mouseDoubleClickEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void leaveEvent(QEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
+  void keyReleaseEvent(QKeyEvent* event) override;
+  void inputMethodEvent(QInputMethodEvent* event) override;
+  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
+  void dragEnterEvent(QDragEnterEvent* event) override;
+  void dragMoveEvent(QDragMoveEvent* event) override;
+  void dragLeaveEvent(QDragLeaveEvent* event) override;
+  void dropEvent(QDropEvent* event) override;
+  bool IsForChild(const QPoint& position) const;
+  HitArea AskArea(const QPoint& position);
+  bool SendPointer(PointerEvent::Type type, const QMouseEvent& event, HitArea area);
+  void SendPress(PointerEvent::Type type, const QMouseEvent& event);
+  void MoveFrame(const QMouseEvent& event);
+  void UpdateCursor(HitArea area);
+  bool Touch(const QTouchEvent& event);
+  void TouchAsMouse(QEvent::Type type, const QPointF& position);
+
+  WindowClient* client_;
+  WindowId id_ = 0;
+  const WindowId owner_;
+  const WindowOptions::Kind kind_;
+  const bool takes_focus_;
+  int calls_ = 0;        // that run now
+  bool ending_ = false;  // Destroy has begun: only OnDestroy follows
+  bool enabled_ = true;
+
+  QImage buffer_;
+  Rect spoilt_;
+  Size corners_;
+
+  // What the client knows.
+  bool told_active_ = false, told_focused_ = false;
+  QPoint told_position_;
+  QSize told_size_ = {-1, -1};
+  WindowState told_state_ = WindowState::kNormal;
+  int told_dpi_ = 96;
+  QRect normal_;
+
+  bool pressed_ = false;  // a button went down here, so its release comes here
+  bool pointer_in_ = false;
+  Cursor cursor_ = Cursor::kArrow;
+  // A press on the frame that the client left to us.
+  HitArea frame_ = HitArea::kClient;
+  QPoint frame_press_;
+  QRect frame_start_;
+  bool frame_moving_ = false;  // by us, where no window manager does it
+  enum { kTouched, kPanning, kAsMouse } touch_ = kTouched;
+  QPointF touch_point_;
+  QRect caret_;
+  bool composing_ = false;
+};
+
+}  // namespace platform

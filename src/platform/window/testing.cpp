@@ -1,0 +1,153 @@
+#include "platform/window/testing.h"
+
+#include "platform/window/keys.h"
+#include "platform/window/native_window.h"
+#include "platform/window/qt_canvas.h"
+#include "platform/window/qt_loop.h"
+
+// Qt's own entrance for tests: from there on events go as if they came from the display.
+QT_BEGIN_NAMESPACE
+Q_GUI_EXPORT void qt_handleMouseEvent(QWindow* window, const QPointF& local, const QPointF& global,
+                                      Qt::MouseButtons state, Qt::MouseButton button, QEvent::Type type,
+                                      Qt::KeyboardModifiers modifiers, int timestamp);
+Q_GUI_EXPORT void qt_handleKeyEvent(QWindow* window, QEvent::Type type, int key, Qt::KeyboardModifiers modifiers,
+                                    const QString& text, bool repeated, ushort count);
+QT_END_NAMESPACE
+
+namespace platform::testing {
+namespace {
+
+int event_time = 0;
+WindowId last_window = 0;  // under the pointer
+
+Qt::KeyboardModifiers ToQt(const Modifiers& modifiers) {
+  Qt::KeyboardModifiers result;
+  result.setFlag(Qt::ControlModifier, modifiers.ctrl);
+  result.setFlag(Qt::ShiftModifier, modifiers.shift);
+  result.setFlag(Qt::AltModifier, modifiers.alt);
+  return result;
+}
+
+// A button event, or a move when `type` says so. The window may be gone.
+void SendMouse(WindowId id, Point position, QEvent::Type type, Qt::MouseButton button, Qt::MouseButtons held,
+               const Modifiers& modifiers = {}) {
+  NativeWindow* window = NativeWindow::Get(id);
+  if (!window) return;
+  const QPoint local(position.x, position.y);
+  qt_handleMouseEvent(window->windowHandle(), local, window->mapToGlobal(local), held, button, type, ToQt(modifiers),
+                      ++event_time);
+  Settle();
+}
+
+void SendKey(int key, const Modifiers& modifiers, const QString& text) {
+  for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+    QWindow* window = QGuiApplication::focusWindow();
+    if (!window) return;
+    qt_handleKeyEvent(window, type, key, ToQt(modifiers), text, false, 1);
+    Settle();
+  }
+}
+
+}  // namespace
+
+void Settle() {
+  if (QtLoop* loop = QtLoop::Get()) loop->Settle();
+}
+
+void Move(WindowId id, Point position) {
+  // Displays tell the window that the pointer leaves.
+  if (NativeWindow* last = NativeWindow::Get(last_window); last && last_window != id) {
+    QEvent left(QEvent::Leave);
+    QCoreApplication::sendEvent(last->windowHandle(), &left);
+  }
+  last_window = id;
+  SendMouse(id, position, QEvent::MouseMove, Qt::NoButton, Qt::NoButton);
+}
+
+void Click(WindowId id, Point position, Button button, Modifiers modifiers) {
+  const Qt::MouseButton qt_button = button == Button::kRight    ? Qt::RightButton
+                                    : button == Button::kMiddle ? Qt::MiddleButton
+                                                                : Qt::LeftButton;
+  Move(id, position);
+  event_time += 10000;  // no double click with the one before
+  SendMouse(id, position, QEvent::MouseButtonPress, qt_button, qt_button, modifiers);
+  SendMouse(id, position, QEvent::MouseButtonRelease, qt_button, Qt::NoButton, modifiers);
+}
+
+void DoubleClick(WindowId id, Point position) {
+  Click(id, position);
+  SendMouse(id, position, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton);
+  SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
+}
+
+void Drag(WindowId id, Point from, Point to) {
+  constexpr int kSteps = 4;
+  Move(id, from);
+  event_time += 10000;
+  SendMouse(id, from, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton);
+  // Positions are those of the start: the window itself may be what moves.
+  const NativeWindow* window = NativeWindow::Get(id);
+  const QPoint origin = window ? window->pos() : QPoint();
+  for (int i = 1; i <= kSteps + 1; ++i) {
+    window = NativeWindow::Get(id);
+    if (!window) return;
+    const QPoint moved = window->pos() - origin;
+    const int step = std::min(i, kSteps);
+    const Point position = {from.x + (to.x - from.x) * step / kSteps - moved.x(),
+                            from.y + (to.y - from.y) * step / kSteps - moved.y()};
+    if (i <= kSteps) {
+      SendMouse(id, position, QEvent::MouseMove, Qt::NoButton, Qt::LeftButton);
+    } else {
+      SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
+    }
+  }
+}
+
+void Wheel(WindowId id, Point position, int delta) {
+  NativeWindow* window = NativeWindow::Get(id);
+  if (!window) return;
+  const QPoint local(position.x, position.y);
+  ::QWheelEvent event(local, window->mapToGlobal(local), {}, {0, delta}, Qt::NoButton, Qt::NoModifier,
+                      Qt::NoScrollPhase, false);
+  QCoreApplication::sendEvent(window->windowHandle(), &event);
+  Settle();
+}
+
+void Press(int key, Modifiers modifiers) {
+  QString text;
+  if (key >= 'A' && key <= 'Z') text = QChar(modifiers.shift ? key : key - 'A' + 'a');
+  if ((key >= '0' && key <= '9') || key == kKeySpace) text = QChar(key);
+  SendKey(ToQtKey(key), modifiers, text);
+}
+
+void Type(const std::string& text) {
+  for (const char32_t character : QString::fromStdString(text).toUcs4()) {
+    const bool small = character >= 'a' && character <= 'z';
+    SendKey(small ? character - 'a' + 'A' : character, {}, QString::fromUcs4(&character, 1));
+  }
+}
+
+void Compose(const std::string& steps, const std::string& result) {
+  const QString shown = QString::fromStdString(steps);
+  for (int i = 1; i <= shown.size() + 1; ++i) {
+    QObject* target = QGuiApplication::focusObject();
+    if (!target) return;
+    QInputMethodEvent event(i <= shown.size() ? shown.left(i) : QString(), {});
+    if (i > shown.size()) event.setCommitString(QString::fromStdString(result));
+    QCoreApplication::sendEvent(target, &event);
+    Settle();
+  }
+}
+
+ImagePtr Grab(WindowId id) {
+  Settle();
+  NativeWindow* window = NativeWindow::Get(id);
+  return window ? FromQImage(window->grab().toImage()) : nullptr;
+}
+
+void SetDpi(int dpi) {
+  NativeWindow::SetDpi(dpi);
+  Settle();
+}
+
+}  // namespace platform::testing
