@@ -1,0 +1,135 @@
+#include <unicode/ucsdet.h>
+
+#include <memory>
+
+#include "shared/charset.h"
+#include "shared/utf8.h"
+
+namespace shared {
+namespace {
+
+bool In(uint8_t byte, int low, int high) {
+  return byte >= low && byte <= high;
+}
+
+// What the pairs of high bytes in a text are, read as one of the double-byte charsets.
+struct Pairs {
+  bool valid = true;
+  int all = 0, common = 0, kana = 0;
+};
+
+// `common`: the ideographs of everyday Chinese and the punctuation, nine of ten pairs in real texts.
+Pairs ReadAsGbk(std::string_view bytes) {
+  Pairs pairs;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const auto lead = static_cast<uint8_t>(bytes[i]);
+    if (lead < 0x80) continue;
+    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    const bool standard = (In(lead, 0xA1, 0xA9) || In(lead, 0xB0, 0xF7)) && In(trail, 0xA1, 0xFE);
+    const bool extension = (In(lead, 0x81, 0xA0) && In(trail, 0x40, 0xFE) && trail != 0x7F) ||
+                           (In(lead, 0xA8, 0xFE) && In(trail, 0x40, 0xA0) && trail != 0x7F);
+    if (!standard && !extension) pairs.valid = false;
+    ++pairs.all;
+    if (standard && (In(lead, 0xA1, 0xA3) || In(lead, 0xB0, 0xD7))) ++pairs.common;
+    if (standard && In(lead, 0xA4, 0xA5)) ++pairs.kana;
+  }
+  return pairs;
+}
+
+bool LooksLikeBig5(std::string_view bytes) {
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const auto lead = static_cast<uint8_t>(bytes[i]);
+    if (lead < 0x80) continue;
+    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    if (!In(lead, 0xA1, 0xF9) || !(In(trail, 0x40, 0x7E) || In(trail, 0xA1, 0xFE))) return false;
+  }
+  return true;
+}
+
+// Its kana tell it from Chinese.
+bool LooksLikeShiftJis(std::string_view bytes) {
+  int kana = 0;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const auto lead = static_cast<uint8_t>(bytes[i]);
+    if (lead < 0x80 || In(lead, 0xA1, 0xDF)) continue;
+    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    if (!(In(lead, 0x81, 0x9F) || In(lead, 0xE0, 0xFC)) || !In(trail, 0x40, 0xFC) || trail == 0x7F) return false;
+    if ((lead == 0x82 && In(trail, 0x9F, 0xF1)) || (lead == 0x83 && In(trail, 0x40, 0x96))) ++kana;
+  }
+  return kana > 0;
+}
+
+// Enough of the text for statistics, and of it the parts that tell something.
+std::string TakeSample(std::string_view bytes) {
+  constexpr size_t kEnough = 2048, kAround = 8;
+  std::string sample;
+  for (size_t i = 0; i < bytes.size() && sample.size() < kEnough;) {
+    if (static_cast<uint8_t>(bytes[i]) < 0x80) {
+      ++i;
+      continue;
+    }
+    size_t begin = i, quiet = 0;
+    while (i < bytes.size() && quiet < kAround && i - begin < kEnough) {
+      quiet = static_cast<uint8_t>(bytes[i++]) < 0x80 ? quiet + 1 : 0;
+    }
+    sample.append(bytes, begin, i - begin);
+  }
+  return sample;
+}
+
+struct Guess {
+  std::string name;
+  int confidence = 0;
+};
+
+Guess DetectCharsetWithIcu(const std::string& sample) {
+  UErrorCode status = U_ZERO_ERROR;
+  const std::unique_ptr<UCharsetDetector, decltype(&ucsdet_close)> detector(ucsdet_open(&status), ucsdet_close);
+  ucsdet_setText(detector.get(), sample.data(), static_cast<int32_t>(sample.size()), &status);
+  int32_t count = 0;
+  const UCharsetMatch** matches = ucsdet_detectAll(detector.get(), &count, &status);
+  if (U_FAILURE(status)) return {};
+  for (int32_t i = 0; i < count; ++i) {
+    const std::string name = ucsdet_getName(matches[i], &status);
+    // Mail is never in these; they win when a text is too short for everything else.
+    if (name.starts_with("UTF-") || name.starts_with("IBM")) continue;
+    return {name, ucsdet_getConfidence(matches[i], &status)};
+  }
+  return {};
+}
+
+bool IsDoubleByte(const std::string& name) {
+  return name == "GB18030" || name == "Big5" || name == "EUC-JP" || name == "EUC-KR" || name == "Shift_JIS";
+}
+
+bool IsCyrillic(const std::string& name) {
+  return name == "windows-1251" || name == "KOI8-R" || name == "ISO-8859-5";
+}
+
+// Names of the converter, in lower case where the rest of the program compares them.
+std::string Answer(const std::string& name) {
+  if (name.empty() || name == "GB18030") return "gbk";
+  return name == "Big5" ? "big5" : name;
+}
+
+}  // namespace
+
+std::string DetectCharset(std::string_view bytes) {
+  if (IsUtf8(bytes)) return bytes.find("\x1B$") == std::string_view::npos ? "utf-8" : "iso-2022-jp";
+  const std::string sample = TakeSample(bytes);
+  const Guess guess = DetectCharsetWithIcu(sample);
+  if (IsDoubleByte(guess.name) && guess.confidence >= 50) return Answer(guess.name);
+  // Too short for statistics: a subject, a name, a file name.
+  const Pairs gbk = ReadAsGbk(sample);
+  if (gbk.valid && gbk.kana > 0) return "euc-jp";
+  const bool all_common = gbk.common == gbk.all;
+  if (gbk.valid && gbk.common * 3 >= gbk.all * 2 && (all_common || !IsCyrillic(guess.name) || guess.confidence < 50)) {
+    return "gbk";
+  }
+  if (LooksLikeShiftJis(sample)) return "Shift_JIS";
+  if (guess.confidence >= 30) return Answer(guess.name);
+  if (LooksLikeBig5(sample)) return "big5";
+  return Answer(guess.name);
+}
+
+}  // namespace shared

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace shared {
+
+// The parser's time and memory grow with nesting depth times tags, with unclosed formatting times blocks, and with the
+// square of a tag's attributes: a mail of 1 MB could hold it for minutes. None: this text takes it no more than a
+// moment. Else the same text with blanks in place of what would be too much of it, so that every position stays.
+std::optional<std::string> LimitMarkup(std::string_view html);
+
+}  // namespace shared

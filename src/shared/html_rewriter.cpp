@@ -1,0 +1,241 @@
+#include "shared/html_rewriter.h"
+
+#include <gumbo.h>
+
+#include "platform/base/ascii.h"
+#include "shared/html_parser.h"
+#include "shared/html_safety.h"
+
+namespace shared {
+namespace {
+
+bool IsVoid(GumboTag tag) {
+  switch (tag) {
+    case GUMBO_TAG_AREA:
+    case GUMBO_TAG_BASE:
+    case GUMBO_TAG_BASEFONT:
+    case GUMBO_TAG_BGSOUND:
+    case GUMBO_TAG_BR:
+    case GUMBO_TAG_COL:
+    case GUMBO_TAG_EMBED:
+    case GUMBO_TAG_FRAME:
+    case GUMBO_TAG_HR:
+    case GUMBO_TAG_IMG:
+    case GUMBO_TAG_INPUT:
+    case GUMBO_TAG_KEYGEN:
+    case GUMBO_TAG_LINK:
+    case GUMBO_TAG_META:
+    case GUMBO_TAG_PARAM:
+    case GUMBO_TAG_SOURCE:
+    case GUMBO_TAG_TRACK:
+    case GUMBO_TAG_WBR:
+      return true;
+    default:
+      return false;
+  }
+}
+
+std::string_view TagName(const GumboElement& element) {
+  if (element.tag == GUMBO_TAG_XMP || element.tag == GUMBO_TAG_PLAINTEXT) return "pre";  // their text is no markup here
+  if (element.tag != GUMBO_TAG_UNKNOWN) return gumbo_normalized_tagname(element.tag);
+  GumboStringPiece name = element.original_tag;
+  gumbo_tag_from_original_text(&name);
+  return {name.data, name.length};
+}
+
+std::string_view AttributeValue(const GumboElement& element, const char* name) {
+  const GumboAttribute* attribute = gumbo_get_attribute(&element.attributes, name);
+  return attribute ? attribute->value : std::string_view();
+}
+
+// `special` holds the characters that may not stand as they are.
+void AppendEscaped(std::string_view text, const char* special, std::string* html) {
+  for (;;) {
+    const size_t end = text.find_first_of(special);
+    html->append(text, 0, end);
+    if (end == std::string_view::npos) return;
+    switch (text[end]) {
+      case '&':
+        *html += "&amp;";
+        break;
+      case '<':
+        *html += "&lt;";
+        break;
+      case '>':
+        *html += "&gt;";
+        break;
+      default:
+        *html += "&quot;";
+    }
+    text.remove_prefix(end + 1);
+  }
+}
+
+// A "<" in a style sheet stands in a comment mark of old, or in a text, where it may be written as an escape.
+void AppendStyle(std::string_view css, std::string* html) {
+  for (size_t i = 0; i < css.size(); ++i) {
+    if (css[i] != '<') {
+      *html += css[i];
+    } else if (css.substr(i, 4) == "<!--") {
+      i += 3;
+    } else {
+      *html += "\\3C ";
+    }
+  }
+}
+
+const GumboNode* FindChild(const GumboNode* root, GumboTag tag) {
+  const GumboVector& children = root->v.element.children;
+  for (unsigned i = 0; i < children.length; ++i) {
+    const auto* child = static_cast<const GumboNode*>(children.data[i]);
+    if (child->type == GUMBO_NODE_ELEMENT && child->v.element.tag == tag) return child;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+HTMLRewriter::HTMLRewriter(const GumboParser& parser, int flags) : flags_(flags) {
+  const GumboNode* root = parser.GetRoot();
+  if (!root) return;
+  html_.reserve(parser.text().size() + parser.text().size() / 8);
+  if (flags_ & kBodyOnly) {
+    if (const GumboNode* head = FindChild(root, GUMBO_TAG_HEAD)) CollectStyles(head);
+    if (const GumboNode* body = FindChild(root, GUMBO_TAG_BODY)) Write(body);
+  } else {
+    WriteDocumentType(parser.GetDocument());
+    Write(root);
+  }
+}
+
+HTMLRewriter::Treatment HTMLRewriter::Judge(const GumboNode* node) const {
+  const GumboElement& element = node->v.element;
+  const bool safe = flags_ & kNoActiveContent;
+  if (safe && element.tag_namespace != GUMBO_NAMESPACE_HTML) {
+    // Pages read the content of these by other rules, which hide scripts from whoever looks for them. A formula's text
+    // stays.
+    return element.tag_namespace == GUMBO_NAMESPACE_SVG ? Treatment::kDrop : Treatment::kOnlyContent;
+  }
+  const auto drop_if = [](bool drop) { return drop ? Treatment::kDrop : Treatment::kWrite; };
+  switch (element.tag) {
+    case GUMBO_TAG_SCRIPT:
+    case GUMBO_TAG_EMBED:
+    case GUMBO_TAG_PARAM:
+    case GUMBO_TAG_LINK:
+    case GUMBO_TAG_NOFRAMES:
+    case GUMBO_TAG_NOEMBED:
+    case GUMBO_TAG_BGSOUND:
+      return drop_if(safe);
+    case GUMBO_TAG_OBJECT:
+    case GUMBO_TAG_APPLET:
+    case GUMBO_TAG_NOSCRIPT:
+      return safe ? Treatment::kOnlyContent : Treatment::kWrite;  // what shows where the rest does not run
+    case GUMBO_TAG_IFRAME:
+    case GUMBO_TAG_FRAME:
+      return drop_if(flags_ & kNoFrames);
+    case GUMBO_TAG_BASE:
+      return drop_if((flags_ & kNoBase) && gumbo_get_attribute(&element.attributes, "href"));
+    case GUMBO_TAG_TEMPLATE:
+      return drop_if(safe || (flags_ & kNoTemplates));
+    case GUMBO_TAG_META: {
+      const std::string_view kind = AttributeValue(element, "http-equiv");
+      const bool content_type =
+          platform::EqualsIgnoringCase(kind, "content-type") || gumbo_get_attribute(&element.attributes, "charset");
+      return drop_if(content_type ? flags_ & kNoContentType : safe && !kind.empty());
+    }
+    default:
+      return Treatment::kWrite;
+  }
+}
+
+void HTMLRewriter::Write(const GumboNode* root) {
+  for (HtmlWalk walk(root); walk.Next();) {
+    const GumboNode* node = walk.node();
+    if (node->type != GUMBO_NODE_ELEMENT && node->type != GUMBO_NODE_TEMPLATE) {
+      WriteText(node);
+      continue;
+    }
+    const Treatment treatment = Judge(node);
+    if (treatment == Treatment::kDrop && walk.entering()) walk.SkipChildren();
+    if (treatment != Treatment::kWrite) continue;
+    if (walk.entering()) {
+      WriteStartTag(node);
+    } else if (!IsVoid(node->v.element.tag)) {
+      html_.append("</").append(TagName(node->v.element)) += '>';
+    }
+  }
+}
+
+void HTMLRewriter::WriteDocumentType(const GumboNode* document) {
+  const GumboDocument& type = document->v.document;
+  if (!type.has_doctype) return;
+  html_ += "<!DOCTYPE";
+  if (*type.name) html_.append(" ").append(type.name);
+  if (*type.public_identifier) html_.append(" PUBLIC \"").append(type.public_identifier) += '"';
+  if (*type.system_identifier) html_.append(" \"").append(type.system_identifier) += '"';
+  html_ += ">\n";
+}
+
+void HTMLRewriter::WriteStartTag(const GumboNode* node) {
+  const GumboElement& element = node->v.element;
+  html_.append("<").append(TagName(element));
+  for (unsigned i = 0; i < element.attributes.length; ++i) {
+    const auto* attribute = static_cast<const GumboAttribute*>(element.attributes.data[i]);
+    const std::string_view value = attribute->value;
+    if ((flags_ & kNoActiveContent) && !IsSafeAttribute(attribute->name, value)) continue;
+    html_.append(" ").append(attribute->name);
+    if (value.empty()) continue;
+    html_ += "=\"";
+    // The scheme of the page would count, which is ours.
+    if (value.starts_with("//") && (flags_ & kNoActiveContent)) html_ += "https:";
+    AppendEscaped(value, "&\"", &html_);
+    html_ += '"';
+  }
+  html_ += '>';
+  // A reader drops one line feed here.
+  if (const std::string_view name = TagName(element); name == "pre" || name == "textarea" || name == "listing") {
+    html_ += '\n';
+  }
+}
+
+void HTMLRewriter::WriteText(const GumboNode* node) {
+  const std::string_view text = node->v.text.text;
+  if (node->type == GUMBO_NODE_COMMENT) {
+    const bool conditional = platform::EqualsIgnoringCase(text.substr(0, 3), "[if") || text == "[endif]";
+    if ((flags_ & kNoActiveContent) || (conditional && (flags_ & kNoConditionalComments))) return;
+    html_.append("<!--").append(text) += "-->";
+    return;
+  }
+  const GumboNode* parent = node->parent;
+  const GumboTag tag = parent && parent->type == GUMBO_NODE_ELEMENT ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
+  if (tag == GUMBO_TAG_STYLE) {
+    if (!(flags_ & kNoActiveContent) || IsSafeStyle(text)) AppendStyle(text, &html_);
+  } else if (tag == GUMBO_TAG_SCRIPT) {
+    html_ += text;
+  } else {
+    // Never the text as it was written: tags that the parser ignored stand in its midst.
+    AppendEscaped(text, "&<>", &html_);
+  }
+}
+
+void HTMLRewriter::CollectStyles(const GumboNode* head) {
+  const GumboVector& children = head->v.element.children;
+  for (unsigned i = 0; i < children.length; ++i) {
+    const auto* style = static_cast<const GumboNode*>(children.data[i]);
+    if (style->type != GUMBO_NODE_ELEMENT || style->v.element.tag != GUMBO_TAG_STYLE) continue;
+    std::string css;
+    for (unsigned j = 0; j < style->v.element.children.length; ++j) {
+      css += static_cast<const GumboNode*>(style->v.element.children.data[j])->v.text.text;
+    }
+    if ((flags_ & kNoActiveContent) && !IsSafeStyle(css)) continue;
+    // Joined with the others it would else count on every medium.
+    const std::string_view media = AttributeValue(style->v.element, "media");
+    const bool limited = !media.empty() && media.find_first_of("{}<;") == std::string_view::npos;
+    if (limited) styles_.append("@media ").append(media) += " {\n";
+    AppendStyle(css, &styles_);
+    if (!styles_.ends_with('\n')) styles_ += '\n';
+    if (limited) styles_ += "}\n";
+  }
+}
+
+}  // namespace shared

@@ -1,0 +1,84 @@
+#include "shared/html_safety.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/base/ascii.h"
+#include "shared/utf8.h"
+
+namespace shared {
+namespace {
+
+template <size_t count>
+bool IsOneOf(std::string_view name, const std::string_view (&names)[count]) {
+  return std::ranges::find(names, name) != std::end(names);
+}
+
+// Browsers ignore these wherever they stand in the scheme.
+std::string WithoutControls(std::string_view text) {
+  std::string result;
+  for (const char c : text) {
+    if (static_cast<uint8_t>(c) > ' ' && c != '\x7F') result += platform::ToLowerAscii(c);
+  }
+  return result;
+}
+
+// In lower case, without comments and blanks, with escapes such as \6A decoded.
+std::string NormalizeCss(std::string_view css) {
+  std::string result;
+  for (size_t i = 0; i < css.size();) {
+    if (css.substr(i, 2) == "/*") {
+      i = std::min(css.find("*/", i + 2), css.size() - 2) + 2;
+    } else if (css[i] != '\\') {
+      if (static_cast<uint8_t>(css[i]) > ' ') result += platform::ToLowerAscii(css[i]);
+      ++i;
+    } else {
+      const char* begin = css.data() + i + 1;
+      const char* end = css.data() + std::min(i + 7, css.size());
+      uint32_t character = 0;
+      const char* stop = std::from_chars(begin, end, character, 16).ptr;
+      if (stop != begin) AppendCharacter(character < 0x80 ? platform::ToLowerAscii(character) : character, &result);
+      i = stop - css.data();
+      if (stop != begin && i < css.size() && css[i] == ' ') ++i;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+bool IsSafeAddress(std::string_view address, bool picture) {
+  const std::string text = WithoutControls(address.substr(0, 200));
+  const size_t colon = text.find_first_of(":/?#");
+  if (colon == std::string::npos || text[colon] != ':') {
+    // Without a scheme it would lead into the folder of our own pages.
+    return text.empty() || text.starts_with('#') || text.starts_with("//");
+  }
+  static constexpr std::string_view kSchemes[] = {"http", "https", "ftp", "mailto", "tel", "sms", "cid", "mid"};
+  return IsOneOf(std::string_view(text).substr(0, colon), kSchemes) || (picture && text.starts_with("data:image/"));
+}
+
+bool IsSafeStyle(std::string_view css) {
+  if (css.find_first_of(":\\(") == std::string_view::npos) return true;
+  const std::string text = NormalizeCss(css);
+  static constexpr std::string_view kActive[] = {"quorvane:", "javascript:", "vbscript:",   "expression(",
+                                                 "behavior:", "behaviour:",  "-moz-binding"};
+  return std::ranges::none_of(kActive, [&](std::string_view word) { return text.find(word) != std::string::npos; });
+}
+
+bool IsSafeAttribute(std::string_view name, std::string_view value) {
+  if (name.starts_with("on")) return false;
+  // Another reader of the text might cut a name with odd characters elsewhere.
+  if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-_:.") != std::string_view::npos) return false;
+  static constexpr std::string_view kNever[] = {"srcdoc", "action",   "formaction", "ping",       "manifest",
+                                                "data",   "codebase", "classid",    "http-equiv", "archive"};
+  static constexpr std::string_view kPictures[] = {"src", "background", "poster", "lowsrc", "dynsrc"};
+  static constexpr std::string_view kLinks[] = {"href", "xlink:href", "cite", "longdesc", "usemap", "profile"};
+  if (IsOneOf(name, kNever)) return false;
+  if (IsOneOf(name, kPictures)) return IsSafeAddress(value, true);
+  if (IsOneOf(name, kLinks)) return IsSafeAddress(value, false);
+  if (name == "style") return IsSafeStyle(value);
+  return !name.ends_with("srcset") || WithoutControls(value).find("quorvane:") == std::string::npos;
+}
+
+}  // namespace shared

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace shared {
+
+// What of a stranger's HTML may stand in a page of ours, whose scripts can call the program.
+
+// An address of the web, of mail or telephone, of a part of the mail itself, or "#place". Pictures may also be "data:".
+bool IsSafeAddress(std::string_view address, bool picture);
+// Runs nothing and names no address of ours.
+bool IsSafeStyle(std::string_view css);
+// `name` in lower case, `value` decoded.
+bool IsSafeAttribute(std::string_view name, std::string_view value);
+
+}  // namespace shared

@@ -1,0 +1,215 @@
+#include <gtest/gtest.h>
+#include <gumbo.h>
+
+#include "platform/base/time.h"
+#include "shared/html_limits.h"
+#include "shared/html_parser.h"
+#include "shared/html_rewriter.h"
+#include "shared/html_text.h"
+
+namespace shared {
+namespace {
+
+std::string Clean(std::string_view html) {
+  return HTMLRewriter(GumboParser(html), HTMLRewriter::kForPage).html();
+}
+
+std::string Text(std::string_view html) {
+  std::string text;
+  StripHtmlTags(html, &text);
+  return text;
+}
+
+std::string Repeat(std::string_view text, int times) {
+  std::string result;
+  for (int i = 0; i < times; ++i) result += text;
+  return result;
+}
+
+TEST(HtmlTextTest, BlocksEndLines) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<p>a</p><p>b</p>", "a\nb\n"},
+      {"<div><p>a</p></div>", "a\n"},
+      {"<table><tr><td>x</td><td>y</td></tr></table>", "x\ty\t\n"},
+      {"<style>p{}</style>t", "t"},
+      {"<b>two</b> <i>words</i>", "two words"},
+      {"a&nbsp;&lt;b&gt;<!-- c --><script>d</script>", "a\u00A0<b>"},
+      {"\xEF\xBB\xBF<title>x</title>a", "a"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(Text(html), text) << html;
+}
+
+TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<p class=MsoNormal style='color:red'>a<o:p></o:p></p>",
+       "<body><p class=\"MsoNormal\" style=\"color:red\">a<o:p></o:p></p></body>"},
+      {"<body bgcolor=#fff><b><p>x</b>y", "<body bgcolor=\"#fff\"><b></b><p><b>x</b>y</p></body>"},
+      {"<img src=cid:1 alt='Re: \"x\" &lt;'>", "<body><img src=\"cid:1\" alt=\"Re: &quot;x&quot; <\"></body>"},
+      {"<a href='https://e.com/?a=1&amp;b=2'>x</a><br>",
+       "<body><a href=\"https://e.com/?a=1&amp;b=2\">x</a><br></body>"},
+      {"<img src=//cdn.example.com/x.png><a href=#top>up</a>",
+       "<body><img src=\"https://cdn.example.com/x.png\"><a href=\"#top\">up</a></body>"},
+      {"<!--[if mso]><table><![endif]-->a<!-- open", "<body>a</body>"},
+      {"<xmp><b></xmp>", "<body><pre>\n&lt;b&gt;</pre></body>"},
+      {"<noscript><b>a</b></noscript><object data=x>b</object>", "<body><b>a</b>b</body>"},
+      {"<pre>\n\na</pre>", "<body><pre>\n\na</pre></body>"},
+  };
+  for (const auto& [html, clean] : cases) {
+    EXPECT_EQ(Clean(html), clean);
+    EXPECT_EQ(Clean(Clean(html)), clean);
+  }
+  HTMLRewriter rewriter(GumboParser("<style>a{}</style><style media=print>b{}</style><style><!-- c>d{} --></style>x"),
+                        HTMLRewriter::kForPage);
+  EXPECT_EQ(rewriter.styles(), "a{}\n@media print {\nb{}\n}\n c>d{} -->\n");
+}
+
+// Anything in a cleaned text that could run, embed or load something of ours.
+std::string FindActive(const std::string& html) {
+  const GumboParser parser(html);
+  for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
+    const GumboNode* node = walk.node();
+    if (node->type == GUMBO_NODE_COMMENT || node->type == GUMBO_NODE_CDATA) return "comment";
+    if (node->type != GUMBO_NODE_ELEMENT) continue;
+    const GumboElement& element = node->v.element;
+    if (element.tag_namespace != GUMBO_NAMESPACE_HTML) return "foreign element";
+    for (const GumboTag tag : {GUMBO_TAG_SCRIPT, GUMBO_TAG_IFRAME, GUMBO_TAG_FRAME, GUMBO_TAG_OBJECT, GUMBO_TAG_EMBED,
+                               GUMBO_TAG_APPLET, GUMBO_TAG_META, GUMBO_TAG_LINK, GUMBO_TAG_BASE, GUMBO_TAG_NOSCRIPT,
+                               GUMBO_TAG_TEMPLATE, GUMBO_TAG_PLAINTEXT, GUMBO_TAG_XMP}) {
+      if (element.tag == tag) return gumbo_normalized_tagname(tag);
+    }
+    for (unsigned i = 0; i < element.attributes.length; ++i) {
+      const auto* attribute = static_cast<const GumboAttribute*>(element.attributes.data[i]);
+      const std::string name = attribute->name;
+      std::string value;
+      for (const char c : std::string(attribute->value)) {
+        if (static_cast<uint8_t>(c) > ' ') value += static_cast<char>(std::tolower(c));
+      }
+      if (name.starts_with("on") || name == "srcdoc" || name == "action" || name == "formaction") return name;
+      for (const char* word : {"javascript:", "vbscript:", "quorvane:", "data:text", "expression("}) {
+        if (value.find(word) != std::string::npos) return name + "=" + value;
+      }
+    }
+  }
+  return "";
+}
+
+TEST(HtmlRewriterTest, NothingActiveSurvives) {
+  const std::string_view cases[] = {
+      "<script>alert(1)</script>",
+      "<ScRiPt/x>alert(1)</sCrIpT >",
+      "<img src=x onerror=alert(1)>",
+      "<img src=x OnErRoR\n=alert(1)>",
+      "<img/src=x/onerror=alert(1)>",
+      "<img src='x'onerror=alert(1)>",
+      "<img \"onerror=alert(1)\" x onerror=alert(1)>",
+      "<body onload=alert(1)>x<body onpageshow=alert(1)>y",
+      "x<frameset onload=alert(1)>y",
+      "x<td onclick=alert(1)><img src=x onerror=alert(1)>",
+      "<a href=javascript:alert(1)>x</a>",
+      "<a href='  jav&#x09;ascript&colon;alert(1)'>x</a>",
+      "<a href='&#1;java\nscript:alert(1)'>x</a>",
+      "<a href=\"&#106&#97&#118&#97&#115&#99&#114&#105&#112&#116&#58alert(1)\">x</a>",
+      "<a href=data:text/html,<script>alert(1)</script>>x</a>",
+      "<img src=data:text/html;base64,PHNjcmlwdD4=>",
+      "<a href='vbscript:x'>x</a><a href='file:///etc/passwd'>x</a>",
+      "<img src=quorvane://webui/mailpart/1/55/x><td background=QUORVANE://webui/x>",
+      "<table background=' quorvane://webui/mailpart/1/55/x'><tr><td>x</table>",
+      "<img srcset='https://a/b 1x, quorvane://webui/mailpart/1/55/x 2x'>",
+      "<p style=\"background:url(quorvane://webui/x)\">x</p>",
+      "<p style=\"background:url(\\71 uorvane://webui/x)\">x</p>",
+      "<p style='width:exp/**/ression(alert(1))'>x</p>",
+      "<meta http-equiv=refresh content='0;url=https://e.com'><meta http-equiv=Set-Cookie content=a>",
+      "<iframe srcdoc='<script>alert(1)</script>'></iframe><iframe src=javascript:alert(1)>",
+      "<object data=javascript:alert(1)><embed src=x><applet code=x></applet></object>",
+      "<link rel=stylesheet href=https://e.com/x.css><base href=https://e.com/>",
+      "<form action=javascript:alert(1)><button formaction=javascript:alert(1)>x</button></form>",
+      "<svg onload=alert(1)><script>alert(1)</script><a xlink:href=javascript:alert(1)><text>x</text></a></svg>",
+      "<svg><style><img src=x onerror=alert(1)></style></svg>",
+      "<math><mtext><table><mglyph><style><!--</style><img title=\"--&gt;&lt;img src=x onerror=alert(1)&gt;\">",
+      "<noscript><p title=\"</noscript><img src=x onerror=alert(1)>\">",
+      "<style><!--</style><img src=x onerror=alert(1)>--></style>",
+      "<title><a title=\"</title><img src=x onerror=alert(1)>\"></title>",
+      "<textarea><img title=\"</textarea><img src=x onerror=alert(1)>\"></textarea>",
+      "<select><noembed></select><script x='a'>alert(1)</script>",
+      "<template><s><template><s><img src=x onerror=alert(1)>x</s></template></s></template>",
+      "<plaintext><script>alert(1)</script>",
+      "<!--><script>alert(1)</script>-->",
+      "<!--!><img src=x onerror=alert(1)>--!><img src=x onerror=alert(1)>",
+      "<![CDATA[><img src=x onerror=alert(1)>]]>",
+      "<x:script xmlns:x=http://www.w3.org/1999/xhtml>alert(1)</x:script>",
+      "<a title='</a><script>alert(1)</script>'>x</a>",
+      "<img src=\"x` `<script>alert(1)</script>\"` `>",
+      "<<script>alert(1);//<</script>",
+      "<div <script>alert(1)</script>",
+  };
+  for (const std::string_view html : cases) {
+    const std::string clean = Clean(html);
+    EXPECT_EQ(FindActive(clean), "") << html << "\n" << clean;
+    EXPECT_EQ(FindActive("<!doctype html><div>" + clean + "<p>ours</p></div>"), "") << html << "\n" << clean;
+    EXPECT_EQ(Clean(clean), clean) << html;
+  }
+}
+
+TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
+  std::string attributes, formatting, bodies;
+  for (int i = 0; i < 50'000; ++i) attributes += " a" + std::to_string(i) + "=1";
+  for (int i = 0; i < 3'000; ++i) formatting += "<font size=" + std::to_string(i) + ">";
+  for (int i = 0; i < 100'000; ++i) bodies += "<body a" + std::to_string(i) + ">";
+  const std::pair<const char*, std::string> cases[] = {
+      {"nested", Repeat("<div>", 100'000) + "end"},
+      {"nested, closed", Repeat("<div>a", 100'000) + Repeat("</div>", 100'000) + "end"},
+      {"tables", Repeat("<table><tr><td>", 100'000) + "end"},
+      {"attributes", "<p" + attributes + "></p>end"},
+      {"formatting", "<p>" + formatting + "</p>" + Repeat("<p>a</p>", 30'000) + "end"},
+      {"bodies", bodies + "end"},
+      {"wrong ends", Repeat("<b><div></b>", 100'000) + "end"},
+      {"ends that do not count", Repeat("<div><table></div>", 100'000) + "end"},
+      {"hidden in a style", "<svg>" + Repeat("<style><!--</style><div><style>--></style>", 50'000) + "</svg>end"},
+      {"hidden ends",
+       "<select>" + Repeat("<style><!--</style></select><div><div></div></div><style>--></style>", 50'000)},
+      {"20 MB",
+       "<table>" + Repeat("<tr><td class=\"cell\">Some text<td><a href=\"https://e.com/\">more</a></tr>", 270'000)},
+  };
+  for (const auto& [name, html] : cases) {
+    const int64_t start = platform::TicksMs();
+    const std::string text = Text(html), clean = Clean(html);
+    EXPECT_LT(platform::TicksMs() - start, 10'000) << name;  // a plain build takes a tenth of it
+    EXPECT_EQ(text.find("end") == std::string::npos, !html.ends_with("end")) << name;
+    EXPECT_EQ(clean.find("<body"), 0u) << name;
+  }
+}
+
+TEST(HtmlLimitsTest, OrdinaryMailsStayAsTheyAre) {
+  const std::string rows = Repeat("<tr><td><p>unclosed<li>item</td><td><font color=red><b>x</b></font><br>", 50'000);
+  EXPECT_FALSE(LimitMarkup("<table>" + rows + "</table>"));
+  EXPECT_FALSE(LimitMarkup(Repeat("<blockquote><div>", 300) + "quoted" + Repeat("</div></blockquote>", 300)));
+  EXPECT_FALSE(LimitMarkup(Repeat("<!--[if mso]><table><tr><td><![endif]--><p>a</p>", 5'000)));
+}
+
+TEST(HtmlParserTest, EditsLandWhereTheyShould) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"\xEF\xBB\xBF<div id=x class=\"a\">", "<div id=x class=\"new a\">"},
+      {"<div class='a b'id=x>", "<div class='new a b'id=x>"},
+      {"<div class=\"a new\">", "<div class=\"a new\">"},
+      {"<DIV CLASS=a id=x>", "<DIV class=\"new a\" id=x>"},
+      {"<div class id=x>", "<div class=\"new\" id=x>"},
+      {"<div class=''>", "<div class='new'>"},
+      {"<div>", "<div class=\"new\">"},
+      {"<div/id=x>", "<div class=\"new\"/id=x>"},
+  };
+  for (const auto& [html, expected] : cases) {
+    const GumboParser parser(html);
+    for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
+      if (walk.node()->type != GUMBO_NODE_ELEMENT || walk.node()->v.element.tag != GUMBO_TAG_DIV) continue;
+      HtmlEdit edit;
+      ASSERT_TRUE(MakeAddClassEdit(walk.node(), "new", &edit));
+      EXPECT_EQ(parser.ApplyEdits({edit}), expected);
+      break;
+    }
+  }
+  const GumboParser parser("abcdef");
+  EXPECT_EQ(parser.ApplyEdits({{4, 1, "E"}, {0, 0, "<"}, {1, 2, ""}, {6, 0, ">"}}), "<adEf>");
+}
+
+}  // namespace
+}  // namespace shared
