@@ -162,7 +162,7 @@ std::optional<std::string> Base64Decode(std::string_view text) {
     data += static_cast<char>(bits >> 8);
     data += static_cast<char>(bits);
   }
-  data.resize(data.size() - padding);
+  data.erase(data.size() - padding);
   return data;
 }
 
