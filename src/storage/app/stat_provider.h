@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+namespace storage {
+
+class Connection2;
+
+class StatProvider {  // table bg; the values are encrypted with shared::EncryptWithFixedKey
+ public:
+  explicit StatProvider(Connection2* connection);
+  bool Initialize();
+  bool Read(const std::string& key, std::string* text);  // false: none, or it decrypts to ""
+  bool Write(const std::string& key, const std::string& text);
+  bool Delete(const std::string& key);
+};
+StatProvider* GetStatProvider();
+
+}  // namespace storage

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/ical.h"
+#include "storage/row_scope.h"
+
+namespace storage {
+
+class Connection2;
+
+struct EventSyncState {
+  int64_t event_id = 0;
+  std::string etag;
+  bool dirty = false;
+};
+// By Uid (new) or HRef (changed, deleted): the master first, then its exceptions.
+using EventGroups = std::map<std::string, std::vector<ical::EventPtr>>;
+struct DirtyEvents {
+  EventGroups created, changed, deleted;
+};
+
+// Everything in calendar.db. Uses the table classes of that database.
+class CalendarProvider {
+ public:
+  explicit CalendarProvider(Connection2* connection);
+  bool Initialize();  // tables in the order Alerts, Attendees, Events, Reminders, Calendars; QXInSet
+
+  // Calendars.
+  bool GetCalendars(RowScope scope, std::vector<ical::CalendarMetaPtr>* calendars);
+  bool GetCalendars(int64_t account_id, RowScope scope,  // the sync wants the deleted ones, too
+                    std::vector<ical::CalendarMetaPtr>* calendars);
+  bool AddCalendar(ical::CalendarMeta* calendar);                      // sets Id and, when empty, CollectionName
+  bool UpdateCalendar(const ical::CalendarMeta& calendar);             // the server's properties
+  bool SetCalendarColor(int64_t calendar_id, uint32_t argb);           // also Dirty
+  bool SetCalendarName(int64_t calendar_id, const std::string& name);  // also Dirty
+  bool SetCalendarVisible(int64_t calendar_id, bool visible);
+  bool SetCalendarDirty(int64_t calendar_id, bool dirty);
+  bool RemoveCalendar(int64_t calendar_id);  // by the user: see below
+  bool DeleteCalendar(int64_t calendar_id);  // the row, and by triggers all that belongs to it
+  bool DeleteAccountCalendars(int64_t account_id);
+  bool HasEvents(int64_t calendar_id, int64_t* count);
+
+  // Events. A loaded event has its attendees, alarms and alerts.
+  bool GetEvent(ical::Event* event);  // by its Id; false: there is none
+  // Id 0 or unknown: new. Replaces attendees, alarms and alerts. dirty: to be uploaded.
+  bool SaveEvent(ical::Event* event, bool dirty);
+  bool MoveEvent(const ical::Event& event, int64_t calendar_id);  // the whole series
+  bool RemoveEvent(int64_t event_id);                             // by the user, with its exceptions: see below
+  bool DeleteEvent(int64_t event_id);                             // the row
+  bool MarkEventDirty(int64_t event_id, bool dirty);              // with its exceptions
+  bool AddExDate(int64_t event_id, const std::string& date);
+  bool DeleteEventsByUid(int64_t calendar_id, const std::string& uid);  // rows
+  bool RemoveEventsByUid(int64_t account_id, const std::string& uid);   // marks them deleted
+
+  // Begin before `to`, end not before `from`, not deleted.
+  bool GetEventsInRange(int64_t from, int64_t to, std::vector<ical::EventPtr>* events);
+  // RecurrenceID of the exceptions, by master.
+  bool GetExceptionMap(int64_t before, std::map<int64_t, std::vector<int64_t>>* starts);  // 0: all
+  bool GetRecurrenceIds(int64_t event_id, std::vector<int64_t>* starts);
+  // For the usage statistics; 0 when the database cannot be read.
+  int64_t CountEvents();
+  int64_t CountEventsWithAlarm();
+  int64_t CountRecurringEvents();
+
+  // Synchronisation.
+  bool GetEventSyncStates(int64_t calendar_id, std::map<std::string, EventSyncState>* by_href);
+  bool GetDirtyEvents(const std::vector<int64_t>& calendar_ids, std::map<int64_t, DirtyEvents>* by_calendar);
+  // After an upload. `uploaded` is the event as it was sent.
+  bool SetUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
+
+  // Alerts.
+  bool GenerateAlerts(int64_t from, int64_t to);
+  bool GetDueAlerts(int64_t now, std::vector<ical::Alert>* alerts, int64_t* seconds_to_next);
+  bool DeletePendingAlerts(int64_t from);
+  bool UpdateAlert(const ical::Alert& alert);  // AlarmTime, State
+  bool DeleteAlerts(const std::set<int64_t>& alert_ids);
+};
+
+CalendarProvider* GetCalendarProvider();  // null: the database is not open
+
+}  // namespace storage

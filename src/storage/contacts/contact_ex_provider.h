@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "entity/contact.h"
+
+namespace storage {
+
+class Connection2;
+
+class ContactExProvider {  // table ContactEx; reads ContactExData for names and addresses
+ public:
+  explicit ContactExProvider(Connection2* connection);
+  bool Initialize();
+  bool GetByCid(int64_t cid, entity::ContactEx* contact);  // false: none
+  bool GetContactsByType(int type, std::vector<entity::ContactEx>* contacts);
+  bool GetAllContacts(std::vector<entity::ContactEx>* contacts);                       // types 1 and 2
+  bool GetUidPairs(std::vector<std::pair<int64_t, std::string>>* cid_and_uid);         // every contact
+  bool GetUidsByType(bool groups, std::map<int64_t, std::string>* uids_by_cid);        // type 3, or the rest
+  bool GetContactEmails(std::vector<std::pair<int64_t, std::string>>* cid_and_email);  // types 1, 2
+  bool GetEmailsByCid(int64_t cid, std::vector<std::string>* emails);
+  // Name rows (MimeId 1), newest first; limit 0: all.
+  bool MatchContacts(const std::string& text, bool groups, int limit, std::vector<entity::ContactExData>* names);
+  bool Insert(entity::ContactEx* contact);
+  bool DeleteByCid(int64_t cid);
+  bool DeleteByAccount(int64_t account_id);
+};
+class ContactExDataProvider {  // table ContactExData
+ public:
+  explicit ContactExDataProvider(Connection2* connection);
+  bool Initialize();
+  bool GetByCid(int64_t cid, std::vector<entity::ContactExData>* values);
+  bool GetByCids(const std::set<int64_t>& cids, const std::set<int>& mime_ids,
+                 std::vector<entity::ContactExData>* values);
+  bool Insert(const std::vector<entity::ContactExData>& values);
+  bool DeleteByCid(int64_t cid);
+  bool DeleteByAccount(int64_t account_id);
+};
+
+}  // namespace storage

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "entity/contact.h"
+
+namespace storage {
+
+class Connection2;
+
+class VCardSyncProvider {  // table VCard
+ public:
+  explicit VCardSyncProvider(Connection2* connection);
+  bool Initialize();
+  bool GetVCard(int64_t cid, entity::VCard* vcard);  // not one with Status 2; false: none
+  // enterprise: Type 2, else Types 1 and 3. Without status: all. Without text: Raw stays empty.
+  bool GetVCardsOfAccount(int64_t account_id, bool enterprise, std::optional<uint8_t> status, bool with_text,
+                          std::vector<entity::VCard>* vcards);
+  bool GetUnprocessedRows(std::vector<entity::VCardPtr>* vcards);  // Type 1, ProcessFlag 0
+  bool HasUnprocessedRows();
+  bool Save(entity::VCard* vcard);  // CID 0: new, sets it; else updates the row
+  bool GetEtag(int64_t cid, std::string* etag);
+  bool SetEtag(int64_t cid, const std::string& etag);
+  bool SetStatus(int64_t cid, uint8_t status);
+  bool SetProcessed(int64_t cid);
+  bool DeleteByCid(int64_t cid);
+  bool DeleteByAccount(int64_t account_id);
+};
+
+}  // namespace storage

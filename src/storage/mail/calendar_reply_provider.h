@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "entity/mail_address.h"
+
+namespace storage {
+
+class Connection2;
+
+struct MeetingStat {  // columns of MeetingStat
+  std::string CalUid;
+  int64_t MailTime = 0;
+  int32_t MeetingStatus = 0, CorrespondSequence = 0;
+  int64_t EndTime = 0;
+};
+struct CalendarReply {  // columns of CalendarReply
+  int64_t ReplyTime = 0;
+  int32_t Status = 0;
+  std::string Uid;
+  int32_t Sequence = 0;
+  std::string Replyer;
+};
+// Meeting updates and answers that came by mail. Times in seconds.
+class CalendarReplyProvider {
+ public:
+  CalendarReplyProvider(entity::AccountKey account, Connection2* connection);
+  bool Initialize();
+  // Keeps the higher sequence, with equal ones the later mail. No CalUid: false.
+  bool SaveUpdateIfNewer(const MeetingStat& update, bool* stored);
+  bool AddReplyIfAbsent(const CalendarReply& reply);
+  bool GetUpdate(const std::string& uid, MeetingStat* update);  // false: none
+  bool GetReplies(const std::string& uid, int32_t sequence, std::vector<CalendarReply>* replies);
+  bool PurgeExpired();
+};
+
+}  // namespace storage

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "entity/mail.h"
+
+namespace storage {
+
+// Null: account or mail unknown, or the mail is marked deleted. The caller owns the record.
+std::shared_ptr<entity::Mail> LoadFullMail(int64_t account_id, int64_t mail_id);
+std::shared_ptr<entity::Mail> LoadMailWithoutContent(int64_t account_id, int64_t mail_id);
+std::shared_ptr<entity::Mail> LoadMailByRemoteId(int64_t account_id, const std::string& mailbox,
+                                                 const std::string& remote_id);
+
+}  // namespace storage

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "entity/mail_address.h"
+
+namespace storage {
+
+class Connection2;
+
+// Values of one mail, by kind: 1 draft id (the mail was made from it), 2 (type, mail id) of the
+// mail it answers, 3 send state (1 queued or sending, 2 failed), 4 reason of the failure (text).
+class MailPropertyProvider {
+ public:
+  MailPropertyProvider(entity::AccountKey account, Connection2* connection);
+  bool Initialize();
+  bool GetDraftId(int64_t mail_id, int64_t* draft_id);  // each read: false when there is none
+  bool GetReference(int64_t mail_id, int64_t* type, int64_t* referenced_mail_id);
+  bool GetSendState(int64_t mail_id, int64_t* state);
+  bool GetSendError(int64_t mail_id, std::string* reason);
+  bool SetDraftId(int64_t mail_id, int64_t draft_id);
+  bool SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id);
+  bool SetSendState(int64_t mail_id, int64_t state);
+  bool SetSendError(int64_t mail_id, const std::string& reason);
+  bool DeleteProperty(int64_t mail_id, int kind);
+  bool GetProperties(const std::vector<int64_t>& mail_ids,
+                     std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one
+  bool FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids);
+  bool ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id);
+};
+MailPropertyProvider* GetMailPropertyProvider(int64_t account_id);
+
+}  // namespace storage

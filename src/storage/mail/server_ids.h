@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "entity/mailbox.h"
+
+namespace storage {
+
+class AccountStorage;
+
+// A mail is its row: (account, LocalId) never changes and is never used again. Its id on the server is an attribute
+// that comes, goes and comes back. RemoteId holds, by kind of account, the UID in decimal (IMAP; it counts only with
+// the mailbox and its UIDVALIDITY), the ServerId (ActiveSync), the message id (webmail), the UIDL (POP3), or a marker:
+// ""    a record in memory only
+// "-1"  on its way: the server has it or is getting it, its id is not known yet
+// "-2"  only here, to be uploaded or sent
+// "-3"  belongs to a server folder, but its id was never known or is void
+// "-4"  only here, on purpose: a backup, an imported file
+bool IsValidRemoteId(std::string_view remote_id);  // not empty, none of the four markers
+
+// Where the server has a stored mail.
+struct ServerPlace {
+  int64_t mail_id = 0;
+  std::string mailbox, remote_id;
+  uint32_t uid_validity = 0;  // IMAP: the mailbox's, with which the id counts
+};
+
+// One mail of a server's listing, before it is stored.
+struct ServerCopy {
+  std::string remote_id, message_id, sent_id;
+  int64_t received_date = 0, size = 0;
+  // The answer:
+  int64_t mail_id = 0;       // the stored mail that this is; 0: new, store it
+  bool newly_bound = false;  // the row had been waiting for this id
+  bool skip = false;         // the user has moved or deleted it meanwhile: do not store it
+};
+
+// All on QX_DB, each in one savepoint.
+
+// Matches a listing with the stored mails and gives waiting rows their ids. The ids that
+// were given come back in `given`: hand them to SyncCache::Resolve.
+bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::vector<ServerCopy>* copies,
+                      std::vector<ServerPlace>* given);
+// The server told the new ids of moved mails (COPYUID, MoveItems). Then SyncCache::Resolve.
+bool SetMovedRemoteIds(AccountStorage* storage, const std::vector<ServerPlace>& moved);
+// The server refuses these queued moves for good: a mail that still lies in the target gets
+// its old mailbox and id back.
+bool RestoreRefusedMoves(AccountStorage* storage, const std::vector<entity::SyncInfo>& moves);
+// Where to fetch a body from: the mail may wait for its move. False: the server has none.
+bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place);
+// The mailbox has a new UIDVALIDITY: its ids are void.
+bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32_t uid_validity);
+// After the whole listing that follows ForgetRemoteIds: the mails that the server has no more.
+bool GetUnboundMails(AccountStorage* storage, const std::string& mailbox, std::vector<int64_t>* mail_ids);
+
+}  // namespace storage

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "entity/mail_address.h"
+
+namespace storage {
+
+class Connection2;
+
+class PopUidProvider {  // POP3
+ public:
+  PopUidProvider(entity::AccountKey account, Connection2* connection);
+  bool Initialize();
+  bool GetAllUids(std::unordered_set<std::string>* uids);
+  bool InsertUid(const std::string& uid);  // received now, seconds
+  bool Insert(const std::set<std::string>& uids, int64_t received_time);
+};
+PopUidProvider* GetPopUidProvider(int64_t account_id);
+
+class RoravUidProvider {  // webmail
+ public:
+  RoravUidProvider(entity::AccountKey account, Connection2* connection);
+  bool Initialize();
+  bool Find(const std::set<std::string>& ids, std::set<std::string>* found);  // Uid or Emid
+  bool Insert(const std::map<std::string, std::string>& emids_by_uid);
+  bool Remove(const std::vector<std::string>& ids);  // Uid or Emid
+};
+RoravUidProvider* GetRoravUidProvider(int64_t account_id);
+
+}  // namespace storage

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace storage {
+
+enum class RowScope { kLive, kAll };  // kLive: without rows marked Deleted
+
+}  // namespace storage
