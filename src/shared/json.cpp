@@ -37,6 +37,7 @@ class JsonReader : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, JsonRe
   bool Uint(unsigned value) { return Put(value); }
   bool Int64(int64_t value) { return Put(Json::Number(value)); }
   bool Uint64(uint64_t value) {
+    if (value <= std::numeric_limits<int64_t>::max()) return Int64(value);
     Json number;
     number.value_ = value;
     return Put(std::move(number));

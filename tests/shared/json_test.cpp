@@ -67,7 +67,8 @@ TEST(JsonTest, ReadsOnlyWhatIsSound) {
 }
 
 TEST(JsonTest, SafeGettersTakeNumbersInTheirRange) {
-  const Json value = JsonRead(R"({"n": 4294967295, "f": 3.0, "t": "5", "big": 18446744073709551615, "null": null})");
+  const Json value = JsonRead(
+      R"({"n": 4294967295, "f": 3.0, "t": "5", "big": 18446744073709551615, "null": null, "ms": 1766736000000})");
   int32_t i32 = -1;
   uint32_t u32 = 0;
   int64_t i64 = 0;
@@ -81,6 +82,8 @@ TEST(JsonTest, SafeGettersTakeNumbersInTheirRange) {
   for (const char* name : {"f", "t", "null", "missing"}) EXPECT_FALSE(JsonSafeGetValue(value, name, &i64)) << name;
   EXPECT_EQ(i32, -1);
   EXPECT_EQ(i64, 4294967295);
+  EXPECT_TRUE(JsonSafeGetValue(value, "ms", &i64));
+  EXPECT_EQ(i64, 1766736000000);
 }
 
 TEST(Utf8Test, BrokenBytesAndUtf16Units) {
