@@ -1,0 +1,55 @@
+#include "entity/migration_context.h"
+
+namespace entity {
+namespace {
+
+shared::Json ToObject(const std::map<std::string, int32_t>& numbers) {
+  shared::Json result = shared::Json::MakeObject();
+  for (const auto& [key, number] : numbers) result.Set(key, number);
+  return result;
+}
+
+void AddMembers(const shared::Json* object, std::map<std::string, int32_t>* numbers) {
+  if (!object) return;
+  for (const auto& [key, member] : object->members()) {
+    int32_t number = 0;
+    member.Read(&number);
+    (*numbers)[key] = number;
+  }
+}
+
+}  // namespace
+
+shared::Json AccountMigrationContext::ToJson() const {
+  shared::Json result;
+  result.Set("originalType", shared::Json::Number(originalType));
+  result.Set("accountType", accountType);
+  result.Set("zpId", shared::Json::Number(zpId));
+  result.Set("qxId", shared::Json::Number(qxId));
+  result.Set("currentMigrationType", currentMigrationType);
+  result.Set("mailsCount", mailsCount);
+  result.Set("accountPath", accountPath);
+  result.Set("noImport", noImport);
+  result.Set("allMailsDone", allMailsDone);
+  result.Set("accountMbox", ToObject(accountMbox));
+  result.Set("mboxIndex", ToObject(mboxIndex));
+  return result;
+}
+
+bool AccountMigrationContext::FromJson(const shared::Json& value) {
+  if (!value.IsObject()) return false;
+  value.Get("originalType", &originalType);
+  value.Get("qxId", &qxId);
+  value.Get("zpId", &zpId);
+  if (int32_t kind = 0; value.Get("accountType", &kind)) accountType = static_cast<uint8_t>(kind);
+  value.Get("currentMigrationType", &currentMigrationType);
+  value.Get("mailsCount", &mailsCount);
+  value.Get("accountPath", &accountPath);
+  value.Get("noImport", &noImport);
+  value.Get("allMailsDone", &allMailsDone);
+  AddMembers(value.Find("accountMbox"), &accountMbox);
+  AddMembers(value.Find("mboxIndex"), &mboxIndex);
+  return true;
+}
+
+}  // namespace entity

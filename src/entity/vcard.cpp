@@ -1,0 +1,258 @@
+#include "entity/vcard.h"
+
+#include "platform/base/log.h"
+#include "shared/utf8.h"
+
+namespace vcard {
+namespace {
+
+using entity::ContactDetail;
+using entity::ContactDetailItem;
+using entity::ContactName;
+using entity::ContactOrganization;
+using entity::ContactPostalAddress;
+
+constexpr int kMostUnitsInLine = 75;
+
+struct ItemProperty {
+  const char* name;
+  uint32_t flag;
+  ContactDetailItem ContactDetail::*item;
+};
+constexpr ItemProperty kItems[] = {
+    {"VERSION", kVersion, &ContactDetail::version},
+    {"FN", kFormattedName, &ContactDetail::fn},
+    {"TITLE", kTitle, &ContactDetail::title},
+    {"ROLE", kRole, &ContactDetail::role},
+    {"GROUPING", kGrouping, &ContactDetail::grouping},
+    {"MARKED", kMarked, &ContactDetail::marked},
+    {"NOTE", 0, &ContactDetail::note},
+    {"UID", kUid, &ContactDetail::uid},
+    {"X-QX-ADDRESSBOOK-KIND", kKind, &ContactDetail::kind},
+};
+
+struct ListProperty {
+  const char* name;
+  uint32_t flag;
+  std::vector<ContactDetailItem> ContactDetail::*items;
+};
+constexpr ListProperty kLists[] = {
+    {"EMAIL", kEmailOrTel, &ContactDetail::emails},
+    {"TEL", kEmailOrTel, &ContactDetail::tels},
+    {"X-QX-ADDRESSBOOK-MEMBER", kMember, &ContactDetail::members},
+};
+
+// Components in their order on the line.
+constexpr std::string ContactName::*kNameParts[] = {&ContactName::family, &ContactName::given, &ContactName::additional,
+                                                    &ContactName::prefix, &ContactName::suffix};
+constexpr std::string ContactOrganization::*kOrganizationParts[] = {&ContactOrganization::organization,
+                                                                    &ContactOrganization::unit};
+constexpr std::string ContactPostalAddress::*kAddressParts[] = {
+    &ContactPostalAddress::po_box,   &ContactPostalAddress::extended, &ContactPostalAddress::street,
+    &ContactPostalAddress::locality, &ContactPostalAddress::region,   &ContactPostalAddress::postal_code,
+    &ContactPostalAddress::country};
+
+std::string Unescape(std::string_view text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char next = text[i] == '\\' && i + 1 < text.size() ? text[i + 1] : '\0';
+    constexpr std::string_view kEscaped = ",:;\\nNrR", kPlain = ",:;\\\n\n\r\r";
+    const size_t known = next ? kEscaped.find(next) : kEscaped.npos;
+    if (known == kEscaped.npos) {
+      result += text[i];
+    } else {
+      result += kPlain[known];
+      ++i;
+    }
+  }
+  return result;
+}
+
+std::string Escape(std::string_view text) {
+  std::string result;
+  for (const char c : text) {
+    if (c == ',' || c == ':' || c == ';' || c == '\\') result += '\\';
+    if (c == '\n') {
+      result += "\\n";
+    } else if (c == '\r') {
+      result += "\\r";
+    } else {
+      result += c;
+    }
+  }
+  return result;
+}
+
+// Splits at the semicolons that are not escaped.
+std::vector<std::string> SplitComponents(std::string_view value) {
+  std::vector<std::string> components;
+  size_t begin = 0;
+  for (size_t i = 0; i <= value.size(); ++i) {
+    if (i < value.size() && value[i] == '\\') {
+      ++i;
+    } else if (i == value.size() || value[i] == ';') {
+      components.push_back(Unescape(value.substr(begin, i - begin)));
+      begin = i + 1;
+    }
+  }
+  if (begin < value.size()) components.push_back(Unescape(value.substr(begin)));  // a backslash at the very end
+  return components;
+}
+
+// One content line; the value as it stands there.
+ContactDetailItem ParseLine(std::string_view line) {
+  ContactDetailItem item;
+  const size_t name_end = line.find_first_of(":;");
+  if (name_end == line.npos) return item;
+
+  std::string_view name = line.substr(0, name_end);
+  if (const size_t dot = name.rfind('.'); dot != name.npos) {
+    const std::string_view groups = name.substr(0, dot);
+    item.group = groups.substr(groups.rfind('.') + 1);
+    name.remove_prefix(dot + 1);
+  }
+  for (const char c : name) item.name += c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+
+  size_t colon = name_end;
+  bool quoted = false;
+  for (; colon < line.size() && (quoted || line[colon] != ':'); ++colon) quoted ^= line[colon] == '"';
+  if (colon == line.size()) colon = std::min(line.find(':', name_end), line.size());  // a quote that is never closed
+  if (colon > name_end) item.params = line.substr(name_end + 1, colon - name_end - 1);
+  if (colon < line.size()) item.value = line.substr(colon + 1);
+  return item;
+}
+
+// whole: the component that takes a value without semicolons.
+template <class Record, size_t N>
+void FillParts(const ContactDetailItem& line, std::string Record::*const (&parts)[N], std::string Record::*whole,
+               Record* record) {
+  *record = {};
+  record->group = line.group;
+  record->name = line.name;
+  record->params = line.params;
+  std::vector<std::string> components = SplitComponents(line.value);
+  if (components.size() == 1) {
+    record->*whole = std::move(components.front());
+    return;
+  }
+  for (size_t i = 0; i < std::min(N, components.size()); ++i) record->*parts[i] = std::move(components[i]);
+}
+
+bool TakeLine(std::string_view text, ContactDetail* contact) {
+  ContactDetailItem line = ParseLine(text);
+  if (line.name.starts_with("X-ADDRESSBOOKSERVER-")) {
+    VLOG(2) << line.name;
+    return line.name != "X-ADDRESSBOOKSERVER-KIND" && line.name != "X-ADDRESSBOOKSERVER-MEMBER";
+  }
+  if (line.name == "BEGIN" || line.name == "END") {
+    contact->flags |= line.name == "BEGIN" ? kBegin : kEnd;
+    return true;
+  }
+  if (line.name == "N") {
+    contact->flags |= kName;
+    FillParts(line, kNameParts, &ContactName::given, &contact->n);
+    return true;
+  }
+  if (line.name == "ORG") {
+    contact->flags |= kOrganization;
+    FillParts(line, kOrganizationParts, &ContactOrganization::organization, &contact->org);
+    return true;
+  }
+  if (line.name == "ADR") {
+    contact->flags |= kAddress;
+    FillParts(line, kAddressParts, &ContactPostalAddress::street, &contact->addresses.emplace_back());
+    return true;
+  }
+  if (const auto* known = std::ranges::find(kItems, line.name, &ItemProperty::name); known != std::end(kItems)) {
+    contact->flags |= known->flag;
+    if (known->flag == kKind) contact->type = 3;
+    line.value = Unescape(line.value);
+    contact->*known->item = std::move(line);
+    return true;
+  }
+  if (const auto* known = std::ranges::find(kLists, line.name, &ListProperty::name); known != std::end(kLists)) {
+    contact->flags |= known->flag;
+    line.value = Unescape(line.value);
+    (contact->*known->items).push_back(std::move(line));
+    return true;
+  }
+  if (!line.name.empty()) contact->others.push_back(std::move(line));
+  return true;
+}
+
+class Writer {
+ public:
+  void Put(std::string_view line) {
+    std::string_view piece = shared::Utf16Prefix(line, kMostUnitsInLine);
+    while (piece.size() < line.size()) {
+      text_.append(piece).append("\r\n ");
+      line.remove_prefix(piece.size());
+      piece = shared::Utf16Prefix(line, kMostUnitsInLine);
+    }
+    text_.append(piece).append("\r\n");
+  }
+  template <class Record>
+  void PutProperty(const Record& record, const std::string& value) {
+    if (record.name.empty()) return;
+    Put((record.group.empty() ? "" : record.group + ".") + record.name +
+        (record.params.empty() ? "" : ";" + record.params) + ":" + value);
+  }
+  void PutItem(const ContactDetailItem& item) { PutProperty(item, Escape(item.value)); }
+  void PutItems(const std::vector<ContactDetailItem>& items) {
+    for (const ContactDetailItem& item : items) PutItem(item);
+  }
+  template <class Record, size_t N>
+  void PutParts(const Record& record, std::string Record::*const (&parts)[N]) {
+    std::string value = Escape(record.*parts[0]);
+    for (size_t i = 1; i < N; ++i) value += ";" + Escape(record.*parts[i]);
+    PutProperty(record, value);
+  }
+  std::string Take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+};
+
+}  // namespace
+
+bool ReadLines(std::string_view text, ContactDetail* contact) {
+  contact->flags = 0;
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  if (text.empty()) return false;
+
+  std::string line;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '\r') continue;
+    if (text[i] != '\n') {
+      line += text[i];
+    } else if (i + 1 < text.size() && (text[i + 1] == ' ' || text[i + 1] == '\t')) {
+      ++i;  // the next line continues this one
+    } else {
+      if (!TakeLine(line, contact)) return false;
+      line.clear();
+    }
+  }
+  return TakeLine(line, contact);
+}
+
+void WriteVCard(const ContactDetail& contact, std::string* text) {
+  Writer writer;
+  writer.Put("BEGIN:VCARD");
+  writer.Put("VERSION:3.0");
+  writer.PutItem(contact.fn);
+  writer.PutParts(contact.n, kNameParts);
+  writer.PutParts(contact.org, kOrganizationParts);
+  for (const ContactDetailItem* item : {&contact.title, &contact.role, &contact.grouping, &contact.marked}) {
+    writer.PutItem(*item);
+  }
+  writer.PutItems(contact.emails);
+  writer.PutItems(contact.tels);
+  for (const ContactPostalAddress& address : contact.addresses) writer.PutParts(address, kAddressParts);
+  for (const ContactDetailItem* item : {&contact.note, &contact.uid, &contact.kind}) writer.PutItem(*item);
+  writer.PutItems(contact.members);
+  for (const ContactDetailItem& item : contact.others) writer.PutProperty(item, item.value);
+  writer.Put("END:VCARD");
+  *text = writer.Take();
+}
+
+}  // namespace vcard

@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include "entity/vcard.h"
+
+namespace entity {
+namespace {
+
+std::string Rewrite(const std::string& text) {
+  ContactDetail contact;
+  EXPECT_TRUE(vcard::ReadLines(text, &contact));
+  std::string again;
+  vcard::WriteVCard(contact, &again);
+  return again;
+}
+
+TEST(VCardTest, CardsOfAnAddressBookServer) {
+  const std::string text =
+      "BEGIN:VCARD\r\n"
+      "VERSION:3.0\r\n"
+      "PRODID:-//Example Contacts//EN\r\n"
+      "n;charset=utf-8:O'Neil;Ann\\;Marie;;Dr.;\r\n"
+      "FN:Dr. Ann O'Neil\r\n"
+      "ORG:Example\\, Inc.;Sales\r\n"
+      "item1.EMAIL;TYPE=INTERNET;X-NOTE=\"a:b\":ann@example.com\r\n"
+      "EMAIL:ann@work.example\r\n"
+      "item1.X-ABLabel:_$!<HomePage>!$_\r\n"
+      "TEL;TYPE=CELL:+49 30 1234\r\n"
+      "ADR;TYPE=HOME:;;Main St. 5\\, left;Berlin;;10115;Germany\r\n"
+      "NOTE:C:\\\\new\\nsecond line\r\n"
+      "X-CUSTOM:a\\,b;c\\n\r\n"
+      "UID:u-1\r\n"
+      "END:VCARD\r\n";
+  ContactDetail contact(1);
+  ASSERT_TRUE(vcard::ReadLines(text, &contact));
+  EXPECT_EQ(contact.type, 1);
+  EXPECT_EQ(contact.flags, vcard::kBegin | vcard::kVersion | vcard::kName | vcard::kFormattedName |
+                               vcard::kOrganization | vcard::kEmailOrTel | vcard::kAddress | vcard::kUid | vcard::kEnd);
+  EXPECT_EQ(contact.n.given, "Ann;Marie");
+  EXPECT_EQ(contact.n.prefix, "Dr.");
+  EXPECT_EQ(contact.org.organization, "Example, Inc.");
+  EXPECT_EQ(contact.org.unit, "Sales");
+  ASSERT_EQ(contact.emails.size(), 2u);
+  EXPECT_EQ(contact.emails[0].group, "item1");
+  EXPECT_EQ(contact.emails[0].params, "TYPE=INTERNET;X-NOTE=\"a:b\"");
+  EXPECT_EQ(contact.emails[0].value, "ann@example.com");
+  EXPECT_EQ(contact.addresses.at(0).street, "Main St. 5, left");
+  EXPECT_EQ(contact.addresses[0].country, "Germany");
+  EXPECT_EQ(contact.note.value, "C:\\new\nsecond line");
+  EXPECT_FALSE(contact.IsNameFromAddress());
+
+  // What the client does not interpret comes back byte for byte, and nothing changes any more.
+  const std::string written = Rewrite(text);
+  EXPECT_NE(written.find("\r\nitem1.EMAIL;TYPE=INTERNET;X-NOTE=\"a:b\":ann@example.com\r\n"), written.npos);
+  EXPECT_NE(written.find("\r\nX-CUSTOM:a\\,b;c\\n\r\n"), written.npos);
+  EXPECT_NE(written.find("\r\nNOTE:C\\:\\\\new\\nsecond line\r\n"), written.npos);
+  EXPECT_EQ(Rewrite(written), written);
+}
+
+TEST(VCardTest, CardsOfAPhone) {
+  ContactDetail contact;
+  ASSERT_TRUE(
+      vcard::ReadLines("\xEF\xBB\xBF"
+                       "BEGIN:VCARD\nVERSION:2.1\nN:李伟\nADR;HOME:北京\nORG:示例公司\n\n"
+                       "TEL;TYPE=\"HOME:12\nNOTE:long\n  and\n\t folded\nnonsense\nTITLE:\\",
+                       &contact));
+  EXPECT_EQ(contact.flags & vcard::kBegin, vcard::kBegin);
+  EXPECT_EQ(contact.n.given, "李伟");
+  EXPECT_EQ(contact.addresses.at(0).street, "北京");
+  EXPECT_EQ(contact.org.organization, "示例公司");
+  EXPECT_EQ(contact.tels.at(0).value, "12");
+  EXPECT_EQ(contact.note.value, "long and folded");
+  EXPECT_EQ(contact.title.value, "\\");
+  EXPECT_TRUE(contact.others.empty());
+}
+
+TEST(VCardTest, Groups) {
+  ContactDetail group(3);
+  group.SetFormattedName("Friends");
+  group.SetKind("group");
+  group.AddMember("u-1");
+  group.AddMember("u-2");
+  std::string text;
+  vcard::WriteVCard(group, &text);
+  ContactDetail read(1);
+  ASSERT_TRUE(vcard::ReadLines(text, &read));
+  EXPECT_EQ(read.type, 3);
+  EXPECT_EQ(read.GetMembers(), (std::set<std::string>{"u-1", "u-2"}));
+  // Groups in the form of another maker are not ours to change.
+  EXPECT_FALSE(vcard::ReadLines("BEGIN:VCARD\nX-ADDRESSBOOKSERVER-KIND:group\nEND:VCARD", &read));
+  EXPECT_FALSE(vcard::ReadLines("", &read));
+}
+
+TEST(VCardTest, LongLinesAreFoldedBetweenCharacters) {
+  ContactDetail contact;
+  contact.SetNote(std::string(69, 'x') + "😀" + std::string(100, 'y'));  // unit 75 is the character's first half
+  contact.others.push_back({.name = "PHOTO", .value = std::string(2000000, 'a')});
+  std::string text;
+  vcard::WriteVCard(contact, &text);
+  EXPECT_NE(text.find("x\r\n 😀"), text.npos);
+  ContactDetail read;
+  ASSERT_TRUE(vcard::ReadLines(text, &read));
+  EXPECT_EQ(read.note.value, contact.note.value);
+  EXPECT_EQ(read.others.at(0).value, contact.others[0].value);
+}
+
+TEST(ContactDetailTest, NamesThatAreOnlyTheAddress) {
+  const auto is_from_address = [](const char* name, std::vector<const char*> addresses) {
+    ContactDetail contact;
+    contact.SetFormattedName(name);
+    for (const char* address : addresses) contact.AddEmail(address);
+    return contact.IsNameFromAddress();
+  };
+  EXPECT_TRUE(is_from_address("", {"li@example.com"}));
+  EXPECT_TRUE(is_from_address("Li", {}));
+  EXPECT_TRUE(is_from_address("li", {"li@example.com"}));
+  EXPECT_TRUE(is_from_address("li@example.com", {"li@example.com"}));
+  EXPECT_FALSE(is_from_address("Li", {"li@example.com"}));
+  EXPECT_FALSE(is_from_address("li", {"li@example.com", "li@work.example"}));
+}
+
+}  // namespace
+}  // namespace entity
