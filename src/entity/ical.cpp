@@ -1,0 +1,119 @@
+#include "entity/ical.h"
+
+#include "entity/ical_event_text.h"
+#include "platform/base/ascii.h"
+#include "shared/utf8.h"
+
+namespace ical {
+namespace {
+
+constexpr size_t kMostBytes = 16 << 20;
+constexpr size_t kMostEvents = 20000;
+constexpr const char* kMethods[] = {"", "REQUEST", "REPLY", "CANCEL"};
+
+ZoneRulesByTzid ReadForeignZones(const Component& calendar) {
+  ZoneRulesByTzid rules;
+  for (const Component& component : calendar.components) {
+    const std::string tzid = component.GetText("TZID");
+    if (component.name != "VTIMEZONE" || !FindZone(tzid).empty()) continue;
+    if (ZoneRules zone(component.Write()); zone.ok()) rules.emplace(tzid, std::move(zone));
+  }
+  return rules;
+}
+
+void AddZones(const Component& component, std::set<std::string>* tzids) {
+  for (const ContentLine& line : component.lines) {
+    if (std::string tzid = line.GetParameter("TZID"); !tzid.empty()) tzids->insert(std::move(tzid));
+  }
+  for (const Component& inner : component.components) AddZones(inner, tzids);
+}
+
+}  // namespace
+
+int64_t Event::GetEndTime() const {
+  return Duration.empty() && DTEnd != 0 ? DTEnd : DTStart + GetDurationSeconds();
+}
+
+int64_t Event::GetDurationSeconds() const {
+  if (!Duration.empty()) return std::max<int64_t>(ParseDuration(Duration).value_or(0), 0);
+  if (DTEnd != 0) return std::max<int64_t>(DTEnd - DTStart, 0);
+  return AllDay ? 86400 : 0;
+}
+
+void Event::ClearRecurrence() {
+  RRule.clear();
+  ExRule.clear();
+  RDate.clear();
+  ExDate.clear();
+}
+
+void Event::AddAlarm(int64_t seconds_from_start) {
+  alarms.push_back({.Timestamp = seconds_from_start});
+  HasAlarm = true;
+}
+
+int32_t Event::GetAttendeeStatus(std::string_view email) const {
+  const auto is_his = [email](const Attendee& attendee) { return platform::EqualsIgnoringCase(attendee.Email, email); };
+  const auto found = std::ranges::find_if(attendees, is_his);
+  return found == attendees.end() ? 0 : found->Status;
+}
+
+std::string Event::GetOrganizerEmail() const {
+  return ReadAttendee(ContentLine(Organizer)).Email;
+}
+
+bool Calendar::Parse(std::string_view text) {
+  *this = {};
+  if (text.size() > kMostBytes) return false;
+  std::string valid;
+  if (!shared::IsUtf8(text)) text = valid = shared::ToValidUtf8(text);
+  const std::optional<std::vector<Component>> components = ParseComponents(text);
+  if (!components) return false;
+
+  bool found = false;
+  for (const Component& calendar : *components) {
+    if (calendar.name != "VCALENDAR") continue;
+    if (!found) {
+      const std::string name = calendar.GetText("METHOD");
+      const auto known =
+          std::ranges::find_if(kMethods, [&](const char* text) { return platform::EqualsIgnoringCase(text, name); });
+      method = known == std::end(kMethods) ? 0 : known - kMethods;
+    }
+    found = true;
+    const ZoneRulesByTzid rules = ReadForeignZones(calendar);
+    for (const Component& component : calendar.components) {
+      if (component.name != "VEVENT") continue;
+      if (events.size() == kMostEvents) {
+        *this = {};
+        return false;
+      }
+      ReadEventResult read = ReadEvent(component, rules);
+      auto event = std::make_shared<Event>(std::move(read.event));
+      event->Raw = component.source;
+      if (read.has_foreign_zone) event->Raw = event->ToICalString();  // readable without the rest of the file
+      events.push_back(std::move(event));
+    }
+  }
+  return found;
+}
+
+std::string Calendar::ToICalString() const {
+  std::string body;
+  std::set<std::string> tzids;
+  int64_t first = INT64_MAX;
+  for (const EventPtr& event : events) {
+    const std::string text = event->ToICalString();
+    if (text.empty()) return {};
+    const std::optional<std::vector<Component>> components = ParseComponents(text);
+    for (const Component& component : *components) AddZones(component, &tzids);
+    first = std::min(first, event->DTStart);
+    body += text;
+  }
+  std::string text = "BEGIN:VCALENDAR\r\n";
+  if (method > 0 && method <= 3) text += std::string("METHOD:") + kMethods[method] + "\r\n";
+  text += "PRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\n";
+  for (const std::string& tzid : tzids) text += WriteZone(tzid, first);
+  return text + body + "END:VCALENDAR\r\n";
+}
+
+}  // namespace ical

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "entity/ical.h"
+#include "entity/ical_component.h"
+#include "entity/ical_zone.h"
+
+// Between the lines of a VEVENT and the fields of a record.
+namespace ical {
+
+using ZoneRulesByTzid = std::map<std::string, ZoneRules>;
+
+struct ReadEventResult {
+  Event event;                    // without Raw
+  bool has_foreign_zone = false;  // one that only the file's own rules explain
+};
+ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules);
+
+std::optional<Alarm> ReadAlarm(const Component& valarm);  // none: it has no trigger
+void WriteTrigger(const Alarm& alarm, Component* valarm);
+
+Attendee ReadAttendee(const ContentLine& line);  // also an ORGANIZER
+// Changes only the parameters that say something else.
+void WriteAttendee(const Attendee& attendee, ContentLine* line);
+
+std::string FormatStatus(int32_t status);  // of an event; "" for none
+
+std::optional<int64_t> ParseDuration(std::string_view text);  // seconds
+std::string FormatDuration(int64_t seconds);
+std::string FormatDate(const platform::CalendarTime& time);      // 20250701
+std::string FormatDateTime(const platform::CalendarTime& time);  // 20250701T090000
+std::string FormatUtc(int64_t seconds);                          // 20250701T010000Z
+
+}  // namespace ical

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "platform/base/time.h"
+
+// Time zones of calendars, by the names of the zone database ("Asia/Shanghai", "UTC"). "" is the local zone.
+namespace ical {
+
+// The name for a TZID, which may also be a Windows name or one with a prefix of its maker; "" when nobody knows it.
+std::string FindZone(std::string_view tzid);
+std::string GetLocalZone();
+
+// Wall clock and seconds since 1970. A time that a change of the clock skips is moved on; of a doubled one the first
+// counts.
+int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zone);
+platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone);
+
+// A VTIMEZONE for this TZID, good from that time on; "" when FindZone does not know it.
+std::string WriteZone(const std::string& tzid, int64_t from);
+
+// The rules of a VTIMEZONE, for a TZID that nobody else knows.
+class ZoneRules {
+ public:
+  explicit ZoneRules(std::string_view vtimezone);
+  bool ok() const { return zone_ != nullptr; }
+  int64_t FromWallClock(const platform::CalendarTime& time) const;
+
+ private:
+  std::shared_ptr<const void> zone_;
+};
+
+}  // namespace ical

@@ -1,0 +1,216 @@
+#include "entity/ical.h"
+
+#include <gtest/gtest.h>
+
+#include "entity/ical_zone.h"
+
+namespace ical {
+namespace {
+
+constexpr int64_t kJuly = 1751331600;  // 2025-07-01 01:00 UTC, 09:00 in Shanghai, 03:00 in Berlin
+
+class ICalTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    setenv("TZ", "Asia/Shanghai", 1);
+    tzset();
+  }
+  static EventPtr ParseOne(const std::string& event, const std::string& before = "") {
+    Calendar calendar;
+    EXPECT_TRUE(calendar.Parse("BEGIN:VCALENDAR\r\n" + before + event + "END:VCALENDAR\r\n"));
+    EXPECT_EQ(calendar.events.size(), 1u);
+    return calendar.events.at(0);
+  }
+};
+
+const std::string kMeeting =
+    "BEGIN:VEVENT\r\n"
+    "UID:m-1@example.com\r\n"
+    "DTSTAMP:20250601T000000Z\r\n"
+    "DTSTART;TZID=Europe/Berlin:20250701T030000\r\n"
+    "DTEND;TZID=Europe/Berlin:20250701T040000\r\n"
+    "SUMMARY;LANGUAGE=de:Sitzung\\, wöchentlich\r\n"
+    "DESCRIPTION:a\\nb \\\\ c\r\n"
+    "X-ALT-DESC;FMTTYPE=text/html:<p>a</p>\r\n"
+    "RRULE:FREQ=WEEKLY;COUNT=5\r\n"
+    "EXDATE;TZID=Europe/Berlin:20250708T030000,20250715T030000\r\n"
+    "ORGANIZER;CN=\"Li; Wei\":MAILTO:li@example.com\r\n"
+    "ATTENDEE;CUTYPE=INDIVIDUAL;ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=\r\n"
+    " TRUE;CN=Bo;X-NUM-GUESTS=0:mailto:Bo@example.com\r\n"
+    "SEQUENCE:3\r\n"
+    "X-OWN;X-P=\"a:b\":kept\\,as is\r\n"
+    "BEGIN:VALARM\r\n"
+    "ACTION:DISPLAY\r\n"
+    "TRIGGER;RELATED=END:-PT15M\r\n"
+    "X-WR-ALARMUID:a-1\r\n"
+    "END:VALARM\r\n"
+    "END:VEVENT\r\n";
+
+TEST_F(ICalTest, ReadsAnInvitation) {
+  Calendar calendar;
+  ASSERT_TRUE(calendar.Parse("BEGIN:VCALENDAR\nMETHOD:request\n" + kMeeting + "END:VCALENDAR"));
+  EXPECT_EQ(calendar.method, 1);
+  const Event& event = *calendar.events.at(0);
+  EXPECT_EQ(event.DTStart, kJuly);
+  EXPECT_EQ(event.GetEndTime(), kJuly + 3600);
+  EXPECT_EQ(event.TimeZone, "Europe/Berlin");
+  EXPECT_EQ(event.Summary, "Sitzung, wöchentlich");
+  EXPECT_EQ(event.Description, "a\nb \\ c");
+  EXPECT_EQ(event.RRule, "FREQ=WEEKLY;COUNT=5");
+  EXPECT_EQ(event.ExDate, (std::vector<std::string>{"20250708T010000Z", "20250715T010000Z"}));
+  EXPECT_EQ(event.GetOrganizerEmail(), "li@example.com");
+  EXPECT_EQ(event.GetAttendeeStatus("bo@example.com"), 1);
+  EXPECT_EQ(event.attendees.at(0).Role, 3);
+  EXPECT_TRUE(event.attendees[0].rsvp);
+  EXPECT_EQ(event.sequence, 3);
+  ASSERT_EQ(event.alarms.size(), 1u);
+  EXPECT_EQ(event.alarms[0].TriggerType, 1);
+  EXPECT_EQ(event.alarms[0].Timestamp, -900);
+  EXPECT_EQ(event.Raw, kMeeting);
+}
+
+TEST_F(ICalTest, AnEditTouchesOnlyItsOwnLines) {
+  const EventPtr event = ParseOne(kMeeting);
+  EXPECT_EQ(event->ToICalString(), kMeeting);
+
+  // As it comes back from the database, which has no columns for these.
+  event->created = event->last_modified = 0;
+  event->attendees[0].rsvp = false;
+  EXPECT_EQ(event->ToICalString(), kMeeting);
+
+  event->Description = "new";
+  event->DTEnd += 1800;
+  event->attendees[0].Status = 2;
+  event->alarms[0].Uid = "G-1";
+  event->AddAlarm(-86400);
+  const std::string text = event->ToICalString();
+  EXPECT_NE(text.find("DTEND;TZID=Europe/Berlin:20250701T043000\r\n"), text.npos);
+  EXPECT_NE(text.find("SUMMARY;LANGUAGE=de:Sitzung"), text.npos);
+  EXPECT_NE(text.find("X-OWN;X-P=\"a:b\":kept\\,as is\r\n"), text.npos);
+  EXPECT_EQ(text.find("X-ALT-DESC"), text.npos);
+  EXPECT_NE(text.find("X-WR-ALARMUID:a-1\r\nUID:G-1\r\n"), text.npos);
+  const EventPtr again = ParseOne(text);
+  EXPECT_EQ(again->attendees.at(0).Status, 2);
+  EXPECT_TRUE(again->attendees[0].rsvp);
+  EXPECT_EQ(again->Description, "new");
+  ASSERT_EQ(again->alarms.size(), 2u);
+  EXPECT_EQ(again->alarms[1].Timestamp, -86400);
+}
+
+TEST_F(ICalTest, NewEvents) {
+  Event event;
+  event.Uid = "n-1";
+  event.DTStart = kJuly;
+  event.Duration = "PT1H30M";
+  event.Summary = std::string(100, 'x') + "\r\nDTSTART:19700101";
+  EXPECT_EQ(event.GetEndTime(), kJuly + 5400);
+  EXPECT_NE(event.ToICalString().find("DTSTART:20250701T010000Z\r\n"), std::string::npos);
+  EXPECT_EQ(ParseOne(event.ToICalString())->DTStart, kJuly);
+  EXPECT_EQ(ParseOne(event.ToICalString())->Summary, std::string(100, 'x') + "\nDTSTART:19700101");
+
+  // What repeats without a zone repeats by the local clock.
+  event.RRule = "FREQ=WEEKLY;BYDAY=TU";
+  EXPECT_NE(event.ToICalString().find("DTSTART;TZID=Asia/Shanghai:20250701T090000\r\n"), std::string::npos);
+
+  event.AllDay = true;
+  event.DTStart = kJuly - 9 * 3600;
+  event.Duration = "";
+  event.ExDate = {"20250707T160000Z"};
+  EXPECT_EQ(event.GetEndTime(), event.DTStart + 86400);
+  const EventPtr again = ParseOne(event.ToICalString());
+  EXPECT_TRUE(again->AllDay);
+  EXPECT_EQ(again->DTStart, event.DTStart);
+  EXPECT_EQ(again->ExDate, std::vector<std::string>{"20250708"});
+
+  event.Uid = "";
+  EXPECT_EQ(event.ToICalString(), "");
+}
+
+TEST_F(ICalTest, AllDayEventsKeepTheirDayOnAJourney) {
+  const EventPtr event = ParseOne("BEGIN:VEVENT\nUID:d\nDTSTART;VALUE=DATE:20250701\nSUMMARY:a\nEND:VEVENT\n");
+  for (const char* zone : {"Europe/Berlin", "America/New_York", "Pacific/Auckland"}) {
+    setenv("TZ", zone, 1);
+    tzset();
+    event->Summary += "b";
+    EXPECT_NE(event->ToICalString().find("DTSTART;VALUE=DATE:20250701\r\n"), std::string::npos) << zone;
+  }
+}
+
+TEST_F(ICalTest, AnExceptionIsMadeFromItsSeries) {
+  Event event = *ParseOne(kMeeting);
+  event.ClearRecurrence();
+  event.TimeZone.clear();
+  event.RecurrenceID = kJuly + 21 * 86400;
+  event.DTStart = event.RecurrenceID + 3600;
+  event.DTEnd = event.DTStart + 3600;
+  const EventPtr again = ParseOne(event.ToICalString());
+  EXPECT_EQ(again->RecurrenceID, event.RecurrenceID);
+  EXPECT_EQ(again->DTStart, event.DTStart);
+  EXPECT_EQ(again->DTEnd, event.DTEnd);
+  EXPECT_FALSE(again->IsRecurring());
+  EXPECT_TRUE(again->ExDate.empty());
+}
+
+TEST_F(ICalTest, ZonesOfOtherMakers) {
+  const auto start = [&](const std::string& tzid, const std::string& before = "") {
+    return ParseOne("BEGIN:VEVENT\nUID:z\nDTSTART;TZID=" + tzid + ":20250701T030000\nEND:VEVENT\n", before);
+  };
+  EXPECT_EQ(start("W. Europe Standard Time")->DTStart, kJuly);
+  EXPECT_EQ(start("/example.org/20050126_1/Europe/Berlin")->DTStart, kJuly);
+  const EventPtr own =
+      start("\"Somewhere, else\"",
+            "BEGIN:VTIMEZONE\r\nTZID:Somewhere\\, else\r\nBEGIN:STANDARD\r\nDTSTART:16010101T000000\r\n"
+            "TZOFFSETFROM:+0200\r\nTZOFFSETTO:+0200\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n");
+  EXPECT_EQ(own->DTStart, kJuly);
+  EXPECT_NE(own->Raw.find("DTSTART:20250701T010000Z"), std::string::npos);  // the file's rules are gone later
+  EXPECT_EQ(start("../../etc/passwd")->DTStart, kJuly - 6 * 3600);          // nobody knows it: local
+
+  // Both ways through a change of the clock, and far in the future.
+  for (const int64_t time : {int64_t{1743294600}, int64_t{1743298200}, int64_t{2540000000}, int64_t{2556000000}}) {
+    EXPECT_EQ(FromWallClock(ToWallClock(time, "Europe/Berlin"), "Europe/Berlin"), time);
+    EXPECT_EQ(FromWallClock(ToWallClock(time, ""), ""), time);
+  }
+}
+
+TEST_F(ICalTest, CalendarsCarryTheirZones) {
+  Calendar calendar;
+  calendar.method = 3;
+  calendar.events.push_back(ParseOne(kMeeting));
+  const std::string text = calendar.ToICalString();
+  EXPECT_TRUE(text.starts_with("BEGIN:VCALENDAR\r\nMETHOD:CANCEL\r\nPRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\n"));
+  EXPECT_NE(text.find("BEGIN:VTIMEZONE\r\nTZID:Europe/Berlin\r\n"), text.npos) << text;
+  Calendar again;
+  ASSERT_TRUE(again.Parse(text));
+  EXPECT_EQ(again.method, 3);
+  EXPECT_EQ(again.events.at(0)->DTStart, kJuly);
+  calendar.events.push_back(std::make_shared<Event>());
+  EXPECT_EQ(calendar.ToICalString(), "");
+}
+
+TEST_F(ICalTest, HostileAndBrokenFiles) {
+  Calendar calendar;
+  calendar.events.push_back(std::make_shared<Event>());
+  EXPECT_FALSE(calendar.Parse("no calendar"));
+  EXPECT_TRUE(calendar.events.empty());
+  std::string deep;
+  for (int i = 0; i < 500000; ++i) deep += "BEGIN:VEVENT\n";
+  EXPECT_FALSE(calendar.Parse(deep));
+  std::string many = "BEGIN:VCALENDAR\n";
+  for (int i = 0; i <= 20000; ++i) many += "BEGIN:VEVENT\nEND:VEVENT\n";
+  EXPECT_FALSE(calendar.Parse(many + "END:VCALENDAR"));
+  EXPECT_TRUE(calendar.events.empty());
+
+  const EventPtr event = ParseOne(
+      "BEGIN:VEVENT\nUID:b\nDTSTART:20251301T000000\nDURATION:P99999999999D\nSUMMARY:\xFF\nnonsense\nSEQUENCE:x\n"
+      "DTEND\nEXDATE:,,20250101T000000Z,x\nBEGIN:VALARM\nTRIGGER:soon\nEND:VALARM\nEND:VTODO\nATTENDEE;CN=\"x:y\nEND:"
+      "VEVENT \n");
+  EXPECT_EQ(event->DTStart, 0);
+  EXPECT_EQ(event->GetDurationSeconds(), 0);
+  EXPECT_EQ(event->Summary, "\uFFFD");
+  EXPECT_EQ(event->ExDate.size(), 1u);
+  EXPECT_TRUE(event->alarms.empty());
+  EXPECT_NE(event->ToICalString(), "");
+}
+
+}  // namespace
+}  // namespace ical
