@@ -49,10 +49,18 @@ class BlockingStream {
  private:
   BlockingStream(int socket, int seconds, std::shared_ptr<Canceller> canceller);
 
+  // Both run `call` until it need not wait for the socket any more. Above 0: what it answered; 0: closed; -1: error_.
+  template <class Call>
+  ptrdiff_t RunPlain(Call call, int events, int64_t deadline);
+  template <class Call>
+  ptrdiff_t RunTls(Call call, int64_t deadline);
+  bool Continue();  // false: cancelled
+
   const int socket_;
   const std::shared_ptr<Canceller> canceller_;
-  int64_t timeout_ms_;
+  int64_t timeout_ms_ = 0;
   ssl_st* tls_ = nullptr;
+  bool broken_ = false;  // nothing can be written any more
   Result error_ = Result::Ok;
 };
 

@@ -14,7 +14,8 @@ struct HostAddress {
 };
 bool IsIpAddress(std::string_view text);
 
-// Any thread with a runner. Nothing found and failed: an empty list.
+std::vector<HostAddress> LookUpHost(const std::string& host);  // waits, maybe for half a minute
+// The same on the worker pool, for any thread with a runner. Nothing found and failed: an empty list.
 void ResolveHost(const std::string& host, std::function<void(std::vector<HostAddress> addresses)> done);
 
 struct MailExchanger {
