@@ -14,6 +14,8 @@ struct ProcessOptions {
   std::string folder;            // working folder; "" = home
 };
 
+bool HasProgram(const std::string& name);  // a path, or a name that PATH leads to
+
 // Without a shell; `command` is the program and its arguments. It keeps none of our files but the two outputs, and
 // outlives us. 0: not started.
 int StartProcess(const std::vector<std::string>& command, const ProcessOptions& options = {});

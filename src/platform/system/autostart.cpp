@@ -1,0 +1,28 @@
+#include "platform/system/autostart.h"
+
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/system/desktop_entry.h"
+
+namespace platform {
+namespace {
+
+std::string EntryPath(const std::string& name) {
+  return JoinPath(JoinPath(GetKnownFolder(KnownFolder::kConfig), "autostart"), name + ".desktop");
+}
+
+}  // namespace
+
+bool HasAutostart(const std::string& name) {
+  const std::optional<DesktopEntry> entry = ReadDesktopEntry(EntryPath(name));
+  return entry && !entry->hidden;
+}
+
+bool SetAutostart(const std::string& name, const std::vector<std::string>& command) {
+  const std::string path = EntryPath(name);
+  if (command.empty()) return DeletePath(path, false);
+  return CreateFolder(FolderOf(path)) && WriteDesktopEntry(path, {.name = name, .command = command});
+}
+
+}  // namespace platform

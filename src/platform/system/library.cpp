@@ -1,0 +1,16 @@
+#include "platform/system/library.h"
+
+#include <dlfcn.h>
+
+#include "platform/base/log.h"
+
+namespace platform {
+
+void* LoadFunction(const std::string& path, const char* name) {
+  void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const function = library ? dlsym(library, name) : nullptr;
+  if (!function) LOG(ERROR) << dlerror();
+  return function;
+}
+
+}  // namespace platform

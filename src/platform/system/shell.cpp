@@ -1,0 +1,141 @@
+#include "platform/system/shell.h"
+
+#include <string.h>
+#include <systemd/sd-bus.h>
+
+#include <QtCore>
+
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/file.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/system/bus.h"
+#include "platform/system/process.h"
+
+namespace platform {
+namespace {
+
+constexpr char kFileManager[] = "org.freedesktop.FileManager1";
+
+// One argument, which cannot be an option: it begins with "/" or a scheme.
+bool OpenWithDesktop(const std::string& target) {
+  return StartProcess({"xdg-open", target}) != 0;
+}
+
+QMimeType FindType(const std::string& extension) {
+  return QMimeDatabase().mimeTypeForFile(QString::fromStdString("file" + extension), QMimeDatabase::MatchExtension);
+}
+
+// Programs and scripts, also those of other systems: some desktops start them in an emulator.
+bool IsProgramType(const QMimeType& type) {
+  static constexpr const char* kTypes[] = {"application/x-executable",        "application/x-desktop",
+                                           "application/x-java-archive",      "application/x-msi",
+                                           "application/x-ms-dos-executable", "application/x-msdownload",
+                                           "application/x-ms-shortcut",       "application/vnd.appimage"};
+  return std::any_of(std::begin(kTypes), std::end(kTypes),
+                     [&](const char* name) { return type.inherits(QLatin1String(name)); });
+}
+
+bool IsProgramFile(const std::string& path) {
+  const QMimeType type = FindType(ExtensionOf(path));
+  if (IsProgramType(type)) return true;
+  char begin[4] = {};
+  File file;
+  if (!file.Open(path, File::kRead) || file.ReadAt(0, begin, sizeof begin) < 0) return true;
+  const std::string_view start(begin, sizeof begin);
+  if (start ==
+          "\x7F"
+          "ELF" ||
+      start.starts_with("#!") || start.starts_with("MZ")) {
+    return true;
+  }
+  // On foreign file systems every file may be executed: there the bit of a picture says nothing.
+  const bool is_known = !type.isDefault() && type.name() != QLatin1String("text/plain");
+  const std::optional<FileInfo> info = GetFileInfo(path);
+  return !info || ((info->mode & 0111) != 0 && !is_known);
+}
+
+bool HasFileManager(sd_bus* bus) {
+  char** names = nullptr;
+  char** startable = nullptr;
+  bool found = false;
+  if (sd_bus_list_names(bus, &names, &startable) >= 0) {
+    for (char** list : {names, startable}) {
+      for (char** name = list; name && *name; free(*name++)) found |= strcmp(*name, kFileManager) == 0;
+      free(list);
+    }
+  }
+  return found;
+}
+
+// It may have to start first, so this takes its time.
+bool SelectInFileManager(sd_bus* bus, const std::vector<std::string>& paths) {
+  constexpr uint64_t kStartMicroseconds = 25'000'000;
+  sd_bus_message* call = nullptr;
+  if (sd_bus_message_new_method_call(bus, &call, kFileManager, "/org/freedesktop/FileManager1", kFileManager,
+                                     "ShowItems") < 0) {
+    return false;
+  }
+  sd_bus_message_open_container(call, 'a', "s");
+  for (const std::string& path : paths) {
+    const QByteArray url = "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
+    sd_bus_message_append(call, "s", url.constData());
+  }
+  sd_bus_message_close_container(call);
+  sd_bus_message_append(call, "s", "");
+  sd_bus_error error = SD_BUS_ERROR_NULL;
+  const int result = sd_bus_call(bus, call, kStartMicroseconds, &error, nullptr);
+  if (result < 0) LOG(WARNING) << "The file manager refuses: " << (error.message ? error.message : strerror(-result));
+  sd_bus_error_free(&error);
+  sd_bus_message_unref(call);
+  return result >= 0;
+}
+
+}  // namespace
+
+bool OpenUrl(const std::string& url) {
+  const std::string scheme = url.substr(0, url.find(':'));
+  for (const char* allowed : {"http", "https", "mailto"}) {
+    if (strcasecmp(scheme.c_str(), allowed) == 0 && url.size() > scheme.size() + 1) return OpenWithDesktop(url);
+  }
+  LOG(WARNING) << "Refused to open an address of scheme " << scheme.substr(0, 20);
+  return false;
+}
+
+bool OpenDocument(const std::string& path) {
+  if (!path.starts_with('/') || !PathExists(path) || (!IsFolder(path) && IsProgramFile(path))) {
+    LOG(WARNING) << "Refused to open " << path;
+    return false;
+  }
+  return OpenWithDesktop(path);
+}
+
+bool ShowInFolder(const std::vector<std::string>& paths) {
+  if (paths.empty() || !paths[0].starts_with('/') || !IsFolder(FolderOf(paths[0]))) {
+    LOG(WARNING) << "There is no folder to show.";
+    return false;
+  }
+  const std::string folder = FolderOf(paths[0]);
+  std::shared_ptr<sd_bus> bus = OpenBus(BusKind::kUser);
+  if (!bus || !HasFileManager(bus.get())) return OpenWithDesktop(folder);
+  return WorkerPool::Post([bus = std::move(bus), paths, folder] {
+    if (!SelectInFileManager(bus.get(), paths)) OpenWithDesktop(folder);
+  });
+}
+
+std::string GetMimeType(const std::string& extension) {
+  return FindType(extension).name().toStdString();
+}
+
+std::string GetExtension(const std::string& mime_type) {
+  const QString suffix = QMimeDatabase().mimeTypeForName(QString::fromStdString(mime_type)).preferredSuffix();
+  return suffix.isEmpty() ? "" : "." + suffix.toStdString();
+}
+
+std::string GetTypeName(const std::string& extension) {
+  const QMimeType type = FindType(extension);
+  return type.isDefault() ? "" : type.comment().toStdString();
+}
+
+}  // namespace platform
