@@ -13,17 +13,29 @@ namespace {
 constexpr int64_t kMostBytes = 8 << 20;
 constexpr int64_t kEntryBytes = 200;  // an entry without its text and its pixels
 
-// Gives each pixel its new alpha, and the colours with it. Answers the part that has ink.
-QRect ApplyCurve(QImage* picture, const std::array<uint8_t, 256>& curve) {
+constexpr size_t kMostColors = 256;
+constexpr double kGamma = 1.7;  // the painter's own
+
+// What the painter makes of a letter that covers a part of a pixel: mixed as the eye sees it, not as it is stored.
+double Mix(double letter, double ground, double part) {
+  return std::pow(std::pow(letter, kGamma) * part + std::pow(ground, kGamma) * (1 - part), 1 / kGamma);
+}
+
+bool IsNear(QRgb a, QRgb b) {
+  return std::abs(qRed(a) - qRed(b)) <= 2 && std::abs(qGreen(a) - qGreen(b)) <= 2 && std::abs(qBlue(a) - qBlue(b)) <= 2;
+}
+
+// Gives each pixel of a letter its shade. Answers the part that has ink.
+QRect ApplyShades(QImage* picture, QRgb color, const std::array<uint32_t, 256>& shades) {
   int left = picture->width(), right = -1, top = picture->height(), bottom = -1;
   for (int y = 0; y < picture->height(); ++y) {
     auto* const line = reinterpret_cast<QRgb*>(picture->scanLine(y));
     for (int x = 0; x < picture->width(); ++x) {
-      const QRgb old = line[x];
-      const int old_alpha = qAlpha(old), alpha = curve[old_alpha];
-      if (old_alpha == 0) continue;
-      const auto part = [&](int value) { return (value * alpha + old_alpha / 2) / old_alpha; };
-      line[x] = qRgba(part(qRed(old)), part(qGreen(old)), part(qBlue(old)), alpha);
+      const int alpha = qAlpha(line[x]);
+      if (alpha == 0) continue;
+      // Pictures among the letters keep their colours.
+      if (IsNear(line[x], qPremultiply(qRgba(qRed(color), qGreen(color), qBlue(color), alpha))))
+        line[x] = shades[alpha];
       left = std::min(left, x);
       right = std::max(right, x);
       top = std::min(top, y);
@@ -66,9 +78,9 @@ bool KeptTexts::Draw(QPainter* painter, const QPoint& corner, int alpha, const K
 }
 
 void KeptTexts::Add(const Key& key, const QImage& picture, const QPoint& place) {
-  QImage curved = picture;
-  const QRect ink = ApplyCurve(&curved, GetCurve(key.color));
-  entries_.push_front({key, std::string(key.text), ink.isValid() ? curved.copy(ink) : QImage(), place + ink.topLeft()});
+  QImage shaded = picture;
+  const QRect ink = ApplyShades(&shaded, key.color, GetShades(key.color));
+  entries_.push_front({key, std::string(key.text), ink.isValid() ? shaded.copy(ink) : QImage(), place + ink.topLeft()});
   Entry& entry = entries_.front();
   entry.key.text = entry.text;
   by_key_[entry.key] = entries_.begin();
@@ -82,20 +94,25 @@ void KeptTexts::DropOldest() {
   entries_.pop_back();
 }
 
-// Light is not linear: drawn directly, the edges of letters are mixed with their ground as the eye sees it. A picture
-// does not know its ground yet, so it takes the one that such a text mostly has, white or rather dark. Without this
-// letters would be up to a third bolder than those of web pages.
-const KeptTexts::Curve& KeptTexts::GetCurve(uint32_t color) {
-  constexpr double kGamma = 1.7;  // the painter's own
-  const int brightness = qGray(color);
-  const auto [found, is_new] = curves_.try_emplace(brightness);
+// Drawn directly, the edges of letters are mixed with their ground in linear light; a plain alpha would make letters up
+// to a third bolder than those of web pages. A picture does not know its ground yet, so it takes the one that such a
+// colour mostly has, white or rather dark, and is exact there: the alpha follows the channel that differs most from the
+// ground, the others get what is missing.
+const KeptTexts::Shades& KeptTexts::GetShades(uint32_t color) {
+  if (shades_.size() >= kMostColors) shades_.clear();
+  const auto [found, is_new] = shades_.try_emplace(color);
   if (!is_new) return found->second;
-  const double letter = brightness / 255.0, ground = letter < 0.6 ? 1 : 0.1;
+  const double channels[] = {qRed(color) / 255.0, qGreen(color) / 255.0, qBlue(color) / 255.0};
+  const bool is_dark = qGray(color) < 0.6 * 255;
+  const double ground = is_dark ? 1 : 0.1;
+  const double leading = is_dark ? *std::ranges::min_element(channels) : *std::ranges::max_element(channels);
   for (int i = 0; i < 256; ++i) {
-    const double alpha = i / 255.0;
-    const double mixed = std::pow(letter, kGamma) * alpha + std::pow(ground, kGamma) * (1 - alpha);
-    const double seen = (std::pow(mixed, 1 / kGamma) - ground) / (letter - ground);
-    found->second[i] = static_cast<uint8_t>(std::clamp(std::lround(seen * 255), 0L, 255L));
+    const double part = i / 255.0;
+    const double alpha = (Mix(leading, ground, part) - ground) / (leading - ground);
+    const auto shade = [&](double channel) {
+      return qRound(255 * std::clamp(Mix(channel, ground, part) - ground * (1 - alpha), 0.0, alpha));
+    };
+    found->second[i] = qRgba(shade(channels[0]), shade(channels[1]), shade(channels[2]), qRound(255 * alpha));
   }
   return found->second;
 }

@@ -44,14 +44,14 @@ class KeptTexts {
   struct Hash {
     size_t operator()(const Key& key) const;
   };
-  using Curve = std::array<uint8_t, 256>;
-  const Curve& GetCurve(uint32_t color);
+  using Shades = std::array<uint32_t, 256>;
+  const Shades& GetShades(uint32_t color);
   void DropOldest();
 
   std::list<Entry> entries_;                                          // the last used first
   std::unordered_map<Key, std::list<Entry>::iterator, Hash> by_key_;  // the texts of the keys lie in the entries
   int64_t bytes_ = 0;
-  std::map<int, Curve> curves_;  // by brightness
+  std::map<uint32_t, Shades> shades_;  // by colour
 };
 
 }  // namespace platform
