@@ -88,7 +88,11 @@ function(quorvane_tests name folder)
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE test_support ${A_USES} ${A_LIBS})
   target_precompile_headers(${name} REUSE_FROM pch)
-  
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                       TEST_PREFIX "${name}." PROPERTIES TIMEOUT ${A_TIMEOUT} ENVIRONMENT "TEST_DATA=${CMAKE_SOURCE_DIR}/tests/${folder}/data;${A_ENV}")
+                       TEST_PREFIX "${name}." PROPERTIES TIMEOUT ${A_TIMEOUT})
+  # Among the properties above only the first variable of a list would arrive.
+  set(environment "TEST_DATA=${CMAKE_SOURCE_DIR}/tests/${folder}/data;${A_ENV}")
+  set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_environment.cmake)
+  file(WRITE ${file} "if(${name}_TESTS)\n  set_tests_properties(\${${name}_TESTS} PROPERTIES ENVIRONMENT \"${environment}\")\nendif()\n")
+  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
 endfunction()
