@@ -5,6 +5,7 @@
 #include <QSvgRenderer>
 
 #include "platform/base/log.h"
+#include "platform/window/canvas.h"
 #include "platform/window/image.h"
 #include "platform/window/qt_canvas.h"
 
@@ -70,11 +71,8 @@ ImagePtr DrawSvg(std::string_view text, double scale) {
     LOG(ERROR) << "Drawing without a size, or none at all";
     return nullptr;
   }
-  QImage picture = ToQImage(*image);
-  QPainter painter(&picture);
-  drawing.render(&painter);
-  painter.end();
-  return FromQImage(picture);
+  drawing.render(Canvas(image).painter());
+  return image;
 }
 
 std::string EncodeImage(const Image& image, ImageType type, uint32_t ground) {

@@ -86,5 +86,17 @@ TEST(ImageTest, ScalesWithoutSkippingPixels) {
   EXPECT_EQ(ScaleImage(stripes, {90, 0, 99, 9}, {10, 10}), nullptr);
 }
 
+TEST(ImageTest, DrawsSvgAtAnyScale) {
+  const ImagePtr image = DrawSvg(
+      "<svg xmlns='http://www.w3.org/2000/svg' width='16' height='8'><rect width='8' height='8' fill='#f00'/></svg>",
+      1.5);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image->width(), 24);
+  EXPECT_EQ(image->height(), 12);
+  EXPECT_EQ(image->pixels()[11 * 24 + 11], 0xFFFF0000);
+  EXPECT_EQ(image->pixels()[12], 0u);
+  EXPECT_EQ(DrawSvg("no drawing", 1), nullptr);
+}
+
 }  // namespace
 }  // namespace platform
