@@ -31,7 +31,7 @@ elseif(QUORVANE_SANITIZE STREQUAL "thread")
   add_link_options(-fsanitize=thread)
 endif()
 
-file(WRITE ${CMAKE_BINARY_DIR}/pch.cpp "")
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "")  # written once, or every set-up would compile it
 add_library(pch OBJECT ${CMAKE_BINARY_DIR}/pch.cpp)
 target_precompile_headers(pch PRIVATE
     <algorithm> <array> <atomic> <condition_variable> <cstdint> <cstring> <deque> <functional> <map> <memory> <mutex>
@@ -95,4 +95,15 @@ function(quorvane_tests name folder)
   set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_environment.cmake)
   file(WRITE ${file} "if(${name}_TESTS)\n  set_tests_properties(\${${name}_TESTS} PROPERTIES ENVIRONMENT \"${environment}\")\nendif()\n")
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
+endfunction()
+
+# quorvane_split_debug(target): moves the debug information of the release build into a file beside the target, where
+# debuggers look for it.
+function(quorvane_split_debug target)
+  if(QUORVANE_SANITIZE)
+    return()
+  endif()
+  add_custom_command(TARGET ${target} POST_BUILD VERBATIM
+    COMMAND ${CMAKE_OBJCOPY} --only-keep-debug $<TARGET_FILE:${target}> $<TARGET_FILE:${target}>.debug
+    COMMAND ${CMAKE_OBJCOPY} --strip-debug --add-gnu-debuglink=$<TARGET_FILE:${target}>.debug $<TARGET_FILE:${target}>)
 endfunction()

@@ -13,9 +13,9 @@ install_packages() {
   local wanted missing as_root=()
   wanted=$(awk -v sections=" $* " '/^#/ {next} /^\[/ {on = index(sections, " " substr($0, 2, length($0) - 2) " "); next} on' \
     tools/packages)
-  missing=$(for package in $wanted; do
-    dpkg-query -W -f='${db:Status-Abbrev}' "$package" 2>/dev/null | grep -q '^ii' || echo "$package"
-  done)
+  # One question for all of them; it fails when one is unknown.
+  missing=$({ dpkg-query -W -f='${db:Status-Abbrev} ${Package}\n' $wanted 2>/dev/null || true; } |
+    awk -v wanted="$wanted" '/^ii/ {have[$2]} END {n = split(wanted, w); for (i = 1; i <= n; ++i) if (!(w[i] in have)) print w[i]}')
   [ -z "$missing" ] && return
   say "Installing" $missing
   if [ "$(id -u)" != 0 ]; then
