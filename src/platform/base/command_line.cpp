@@ -2,6 +2,7 @@
 
 #include <locale.h>
 #include <signal.h>
+#include <stdio.h>
 
 namespace platform {
 namespace {
@@ -69,6 +70,24 @@ void CommandLine::Start(int argc, const char* const* argv) {
   CommandLine line(argc > 0 ? argv[0] : "");
   for (int i = 1; i < argc; ++i) line.AddWord(argv[i]);
   Process() = std::move(line);
+}
+
+void CommandLine::StartFromSystem() {
+  std::vector<std::string> words(1);
+  if (FILE* file = fopen("/proc/self/cmdline", "r")) {
+    for (int c; (c = fgetc(file)) != EOF;) {
+      if (c != 0) {
+        words.back() += static_cast<char>(c);
+      } else {
+        words.emplace_back();
+      }
+    }
+    fclose(file);
+    words.pop_back();  // every word ends with a zero
+  }
+  std::vector<const char*> pointers;
+  for (const std::string& word : words) pointers.push_back(word.c_str());
+  Start(static_cast<int>(pointers.size()), pointers.data());
 }
 
 const CommandLine& CommandLine::ForProcess() {

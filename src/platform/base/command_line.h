@@ -10,6 +10,7 @@ namespace platform {
 class CommandLine {
  public:
   static void Start(int argc, const char* const* argv);
+  static void StartFromSystem();  // in a library, which has no main
   static const CommandLine& ForProcess();
   static CommandLine Parse(std::string_view text);
 

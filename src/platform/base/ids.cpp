@@ -2,6 +2,7 @@
 
 #include <stdio.h>
 #include <sys/random.h>
+#include <unistd.h>
 
 #include "platform/base/log.h"
 
@@ -11,6 +12,10 @@ uint64_t Random64() {
   uint64_t value = 0;
   if (getrandom(&value, sizeof value, 0) != sizeof value) PLOG(FATAL) << "getrandom";
   return value;
+}
+
+int GetProcessId() {
+  return getpid();
 }
 
 std::string NewGuid() {

@@ -1,0 +1,82 @@
+#include "library/entry.h"
+
+#include "library/frontend.h"
+#include "platform/base/command_line.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "quorvane/application/application.h"
+#include "quorvane/application/startup_state.h"
+#include "shared/ini_file.h"
+#include "shared/paths.h"
+#include "shared/win.h"
+
+namespace qx {
+namespace {
+
+using shared::paths;
+
+// The user may keep the data elsewhere. "" when that place is not there, so that the client still starts.
+std::string ReadDataPathFromProfile() {
+  shared::IniFile profile;
+  if (shared::GetRootDir().empty() || !profile.Load(shared::GetPath(paths::FILE_PROFILE_INI))) return {};
+  const std::string folder = profile.GetValue("DataPath");
+  return !folder.empty() && platform::IsFolder(folder) ? folder : "";
+}
+
+// What the browser engine kept does not outlive a change of the system under it.
+void ResetWebFolderOnVersionChange() {
+  const std::string stamp = shared::win::GetOSVersionString();
+  const std::string web = shared::GetPath(paths::DIR_WEB), stamp_file = shared::GetPath(paths::FILE_STARTUP);
+  if (platform::ReadFile(stamp_file, 65536) == stamp) return;
+  if (platform::IsFolder(web)) {
+    if (platform::DeletePath(web, true)) {
+      LOG(INFO) << "Delete web dir success!";
+    } else {
+      PLOG(ERROR) << "Delete web dir failed: " << web;
+    }
+  }
+  platform::CreateFolder(platform::FolderOf(stamp_file));
+  platform::WriteFile(stamp_file, stamp);
+}
+
+// An update that could not replace the running launcher left the new one beside it.
+bool SwapLauncherExecutable() {
+  const std::string running = platform::GetProgramFile(), folder = platform::FolderOf(running);
+  const std::string next = platform::JoinPath(folder, "new_quorvane"), old = platform::JoinPath(folder, "old_quorvane");
+  if (!platform::PathExists(next)) return false;
+  if (!platform::MovePath(running, old)) return false;
+  if (platform::MovePath(next, platform::JoinPath(folder, "quorvane"))) return true;
+  PLOG(ERROR) << "rename " << next << " fails. rollback...";
+  if (platform::MovePath(old, running)) return true;
+  PLOG(ERROR) << "Rollback fails.";
+  return false;
+}
+
+int RunEntry() {
+  int exit_code = 0;
+  {
+    Application application(library::MakeFrontend());
+    exit_code = application.Run();
+  }
+  // A client that is being started again swaps nothing: its successor runs already.
+  if (shared::win::TryCreateRelaunchMutex()) SwapLauncherExecutable();
+  return exit_code;
+}
+
+}  // namespace
+}  // namespace qx
+
+int QXEntry(int, const QXEntryParams* params) {
+  platform::CommandLine::StartFromSystem();
+  const platform::ExitManager exit_manager;
+  const std::string data_folder = qx::ReadDataPathFromProfile();
+  shared::RegisterPathProvider(data_folder);
+  if (params && (params->log_flag_a || params->log_flag_b)) shared::InitLogging(platform::CommandLine::ForProcess());
+  LOG(INFO) << "App.db path: " << data_folder;
+  qx::StartupState::GetInstance()->first_run = !platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB));
+  qx::ResetWebFolderOnVersionChange();
+  return qx::RunEntry();
+}

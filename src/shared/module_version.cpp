@@ -1,0 +1,15 @@
+#include "shared/version.h"
+
+namespace shared {
+namespace {
+
+// In a section of its own, where installers read it without running the program.
+__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+
+}  // namespace
+
+std::string CurrentModuleVersionGetter() {
+  return kVersion;
+}
+
+}  // namespace shared

@@ -1,0 +1,132 @@
+#include "shared/thread_manager.h"
+
+#include "platform/base/log.h"
+
+namespace shared {
+namespace {
+
+struct ThreadInfo {
+  const char* name;
+  platform::Thread::Kind kind;
+};
+constexpr ThreadInfo kThreads[kThreadCount] = {
+    {"QX_MAIN", platform::Thread::kQueue},  // exists already
+    {"QX_FILE", platform::Thread::kQueue},   {"QX_DB", platform::Thread::kQueue},
+    {"QX_MAIL", platform::Thread::kIo},      {"QX_CLOUD", platform::Thread::kIo},
+    {"QX_SEARCH", platform::Thread::kQueue}, {"QX_MISC", platform::Thread::kQueue},
+};
+
+}  // namespace
+
+ThreadManager* ThreadManager::GetInstance() {
+  return platform::Lazy<ThreadManager>::Get();
+}
+
+ThreadManager::ThreadManager() {
+  runners_[QX_MAIN] = platform::TaskRunner::Current();
+  if (!runners_[QX_MAIN]) LOG(ERROR) << "ThreadManager made on a thread without a loop";
+}
+
+ThreadManager::~ThreadManager() {
+  Stop();
+}
+
+bool ThreadManager::Start() {
+  for (int i = QX_FILE; i < kThreadCount; ++i) {
+    if (threads_[i]) continue;
+    auto thread = std::make_unique<platform::Thread>(kThreads[i].name, kThreads[i].kind);
+    const bool started =
+        thread->Start([i] { LOG(INFO) << "T" << i << " started."; }, [i] { LOG(INFO) << "T" << i << " exited."; });
+    if (!started) {
+      LOG(ERROR) << "Create T" << i << " failed";
+      return false;
+    }
+    std::lock_guard guard(lock_);
+    runners_[i] = thread->runner();
+    threads_[i] = std::move(thread);
+  }
+  return true;
+}
+
+void ThreadManager::Stop() {
+  // The last work of one may still post to another: each keeps its runner, which refuses once its queue has ended.
+  for (int i = kThreadCount - 1; i > QX_MAIN; --i) {
+    if (threads_[i]) threads_[i]->StopSoon();
+  }
+  for (int i = QX_FILE; i < kThreadCount; ++i) {
+    if (threads_[i]) threads_[i]->Join();
+    threads_[i].reset();
+    std::lock_guard guard(lock_);
+    runners_[i].reset();
+  }
+}
+
+std::shared_ptr<platform::TaskRunner> ThreadManager::GetTaskRunner(int index) const {
+  if (index < 0 || index >= kThreadCount) return nullptr;
+  std::lock_guard guard(lock_);
+  return runners_[index];
+}
+
+bool ThreadManager::IsCurrentThread(int index) const {
+  const auto runner = GetTaskRunner(index);
+  return runner && runner->IsCurrent();
+}
+
+bool PostTask(int index, platform::Task task, From from) {
+  const auto runner = GetTaskRunner(index);
+  return runner && runner->Post(std::move(task), from);
+}
+
+bool PostDelayedTask(int index, platform::Task task, int64_t delay_ms, From from) {
+  const auto runner = GetTaskRunner(index);
+  return runner && runner->PostDelayed(delay_ms, std::move(task), from);
+}
+
+bool PostTaskAndReply(int index, platform::Task task, platform::Task reply, From from) {
+  const auto runner = GetTaskRunner(index);
+  return runner && runner->PostAndReply(std::move(task), std::move(reply), from);
+}
+
+bool PostTaskToMain(platform::Task task, From from) {
+  return PostTask(QX_MAIN, std::move(task), from);
+}
+bool PostTaskToFile(platform::Task task, From from) {
+  return PostTask(QX_FILE, std::move(task), from);
+}
+bool PostTaskToDb(platform::Task task, From from) {
+  return PostTask(QX_DB, std::move(task), from);
+}
+bool PostTaskToMail(platform::Task task, From from) {
+  return PostTask(QX_MAIL, std::move(task), from);
+}
+bool PostTaskToCloud(platform::Task task, From from) {
+  return PostTask(QX_CLOUD, std::move(task), from);
+}
+bool PostTaskToSearch(platform::Task task, From from) {
+  return PostTask(QX_SEARCH, std::move(task), from);
+}
+bool PostTaskToMisc(platform::Task task, From from) {
+  return PostTask(QX_MISC, std::move(task), from);
+}
+
+bool PostTaskToCurrentThread(platform::Task task, From from) {
+  const auto runner = platform::TaskRunner::Current();
+  return runner && runner->Post(std::move(task), from);
+}
+
+std::shared_ptr<platform::TaskRunner> GetTaskRunner(int index) {
+  return ThreadManager::GetInstance()->GetTaskRunner(index);
+}
+
+bool IsOnThread(int index) {
+  return ThreadManager::GetInstance()->IsCurrentThread(index);
+}
+
+int GetCurrentThreadIndex() {
+  for (int i = 0; i < kThreadCount; ++i) {
+    if (IsOnThread(i)) return i;
+  }
+  return -1;
+}
+
+}  // namespace shared

@@ -1,0 +1,77 @@
+#include "ui/start_window/start_window.h"
+
+#include <memory>
+
+#include "platform/base/log.h"
+#include "platform/base/run_loop.h"
+#include "platform/base/time.h"
+#include "platform/window/canvas.h"
+#include "platform/window/screen.h"
+#include "platform/window/window.h"
+
+namespace ui {
+namespace {
+
+constexpr int kWidth = 720, kHeight = 480;  // at 96 DPI
+constexpr uint32_t kGround = 0xFF0B7069, kText = 0xFFFFFFFF, kHint = 0xFFC6DFDC;
+
+class StartWindow final : public platform::WindowClient {
+ public:
+  StartWindow() {
+    const platform::Monitor monitor = platform::GetMonitors().front();
+    dpi_ = monitor.dpi;
+    const int width = Scale(kWidth), height = Scale(kHeight);
+    const int left = (monitor.work_area.left + monitor.work_area.right - width) / 2;
+    const int top = (monitor.work_area.top + monitor.work_area.bottom - height) / 2;
+    platform::WindowOptions options;
+    options.rect = {left, top, left + width, top + height};
+    options.title = "Quorvane";
+    id_ = platform::CreateWindow(this, options);
+    platform::ShowWindow(id_, platform::Show::kNormal);
+  }
+  ~StartWindow() override {
+    if (id_ != 0) platform::DestroyWindow(id_);
+  }
+
+ private:
+  int Scale(int value) const { return value * dpi_ / 96; }
+
+  void OnPaint(platform::Canvas* canvas, const platform::Rect&) override {
+    const platform::Rect window = platform::GetRect(id_);
+    const platform::Rect all = {0, 0, window.width(), window.height()};
+    canvas->FillRect(all, kGround);
+    constexpr uint32_t kCenter = platform::kTextCenter | platform::kTextVCenter | platform::kTextSingleLine;
+    canvas->DrawText({0, 0, all.right, all.bottom - Scale(20)}, "Quorvane",
+                     platform::GetFont({.pixels = Scale(24), .bold = true}), kText, kCenter);
+    canvas->DrawText({0, Scale(50), all.right, all.bottom}, "还没有邮箱", platform::GetFont({.pixels = Scale(13)}),
+                     kHint, kCenter);
+    if (painted_) return;
+    painted_ = true;
+    LOG(INFO) << "First window painted after " << platform::NowMs() - platform::ProcessStartMs() << " ms";
+  }
+  platform::HitArea HitTest(platform::Point) override { return platform::HitArea::kCaption; }
+  void OnScale(int dpi, const platform::Rect& proposed) override {
+    dpi_ = dpi;
+    platform::SetRect(id_, proposed);
+  }
+  void OnClose() override { platform::RunLoop::QuitAll(0); }
+  void OnDestroy() override { id_ = 0; }
+
+  platform::WindowId id_ = 0;
+  int dpi_ = 96;
+  bool painted_ = false;
+};
+
+std::unique_ptr<StartWindow> window;
+
+}  // namespace
+
+void OpenStartWindow() {
+  window = std::make_unique<StartWindow>();
+}
+
+void CloseStartWindow() {
+  window.reset();
+}
+
+}  // namespace ui

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace ui {
+
+// The first window. Closing it ends the client.
+void OpenStartWindow();
+void CloseStartWindow();
+
+}  // namespace ui
