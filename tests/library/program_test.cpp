@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "tests/support/test_support.h"
+
+// The real program, off-screen, with a home of its own.
+namespace {
+
+class ProgramTest : public testing::Test {
+ protected:
+  ProgramTest() {
+    setenv("HOME", home_.path().c_str(), 1);
+    setenv("XDG_DATA_HOME", (home_ / "data").c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", (home_ / "run").c_str(), 1);
+    mkdir((home_ / "run").c_str(), 0700);
+    // Outside a desktop session, whatever the tests run in.
+    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+  }
+  ~ProgramTest() override {
+    for (pid_t process : started_) {
+      if (kill(process, SIGKILL) == 0) waitpid(process, nullptr, 0);
+    }
+  }
+
+  pid_t Start(std::vector<std::string> arguments = {}) {
+    const std::string program =
+        platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kProgram), "quorvane");
+    std::vector<char*> words = {const_cast<char*>(program.c_str())};
+    for (std::string& argument : arguments) words.push_back(argument.data());
+    words.push_back(nullptr);
+    const pid_t process = fork();
+    if (process == 0) {
+      execv(program.c_str(), words.data());
+      _exit(127);
+    }
+    started_.push_back(process);
+    return process;
+  }
+
+  // The exit code; minus the signal; -1000: it still runs.
+  int Wait(pid_t process, int seconds = 30) {
+    for (const int64_t end = platform::TicksMs() + seconds * 1000; platform::TicksMs() < end; usleep(10000)) {
+      int status = 0;
+      if (waitpid(process, &status, WNOHANG) != process) continue;
+      std::erase(started_, process);
+      return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+    return -1000;
+  }
+
+  std::string Log() { return test::ReadText(root_ + "/logs/app.log"); }
+  bool WaitForLog(const std::string& text, int seconds = 30) {
+    for (const int64_t end = platform::TicksMs() + seconds * 1000; platform::TicksMs() < end; usleep(10000)) {
+      if (Log().find(text) != std::string::npos) return true;
+    }
+    ADD_FAILURE() << "No \"" << text << "\" in the log:\n" << Log();
+    return false;
+  }
+
+  test::TemporaryFolder home_;
+  const std::string root_ = home_ / "data/Brellin/Quorvane";
+  std::vector<pid_t> started_;
+};
+
+TEST_F(ProgramTest, StartsHandsOverAndEndsInOrder) {
+  const pid_t first = Start();
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  EXPECT_EQ(Wait(Start({"mailto:li@example.com"})), 0);
+  EXPECT_EQ(Wait(first, 0), -1000);  // the first one goes on
+  kill(first, SIGTERM);
+  EXPECT_EQ(Wait(first), 0);
+  for (int i = 1; i <= 6; ++i) EXPECT_NE(Log().find("T" + std::to_string(i) + " exited."), std::string::npos) << i;
+}
+
+TEST_F(ProgramTest, StartsAgainAfterAKillAtAnyMoment) {
+  for (int ms : {5, 40, 120, 300, 600, 1000}) {
+    const pid_t process = Start();
+    usleep(ms * 1000);
+    kill(process, SIGKILL);
+    EXPECT_EQ(Wait(process), -SIGKILL);
+  }
+  platform::DeletePath(root_ + "/logs/app.log", false);
+  const pid_t last = Start();
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  kill(last, SIGINT);
+  EXPECT_EQ(Wait(last), 0);
+}
+
+TEST_F(ProgramTest, AProfileThatCannotBeWrittenEndsTheStart) {
+  platform::CreateFolder(root_ + "/logs");
+  test::WriteText(root_ + "/data", "a file where the folder should be");
+  const pid_t process = Start({"--quiet-failure"});
+  EXPECT_EQ(Wait(process), 1);
+  EXPECT_NE(Log().find("The start failed"), std::string::npos);
+}
+
+}  // namespace
