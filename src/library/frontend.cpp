@@ -2,6 +2,8 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/base/run_loop.h"
+#include "platform/system/session.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/dialogs.h"
@@ -12,9 +14,25 @@
 namespace library {
 namespace {
 
+// The main thread's loop, and the quitting that the desktop or a signal asks for.
+class MainLoop final : public platform::SessionObserver {
+ public:
+  MainLoop() { platform::SessionObservers().Add(this); }
+  ~MainLoop() override { platform::SessionObservers().Remove(this); }
+  bool ok() const { return loop_.ok(); }
+
+ private:
+  void OnSessionEnding() override {
+    LOG(INFO) << "Asked to end";
+    platform::CloseDialogs(0);
+    platform::RunLoop::QuitAll(0);
+  }
+  platform::DesktopLoop loop_;
+};
+
 std::shared_ptr<void> MakeLoop() {
   platform::web::RegisterScheme("quorvane");
-  auto loop = std::make_shared<platform::DesktopLoop>();
+  auto loop = std::make_shared<MainLoop>();
   if (loop->ok()) return loop;
   LOG(ERROR) << "There is no display";
   return nullptr;
