@@ -1,0 +1,19 @@
+#pragma once
+
+// The hosts of the maker's services. A build for other servers defines its own.
+
+#ifndef QUORVANE_CONTACTS_HOST
+#define QUORVANE_CONTACTS_HOST "contacts.brellin.example"
+#endif
+#ifndef QUORVANE_CALENDAR_HOST
+#define QUORVANE_CALENDAR_HOST "caldav.brellin.example"
+#endif
+#ifndef QUORVANE_GOOGLE_CALENDAR_HOST
+#define QUORVANE_GOOGLE_CALENDAR_HOST "apidata.googleusercontent.com"
+#endif
+#ifndef QUORVANE_CORPORATE_MAIL_HOST
+#define QUORVANE_CORPORATE_MAIL_HOST "mail.corp.brellin.example"
+#endif
+#ifndef QUORVANE_CORPORATE_MESSAGE_HOST
+#define QUORVANE_CORPORATE_MESSAGE_HOST "mesg.corp.brellin.example"
+#endif
