@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "entity/mail_address.h"
+
+namespace mime {
+
+// Header values to UTF-8: unfolded, encoded words decoded, control characters turned into blanks.
+std::string DecodeHeaderText(std::string_view raw);
+// And back: as it is when printable ASCII, else encoded words (UTF-8, Base64, whole characters, 75 characters),
+// folded. column: where the value begins in its line. Line breaks in text become blanks.
+std::string EncodeHeaderText(std::string_view text, size_t column);
+
+std::vector<entity::MailAddress> ParseAddressField(std::string_view raw);
+std::string FormatAddressField(const std::vector<entity::MailAddress>& addresses, size_t column);
+
+// "text/plain; charset=utf-8": the value in lower case and the parameters, names in lower case, values decoded
+// (encoded words, RFC 2231 with its pieces).
+struct ParameterField {
+  std::string value;
+  std::map<std::string, std::string> parameters;
+};
+ParameterField ParseParameterField(std::string_view raw);
+// The same for parameters that are split already, as a server's BODYSTRUCTURE gives them. Of two with one name the
+// first counts.
+std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw);
+// What a sender calls a file, as a name that disguises nothing.
+std::string CleanFileName(std::string_view name);
+
+std::vector<std::string> ParseMessageIds(std::string_view raw);  // without angle brackets
+int64_t ParseDate(std::string_view raw);                         // ms; 0 when there is none
+std::string FormatDate(int64_t ms);                              // local zone: Tue, 1 Jul 2025 09:05:00 +0800
+
+}  // namespace mime
+
+namespace mail {
+std::string ConvertToUtf8(std::string_view bytes);  // charset detected; bytes that do not fit become U+FFFD
+}
