@@ -156,6 +156,10 @@ int Connection::changed_rows() const {
   return handle_ ? sqlite3_changes(handle_) : 0;
 }
 
+bool Connection::in_transaction() const {
+  return handle_ && !sqlite3_get_autocommit(handle_);
+}
+
 void Connection::Interrupt() {
   std::lock_guard guard(lock_);
   if (handle_) sqlite3_interrupt(handle_);

@@ -53,7 +53,8 @@ class Connection {
   std::unique_ptr<Statement> Prepare(const std::string& sql);  // exactly one; null
   bool Attach(const std::string& path, const std::string& schema);
   int64_t last_insert_id() const;
-  int changed_rows() const;  // by the last statement
+  int changed_rows() const;     // by the last statement
+  bool in_transaction() const;  // some failures, as a full disk, end one by themselves and undo it
 
   // Of the last failure since Open.
   int error_code() const { return error_code_; }      // SQLite's, extended; 0 none

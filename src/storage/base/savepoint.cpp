@@ -1,0 +1,57 @@
+#include "storage/base/savepoint.h"
+
+#include <atomic>
+
+#include "storage/base/connection.h"
+
+namespace storage {
+namespace {
+
+std::string MakeSavepointName() {
+  static std::atomic<int64_t> last = 0;
+  return "BRLNSP" + std::to_string(++last);
+}
+
+}  // namespace
+
+ScopedSavepoint::ScopedSavepoint(Connection2* connection) : connection_(connection), name_(MakeSavepointName()) {}
+
+ScopedSavepoint::~ScopedSavepoint() {
+  if (!active_) return;
+  const bool outermost = --connection_->open_savepoints_ == 0;
+  if (!connection_->in_transaction()) return;
+  if (outermost) {
+    connection_->Execute("ROLLBACK");  // works also where a release would fail again
+  } else {
+    RollbackTo();
+    Run("RELEASE");
+  }
+}
+
+bool ScopedSavepoint::Begin() {
+  // A failure within an outer savepoint has undone all of it. What began now would be kept although the outer one
+  // fails.
+  if (connection_->open_savepoints_ > 0 && !connection_->in_transaction()) return false;
+  active_ = Run("SAVEPOINT");
+  if (active_) ++connection_->open_savepoints_;
+  return active_;
+}
+
+bool ScopedSavepoint::Release() {
+  if (!active_) return true;
+  const bool undone = !connection_->in_transaction();
+  if (!undone && !Run("RELEASE")) return false;
+  active_ = false;
+  --connection_->open_savepoints_;
+  return !undone;
+}
+
+void ScopedSavepoint::RollbackTo() {
+  if (active_ && connection_->in_transaction()) Run("ROLLBACK TO");
+}
+
+bool ScopedSavepoint::Run(const char* command) {
+  return connection_->Execute(std::string(command) + " '" + name_ + "'");
+}
+
+}  // namespace storage

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+namespace storage {
+
+class Connection2;
+
+// A transaction that nests: only the outermost one commits. Connection2::RunInSavepoint serves most callers.
+class ScopedSavepoint {
+ public:
+  explicit ScopedSavepoint(Connection2* connection);
+  ~ScopedSavepoint();  // rolls back what was not released
+  ScopedSavepoint(const ScopedSavepoint&) = delete;
+
+  bool Begin();
+  bool Release();     // true when it is not active
+  void RollbackTo();  // stays active: a Release or the end must follow
+
+ private:
+  bool Run(const char* command);
+
+  Connection2* const connection_;
+  const std::string name_;  // no other of this process has it
+  bool active_ = false;
+};
+
+}  // namespace storage
