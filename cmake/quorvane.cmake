@@ -22,6 +22,9 @@ add_link_options(-Wl,--as-needed)
 if(QUORVANE_SANITIZE)
   # Sanitized code confuses the compiler's own search for uninitialised values.
   add_compile_options(-O1 -g1 -Wno-maybe-uninitialized -D_GLIBCXX_ASSERTIONS)
+else()
+  # g++ 12 takes joined strings for overflows when it optimises.
+  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
