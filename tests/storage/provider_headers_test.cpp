@@ -1,6 +1,12 @@
 // Nothing runs here: the compiler tests that the providers' headers agree with each other.
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/vfs.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
 #include "storage/app/cloud_row_providers.h"
 #include "storage/app/head_portrait_provider.h"
+#include "storage/app/main_storage.h"
 #include "storage/app/stat_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contact_address_provider.h"

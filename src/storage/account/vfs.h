@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/base/task_runner.h"
+
+namespace storage {
+
+// The files of one account's attachments, by their ids. QX_DB; owned by the account's storage.
+class Vfs {
+ public:
+  explicit Vfs(std::string root) : root_(std::move(root)) {}
+  ~Vfs();
+  Vfs(const Vfs&) = delete;
+  bool Initialize();  // false: its folder cannot be written
+
+  std::string PathOf(int64_t key) const;             // root/2C/300
+  bool Put(int64_t key, const std::string& source);  // moves the file here; replaces an older one
+  bool Delete(int64_t key);                          // true when nothing is there afterwards
+  // Copies files out, on QX_FILE; nothing is overwritten. The answer, on `runner`, is false also when some were copied.
+  struct Item {
+    int64_t key = 0;
+    std::string name;  // as a mail gave it
+  };
+  void CopyAsync(const std::vector<Item>& items, const std::string& folder, std::function<void(bool)> callback,
+                 std::shared_ptr<platform::TaskRunner> runner) const;
+
+ private:
+  const std::string root_;
+};
+
+}  // namespace storage
