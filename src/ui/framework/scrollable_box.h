@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "ui/framework/animation_player.h"
+#include "ui/framework/box.h"
+#include "ui/framework/scroll_bar.h"
+
+namespace ui {
+
+// A box whose content may be larger than itself. Children keep the places that the layout gives them; painting and hit
+// tests are moved by the scroll position. A child that floats does not scroll.
+class ScrollableBox : public Box {
+ public:
+  explicit ScrollableBox(std::unique_ptr<Layout> layout = std::make_unique<Layout>());
+  ~ScrollableBox() override;
+
+  virtual Size GetScrollPos() const;
+  virtual Size GetScrollRange() const;
+  virtual void SetScrollPos(Size position);
+  void SetScrollPosY(int y);
+  virtual void LineUp(int delta = -1);  // animated; pixels, -1: one step
+  virtual void LineDown(int delta = -1);
+  virtual void PageUp();
+  virtual void PageDown();
+  virtual void HomeUp();
+  virtual void EndDown(bool arrange = true, bool animate = true);
+  virtual void LineLeft();
+  virtual void LineRight();
+  virtual void PageLeft();
+  virtual void PageRight();
+  virtual void HomeLeft();
+  virtual void EndRight();
+  void StopScroll();  // the animation that runs
+  virtual void EnableScrollBar(bool vertical, bool horizontal);
+  virtual ScrollBar* GetVerticalScrollBar() const { return vertical_bar_.get(); }  // null: none
+  virtual ScrollBar* GetHorizontalScrollBar() const { return horizontal_bar_.get(); }
+  void SetVerScrollUnitPixels(int pixels) { vertical_unit_ = pixels; }
+  void SetDefaultDisplayScrollbar(bool on);  // false: the bar shows while the pointer is over the box
+  void SetHoldEnd(bool on) { hold_end_ = on; }
+
+  Point GetChildScroll(const Control* child) const override;
+  using PlaceHolder::SetWindow;
+  void SetWindow(Window* window, Box* parent, bool init) override;
+  void SetPos(const Rect& rect) override;
+  void SetMouseEnabled(bool enabled) override;
+  Control* FindControl(const FindControlCallback& callback, Point point, uint32_t flags, Point scroll = {}) override;
+  void HandleMessage(const EventArgs& args) override;
+  bool MouseEnter(const EventArgs& args) override;
+  bool MouseLeave(const EventArgs& args) override;
+  void SetAttribute(std::string_view name, std::string_view value) override;
+  void Paint(platform::Canvas* canvas, const Rect& paint) override;
+
+ protected:
+  virtual void ProcessVScrollBar(const Rect& rect, Size required);
+
+ private:
+  std::unique_ptr<ScrollBar> vertical_bar_, horizontal_bar_;
+  int vertical_unit_ = 30;
+  bool hold_end_ = false;
+};
+
+}  // namespace ui

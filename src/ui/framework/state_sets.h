@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ui/framework/geometry.h"
+#include "ui/framework/image.h"
+
+namespace platform {
+class Canvas;
+}
+
+namespace ui {
+
+class Control;
+
+enum ControlState : int { kStateNormal = 0, kStateHot = 1, kStatePushed = 2, kStateDisabled = 3 };
+
+// A colour name for each state. Pushed falls back to hot; hot and disabled fall back to normal.
+class StateColorMap {
+ public:
+  void SetStateColor(ControlState state, std::string_view name);
+  const std::string& GetStateColor(ControlState state) const;
+  bool HasColor(ControlState state) const { return !GetStateColor(state).empty(); }
+  const std::string& GetShownColor(ControlState state) const;  // after the fall backs
+  void PaintStatusColor(platform::Canvas* canvas, const Control& owner, const Rect& rect) const;
+
+ private:
+  std::array<std::string, 4> names_;
+};
+
+enum StateImageSet : int { kImageBack = 0, kImageFore = 1, kImageSelected = 2, kImageSelectedFore = 3 };
+
+// The pictures that a control shows in its states.
+class StateImageMap {
+ public:
+  void SetStateImage(StateImageSet set, ControlState state, std::string_view value);
+  Image* GetStateImage(StateImageSet set, ControlState state);  // null: none
+  Image* GetEstimateImage(StateImageSet set);                   // the first one that has a file
+  bool PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set);
+  void Release();  // the decoded pictures
+
+ private:
+  struct Entry {
+    StateImageSet set;
+    ControlState state;
+    Image image;
+  };
+  std::vector<std::unique_ptr<Entry>> entries_;  // few controls have any
+};
+
+}  // namespace ui

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "ui/framework/box.h"
+
+namespace ui {
+
+// Shows one of its children at a time.
+class TabBox : public Box {
+ public:
+  TabBox();
+  int GetCurSel() const { return selection_; }
+  virtual bool SelectItem(int index);
+  void SetFadeSwitch(bool on) { fade_switch_ = on; }  // pages slide
+
+  bool Add(Control* control) override;
+  bool AddAt(Control* control, int index) override;
+  bool Remove(Control* control) override;
+  bool RemoveAt(int index) override;
+  void RemoveAll() override;
+  void SetAttribute(std::string_view name, std::string_view value) override;
+
+ private:
+  int selection_ = -1;
+  bool fade_switch_ = false;
+};
+
+// Carries the name of a skin that the application builds into it.
+class ChildBox : public Box {
+ public:
+  void SetChildLayoutXML(std::string_view file) { file_ = file; }
+  const std::string& GetChildLayoutXML() const { return file_; }
+  void SetAttribute(std::string_view name, std::string_view value) override;
+
+ private:
+  std::string file_;
+};
+
+}  // namespace ui

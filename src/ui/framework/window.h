@@ -1,0 +1,200 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/window/screen.h"
+#include "platform/window/window.h"
+#include "ui/framework/animation_player.h"
+#include "ui/framework/control.h"
+#include "ui/framework/dpi_awareness.h"
+#include "ui/framework/event.h"
+
+namespace ui {
+
+using platform::WindowId;
+using platform::WindowOptions;
+
+// Sees the events of a window before anybody else. True: nobody else gets it.
+class IUIMessageFilter {
+ public:
+  virtual ~IUIMessageFilter() = default;
+  virtual bool OnPointer(const platform::PointerEvent& event) { return false; }
+  virtual bool OnWheel(const platform::WheelEvent& event) { return false; }
+  virtual bool OnKey(const platform::KeyEvent& event) { return false; }
+  virtual bool OnText(const platform::TextEvent& event) { return false; }
+  virtual bool OnComposition(const platform::CompositionEvent& event) { return false; }
+};
+
+// A native window and the tree of controls in it. Sizes are set for 96 DPI and read in pixels; the shadow is a ring
+// around the content that belongs to the native window and not to the sizes of the skin.
+class Window : public virtual SupportWeakCallback, public DpiAwareness, public platform::WindowClient {
+ public:
+  Window();
+  ~Window() override;
+  Window(const Window&) = delete;
+
+  // Life. `Create` makes the native window, hidden; 0: failed.
+  virtual WindowId Create(const WindowOptions& options);
+  virtual void Destroy();            // at once
+  virtual void Close(int code = 0);  // asks OnClose in a task
+  int GetCloseCode() const { return close_code_; }
+  WindowId GetHandle() const { return handle_; }
+  virtual std::string GetWindowClassName() const { return {}; }  // its name among the windows of the application
+  int ShowModal();                                               // runs a loop until the window is closed; its code
+  void SetTextId(std::string_view id);                           // the title
+  void SetIcon(const platform::ImagePtr& icon);
+
+  // The tree.
+  void AttachDialog(Control* root);
+  Control* GetRoot() const { return root_; }
+  bool InitControls(Control* control, Box* parent = nullptr);  // takes a subtree into this window
+  void ReapObjects(Control* control);                          // forgets a control that goes
+  void AddDelayedCleanup(Control* control);                    // destroys it after the event that runs
+  Control* FindControl(std::string_view name) const;           // the one that came last; null
+  Control* FindSubControlByName(const Control* parent, std::string_view name) const;  // ignores the letter case
+  template <class T>
+  T* FindControl(std::string_view name) const {
+    return dynamic_cast<T*>(FindControl(name));
+  }
+
+  // What controls look up in their window.
+  void SetResourcePath(std::string_view path);  // folder of the skin, where its images are looked up
+  const std::string& GetResourcePath() const { return resource_path_; }
+  void AddClass(const std::string& name, const std::string& attributes);
+  const std::string& GetClassAttributes(std::string_view name) const;
+  bool AddOptionGroup(const std::string& group, Control* control);
+  const std::vector<Control*>* GetOptionGroup(const std::string& group) const;  // null: none
+  void RemoveOptionGroup(const std::string& group, Control* control);
+  const platform::FontPtr& GetFont(int index);  // of the global fonts, in this window's scale
+  void ClearFontCache();
+
+  // Painting. What is invalidated or has to be placed waits for the next paint.
+  void Invalidate(const Rect& rect);
+  void SetNeedUpdate() { needs_update_ = true; }
+  virtual void OnInitLayout();  // the root was placed for the first time
+  void SetAlpha(int alpha);
+
+  // Sizes. Those that take `contain_shadow` count the shadow in or not.
+  void SetSkinSize(int width, int height);
+  Size GetSkinSize() const;
+  Size GetInitSize() const;  // with the shadow
+  void SetMinInfo(int width, int height, bool contain_shadow = false);
+  Size GetMinInfo(bool contain_shadow = false) const;
+  void SetMaxInfo(int width, int height, bool contain_shadow = false);
+  Size GetMaxInfo(bool contain_shadow = false) const;
+  void SetSizeBox(const Rect& sides);
+  Rect GetSizeBox() const;
+  void SetCaptionRect(const Rect& caption);  // insets at left, top and right; the bottom from the top edge
+  Rect GetCaptionRect() const;
+  void SetRoundCorner(int width, int height);
+  Size GetRoundCorner() const;
+  Rect GetPos(bool contain_shadow = false) const;  // on the screen
+  void SetPos(const Rect& rect, bool contain_shadow = false);
+  void CenterWindow();
+  void CenterInRect(const Rect& center, const Rect& bounds);
+  void CenterWindowOnMonitor(const Window* window);
+
+  Control* AttachShadow(Control* root);  // the control to use as the root
+  void SetShadowAttached(bool on);
+  bool IsShadowAttached() const { return shadow_attached_; }
+  Rect GetShadowCorner() const;  // widths of the ring, in pixels
+  void SetCustomShadow(const Rect& sides);
+  void SetCustomShadowUnscaled();
+  Rect GetCustomShadow() const;
+
+  using FadeCallback = std::function<void(AlphaType, int value)>;
+  void ShowWindowWithFade(int ms, FadeCallback callback = {});
+  void CloseWithFade(int ms, FadeCallback callback = {});
+  void CancelCloseFade();
+
+  // Input.
+  void SetFocus(Control* control);  // null: none
+  void KillFocus();
+  Control* GetFocusControl() const { return focus_; }
+  Control* GetHoverControl() const { return hover_; }
+  Control* GetCaptureControl() const { return capture_; }
+  void SetCapture();
+  void ReleaseCapture();
+  bool IsCaptured() const { return captured_; }
+  Point GetMousePos() const { return mouse_; }
+  Control* FindControlAtPoint(Point point) const;
+  void UpdateToolTip(Control* control);                   // its text changed
+  void SetAcceptsDrops(bool on) { accepts_drops_ = on; }  // before Create
+  bool AddMessageFilter(IUIMessageFilter* filter);
+  bool RemoveMessageFilter(IUIMessageFilter* filter);
+
+  // Events. `SendEvent` speaks for a control, which may be gone afterwards.
+  bool SendEvent(Control* control, EventType type, intptr_t wparam = 0, intptr_t lparam = 0);
+  void AttachEvent(EventType type, EventCallback callback) { events_.Add(type, std::move(callback)); }
+  void AttachWindowClose(EventCallback callback) { AttachEvent(kEventWindowClose, std::move(callback)); }
+  bool SendWindowEvent(EventType type, intptr_t wparam = 0, intptr_t lparam = 0);
+
+  // From the native window. What a function here does not take is for those that override it.
+  void OnPaint(platform::Canvas* canvas, const Rect& dirty) override;
+  bool OnPointer(const platform::PointerEvent& event) override;
+  bool OnWheel(const platform::WheelEvent& event) override;
+  bool OnPan(const platform::PanEvent& event) override;
+  bool OnKey(const platform::KeyEvent& event) override;
+  bool OnText(const platform::TextEvent& event) override;
+  bool OnComposition(const platform::CompositionEvent& event) override;
+  void OnCaptureLost() override;
+  void OnFocus(bool focused) override;
+  void OnSize(Size size, platform::WindowState state) override;
+  void OnClose() override;    // destroys the window
+  void OnDestroy() override;  // ends in OnFinalMessage
+  platform::DropEffect OnDragOver(const platform::DragEvent& event) override;
+  void OnDragLeave() override;
+  platform::DropEffect OnDrop(const platform::DragEvent& event) override;
+
+ protected:
+  virtual void OnFinalMessage();  // the native window is gone. Whoever deletes the object does it here, last
+
+ private:
+  WindowId handle_ = 0;
+  int close_code_ = 0;
+  Control* root_ = nullptr;
+  EventCallbacks events_;
+  std::vector<Control*> delayed_cleanup_;
+  bool needs_update_ = false;
+
+  // Registries.
+  std::string resource_path_;
+  std::map<std::string, Control*, std::less<>> names_;
+  std::map<std::string, std::vector<Control*>> option_groups_;
+  std::map<std::string, std::string, std::less<>> classes_;
+  std::map<int, platform::FontPtr> fonts_;
+
+  // Sizes for 96 DPI.
+  Size skin_size_, min_info_, max_info_, round_corner_;
+  Rect size_box_, caption_, custom_shadow_;
+  bool custom_shadow_unscaled_ = false;
+  bool shadow_attached_ = true;
+
+  // Input: none of these is owned, and ReapObjects clears them.
+  Control *focus_ = nullptr, *hover_ = nullptr, *entered_ = nullptr, *capture_ = nullptr;
+  Control *key_target_ = nullptr, *drop_ = nullptr;
+  Point mouse_;
+  bool captured_ = false;
+  bool accepts_drops_ = false;
+  std::vector<IUIMessageFilter*> filters_;
+};
+
+// While it lives, nothing of the window is painted; then everything that was invalidated is, once.
+class WindowPaintLock {
+ public:
+  explicit WindowPaintLock(Window* window, bool discard = false);
+  ~WindowPaintLock();
+  WindowPaintLock(const WindowPaintLock&) = delete;
+
+ private:
+  WeakReference<Window> window_;
+  const bool discard_;
+};
+
+}  // namespace ui
