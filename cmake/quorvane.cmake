@@ -24,7 +24,7 @@ if(QUORVANE_SANITIZE)
   add_compile_options(-O1 -g1 -Wno-maybe-uninitialized -D_GLIBCXX_ASSERTIONS)
 else()
   # g++ 12 takes joined strings for overflows when it optimises.
-  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
+  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
