@@ -1,6 +1,7 @@
 // Nothing runs here: the compiler tests that the providers' headers agree with each other.
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/account_storage.h"
 #include "storage/account/vfs.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
