@@ -83,39 +83,38 @@ void ReplaceInvalid(const void* is_gbk, UConverterToUnicodeArgs* arguments, cons
   ucnv_cbToUWriteUChars(arguments, &replacement, 1, 0, status);
 }
 
-bool ToUtf8(icu::UnicodeString text, std::string* utf8) {
+bool ToUtf8(const icu::UnicodeString& text, std::string* utf8) {
   UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
-  if (U_FAILURE(status)) return false;
-  if (composer->spanQuickCheckYes(text, status) != text.length()) text = composer->normalize(text, status);
-  if (U_FAILURE(status)) return false;
-  utf8->resize(static_cast<size_t>(text.length()) * 3);
-  int32_t length = 0;
-  u_strToUTF8WithSub(utf8->data(), static_cast<int32_t>(utf8->size()), &length, text.getBuffer(), text.length(), 0xFFFD,
-                     nullptr, &status);
-  utf8->resize(U_SUCCESS(status) ? length : 0);
+  utf8->resize_and_overwrite(static_cast<size_t>(text.length()) * 3, [&](char* buffer, size_t size) {
+    int32_t length = 0;
+    u_strToUTF8WithSub(buffer, static_cast<int32_t>(size), &length, text.getBuffer(), text.length(), 0xFFFD, nullptr,
+                       &status);
+    return U_SUCCESS(status) ? length : 0;
+  });
   return U_SUCCESS(status);
 }
 
-bool Convert(std::string_view bytes, const std::string& name, bool strict, std::string* utf8) {
-  utf8->clear();
+// False: no such charset, or `strict` met an invalid sequence.
+bool Decode(std::string_view bytes, const std::string& name, bool strict, icu::UnicodeString* text) {
   UConverter* converter = OpenConverter(name);
   if (!converter || bytes.size() > 500'000'000) return false;
   UErrorCode status = U_ZERO_ERROR;
   const void* is_gbk = name == "gb18030" ? &name : nullptr;
   ucnv_setToUCallBack(converter, strict ? UCNV_TO_U_CALLBACK_STOP : ReplaceInvalid, is_gbk, nullptr, nullptr, &status);
-  icu::UnicodeString text;
   // One unit for each byte is enough for all but a few charsets with composed characters.
   for (size_t room = bytes.size() + 16;; room *= 2) {
-    UChar* buffer = text.getBuffer(static_cast<int32_t>(room));
+    UChar* buffer = text->getBuffer(static_cast<int32_t>(room));
     if (!buffer) return false;
     status = U_ZERO_ERROR;
-    const int32_t length =
-        ucnv_toUChars(converter, buffer, text.getCapacity(), bytes.data(), static_cast<int32_t>(bytes.size()), &status);
-    text.releaseBuffer(status == U_BUFFER_OVERFLOW_ERROR ? 0 : length);
+    const int32_t length = ucnv_toUChars(converter, buffer, text->getCapacity(), bytes.data(),
+                                         static_cast<int32_t>(bytes.size()), &status);
+    text->releaseBuffer(status == U_BUFFER_OVERFLOW_ERROR ? 0 : length);
     if (status != U_BUFFER_OVERFLOW_ERROR) break;
   }
-  return U_SUCCESS(status) && ToUtf8(std::move(text), utf8);
+  const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
+  if (U_FAILURE(status)) return false;
+  if (composer->spanQuickCheckYes(*text, status) != text->length()) *text = composer->normalize(*text, status);
+  return U_SUCCESS(status);
 }
 
 bool IsDoubleByte(std::string_view name) {
@@ -153,26 +152,23 @@ struct Reading {
 
 std::optional<Reading> Read(std::string_view bytes, const std::string& name) {
   Reading reading;
+  icu::UnicodeString units;
   if (name == "utf-8") {
     reading.text = ToValidUtf8(bytes);
-  } else if (!Convert(bytes, name, false, &reading.text)) {
+    units = icu::UnicodeString::fromUTF8(reading.text);
+  } else if (!Decode(bytes, name, false, &units) || !ToUtf8(units, &reading.text)) {
     return std::nullopt;
   }
-  const std::string& text = reading.text;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const auto lead = static_cast<uint8_t>(text[i]);
-    if (lead < 0xC0) continue;
-    ++reading.foreign;
-    if (lead < 0xEE || lead > 0xEF) continue;
-    size_t end = i;
-    const char32_t character = NextCharacter(text, &end);
-    reading.lost += character == 0xFFFD || (character >= 0xE000 && character < 0xF900);
-  }
+  const std::u16string_view all(units.getBuffer(), units.length());
+  reading.lost = std::ranges::count_if(all, [](char16_t c) { return (c >= 0xE000 && c < 0xF900) || c == 0xFFFD; });
+  reading.foreign = std::ranges::count_if(all, [](char16_t c) { return c >= 0x80; });
   return reading;
 }
 
 std::string ReadDetected(std::string_view bytes) {
-  const std::optional<Reading> reading = Read(bytes, ConverterName(DetectCharset(bytes)));
+  const std::string name = ConverterName(DetectCharset(bytes));
+  if (name == "utf-8") return std::string(bytes);  // only a valid text is detected as that
+  const std::optional<Reading> reading = Read(bytes, name);
   return reading ? reading->text : ToValidUtf8(bytes);
 }
 
@@ -209,7 +205,9 @@ std::string ConvertCharsetToUtf8(std::string_view bytes, std::string_view charse
 }
 
 bool ConvertFromCharset(std::string_view bytes, std::string_view charset, bool strict, std::string* utf8) {
-  return Convert(bytes, ConverterName(charset), strict, utf8);
+  utf8->clear();
+  icu::UnicodeString text;
+  return Decode(bytes, ConverterName(charset), strict, &text) && ToUtf8(text, utf8);
 }
 
 bool ConvertUtf8ToCharset(std::string_view text, std::string_view charset, std::string* bytes) {

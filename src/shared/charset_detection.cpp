@@ -1,5 +1,6 @@
 #include <unicode/ucsdet.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "shared/charset.h"
@@ -36,6 +37,29 @@ Pairs ReadAsGbk(std::string_view bytes) {
   return pairs;
 }
 
+// The words and marks without which no Chinese text gets along, twenty in a hundred characters. In the same codes other
+// charsets have rare ones.
+constexpr char16_t kGbkFrequent[] = {0xB5C4, 0xD2BB, 0xCAC7, 0xB2BB, 0xC1CB, 0xD4DA, 0xD3D0, 0xCED2,
+                                     0xCBFB, 0xC3C7, 0xD5E2, 0xB8F6, 0xC8CB, 0xC0B4, 0xB5BD, 0xC4FA,
+                                     0xBAC3, 0xC7EB, 0xD0BB, 0xBBE1, 0xCEAA, 0xA3AC, 0xA1A3};
+constexpr char16_t kBig5Frequent[] = {0xAABA, 0xA440, 0xAC4F, 0xA4A3, 0xA446, 0xA662, 0xA6B3, 0xA7DA,
+                                      0xA54C, 0xADCC, 0xB36F, 0xADD3, 0xA448, 0xA8D3, 0xA8EC, 0xB17A,
+                                      0xA66E, 0xBDD0, 0xC1C2, 0xB77C, 0xACB0, 0xA141, 0xA143};
+
+// Spares most of the client's mail the statistics below, which take as long as reading 100 KB.
+template <size_t count>
+bool IsPlainlyChinese(std::string_view bytes, const char16_t (&frequent)[count]) {
+  int pairs = 0, found = 0;
+  for (size_t i = 0; i + 1 < bytes.size(); ++i) {
+    const auto lead = static_cast<uint8_t>(bytes[i]);
+    if (lead < 0x80) continue;
+    const auto code = static_cast<char16_t>(lead << 8 | static_cast<uint8_t>(bytes[++i]));
+    ++pairs;
+    found += std::ranges::find(frequent, code) != std::end(frequent);
+  }
+  return found >= 3 && found * 12 >= pairs;
+}
+
 bool LooksLikeBig5(std::string_view bytes) {
   for (size_t i = 0; i < bytes.size(); ++i) {
     const auto lead = static_cast<uint8_t>(bytes[i]);
@@ -61,7 +85,7 @@ bool LooksLikeShiftJis(std::string_view bytes) {
 
 // Enough of the text for statistics, and of it the parts that tell something.
 std::string TakeSample(std::string_view bytes) {
-  constexpr size_t kEnough = 2048, kAround = 8;
+  constexpr size_t kEnough = 600, kAround = 8;
   std::string sample;
   for (size_t i = 0; i < bytes.size() && sample.size() < kEnough;) {
     if (static_cast<uint8_t>(bytes[i]) < 0x80) {
@@ -117,10 +141,12 @@ std::string Answer(const std::string& name) {
 std::string DetectCharset(std::string_view bytes) {
   if (IsUtf8(bytes)) return bytes.find("\x1B$") == std::string_view::npos ? "utf-8" : "iso-2022-jp";
   const std::string sample = TakeSample(bytes);
+  const Pairs gbk = ReadAsGbk(sample);
+  if (gbk.valid && gbk.kana == 0 && IsPlainlyChinese(sample, kGbkFrequent)) return "gbk";
+  if (IsPlainlyChinese(sample, kBig5Frequent) && LooksLikeBig5(sample)) return "big5";
   const Guess guess = DetectCharsetWithIcu(sample);
   if (IsDoubleByte(guess.name) && guess.confidence >= 50) return Answer(guess.name);
   // Too short for statistics: a subject, a name, a file name.
-  const Pairs gbk = ReadAsGbk(sample);
   if (gbk.valid && gbk.kana > 0) return "euc-jp";
   const bool all_common = gbk.common == gbk.all;
   if (gbk.valid && gbk.common * 3 >= gbk.all * 2 && (all_common || !IsCyrillic(guess.name) || guess.confidence < 50)) {

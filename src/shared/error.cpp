@@ -1,5 +1,7 @@
 #include "shared/error.h"
 
+#include <algorithm>
+
 namespace shared {
 
 ErrorPtr MakeLogicError(uint32_t code, std::string domain, std::string description) {
@@ -17,6 +19,13 @@ ErrorPtr MakeDatabaseError(uint32_t code, std::string domain, std::string descri
 std::string FormatLocation(std::string_view file, std::string_view function, int line) {
   file.remove_prefix(file.rfind('/') + 1);
   return std::string(function) + "@" + std::string(file) + ":" + std::to_string(line);
+}
+
+bool IsSignInError(const ErrorPtr& error) {
+  // Wrong password; IMAP switched off, too much traffic, too many connections, an application password wanted (Gmail);
+  // Yahoo unavailable.
+  static constexpr uint32_t kCodes[] = {5, 6, 7, 8, 10, 41};
+  return error && error->category == Error::kNet && std::ranges::find(kCodes, error->code) != std::end(kCodes);
 }
 
 std::string ToText(const Error& error) {

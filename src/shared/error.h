@@ -34,6 +34,9 @@ ErrorPtr MakeDatabaseError(uint32_t code, std::string domain, std::string descri
 // "DidFetchBody@fetch_mail_flow.cpp:12": the domain of an internal failure.
 std::string FormatLocation(std::string_view file, std::string_view function, int line);
 
+// Of a mail session: only the user's settings or the provider's can help. The numbers are those of mail::ErrorCode.
+bool IsSignInError(const ErrorPtr& error);
+
 std::string ToText(const Error& error);  // {Category: Net, Code: 7, Domain: x, Description: }
 std::string ToText(const ErrorPtr& error);
 

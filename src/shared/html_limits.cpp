@@ -70,13 +70,10 @@ class MarkupLimiter {
   // With `limited` (the same text at first) never too much, since what would be is blanked there.
   bool IsTooMuch(std::string* limited) {
     limited_ = limited;
-    for (HtmlTag tag; reader_.Next(&tag);) {
+    for (HtmlToken tag; reader_.Next(&tag);) {
+      if (tag.kind == HtmlToken::kText) continue;
       const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
-      if (tag.closing) {
-        End(tag, kind);
-      } else {
-        Start(tag, kind);
-      }
+      tag.kind == HtmlToken::kStartTag ? Start(tag, kind) : End(tag, kind);
       if (!limited && (steps_ > kMostSteps || copies_ > most_copies_)) return true;
     }
     return false;
@@ -91,7 +88,7 @@ class MarkupLimiter {
 
   void Blank(size_t begin, size_t end) { std::fill(limited_->begin() + begin, limited_->begin() + end, ' '); }
 
-  void Start(const HtmlTag& tag, GumboTag kind) {
+  void Start(const HtmlToken& tag, GumboTag kind) {
     if (HoldsText(kind)) return SkipText(tag, kind);
     if (!IsInline(kind)) CountCopies();
     steps_ += depth_ + (tag.attributes > 16 ? int64_t{2} * tag.attributes * tag.attributes : 0);
@@ -117,14 +114,14 @@ class MarkupLimiter {
   }
 
   // Of equal formatting the parser repeats the last three only.
-  void AddFormatting(const HtmlTag& tag, GumboTag kind) {
+  void AddFormatting(const HtmlToken& tag, GumboTag kind) {
     const size_t hash = std::hash<std::string_view>()(html_.substr(tag.begin, tag.end - tag.begin));
     const auto equal = [hash](const Formatting& other) { return other.hash == hash; };
     if (std::ranges::count_if(formatting_, equal) >= 3) formatting_.erase(std::ranges::find_if(formatting_, equal));
     formatting_.push_back({kind, hash});
   }
 
-  void End(const HtmlTag& tag, GumboTag kind) {
+  void End(const HtmlToken& tag, GumboTag kind) {
     const bool innermost = !unsure_ && !open_.empty() && open_.back().kind == kind &&
                            (kind != GUMBO_TAG_UNKNOWN || open_.back().name == std::hash<std::string_view>()(tag.name));
     if (innermost && limited_ && open_.back().blanked) Blank(tag.begin, tag.end);
@@ -144,7 +141,7 @@ class MarkupLimiter {
     if (!open_.empty() && IsFormatting(open_.back().kind)) copies_ += formatting_.size();
   }
 
-  void SkipText(const HtmlTag& tag, GumboTag kind) {
+  void SkipText(const HtmlToken& tag, GumboTag kind) {
     const size_t begin = reader_.position();
     const std::string_view content = reader_.SkipText(tag.name);
     const bool ambiguous = kind == GUMBO_TAG_SCRIPT ? content.find("<!--") != std::string_view::npos
@@ -164,7 +161,7 @@ class MarkupLimiter {
   };
 
   const std::string_view html_;
-  HtmlTagReader reader_;
+  HtmlTokenReader reader_;
   const int64_t most_copies_;
   std::string* limited_ = nullptr;
   std::vector<Open> open_;

@@ -6,10 +6,9 @@
 #include <optional>
 #include <utility>
 
-#include "platform/base/ascii.h"
 #include "platform/base/log.h"
-#include "shared/charset.h"
 #include "shared/html_limits.h"
+#include "shared/html_text.h"
 #include "shared/text.h"
 
 namespace shared {
@@ -73,11 +72,8 @@ struct GumboParser::Tree {
   GumboOutput* output = nullptr;       // lives in the arena
 };
 
-GumboParser::GumboParser(std::string_view source, std::string_view charset) : text_(source) {
-  if (const std::string name = platform::ToLowerAscii(TrimAscii(charset)); name != "utf-8") {
-    converted_ = ConvertCharsetToUtf8(source, name);
-    text_ = converted_;
-  }
+GumboParser::GumboParser(std::string_view source, std::string_view charset)
+    : text_(ConvertHtmlToUtf8(source, charset, &converted_)) {
   if (text_.starts_with("\xEF\xBB\xBF")) text_.remove_prefix(3);
   if (text_.size() > 1'000'000'000) {  // the parser counts in 32 bits
     LOG(ERROR) << "Parse html failed: " << text_.size() << " bytes";
@@ -105,16 +101,16 @@ const GumboNode* GumboParser::GetDocument() const {
   return tree_ ? tree_->output->document : nullptr;
 }
 
-std::string GumboParser::ApplyEdits(std::vector<HtmlEdit> edits) const {
+std::string ApplyHtmlEdits(std::string_view text, std::vector<HtmlEdit> edits) {
   std::ranges::stable_sort(edits, {}, [](const HtmlEdit& edit) { return std::pair(edit.position, edit.length); });
   std::string result;
   size_t done = 0;
   for (const HtmlEdit& edit : edits) {
-    if (edit.position < done || edit.position + edit.length > text_.size()) continue;
-    result.append(text_, done, edit.position - done).append(edit.text);
+    if (edit.position < done || edit.position + edit.length > text.size()) continue;
+    result.append(text, done, edit.position - done).append(edit.text);
     done = edit.position + edit.length;
   }
-  return result.append(text_, done);
+  return result.append(text, done);
 }
 
 bool HtmlWalk::Next() {

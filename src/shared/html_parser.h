@@ -9,14 +9,15 @@ struct GumboInternalNode;  // <gumbo.h> calls it GumboNode
 
 namespace shared {
 
-// Replaces `length` bytes of the parsed text. Positions are those that the tree gives.
+// Replaces `length` bytes of a text. Positions are those of tokens and of the tree.
 struct HtmlEdit {
   size_t position = 0, length = 0;
   std::string text;
 };
 
-// The tree of one HTML text. Parsing is most of the work that a mail's HTML makes: parse once and hand the parser on.
-// Mail is changed by edits of its text, never written anew from the tree, except where it is cleaned for a page.
+// The tree of one HTML text. Making it is most of the work that a mail's HTML gives: whoever needs no tree reads tokens
+// (shared/html_tags.h), whoever has one hands it on. Mail is changed by edits of its text, never written anew from the
+// tree, except where it is cleaned for a page.
 class GumboParser {
  public:
   // A UTF-8 text is parsed where it is, so it must outlive the parser; any other is converted first.
@@ -28,9 +29,6 @@ class GumboParser {
   const GumboInternalNode* GetDocument() const;  // its parent, with the document type
   std::string_view text() const { return text_; }
 
-  // The text with all edits applied; they may come in any order and must not overlap.
-  std::string ApplyEdits(std::vector<HtmlEdit> edits) const;
-
  private:
   struct Tree;
 
@@ -38,6 +36,9 @@ class GumboParser {
   std::string_view text_;  // without a byte-order mark
   std::unique_ptr<Tree> tree_;
 };
+
+// In any order; one that overlaps another is left out.
+std::string ApplyHtmlEdits(std::string_view text, std::vector<HtmlEdit> edits);
 
 // Goes through a tree in the order of its text. No recursion, since mails nest as deep as they like.
 class HtmlWalk {

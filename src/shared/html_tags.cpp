@@ -3,52 +3,102 @@
 #include <algorithm>
 
 #include "platform/base/ascii.h"
+#include "shared/html_entities.h"
 #include "shared/text.h"
 
 namespace shared {
 namespace {
 
-bool IsLetter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+bool EndsName(char c) {
+  return c == '>' || c == '/' || IsAsciiSpace(c);
+}
+
+// `*position` moves behind the attribute. False, and at ">" or the text's end: there is none.
+bool ReadAttribute(std::string_view html, size_t* position, HtmlAttribute* attribute) {
+  size_t i = *position;
+  const size_t size = html.size();
+  while (i < size && (IsAsciiSpace(html[i]) || html[i] == '/')) ++i;
+  *position = i;
+  if (i == size || html[i] == '>') return false;
+  const size_t name = i++;  // it may begin with "="
+  while (i < size && !EndsName(html[i]) && html[i] != '=') ++i;
+  *attribute = {.name = html.substr(name, i - name)};
+  *position = i;
+  while (i < size && IsAsciiSpace(html[i])) ++i;
+  if (i == size || html[i] != '=') return true;
+  ++i;
+  while (i < size && IsAsciiSpace(html[i])) ++i;
+  const size_t value = i;
+  if (i < size && (html[i] == '"' || html[i] == '\'')) {
+    i = std::min(html.find(html[i], i + 1), size - 1) + 1;
+  } else {
+    while (i < size && html[i] != '>' && !IsAsciiSpace(html[i])) ++i;
+  }
+  attribute->written = html.substr(value, i - value);
+  attribute->position = value;
+  *position = i;
+  return true;
 }
 
 }  // namespace
 
-bool HtmlTagReader::Next(HtmlTag* tag) {
-  for (;;) {
-    const size_t begin = html_.find('<', position_);
-    if (begin == std::string_view::npos || begin + 1 >= html_.size()) break;
-    position_ = begin + 1;
-    const bool closing = html_[position_] == '/';
-    const size_t name = position_ + closing;
-    if (name < html_.size() && IsLetter(html_[name])) {
-      size_t end = name;
-      while (end < html_.size() && html_[end] != '>' && html_[end] != '/' && !IsAsciiSpace(html_[end])) ++end;
-      *tag = {.begin = begin, .name = html_.substr(name, end - name), .closing = closing};
-      position_ = end;
-      ReadAttributes(tag);
-      if (position_ == html_.size() && html_.back() != '>') break;  // cut off: no tag
-      tag->end = position_;
-      return true;
+std::string HtmlAttribute::Value() const {
+  const bool quoted = written.starts_with('"') || written.starts_with('\'');
+  return UnescapeHtmlEntities(quoted ? written.substr(1, written.size() - 2) : written);
+}
+
+bool HtmlTokenReader::Next(HtmlToken* token) {
+  while (position_ < html_.size()) {
+    const size_t begin = position_;
+    if (html_[begin] != '<') {
+      position_ = std::min(html_.find('<', begin), html_.size());
+    } else if (const char next = begin + 1 < html_.size() ? html_[begin + 1] : ' '; next == '!' || next == '?') {
+      SkipDeclaration();
+      continue;
+    } else if (const size_t name = begin + 1 + (next == '/');
+               name < html_.size() && ClassifyChar(static_cast<uint8_t>(html_[name])) == 1) {
+      return ReadTag(token);
+    } else if (next == '/') {
+      SkipDeclaration();
+      continue;
+    } else {
+      position_ = std::min(html_.find('<', begin + 1), html_.size());  // "<" is a character like others
     }
-    if (closing || html_[position_] == '!' || html_[position_] == '?') SkipDeclaration();
+    *token = {.kind = HtmlToken::kText, .begin = begin, .end = position_};
+    return true;
   }
-  position_ = html_.size();
   return false;
 }
 
-// Behind the "<" of a comment, a document type, or what is treated as a comment.
-void HtmlTagReader::SkipDeclaration() {
+bool HtmlTokenReader::ReadTag(HtmlToken* token) {
+  const size_t begin = position_;
+  const bool closing = html_[begin + 1] == '/';
+  const size_t name = begin + 1 + closing;
+  position_ = name;
+  while (position_ < html_.size() && !EndsName(html_[position_])) ++position_;
+  *token = {.kind = closing ? HtmlToken::kEndTag : HtmlToken::kStartTag,
+            .begin = begin,
+            .name = html_.substr(name, position_ - name)};
+  for (HtmlAttribute attribute; ReadAttribute(html_, &position_, &attribute);) {
+    if (token->attributes++ == attribute_limit_) token->excess = attribute.name.data() - html_.data();
+  }
+  if (position_ == html_.size()) return false;  // cut off: no tag
+  token->end = ++position_;
+  return true;
+}
+
+// A comment, a document type, or what is treated as a comment.
+void HtmlTokenReader::SkipDeclaration() {
   const std::string_view rest = html_.substr(position_);
-  if (!rest.starts_with("!--")) {
+  if (!rest.starts_with("<!--")) {
     position_ = std::min(html_.find('>', position_), html_.size() - 1) + 1;
     return;
   }
-  if (rest.starts_with("!-->") || rest.starts_with("!--->")) {
-    position_ += rest[3] == '>' ? 4 : 5;
+  if (rest.starts_with("<!-->") || rest.starts_with("<!--->")) {
+    position_ += rest[4] == '>' ? 5 : 6;
     return;
   }
-  for (size_t dashes = rest.find("--", 3); dashes != std::string_view::npos; dashes = rest.find("--", dashes + 1)) {
+  for (size_t dashes = rest.find("--", 4); dashes != std::string_view::npos; dashes = rest.find("--", dashes + 1)) {
     const std::string_view after = rest.substr(dashes + 2, 2);
     if (after.starts_with('>') || after == "!>") {
       position_ += dashes + (after[0] == '>' ? 3 : 4);
@@ -58,43 +108,26 @@ void HtmlTagReader::SkipDeclaration() {
   position_ = html_.size();
 }
 
-void HtmlTagReader::ReadAttributes(HtmlTag* tag) {
-  size_t i = position_;
-  const size_t size = html_.size();
-  while (i < size && html_[i] != '>') {
-    if (IsAsciiSpace(html_[i]) || html_[i] == '/') {
-      ++i;
-      continue;
-    }
-    if (++tag->attributes == attribute_limit_ + 1) tag->excess = i;
-    ++i;  // a name may begin with "="
-    while (i < size && html_[i] != '>' && html_[i] != '/' && html_[i] != '=' && !IsAsciiSpace(html_[i])) ++i;
-    while (i < size && IsAsciiSpace(html_[i])) ++i;
-    if (i >= size || html_[i] != '=') continue;
-    do ++i;
-    while (i < size && IsAsciiSpace(html_[i]));
-    if (i < size && (html_[i] == '"' || html_[i] == '\'')) {
-      i = std::min(html_.find(html_[i], i + 1), size - 1) + 1;
-    } else {
-      while (i < size && html_[i] != '>' && !IsAsciiSpace(html_[i])) ++i;
-    }
-  }
-  position_ = std::min(i + 1, size);
-}
-
-std::string_view HtmlTagReader::SkipText(std::string_view name) {
+std::string_view HtmlTokenReader::SkipText(std::string_view name) {
   const size_t begin = position_;
   position_ = html_.size();
   for (size_t i = html_.find('<', begin); i != std::string_view::npos; i = html_.find('<', i + 1)) {
     const std::string_view rest = html_.substr(i + 1, name.size() + 2);
-    if (rest.size() == name.size() + 2 && rest[0] == '/' &&
-        platform::EqualsIgnoringCase(rest.substr(1, name.size()), name) &&
-        (IsAsciiSpace(rest.back()) || rest.back() == '/' || rest.back() == '>')) {
+    if (rest.size() == name.size() + 2 && rest[0] == '/' && EndsName(rest.back()) &&
+        platform::EqualsIgnoringCase(rest.substr(1, name.size()), name)) {
       position_ = i;
       break;
     }
   }
   return html_.substr(begin, position_ - begin);
+}
+
+bool HtmlTokenReader::FindAttribute(const HtmlToken& tag, std::string_view name, HtmlAttribute* attribute) const {
+  size_t position = tag.begin + 1 + tag.name.size();
+  while (ReadAttribute(html_, &position, attribute)) {
+    if (platform::EqualsIgnoringCase(attribute->name, name)) return true;
+  }
+  return false;
 }
 
 }  // namespace shared

@@ -2,76 +2,132 @@
 
 #include <gumbo.h>
 
-#include "shared/html_parser.h"
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "shared/charset.h"
+#include "shared/html_entities.h"
+#include "shared/html_tags.h"
+#include "shared/regex.h"
 #include "shared/text.h"
+#include "shared/utf8.h"
 
 namespace shared {
 namespace {
 
-bool IsHidden(GumboTag tag) {
-  return tag == GUMBO_TAG_HEAD || tag == GUMBO_TAG_TITLE || tag == GUMBO_TAG_STYLE || tag == GUMBO_TAG_SCRIPT ||
-         tag == GUMBO_TAG_NOSCRIPT;
+// <meta charset=big5>, or the same in a content type.
+std::string_view FindDeclaredCharset(std::string_view html) {
+  constexpr size_t kFar = 1024;
+  const std::string start = platform::ToLowerAscii(html.substr(0, kFar));
+  const size_t meta = start.find("<meta"), found = start.find("charset=", meta);
+  if (meta == std::string::npos || found == std::string::npos) return {};
+  const size_t begin = start.find_first_not_of("\"' ", found + 8);
+  const size_t end = start.find_first_of("\"' ;/>", begin);
+  return end == std::string::npos ? std::string_view() : html.substr(begin, end - begin);
 }
 
-bool EndsLine(GumboTag tag) {
+enum class Effect { kNone, kLine, kCell, kText, kHidden };
+
+Effect EffectOf(GumboTag tag) {
   switch (tag) {
-    case GUMBO_TAG_TR:
+    case GUMBO_TAG_TD:
+    case GUMBO_TAG_TH:
+      return Effect::kCell;
+    case GUMBO_TAG_TEXTAREA:
+    case GUMBO_TAG_XMP:
+    case GUMBO_TAG_PLAINTEXT:
+      return Effect::kText;
+    case GUMBO_TAG_TITLE:
+    case GUMBO_TAG_STYLE:
+    case GUMBO_TAG_SCRIPT:
+    case GUMBO_TAG_NOSCRIPT:
+    case GUMBO_TAG_IFRAME:
+    case GUMBO_TAG_NOEMBED:
+    case GUMBO_TAG_NOFRAMES:
+      return Effect::kHidden;
+    case GUMBO_TAG_ADDRESS:
+    case GUMBO_TAG_ARTICLE:
+    case GUMBO_TAG_BLOCKQUOTE:
+    case GUMBO_TAG_BR:
+    case GUMBO_TAG_CENTER:
+    case GUMBO_TAG_DD:
+    case GUMBO_TAG_DIR:
+    case GUMBO_TAG_DIV:
+    case GUMBO_TAG_DL:
+    case GUMBO_TAG_DT:
+    case GUMBO_TAG_FIELDSET:
+    case GUMBO_TAG_FOOTER:
+    case GUMBO_TAG_FORM:
     case GUMBO_TAG_H1:
     case GUMBO_TAG_H2:
     case GUMBO_TAG_H3:
     case GUMBO_TAG_H4:
     case GUMBO_TAG_H5:
     case GUMBO_TAG_H6:
-    case GUMBO_TAG_P:
+    case GUMBO_TAG_HEADER:
     case GUMBO_TAG_HR:
-    case GUMBO_TAG_PRE:
-    case GUMBO_TAG_BLOCKQUOTE:
-    case GUMBO_TAG_OL:
-    case GUMBO_TAG_UL:
     case GUMBO_TAG_LI:
-    case GUMBO_TAG_DL:
-    case GUMBO_TAG_DT:
-    case GUMBO_TAG_DIV:
-    case GUMBO_TAG_BR:
+    case GUMBO_TAG_OL:
+    case GUMBO_TAG_P:
+    case GUMBO_TAG_PRE:
+    case GUMBO_TAG_SECTION:
     case GUMBO_TAG_TABLE:
-    case GUMBO_TAG_FORM:
-    case GUMBO_TAG_FIELDSET:
-    case GUMBO_TAG_DIR:
-    case GUMBO_TAG_CENTER:
-      return true;
+    case GUMBO_TAG_TR:
+    case GUMBO_TAG_UL:
+      return Effect::kLine;
     default:
-      return false;
+      return Effect::kNone;
+  }
+}
+
+void AppendText(std::string_view piece, std::string* text) {
+  if (!std::ranges::all_of(piece, IsAsciiSpace)) {
+    piece.find('&') == std::string_view::npos ? text->append(piece) : text->append(UnescapeHtmlEntities(piece));
+  } else if (!text->empty() && !IsAsciiSpace(text->back())) {
+    *text += ' ';  // it may be all that parts two words: <b>a</b> <i>b</i>
   }
 }
 
 }  // namespace
 
-void StripHtmlTags(std::string_view html, std::string* text) {
-  WalkHtmlText(GumboParser(html), text);
+std::string_view ConvertHtmlToUtf8(std::string_view html, std::string_view charset, std::string* converted) {
+  if (platform::EqualsIgnoringCase(TrimAscii(charset), "utf-8") && IsUtf8(html)) return html;
+  *converted = ConvertCharsetToUtf8(html, charset.empty() ? FindDeclaredCharset(html) : charset);
+  return *converted;
 }
 
-void WalkHtmlText(const GumboParser& parser, std::string* text) {
+void StripHtmlTags(std::string_view html, std::string* text) {
   text->clear();
-  bool line_ended = false;
-  for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
-    const GumboNode* node = walk.node();
-    if (node->type == GUMBO_NODE_TEXT) {
-      *text += node->v.text.text;
-      line_ended = false;
-    } else if (node->type == GUMBO_NODE_WHITESPACE) {
-      // It may be all that parts two words: <b>a</b> <i>b</i>.
-      if (!text->empty() && !IsAsciiSpace(text->back())) *text += ' ';
-    } else if (node->type != GUMBO_NODE_ELEMENT) {
+  if (html.starts_with("\xEF\xBB\xBF")) html.remove_prefix(3);
+  HtmlTokenReader reader(html);
+  for (HtmlToken token; reader.Next(&token);) {
+    if (token.kind == HtmlToken::kText) {
+      AppendText(html.substr(token.begin, token.end - token.begin), text);
       continue;
-    } else if (walk.entering()) {
-      if (IsHidden(node->v.element.tag)) walk.SkipChildren();
-    } else if (node->v.element.tag == GUMBO_TAG_TD) {
-      *text += '\t';
-    } else if (EndsLine(node->v.element.tag) && !line_ended) {
-      *text += '\n';
-      line_ended = true;
+    }
+    const bool starts = token.kind == HtmlToken::kStartTag;
+    switch (EffectOf(gumbo_tagn_enum(token.name.data(), static_cast<unsigned>(token.name.size())))) {
+      case Effect::kNone:
+        break;
+      case Effect::kHidden:
+        if (starts) reader.SkipText(token.name);
+        break;
+      case Effect::kText:
+        if (starts) AppendText(reader.SkipText(token.name), text);
+        break;
+      case Effect::kCell:
+        if (!starts || (!text->empty() && !IsAsciiSpace(text->back()))) *text += '\t';
+        break;
+      case Effect::kLine:
+        if (!text->empty() && text->back() != '\n') *text += '\n';
     }
   }
+}
+
+bool HtmlHasEnoughWords(std::string_view html, int count) {
+  std::string text;
+  StripHtmlTags(html, &text);
+  return TextHasEnoughWords(text, count);
 }
 
 }  // namespace shared

@@ -1,5 +1,7 @@
 #include "shared/utf8.h"
 
+#include <cstring>
+
 namespace shared {
 
 char32_t NextCharacter(std::string_view text, size_t* position) {
@@ -55,6 +57,20 @@ void AppendCharacter(char32_t character, std::string* text) {
 
 bool IsUtf8(std::string_view text) {
   for (size_t i = 0; i < text.size();) {
+    // Most texts are mostly ASCII.
+    if (uint64_t eight; i + sizeof eight <= text.size()) {
+      std::memcpy(&eight, text.data() + i, sizeof eight);
+      if ((eight & 0x8080808080808080) == 0) {
+        i += sizeof eight;
+        continue;
+      }
+    }
+    // The rest is mostly Chinese.
+    if (const auto* bytes = reinterpret_cast<const uint8_t*>(text.data()) + i;
+        i + 3 <= text.size() && bytes[0] >= 0xE1 && bytes[0] <= 0xEC && bytes[1] >> 6 == 2 && bytes[2] >> 6 == 2) {
+      i += 3;
+      continue;
+    }
     const size_t start = i;
     // U+FFFD itself is three good bytes.
     if (NextCharacter(text, &i) == 0xFFFD && text.substr(start, i - start) != "\xEF\xBF\xBD") return false;

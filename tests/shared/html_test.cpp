@@ -35,6 +35,10 @@ TEST(HtmlTextTest, BlocksEndLines) {
       {"<b>two</b> <i>words</i>", "two words"},
       {"a&nbsp;&lt;b&gt;<!-- c --><script>d</script>", "a\u00A0<b>"},
       {"\xEF\xBB\xBF<title>x</title>a", "a"},
+      {"first<div>second</div>third<br>fourth", "first\nsecond\nthird\nfourth"},
+      {"<table><tr><td>x<td>y<tr><th>1<th>2</table>", "x\ty\n1\t2\n"},
+      {"1 < 2 <3<!-- > --><textarea><b></textarea></nonsense", "1 < 2 <3<b>"},
+      {"<title>never closed <p>a", ""},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(Text(html), text) << html;
 }
@@ -203,12 +207,11 @@ TEST(HtmlParserTest, EditsLandWhereTheyShould) {
       if (walk.node()->type != GUMBO_NODE_ELEMENT || walk.node()->v.element.tag != GUMBO_TAG_DIV) continue;
       HtmlEdit edit;
       ASSERT_TRUE(MakeAddClassEdit(walk.node(), "new", &edit));
-      EXPECT_EQ(parser.ApplyEdits({edit}), expected);
+      EXPECT_EQ(ApplyHtmlEdits(parser.text(), {edit}), expected);
       break;
     }
   }
-  const GumboParser parser("abcdef");
-  EXPECT_EQ(parser.ApplyEdits({{4, 1, "E"}, {0, 0, "<"}, {1, 2, ""}, {6, 0, ">"}}), "<adEf>");
+  EXPECT_EQ(ApplyHtmlEdits("abcdef", {{4, 1, "E"}, {0, 0, "<"}, {1, 2, ""}, {6, 0, ">"}}), "<adEf>");
 }
 
 }  // namespace

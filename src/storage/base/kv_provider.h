@@ -31,10 +31,7 @@ class KVProvider {
 
  protected:
   bool OpenTable(const std::string& name);
-  Connection2* connection() const { return connection_; }
-  bool SetBlob(std::string_view key, std::string_view data) { return table_ && table_->SetBlob(key, data); }
-  // A JSON text that an earlier version stored in the clear goes under the machine key; any other value stays.
-  bool SealClearJson(std::string_view key);
+  KVTable* table() const { return table_.get(); }
 
  private:
   Connection2* const connection_;

@@ -1,0 +1,206 @@
+#include "entity/attachment_scanners.h"
+
+#include <gumbo.h>
+
+#include <algorithm>
+#include <charconv>
+#include <regex>
+
+#include "entity/huge_attachment_blocks.h"
+#include "platform/base/ascii.h"
+#include "platform/base/ids.h"
+#include "shared/scheme_url.h"
+#include "shared/text.h"
+
+namespace shared {
+namespace {
+
+using Attachments = std::vector<entity::MailAttachmentPtr>;
+
+// Ids of the blocks: of the maker's webmail, of another one, and of its editor.
+constexpr std::string_view kMakerBlock = "divBrellinBigAttach", kQQMailBlock = "QQMailBigAttach",
+                           kEditorBlock = "divEditorAttachLink";
+
+// "" for any other address.
+std::string_view ContentIdOf(std::string_view address) {
+  address = TrimAscii(address);
+  return platform::EqualsIgnoringCase(address.substr(0, 4), "cid:") ? address.substr(4) : std::string_view();
+}
+
+// A link may escape the id, as in "image%201@host".
+bool IsSameContentId(std::string_view link, std::string_view id) {
+  for (size_t i = 0; i < link.size(); ++i) {
+    char c = link[i];
+    uint8_t byte = 0;
+    if (c == '%' && i + 2 < link.size() &&
+        std::from_chars(&link[i + 1], &link[i + 1] + 2, byte, 16).ptr == &link[i + 1] + 2 && !id.starts_with('%')) {
+      c = static_cast<char>(byte);
+      i += 2;
+    }
+    if (!id.starts_with(c)) return false;
+    id.remove_prefix(1);
+  }
+  return id.empty();
+}
+
+InlineImageCidScanner::Key KeyOf(const entity::MailAttachment& attachment) {
+  return {attachment.LocalId < 0 ? 0 : attachment.account_id, attachment.LocalId};
+}
+
+}  // namespace
+
+void HtmlAttachmentScanner::Scan(std::string_view html) {
+  HtmlTokenReader reader(html);
+  HtmlAttribute address;
+  for (HtmlToken tag; reader.Next(&tag);) {
+    if (tag.kind != HtmlToken::kStartTag || tag.attributes == 0) continue;
+    const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
+    const bool picture = kind == GUMBO_TAG_IMG;
+    const bool background =
+        kind == GUMBO_TAG_BODY || kind == GUMBO_TAG_TABLE || kind == GUMBO_TAG_TD || kind == GUMBO_TAG_TH;
+    if ((picture || background) && reader.FindAttribute(tag, picture ? "src" : "background", &address) &&
+        !address.written.empty()) {
+      OnAddress(address);
+    }
+  }
+  if (html.find("BigAttach") != std::string_view::npos || html.find(kEditorBlock) != std::string_view::npos) {
+    ReadBlocks(html);
+  }
+}
+
+void HtmlAttachmentScanner::ReadBlocks(std::string_view html) {
+  const GumboParser parser(html);
+  for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
+    const GumboNode* node = walk.node();
+    if (!walk.entering() || node->type != GUMBO_NODE_ELEMENT || node->v.element.tag != GUMBO_TAG_DIV) continue;
+    const GumboAttribute* attribute = gumbo_get_attribute(&node->v.element.attributes, "id");
+    const std::string_view id = attribute ? attribute->value : "";
+    if (id != kMakerBlock && id != kQQMailBlock && id != kEditorBlock) continue;
+    ReadBlock(node, id);
+    walk.SkipChildren();
+  }
+}
+
+void HtmlAttachmentScanner::ReadBlock(const GumboNode* div, std::string_view id) {
+  bool found = false;
+  for (HtmlWalk walk(div); walk.Next();) {
+    const GumboNode* node = walk.node();
+    if (!walk.entering() || node->type != GUMBO_NODE_ELEMENT) continue;
+    const GumboTag tag = node->v.element.tag;
+    HugeAttachmentPtr attachment;
+    if (id == kMakerBlock && tag == GUMBO_TAG_A) attachment = ReadMakerEntry(node);
+    if (id == kQQMailBlock && tag == GUMBO_TAG_SPAN) attachment = ReadQQMailEntry(node);
+    if (id == kEditorBlock && tag == GUMBO_TAG_XMP && node->parent == div) attachment = ReadEditorEntry(node);
+    if (!attachment) continue;
+    found = true;
+    const auto same_link = [&](const auto& other) { return other->HudgeAttachUrl == attachment->HudgeAttachUrl; };
+    if (std::ranges::none_of(huge_attachments_, same_link)) huge_attachments_.push_back(std::move(attachment));
+    walk.SkipChildren();
+  }
+  if (found && id != kEditorBlock) OnHugeAttachmentBlock(div);
+}
+
+void HtmlAttachmentScanner::ScanAndEdit(std::string* html) {
+  if (html->starts_with("\xEF\xBB\xBF")) html->erase(0, 3);  // the tree's positions begin behind it
+  Scan(*html);
+  if (!edits_.empty()) *html = ApplyHtmlEdits(*html, std::move(edits_));
+}
+
+InlineAttachmentScanner::InlineAttachmentScanner(const Attachments& attachments)
+    : attachments_(attachments), shown_(attachments.size()) {}
+
+void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
+  const std::string value = address.Value();
+  const std::string_view id = ContentIdOf(value);
+  if (id.empty()) return;
+  for (size_t i = 0; i < attachments_.size(); ++i) {
+    if (!shown_[i] && !attachments_[i]->ContentId.empty() && IsSameContentId(id, attachments_[i]->ContentId)) {
+      shown_[i] = true;
+      return;
+    }
+  }
+}
+
+std::vector<bool> InlineAttachmentScanner::Finish() {
+  std::vector<bool> changed(attachments_.size());
+  for (size_t i = 0; i < attachments_.size(); ++i) {
+    const int32_t type = shown_[i] ? 1 : 2;
+    changed[i] = std::exchange(attachments_[i]->AttachmentType, type) != type;
+  }
+  return changed;
+}
+
+WebmailImageLinkScanner::WebmailImageLinkScanner(std::string* html, std::string_view server_host,
+                                                 const Attachments& attachments)
+    : server_host_(server_host), attachments_(attachments) {
+  ScanAndEdit(html);
+}
+
+void WebmailImageLinkScanner::OnAddress(const HtmlAttribute& address) {
+  std::string value(address.written);
+  if (qx::RewriteRoravMessageDataLinks(server_host_, attachments_, &value)) {
+    edits_.push_back({address.position, address.written.size(), std::move(value)});
+  }
+}
+
+InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachments& attachments) {
+  for (const auto& attachment : attachments) {
+    if (attachment->AttachmentType == 1 && !attachment->ContentId.empty()) {
+      known_[KeyOf(*attachment)] = attachment->ContentId;
+    }
+  }
+  ScanAndEdit(html);
+}
+
+void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
+  const std::optional<qx::SchemeUrl> url = qx::ParseSchemeUrl(TrimAscii(address.Value()));
+  if (!url || (url->kind != qx::SchemeUrlKind::kMailPart && url->kind != qx::SchemeUrlKind::kVirtualPart)) return;
+  const Key key{url->kind == qx::SchemeUrlKind::kVirtualPart ? 0 : url->account_id, url->id};
+  std::string& id = content_ids_[key];
+  if (id.empty()) {
+    const auto known = known_.find(key);
+    id = known != known_.end() ? known->second : platform::NewGuid() + "@quorvane";
+  }
+  edits_.push_back({address.position, address.written.size(), "\"cid:" + id + '"'});
+}
+
+}  // namespace shared
+
+namespace qx {
+namespace {
+
+// The content id of the inline attachment that is this part of the message; "" for none.
+std::string FindInlinePart(int64_t part, const std::vector<entity::MailAttachmentPtr>& attachments) {
+  for (const auto& attachment : attachments) {
+    const auto* webmail = dynamic_cast<const entity::RoravMailAttachment*>(attachment.get());
+    if (webmail && attachment->AttachmentType == 1 && webmail->RoravOwnedInfo &&
+        webmail->RoravOwnedInfo->RemoteId == part) {
+      return attachment->ContentId;
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+bool RewriteRoravMessageDataLinks(std::string_view server_host,
+                                  const std::vector<entity::MailAttachmentPtr>& attachments, std::string* value) {
+  constexpr size_t kLongest = 4096;
+  if (attachments.empty() || value->size() > kLongest || value->find("getMessageData") == std::string::npos)
+    return false;
+  static const std::regex link(R"(/s\?\s*func=mbox:getMessageData&amp;\s*sid=\w+&amp;\s*mid=[^&]+&amp;\s*part=(\d+))");
+  std::smatch match;
+  if (!std::regex_search(*value, match, link)) return false;
+  int64_t part = 0;
+  std::from_chars(&*match[1].first, &*match[1].first + match[1].length(), part);
+  const std::string id = part > 0 ? FindInlinePart(part, attachments) : "";
+  if (id.empty()) return false;
+  // The link begins with the path, or with the server it belongs to.
+  const std::string server = "http://" + std::string(server_host) + "/app";
+  size_t begin = match.position(), end = begin + match.length();
+  if (std::string_view(*value).substr(0, begin).ends_with(server)) begin -= server.size();
+  value->replace(begin, end - begin, "cid:" + id);
+  return true;
+}
+
+}  // namespace qx

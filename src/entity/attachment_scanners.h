@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "entity/mail_attachment.h"
+#include "shared/html_parser.h"
+#include "shared/html_tags.h"
+
+namespace shared {
+
+// Reads a mail's HTML in UTF-8 and looks where it speaks of attachments: in addresses of pictures and backgrounds, and
+// in the blocks with which webmail services stand for files on a server (huge attachments). Only a text with such a
+// block is parsed. Subclasses collect, or edit the text.
+class HtmlAttachmentScanner {
+ public:
+  using HugeAttachments = std::vector<std::shared_ptr<entity::HugeMailAttachment>>;
+
+  virtual ~HtmlAttachmentScanner() = default;
+  void Scan(std::string_view html);
+  // In the order of the text, each link once. Nothing but http and https.
+  const HugeAttachments& huge_attachments() const { return huge_attachments_; }
+
+ protected:
+  virtual void OnAddress(const HtmlAttribute& address) {}
+  virtual void OnHugeAttachmentBlock(const GumboInternalNode* div) {}
+
+  void ScanAndEdit(std::string* html);  // a byte-order mark goes
+
+  std::vector<HtmlEdit> edits_;
+
+ private:
+  void ReadBlocks(std::string_view html);
+  void ReadBlock(const GumboInternalNode* div, std::string_view id);
+
+  HugeAttachments huge_attachments_;
+};
+
+// Which attachments the bodies show in their midst. Scan every body of the mail, then Finish.
+class InlineAttachmentScanner final : public HtmlAttachmentScanner {
+ public:
+  explicit InlineAttachmentScanner(const std::vector<entity::MailAttachmentPtr>& attachments);
+
+  // Sets their types. True for each one whose type changed.
+  std::vector<bool> Finish();
+
+ private:
+  void OnAddress(const HtmlAttribute& address) override;
+
+  const std::vector<entity::MailAttachmentPtr>& attachments_;
+  std::vector<bool> shown_;
+};
+
+// Links to the webmail server's message parts become "cid:" links of the mail's own inline attachments.
+class WebmailImageLinkScanner final : public HtmlAttachmentScanner {
+ public:
+  WebmailImageLinkScanner(std::string* html, std::string_view server_host,
+                          const std::vector<entity::MailAttachmentPtr>& attachments);
+
+ private:
+  void OnAddress(const HtmlAttribute& address) override;
+
+  const std::string_view server_host_;
+  const std::vector<entity::MailAttachmentPtr>& attachments_;
+};
+
+// Before a mail is sent or saved: addresses of the client's own scheme become "cid:" links.
+class InlineImageCidScanner final : public HtmlAttachmentScanner {
+ public:
+  // Account and attachment; account 0 for a local file, whose id is negative.
+  using Key = std::pair<int64_t, int64_t>;
+
+  InlineImageCidScanner(std::string* html, const std::vector<entity::MailAttachmentPtr>& attachments);
+  // What the text now refers to. The attachments must bear these ids.
+  const std::map<Key, std::string>& content_ids() const { return content_ids_; }
+
+ private:
+  void OnAddress(const HtmlAttribute& address) override;
+
+  std::map<Key, std::string> known_, content_ids_;
+};
+
+}  // namespace shared
+
+namespace qx {
+
+// A written attribute value that links to a part of a webmail message; it becomes the "cid:" link of that part. False:
+// it does not, or the mail has no such inline attachment.
+bool RewriteRoravMessageDataLinks(std::string_view server_host,
+                                  const std::vector<entity::MailAttachmentPtr>& attachments, std::string* value);
+
+}  // namespace qx

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/ical.h"
+#include "shared/json.h"
+
+namespace shared {
+
+// One occurrence of an event, in seconds. Two with the same start are one.
+struct EventInstance {
+  int64_t start = 0, end = 0;
+  bool operator<(const EventInstance& other) const { return start < other.start; }
+};
+struct EventInstances {
+  ical::EventPtr event;
+  std::set<EventInstance> instances;
+};
+
+// 0 repeats, 1 touches more than one day, 2 one whole day, 3 within a day; by local time.
+int GetEventSpanKind(const ical::Event& event);
+
+// For the calendar page, which draws each kind in its own way. `untitled` stands for an empty title.
+Json CalendarEventToJson(const ical::Event& event, const std::string& untitled);
+Json CalendarInstancesToJson(const std::vector<EventInstances>& events, const std::string& untitled);
+
+}  // namespace shared

@@ -1,0 +1,170 @@
+#include "entity/mail_json.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/system/shell.h"
+#include "shared/scheme_url.h"
+
+namespace shared {
+namespace {
+
+constexpr uint8_t kPlainText = 0, kHtml = 1;
+constexpr uint8_t kWebmail = 1;
+
+std::string Format(const platform::CalendarTime& time) {
+  char text[64];
+  std::snprintf(text, sizeof text, "%d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day, time.hour,
+                time.minute, time.second);
+  return text;
+}
+
+void SetAddresses(std::string_view key, const entity::AddressList& addresses, Json* json) {
+  if (!addresses.empty()) json->Set(key, addresses.items());
+}
+
+void SetAddress(std::string_view key, const entity::MailAddress& address, Json* json) {
+  if (!address.empty()) json->Set(key, address);
+}
+
+void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment, const std::string& name, Json* list) {
+  Json json;
+  json.Set("id", attachment.LocalId);
+  json.Set("size", Json::Number(static_cast<int64_t>(attachment.Size)));
+  json.Set("transferredSize", Json::Number(static_cast<int64_t>(attachment.TransferredSize)));
+  json.Set("transferred", attachment.Size == attachment.TransferredSize && !attachment.LocalPath.empty() &&
+                              platform::PathExists(attachment.LocalPath));
+  if (const auto* huge = dynamic_cast<const entity::HugeMailAttachment*>(&attachment)) {
+    json.Set("hugeExpiredDate", huge->HudgeAttachExpiredDate);
+    json.Set("hugeLink", huge->HudgeAttachUrl);
+    json.Set("hugeType", huge->huge_type);
+  }
+  const bool has_id = !attachment.ContentId.empty();
+  if (has_id) json.Set("cid", attachment.ContentId);
+  // Nothing in the body can refer to an inline part without an id: the list must show it.
+  json.Set("type", attachment.AttachmentType == 1 && !has_id ? 2 : attachment.AttachmentType);
+  json.Set("name", name);
+  json.Set("contentType", attachment.ContentType);
+  json.Set("url", qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, account_id, attachment.LocalId, name));
+  list->Add(std::move(json));
+}
+
+// Names from outside may hold the separators of any system.
+std::string LastComponent(std::string_view name) {
+  const size_t separator = name.find_last_of("/\\");
+  return std::string(separator == std::string_view::npos ? name : name.substr(separator + 1));
+}
+
+}  // namespace
+
+Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool translated) {
+  Json json;
+  json.Set("order", MakeMailSortKey(meta));
+  json.Set("date", FormatDateTime(meta.ReceivedDate / 1000));
+  json.Set("subject", meta.Subject);
+  json.Set("starred", meta.Starred);
+  json.Set("atMe", meta.IsAtMe());
+  if (meta.account_kind == kWebmail && meta.HasAttachments) json.Set("hasRoravAttachment", true);
+  json.Set("requestReadReceipt", meta.WantsReadReceipt());
+  json.Set("readReceiptStatus", meta.DispositionNotifycationSent);
+  json.Set("accountId", meta.account_id);
+  json.Set("mailId", meta.LocalId);
+  json.Set("unread", meta.Unread);
+  json.Set("hasAttachment", meta.HasAttachments);
+  if (meta.Summary) json.Set("summary", *meta.Summary);
+  SetAddress("from", meta.Froms, &json);
+  SetAddress("sender", meta.Sender, &json);
+  SetAddresses("to", meta.Tos, &json);
+  SetAddresses("cc", meta.Ccs, &json);
+  SetAddresses("bcc", meta.Bccs, &json);
+  if (!meta.ViduduzeTag.empty()) {
+    if (Json tags = JsonRead(meta.ViduduzeTag); tags.IsArray()) json.Set("viduduzeTag", std::move(tags));
+  }
+  json.Set("closeSysFake", meta.IsCloseSysFake());
+  if (with_content) {
+    const auto kind = translated ? qx::SchemeUrlKind::kTranslatedContent : qx::SchemeUrlKind::kMailContent;
+    json.Set("content", qx::MakeSchemeResourceUrl(kind, meta.account_id, meta.LocalId));
+  }
+  return json;
+}
+
+Json MailToJson(const entity::Mail& mail, bool translated) {
+  if (!mail.meta) return {};
+  Json json = MailMetaToJson(*mail.meta, true, translated);
+  if (Json attachments = MailAttachmentsToJson(mail); !attachments.IsNull()) {
+    json.Set("attachment", std::move(attachments));
+  }
+  return json;
+}
+
+Json AttachmentListToJson(int64_t account_id, const std::vector<entity::MailAttachmentPtr>& attachments) {
+  Json list = Json::MakeArray();
+  const std::vector<std::string> names = AssignAttachmentFileNames(attachments);
+  for (size_t i = 0; i < attachments.size(); ++i) AddAttachment(account_id, *attachments[i], names[i], &list);
+  return list;
+}
+
+Json MailAttachmentsToJson(const entity::Mail& mail) {
+  std::vector<entity::MailAttachmentPtr> all = mail.attachments;
+  all.insert(all.end(), mail.huge_attachments.begin(), mail.huge_attachments.end());
+  return mail.meta && !all.empty() ? AttachmentListToJson(mail.meta->account_id, all) : Json();
+}
+
+bool MailAttachmentsToJsonText(const entity::Mail& mail, std::string* text) {
+  return JsonWrite(MailAttachmentsToJson(mail), text);
+}
+
+std::string MakeMailSortKey(const entity::MailMeta& meta) {
+  const platform::CalendarTime time = platform::ToLocal(meta.ReceivedDate);
+  char text[256];
+  std::snprintf(text, sizeof text, "%d-%02d-%02d-%02d-%02d-%02d-%064lld-%064lld", time.year, time.month, time.day,
+                time.hour, time.minute, time.second, static_cast<long long>(meta.LocalId),
+                static_cast<long long>(meta.account_id));
+  return text;
+}
+
+bool IsMailContentReady(const std::vector<entity::MailContentPtr>& contents) {
+  for (const uint8_t type : {kHtml, kPlainText}) {
+    const auto is_type = [type](const entity::MailContentPtr& content) { return content->ContentType == type; };
+    if (std::ranges::none_of(contents, is_type)) continue;
+    return std::ranges::all_of(
+        contents, [&](const entity::MailContentPtr& content) { return !is_type(content) || content->OrigBody; });
+  }
+  return !contents.empty();
+}
+
+std::vector<std::string> AssignAttachmentFileNames(const std::vector<entity::MailAttachmentPtr>& attachments) {
+  const std::string unnamed = "未命名";
+  std::vector<std::string> names;
+  for (const auto& attachment : attachments) names.push_back(LastComponent(attachment->Name));
+  const bool several = std::ranges::count(names, "") > 1;
+  int number = 0;
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (!names[i].empty()) continue;
+    names[i] = several ? unnamed + ' ' + std::to_string(++number) : unnamed;
+    const std::string extension = GetFileExtensionForMimeType(attachments[i]->ContentType);
+    if (!extension.empty()) names[i] += '.' + extension;
+  }
+  return names;
+}
+
+std::string GetFileExtensionForMimeType(std::string_view mime_type) {
+  const std::string type = platform::ToLowerAscii(mime_type);
+  if (type == "application/octet-stream") return "bin";
+  const std::string extension = platform::GetExtension(type);
+  return extension.starts_with('.') ? extension.substr(1) : extension;
+}
+
+std::string FormatDateTime(int64_t seconds) {
+  return Format(platform::ToLocal(seconds * 1000));
+}
+
+std::string FormatUtcTime(int64_t seconds) {
+  return Format(platform::ToUtc(std::max<int64_t>(seconds, 0) * 1000));
+}
+
+}  // namespace shared

@@ -1,0 +1,76 @@
+#include "shared/address_text.h"
+
+#include <algorithm>
+
+#include "platform/base/ids.h"
+#include "shared/text.h"
+
+namespace shared {
+namespace {
+
+constexpr size_t kLongestUser = 256, kLongestLabel = 65, kLongestOtherLabel = 63;
+
+bool IsAlphanumeric(char c) {
+  const int kind = ClassifyChar(static_cast<uint8_t>(c));
+  return kind == 1 || kind == 2;
+}
+
+bool IsLabel(std::string_view label, size_t longest) {
+  return !label.empty() && label.size() <= longest && IsAlphanumeric(label[0]) &&
+         std::ranges::all_of(label, [](char c) { return IsAlphanumeric(c) || c == '-'; });
+}
+
+}  // namespace
+
+// SplitMailAddress tests the same by hand, since every mail in a list is asked for its sender's domain.
+std::string_view GetMailAddressPattern() {
+  return R"([a-zA-Z0-9+._%\-!#$&'*/=?^`{|}~]{1,256}@[a-zA-Z0-9][a-zA-Z0-9\-]{0,64}(\.[a-zA-Z0-9][a-zA-Z0-9\-]{0,62})+)";
+}
+
+bool IsMailUser(std::string_view text) {
+  constexpr std::string_view kSigns = "+._%-!#$&'*/=?^`{|}~";
+  return !text.empty() && text.size() <= kLongestUser && std::ranges::all_of(text, [=](char c) {
+    return IsAlphanumeric(c) || kSigns.find(c) != std::string_view::npos;
+  });
+}
+
+bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain) {
+  const size_t at = address.find('@');
+  if (at == std::string_view::npos || !IsMailUser(address.substr(0, at))) return false;
+  std::string_view rest = address.substr(at + 1);
+  int labels = 0;
+  for (;; ++labels) {
+    const size_t dot = rest.find('.');
+    if (!IsLabel(rest.substr(0, dot), labels == 0 ? kLongestLabel : kLongestOtherLabel)) return false;
+    if (dot == std::string_view::npos) break;
+    rest.remove_prefix(dot + 1);
+  }
+  if (labels == 0) return false;
+  *user = address.substr(0, at);
+  *domain = address.substr(at + 1);
+  return true;
+}
+
+std::string GetMailUser(std::string_view address) {
+  std::string user, domain;
+  SplitMailAddress(address, &user, &domain);
+  return user;
+}
+
+std::string GetMailDomain(std::string_view address) {
+  std::string user, domain;
+  SplitMailAddress(address, &user, &domain);
+  return domain;
+}
+
+std::string MakeFakeMailAddress() {
+  return platform::NewGuid() + "@quorvane";
+}
+
+std::string GenerateMessageId(std::string_view sender) {
+  const size_t at = sender.find('@');
+  if (at == std::string_view::npos) return MakeFakeMailAddress();
+  return platform::NewGuid() + std::string(sender.substr(at));
+}
+
+}  // namespace shared

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace shared {
+
+// A regular expression for a whole mail address.
+std::string_view GetMailAddressPattern();
+
+// False, and both untouched: the whole text is no valid address.
+bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain);
+std::string GetMailUser(std::string_view address);  // "" for an invalid address
+std::string GetMailDomain(std::string_view address);
+bool IsMailUser(std::string_view text);  // may stand before the "@"
+
+std::string MakeFakeMailAddress();  // for records that need some address
+std::string GenerateMessageId(std::string_view sender);
+
+}  // namespace shared

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+namespace shared {
+
+// -1, 0 or 1: the order in which a Chinese reader expects names, Chinese ones by their pinyin.
+int CompareChinese(std::string_view a, std::string_view b);
+
+}  // namespace shared

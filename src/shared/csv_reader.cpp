@@ -1,0 +1,67 @@
+#include "shared/csv_reader.h"
+
+#include <optional>
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "shared/charset.h"
+
+namespace shared {
+
+bool CsvReader::Init(const std::string& path) {
+  constexpr int64_t kLargest = 256 << 20;
+  const std::optional<std::string> bytes = platform::ReadFile(path, kLargest);
+  if (!bytes) {
+    LOG(ERROR) << "Init : Open file failed.";
+    return false;
+  }
+  // Of the whole file: a single record tells too little of its charset.
+  const std::string_view content = *bytes;
+  if (content.starts_with("\xFF\xFE")) {
+    text_ = ConvertCharsetToUtf8(content.substr(2), "utf-16le");
+  } else if (content.starts_with("\xFE\xFF")) {
+    text_ = ConvertCharsetToUtf8(content.substr(2), "utf-16be");
+  } else {
+    text_ = ConvertCharsetToUtf8(content.substr(content.starts_with("\xEF\xBB\xBF") ? 3 : 0));
+  }
+  position_ = 0;
+  return true;
+}
+
+bool CsvReader::ReadFirst(std::vector<std::string>* fields) {
+  position_ = 0;
+  return ReadNext(fields);
+}
+
+bool CsvReader::ReadNext(std::vector<std::string>* fields) {
+  fields->clear();
+  while (!IsEnd() && (text_[position_] == '\r' || text_[position_] == '\n')) ++position_;  // blank lines, too
+  if (IsEnd()) return false;
+  std::string field;
+  bool quoted = false;
+  for (; !IsEnd(); ++position_) {
+    const char c = text_[position_];
+    if (c == '"') {
+      const bool doubled = quoted && position_ + 1 < text_.size() && text_[position_ + 1] == '"';
+      if (doubled) {
+        field += c;
+        ++position_;
+      } else {
+        quoted = !quoted;
+      }
+    } else if (quoted) {
+      field += c;
+    } else if (c == ',') {
+      fields->push_back(std::move(field));
+      field.clear();
+    } else if (c == '\r' || c == '\n') {
+      break;
+    } else {
+      field += c;
+    }
+  }
+  fields->push_back(std::move(field));
+  return true;
+}
+
+}  // namespace shared

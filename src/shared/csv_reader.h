@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace shared {
+
+// Address books that other programs wrote: records of fields between commas, in UTF-8, UTF-16 or any older charset. A
+// field in quotes may hold commas and line ends, and "" for a quote.
+class CsvReader {
+ public:
+  bool Init(const std::string& path);  // false: it cannot be read, or is far too large for an address book
+  bool ReadFirst(std::vector<std::string>* fields);
+  bool ReadNext(std::vector<std::string>* fields);  // false: that was the last one
+  bool IsEnd() const { return position_ >= text_.size(); }
+
+ private:
+  std::string text_;
+  size_t position_ = 0;
+};
+
+}  // namespace shared

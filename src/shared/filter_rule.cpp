@@ -1,0 +1,167 @@
+#include "shared/filter_rule.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+
+#include "platform/base/log.h"
+
+namespace shared::filter {
+namespace {
+
+constexpr const char* kConditions[] = {"", "sender", "receiver", "subject"};
+constexpr const char* kMatchKinds[] = {"include", "notInclude"};
+constexpr const char* kOperations[] = {"", "read", "star", "move", "forward", "forwardAndDelete", "delete"};
+constexpr const char* kApplies[] = {"newMail", "history"};
+
+// False: it is there and has none of these names.
+template <size_t count>
+bool ReadName(const Json& object, const char* key, const char* const (&names)[count], int* number) {
+  std::string text;
+  if (!object.Get(key, &text)) return true;
+  const auto name = std::ranges::find(names, text);
+  if (name == std::end(names) || text.empty()) return false;
+  *number = static_cast<int>(name - names);
+  return true;
+}
+
+template <size_t count>
+bool HasName(const char* const (&names)[count], int number) {
+  return number >= 0 && number < static_cast<int>(count) && *names[number];
+}
+
+bool TakesValue(int operation) {
+  return operation >= 3 && operation <= 5;
+}
+
+std::optional<Json> ConditionToJson(const Condition& condition) {
+  if (!HasName(kConditions, condition.type)) {
+    LOG(ERROR) << "Not supported filter type!";
+    return std::nullopt;
+  }
+  if (!HasName(kMatchKinds, condition.match_kind)) {
+    LOG(ERROR) << "Not supported condition type! " << condition.match_kind;
+    return std::nullopt;
+  }
+  Json json;
+  json.Set("type", kConditions[condition.type]);
+  json.Set("condition", kMatchKinds[condition.match_kind]);
+  json.Set("value", condition.value);
+  return json;
+}
+
+std::optional<Json> OperationToJson(const Operation& operation) {
+  if (!HasName(kOperations, operation.type)) {
+    LOG(ERROR) << "Not supported operation type! " << operation.type;
+    return std::nullopt;
+  }
+  Json json;
+  json.Set("type", kOperations[operation.type]);
+  if (TakesValue(operation.type)) json.Set("value", operation.value);
+  return json;
+}
+
+}  // namespace
+
+Json Rule::ToJson() const {
+  Json condition_list = Json::MakeArray(), operation_list = Json::MakeArray();
+  for (const Condition& condition : conditions) {
+    if (auto json = ConditionToJson(condition)) condition_list.Add(std::move(*json));
+  }
+  for (const Operation& operation : operations) {
+    if (auto json = OperationToJson(operation)) operation_list.Add(std::move(*json));
+  }
+  Json json;
+  json.Set("conditions", std::move(condition_list));
+  json.Set("operations", std::move(operation_list));
+  if (HasName(kApplies, apply)) {
+    json.Set("apply", kApplies[apply]);
+  } else {
+    LOG(ERROR) << "Not supported condition type! " << apply;
+  }
+  json.Set("disable", disable);
+  json.Set("invalid", invalid);
+  json.Set("timestamp", timestamp);
+  return json;
+}
+
+bool Rule::FromJson(const Json& value) {
+  const Json* condition_list = value.Find("conditions");
+  const Json* operation_list = value.Find("operations");
+  if (!condition_list || !condition_list->IsArray() || !operation_list || !operation_list->IsArray()) return false;
+  conditions.clear();
+  operations.clear();
+  for (const Json& item : condition_list->items()) {
+    Condition condition;
+    if (ReadName(item, "type", kConditions, &condition.type) &&
+        ReadName(item, "condition", kMatchKinds, &condition.match_kind) && item.Get("value", &condition.value)) {
+      conditions.push_back(std::move(condition));
+    }
+  }
+  for (const Json& item : operation_list->items()) {
+    Operation operation;
+    if (!ReadName(item, "type", kOperations, &operation.type) || operation.type == 0) continue;
+    if (TakesValue(operation.type) && !item.Get("value", &operation.value)) continue;
+    operations.push_back(std::move(operation));
+  }
+  if (!ReadName(value, "apply", kApplies, &apply)) {
+    LOG(ERROR) << "Not supported condition type! " << value.Get("apply", std::string());
+  }
+  value.Get("disable", &disable);
+  value.Get("invalid", &invalid);
+  value.Get("timestamp", &timestamp);
+  return true;
+}
+
+std::string ToText(const Rule& rule) {
+  std::string text = "<Rule: conditions:[";
+  for (const Condition& condition : rule.conditions) {
+    text += "<Condition: " + std::to_string(condition.type) + ' ' + std::to_string(condition.match_kind) + ' ' +
+            condition.value + ">, ";
+  }
+  text += "], operations:[";
+  for (const Operation& operation : rule.operations) {
+    text += "<Operation: " + std::to_string(operation.type) + ' ' + operation.value + ">, ";
+  }
+  return text + "], apply " + std::to_string(rule.apply) + ", disable " + std::to_string(rule.disable) + ", invalid " +
+         std::to_string(rule.invalid) + ", timestamp " + std::to_string(rule.timestamp) + '>';
+}
+
+bool ParseRules(std::string_view text, std::vector<Rule>* rules) {
+  const Json list = JsonRead(text);
+  if (!list.IsArray()) return false;
+  std::vector<Rule> read;
+  list.Read(&read);
+  std::ranges::move(read, std::back_inserter(*rules));
+  return true;
+}
+
+std::string RulesToJson(const std::vector<Rule>& rules, const std::set<std::string>& left_out) {
+  Json list = Json::MakeArray();
+  for (const Rule& rule : rules) {
+    Json json = rule.ToJson();
+    for (const std::string& name : left_out) json.Remove(name);
+    list.Add(std::move(json));
+  }
+  return JsonWrite(list);
+}
+
+void SortRules(std::vector<Rule>* rules) {
+  std::ranges::stable_sort(*rules, {}, &Rule::timestamp);
+}
+
+void NormalizeOperations(std::vector<Operation>* operations) {
+  std::optional<Operation> kept[5];  // read, star, move, forward of both kinds, delete
+  for (Operation& operation : *operations) {
+    if (!HasName(kOperations, operation.type)) continue;
+    auto& slot = kept[operation.type <= 4 ? operation.type - 1 : operation.type - 2];
+    if (!slot || operation.type >= 3) slot = std::move(operation);
+  }
+  if (kept[4]) kept[2].reset(), kept[3].reset();
+  operations->clear();
+  for (auto& operation : kept) {
+    if (operation) operations->push_back(std::move(*operation));
+  }
+}
+
+}  // namespace shared::filter

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "shared/json.h"
+
+namespace shared::filter {
+
+struct Condition {
+  int type = 0;        // 1 sender, 2 receiver, 3 subject
+  int match_kind = 0;  // 0 include, 1 not include
+  std::string value;
+};
+
+struct Operation {
+  int type = 0;       // 1 read, 2 star, 3 move, 4 forward, 5 forward and delete, 6 delete
+  std::string value;  // folder, or address to forward to
+};
+
+// A mail rule of the user. The stored form, that of the cloud account and that of the settings page are one JSON.
+struct Rule : JsonSeriable {
+  Json ToJson() const override;
+  // What is unknown in it is left out. A rule that is left without conditions matches no mail, or it would delete or
+  // forward all of them.
+  bool FromJson(const Json& value) override;
+
+  std::vector<Condition> conditions;
+  std::vector<Operation> operations;
+  int apply = 0;  // 0 new mail, 1 mail that is there
+  bool disable = false, invalid = false;
+  int32_t timestamp = 0;
+};
+std::string ToText(const Rule& rule);  // for the log
+
+// Appends what can be read. False: not a JSON list.
+bool ParseRules(std::string_view text, std::vector<Rule>* rules);
+std::string RulesToJson(const std::vector<Rule>& rules, const std::set<std::string>& left_out = {});
+void SortRules(std::vector<Rule>* rules);  // the oldest first
+// At most one of each kind, by type: the last move and the last forward count, and a delete leaves neither.
+void NormalizeOperations(std::vector<Operation>* operations);
+
+}  // namespace shared::filter

@@ -1,0 +1,98 @@
+#include "shared/pinyin.h"
+
+#include <cstring>
+
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "platform/files/file.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "shared/utf8.h"
+
+namespace shared {
+namespace {
+
+constexpr char32_t kFirst = 0x4E00, kLast = 0x9FA5;
+
+int32_t ReadInt(std::string_view data, size_t position) {
+  int32_t value;
+  std::memcpy(&value, data.data() + position, sizeof value);
+  return value;
+}
+
+}  // namespace
+
+PinyinTranslator* PinyinTranslator::GetInstance() {
+  return platform::Lazy<PinyinTranslator>::Get();
+}
+
+std::string PinyinTranslator::GetDataPath() {
+  return platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "data/translation.bin");
+}
+
+PinyinTranslator::PinyinTranslator(const std::string& table_path) {
+  if (!Load(table_path)) offsets_ = pool_ = {};
+}
+
+bool PinyinTranslator::Load(const std::string& path) {
+  file_ = platform::MappedFile::Open(path);
+  if (!file_) {
+    LOG(ERROR) << "Load: Open pinyin file error!";
+    return false;
+  }
+  const std::string_view data = file_->data();
+  if (data.size() < 1024) {
+    LOG(ERROR) << "Load: Not a valid pinyin file?!";
+    return false;
+  }
+  const int64_t count = ReadInt(data, 0), pool_size = ReadInt(data, 4);
+  if (count <= 0 || pool_size <= 0) {
+    LOG(ERROR) << "Load: Pingyin file format error 3";
+    return false;
+  }
+  if (8 + 4 * count + pool_size > static_cast<int64_t>(data.size())) {
+    LOG(ERROR) << "Load: Pingyin file out of range";
+    return false;
+  }
+  offsets_ = data.substr(8, 4 * count);
+  pool_ = data.substr(8 + 4 * count, pool_size);
+  return true;
+}
+
+std::string_view PinyinTranslator::Lookup(char32_t character) const {
+  if (character < kFirst || character > kLast) return {};
+  const size_t position = 4 * size_t{character - kFirst};
+  if (position >= offsets_.size()) return {};
+  const auto offset = static_cast<uint32_t>(ReadInt(offsets_, position));
+  if (offset >= pool_.size()) return {};
+  const std::string_view rest = pool_.substr(offset);
+  return rest.substr(0, rest.find('\0'));
+}
+
+bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::string* initials,
+                                 std::string* index_letter) const {
+  std::string letters, firsts;
+  bool found = false;
+  for (size_t i = 0; i < text.size();) {
+    const size_t start = i;
+    const char32_t character = NextCharacter(text, &i);
+    if (character == '\t') continue;
+    if (const std::string_view pinyin = Lookup(character); !pinyin.empty()) {
+      letters += pinyin;
+      firsts += pinyin[0];
+      found = true;
+    } else {
+      letters += text.substr(start, i - start);
+      firsts += text.substr(start, i - start);
+    }
+  }
+  const char first = letters.empty() ? '#' : letters[0];
+  const char upper = first >= 'a' && first <= 'z' ? static_cast<char>(first - 32) : first;
+  *index_letter = upper >= 'A' && upper <= 'Z' ? upper : '#';
+  if (!found) return false;
+  *full = std::move(letters);
+  *initials = std::move(firsts);
+  return true;
+}
+
+}  // namespace shared

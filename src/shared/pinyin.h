@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace platform {
+class MappedFile;
+}
+
+namespace shared {
+
+// Chinese characters to the Latin letters by which people type, find and sort them. Any thread.
+class PinyinTranslator {
+ public:
+  static PinyinTranslator* GetInstance();
+  static std::string GetDataPath();
+  // Without a sound table every character stands for itself.
+  explicit PinyinTranslator(const std::string& table_path = GetDataPath());
+
+  // "张B" gives "zhangB", "zB" and "Z". False: no character was translated, and of the results only `index_letter` is
+  // set: "A" to "Z", or "#" for what begins otherwise.
+  bool Translate(std::string_view text, std::string* full, std::string* initials, std::string* index_letter) const;
+
+ private:
+  bool Load(const std::string& path);
+  std::string_view Lookup(char32_t character) const;  // "" for none
+
+  // Little-endian: count, pool size, for each character from U+4E00 on an offset into the pool; the pool of
+  // NUL-terminated texts.
+  std::shared_ptr<const platform::MappedFile> file_;
+  std::string_view offsets_, pool_;
+};
+
+}  // namespace shared

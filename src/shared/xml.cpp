@@ -1,0 +1,94 @@
+#include "shared/xml.h"
+
+#include <libxml/parser.h>
+
+#include <algorithm>
+#include <charconv>
+#include <memory>
+
+#include "platform/base/log.h"
+#include "shared/text.h"
+
+namespace shared {
+namespace {
+
+const char* ToChars(const xmlChar* text) {
+  return reinterpret_cast<const char*>(text);
+}
+
+// The parser bounds the depth.
+xml::Element ToElement(const xmlNode* node) {
+  xml::Element element;
+  element.name = ToChars(node->name);
+  for (const xmlNode* child = node->children; child; child = child->next) {
+    if (child->type == XML_ELEMENT_NODE) {
+      element.children.push_back(ToElement(child));
+    } else if ((child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE) && element.children.empty()) {
+      element.text += ToChars(child->content);
+    }
+  }
+  return element;
+}
+
+template <class T>
+bool ReadNumber(const xml::Element* element, T* value) {
+  if (!element) return false;
+  const std::string_view text = TrimAscii(element->text);
+  T number;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return false;
+  *value = number;
+  return true;
+}
+
+}  // namespace
+
+namespace xml {
+
+std::optional<Element> ParseDocument(std::string_view text) {
+  // Entities of the document's own stay unexpanded, and nothing is fetched.
+  constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
+      xmlReadMemory(text.data(), static_cast<int>(std::min<size_t>(text.size(), INT32_MAX)), nullptr, nullptr,
+                    kOptions),
+      xmlFreeDoc);
+  const xmlNode* root = document ? xmlDocGetRootElement(document.get()) : nullptr;
+  if (!root) {
+    LOG(ERROR) << "Parse xml failed";
+    return std::nullopt;
+  }
+  return ToElement(root);
+}
+
+const Element* FindElement(const Element& root, std::string_view path) {
+  const Element* element = &root;
+  for (const std::string_view name : SplitAndTrim(path, '/')) {
+    const auto child = std::ranges::find(element->children, name, &Element::name);
+    if (child == element->children.end()) return nullptr;
+    element = &*child;
+  }
+  return element;
+}
+
+std::string GetElementText(const Element* element) {
+  return element ? element->text : std::string();
+}
+
+}  // namespace xml
+
+bool ReadElementInt(const xml::Element* element, int32_t* value) {
+  return ReadNumber(element, value);
+}
+
+bool ReadElementUint(const xml::Element* element, uint32_t* value) {
+  return ReadNumber(element, value);
+}
+
+bool ReadElementBool(const xml::Element* element, bool* value) {
+  int32_t number;
+  if (!ReadNumber(element, &number)) return false;
+  *value = number == 1;
+  return true;
+}
+
+}  // namespace shared

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace shared::xml {
+
+// Of a server's answer; attributes are left out, names are without their prefix.
+struct Element {
+  std::string name;
+  std::string text;  // what stands before the first child
+  std::vector<Element> children;
+};
+
+std::optional<Element> ParseDocument(std::string_view text);  // none: it is broken, or nests deeper than 256
+// "result/value": each step the first child of that name, beginning below `root`. Null: one is missing.
+const Element* FindElement(const Element& root, std::string_view path);
+std::string GetElementText(const Element* element);  // "" for none
+
+}  // namespace shared::xml
+
+namespace shared {
+
+// The whole text as a decimal number. False, and `value` untouched: it is none.
+bool ReadElementInt(const xml::Element* element, int32_t* value);
+bool ReadElementUint(const xml::Element* element, uint32_t* value);
+bool ReadElementBool(const xml::Element* element, bool* value);  // 1 is true, any other number false
+
+}  // namespace shared

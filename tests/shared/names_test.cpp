@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include "platform/base/exit_manager.h"
+#include "shared/address_text.h"
+#include "shared/collation.h"
+#include "shared/csv_reader.h"
+#include "shared/encoding_menu.h"
+#include "shared/mail_address_auto_completion.h"
+#include "shared/mail_domains.h"
+#include "shared/pinyin.h"
+#include "shared/regex.h"
+#include "shared/thread_manager.h"
+#include "shared/xml.h"
+#include "tests/support/test_support.h"
+
+namespace shared {
+namespace {
+
+TEST(AddressTextTest, SplitsValidAddressesOnly) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"li.wei+x@mail-1.example.com", "li.wei+x|mail-1.example.com"},
+      {"o'neil@example.museum", "o'neil|example.museum"},
+      {"a@" + std::string(63, 'x') + "." + std::string(63, 'y') + ".org",
+       "a|" + std::string(63, 'x') + "." + std::string(63, 'y') + ".org"},
+      {"a@example", ""},
+      {"@example.com", ""},
+      {"a b@example.com", ""},
+      {"a@@example.com", ""},
+      {"a@example..com", ""},
+      {"a@-example.com", ""},
+      {"a@example.com.", ""},
+      {"李@example.com", ""},
+      {std::string(257, 'a') + "@example.com", ""},
+      {"<a@example.com>", ""},
+      {"", ""},
+  };
+  for (const auto& [address, parts] : cases) {
+    std::string user, domain;
+    EXPECT_EQ(SplitMailAddress(address, &user, &domain) ? user + "|" + domain : "", parts) << address;
+    EXPECT_EQ(RegexMatches(address, GetMailAddressPattern()), !parts.empty()) << address;
+  }
+  EXPECT_TRUE(GenerateMessageId("li@example.com").ends_with("@example.com"));
+  EXPECT_TRUE(GenerateMessageId("nobody").ends_with("@quorvane"));
+  EXPECT_TRUE(IsGmailDomain("GMail.com") && IsKnownMailDomain("189.cn") && !IsKnownMailDomain("example.com"));
+}
+
+TEST(MailAddressAutoCompletionTest, CompletesWithDomains) {
+  platform::ExitManager exit_manager;
+  ASSERT_TRUE(ThreadManager::GetInstance()->Start());
+  std::vector<std::string> found;
+  ASSERT_TRUE(
+      test::RunUntil([&] { return MailAddressAutoCompletion::GetInstance()->GetSuggestions("Li", 3, &found); }));
+  EXPECT_EQ(found, (std::vector<std::string>{"Li@ostrel.example", "Li@ferrow.example", "Li@qq.com"}));
+  const auto& completion = *MailAddressAutoCompletion::GetInstance();
+  EXPECT_TRUE(completion.GetSuggestions("li@GM", 0, &found));
+  EXPECT_EQ(found, (std::vector<std::string>{"li@gmail.com", "li@gmx.com", "li@gmx.de", "li@gmx.net"}));
+  EXPECT_TRUE(completion.GetSuggestions("li wei", 0, &found));
+  EXPECT_TRUE(found.empty());
+  ThreadManager::GetInstance()->Stop();
+}
+
+TEST(PinyinTest, TranslatesNames) {
+  const PinyinTranslator translator;
+  const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
+      {"数据", "shuju", "sj", "S"},         {"张\t伟B", "zhangweiB", "zwB", "Z"}, {"吕布", "lvbu", "lb", "L"},
+      {"曾国藩", "zengguofan", "zgf", "Z"}, {"3班", "3ban", "3b", "#"},
+  };
+  std::string full, initials, letter;
+  for (const auto& [name, expected_full, expected_initials, expected_letter] : cases) {
+    EXPECT_TRUE(translator.Translate(name, &full, &initials, &letter)) << name;
+    EXPECT_EQ(full + "|" + initials + "|" + letter,
+              std::string(expected_full) + "|" + expected_initials + "|" + expected_letter);
+  }
+  for (const auto& [name, expected] : {std::pair{"apple", "A"}, {"Émile", "#"}, {"", "#"}, {"😀", "#"}}) {
+    EXPECT_FALSE(translator.Translate(name, &full, &initials, &letter));
+    EXPECT_EQ(letter, expected) << name;
+  }
+}
+
+TEST(PinyinTest, RefusesADamagedTable) {
+  test::TemporaryFolder folder;
+  const std::string good = test::ReadText(PinyinTranslator::GetDataPath());
+  ASSERT_GT(good.size(), 80'000u);
+  std::string full, initials, letter;
+  for (const std::string& bad : {good.substr(0, good.size() - 1), good.substr(0, 1000), std::string(2000, '\xFF'),
+                                 std::string(2000, '\x7F'), std::string(2000, '\0')}) {
+    test::WriteText(folder / "table", bad);
+    EXPECT_FALSE(PinyinTranslator(folder / "table").Translate("数据", &full, &initials, &letter));
+  }
+  // Offsets that lead out of the pool are no text.
+  std::string wild = good;
+  std::fill(wild.begin() + 8, wild.begin() + 8 + 4 * 20902, '\x7F');
+  test::WriteText(folder / "table", wild);
+  EXPECT_FALSE(PinyinTranslator(folder / "table").Translate("数据", &full, &initials, &letter));
+}
+
+TEST(CollationTest, SortsChineseByPinyin) {
+  EXPECT_LT(CompareChinese("李", "张"), 0);
+  EXPECT_LT(CompareChinese("阿", "波"), 0);
+  EXPECT_EQ(CompareChinese("王", "王"), 0);
+}
+
+TEST(RegexTest, WholeTextsAndCounts) {
+  EXPECT_FALSE(RegexMatches("abc", "a"));
+  EXPECT_FALSE(RegexMatches("a", "(a"));
+  EXPECT_TRUE(RegexFindAtLeast("a a a", "a", 3));
+  EXPECT_FALSE(RegexFindAtLeast("a a a", "a", 4));
+  EXPECT_TRUE(TextHasEnoughWords("I am ok", 2));
+  EXPECT_FALSE(TextHasEnoughWords("I am ok", 3));
+  EXPECT_EQ(GetEncodingMenu().size(), 36u);
+  EXPECT_EQ(GetCharsetOfEncodingMenu("menu_encoding_thai"), "windows-874");
+  EXPECT_EQ(GetEncodingMenuOfCharset("utf-8"), std::nullopt);
+}
+
+using Records = std::vector<std::vector<std::string>>;
+
+Records ReadCsv(const std::string& bytes) {
+  test::TemporaryFolder folder;
+  test::WriteText(folder / "book.csv", bytes);
+  CsvReader reader;
+  EXPECT_TRUE(reader.Init(folder / "book.csv"));
+  Records records;
+  std::vector<std::string> fields;
+  for (bool more = reader.ReadFirst(&fields); more; more = reader.ReadNext(&fields)) records.push_back(fields);
+  EXPECT_TRUE(reader.IsEnd());
+  return records;
+}
+
+TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
+  EXPECT_EQ(ReadCsv("a,\"b,c\",\"say \"\"hi\"\"\"\r\n\r\n\"two\r\nlines\",\n"),
+            (Records{{"a", "b,c", "say \"hi\""}, {"two\r\nlines", ""}}));
+  EXPECT_EQ(ReadCsv("\xEF\xBB\xBFname,mail\n李,li@example.com"), (Records{{"name", "mail"}, {"李", "li@example.com"}}));
+  EXPECT_EQ(ReadCsv("\xD0\xD5\xC3\xFB,\xB5\xD8\xD6\xB7\n\xC0\xEE,x\n"), (Records{{"姓名", "地址"}, {"李", "x"}}));
+  EXPECT_EQ(ReadCsv(std::string("\xFF\xFE\x4E\x67,\0b\0\n\0", 10)), (Records{{"李", "b"}}));
+  EXPECT_EQ(ReadCsv("\xFE\xFF\x67\x4E"), (Records{{"李"}}));
+  EXPECT_EQ(ReadCsv("\n\r\n"), Records());
+  EXPECT_EQ(ReadCsv("\"never closed,x\ny"), (Records{{"never closed,x\ny"}}));
+  CsvReader reader;
+  EXPECT_FALSE(reader.Init("/no/such/file"));
+}
+
+TEST(XmlTest, ReadsAnswers) {
+  const auto root = xml::ParseDocument("<a><result><value> 12 </value><on>1</on><b>x<c/>y</b></result></a>");
+  ASSERT_TRUE(root);
+  int32_t number = 0;
+  bool on = false;
+  EXPECT_TRUE(ReadElementInt(xml::FindElement(*root, "result/ value"), &number) && number == 12);
+  EXPECT_TRUE(ReadElementBool(xml::FindElement(*root, "result/on"), &on) && on);
+  EXPECT_EQ(xml::GetElementText(xml::FindElement(*root, "result/b")), "x");
+  EXPECT_EQ(xml::FindElement(*root, "result/none"), nullptr);
+  EXPECT_FALSE(ReadElementInt(xml::FindElement(*root, "result/b"), &number));
+  EXPECT_FALSE(ReadElementInt(nullptr, &number));
+  EXPECT_FALSE(xml::ParseDocument("<a><b></a>"));
+  EXPECT_FALSE(xml::ParseDocument(""));
+  std::string deep;
+  for (int i = 0; i < 100'000; ++i) deep += "<a>";
+  EXPECT_FALSE(xml::ParseDocument(deep));
+  const auto entity = xml::ParseDocument("<!DOCTYPE a [<!ENTITY f SYSTEM \"file:///etc/passwd\">]><a>&f;</a>");
+  EXPECT_TRUE(!entity || entity->text.empty());
+}
+
+}  // namespace
+}  // namespace shared
