@@ -31,6 +31,9 @@ ParameterField ParseParameterField(std::string_view raw);
 // The same for parameters that are split already, as a server's BODYSTRUCTURE gives them. Of two with one name the
 // first counts.
 std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw);
+// ";\r\n name=…" in encoded words and ";\r\n filename=…" by RFC 2231, to be put behind the value of a field.
+std::string FormatNameParameter(std::string_view name);
+std::string FormatFileNameParameter(std::string_view name);
 // What a sender calls a file, as a name that disguises nothing.
 std::string CleanFileName(std::string_view name);
 

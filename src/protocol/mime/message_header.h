@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,7 +9,19 @@
 
 namespace mime {
 
-// The fields of a header. They point into the text that was parsed.
+struct HeaderField {
+  std::string_view name, value;  // as they stand in the text; the value without its line end
+};
+
+// The fields of a header that begins at `begin`. Gives where the body begins, which is `begin` itself when there is no
+// header. ends_header: asked about lines that begin with "--"; null: none of them does.
+size_t ReadHeaderFields(std::string_view text, size_t begin,
+                        const std::function<bool(std::string_view line)>& ends_header,
+                        std::vector<HeaderField>* fields);
+// Behind what may stand in front of a stored message: a byte order mark, empty lines, a "From " line.
+size_t FindMessageBegin(std::string_view text);
+
+// The header of a message. Points into the text that was parsed.
 class MessageHeader {
  public:
   // Up to the first empty line. False: not one header field.
@@ -19,10 +32,11 @@ class MessageHeader {
   void FillMailMeta(entity::MailMeta* meta) const;
 
  private:
-  struct Field {
-    std::string_view name, value;
-  };
-  std::vector<Field> fields_;
+  std::vector<entity::MailAddress> GetAddresses(std::string_view name) const;
+  entity::MailAddress GetAddress(std::string_view name) const;
+  int64_t GetReceivedDate() const;
+
+  std::vector<HeaderField> fields_;
   size_t size_ = 0;
 };
 

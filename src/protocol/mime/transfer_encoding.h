@@ -27,13 +27,15 @@ class TransferDecoder {
   void Feed(std::string_view piece, std::string* out);  // appends
   void Finish(std::string* out);
 
- private:
   class Decoder;
+
+ private:
   const std::unique_ptr<Decoder> decoder_;
 };
 
 // A whole text at once.
 std::string DecodeTransfer(std::string_view text, TransferEncoding encoding);
+std::string DecodePercents(std::string_view text);  // "%20" is a blank
 
 }  // namespace mime
 

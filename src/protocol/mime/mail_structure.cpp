@@ -1,0 +1,155 @@
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "protocol/mime/part.h"
+#include "protocol/mime/tnef_parser.h"
+
+// Which part of a message becomes which record of the mail.
+namespace mime {
+namespace {
+
+enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
+enum AttachmentType { kInline = 1, kListed = 2 };
+
+struct Leaf {
+  const Part* part;
+  bool in_alternative;
+  bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(in_alternative); }
+};
+
+std::vector<Leaf> CollectLeaves(const Part& root) {
+  std::vector<Leaf> leaves, waiting{{&root, false}};
+  while (!waiting.empty()) {
+    const Leaf next = waiting.back();
+    waiting.pop_back();
+    if (next.part->kind == Part::Kind::Single) {
+      leaves.push_back(next);
+      continue;
+    }
+    const bool alternative = next.part->kind == Part::Kind::Alternative;
+    for (auto child = next.part->children.rbegin(); child != next.part->children.rend(); ++child) {
+      waiting.push_back({&*child, alternative});
+    }
+  }
+  return leaves;
+}
+
+std::string GetExtension(std::string_view type) {
+  constexpr std::pair<std::string_view, const char*> kExtensions[] = {
+      {"application/msword", ".doc"},
+      {"application/ms-tnef", ".dat"},
+      {"application/octet-stream", ".bin"},
+      {"application/pdf", ".pdf"},
+      {"application/pgp-signature", ".asc"},
+      {"application/pkcs7-signature", ".p7s"},
+      {"application/pkcs7-mime", ".p7m"},
+      {"application/rtf", ".rtf"},
+      {"application/vnd.ms-excel", ".xls"},
+      {"application/vnd.ms-powerpoint", ".ppt"},
+      {"application/vnd.openxmlformats-officedocument.presentationml.presentation", ".pptx"},
+      {"application/vnd.openxmlformats-officedocument.spreadsheetml.sheet", ".xlsx"},
+      {"application/vnd.openxmlformats-officedocument.wordprocessingml.document", ".docx"},
+      {"application/x-zip-compressed", ".zip"},
+      {"application/zip", ".zip"},
+      {"audio/mpeg", ".mp3"},
+      {"audio/wav", ".wav"},
+      {"image/bmp", ".bmp"},
+      {"image/gif", ".gif"},
+      {"image/jpeg", ".jpg"},
+      {"image/jpg", ".jpg"},
+      {"image/png", ".png"},
+      {"image/svg+xml", ".svg"},
+      {"image/tiff", ".tif"},
+      {"image/webp", ".webp"},
+      {"message/rfc822", ".eml"},
+      {"text/calendar", ".ics"},
+      {"text/csv", ".csv"},
+      {"text/html", ".html"},
+      {"text/vcard", ".vcf"},
+      {"text/x-vcard", ".vcf"},
+      {"video/mp4", ".mp4"},
+  };
+  for (const auto& [known, extension] : kExtensions) {
+    if (platform::EqualsIgnoringCase(known, type)) return extension;
+  }
+  return type.starts_with("text/") ? ".txt" : "";
+}
+
+std::string GetParameter(const Part& part, const char* name) {
+  const auto found = part.parameters.find(name);
+  return found == part.parameters.end() ? "" : found->second;
+}
+
+entity::MailContentPtr MakeContent(const Part& part, uint8_t account_kind, ContentType type) {
+  entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_kind);
+  if (!content) content = std::make_shared<entity::IMFMailContent>();
+  content->ContentType = type;
+  if (auto* record = dynamic_cast<entity::IMFMailContent*>(content.get())) {
+    record->RemoteId = part.id;
+    record->TransferEncoding = TransferEncodingName(part.encoding);
+    // Servers report us-ascii when the mail says nothing.
+    const std::string charset = GetParameter(part, "charset");
+    record->Charset = platform::EqualsIgnoringCase(charset, "us-ascii") ? "" : charset;
+  }
+  if (type == kCalendar) {
+    constexpr const char* kMethods[] = {"request", "reply", "cancel"};
+    const std::string method = GetParameter(part, "method");
+    for (int i = 0; i < 3; ++i) {
+      if (platform::EqualsIgnoringCase(method, kMethods[i])) content->calendar_kind = i + 1;
+    }
+  }
+  return content;
+}
+
+entity::MailAttachmentPtr MakeAttachment(const Part& part, uint8_t account_kind) {
+  entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
+  if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
+  const bool is_message = platform::EqualsIgnoringCase(part.type, "message/rfc822");
+  const bool is_picture = !part.content_id.empty() && !part.is_attachment;
+  attachment->AttachmentType = is_picture && !is_message && !IsTNEFContentType(part.type) ? kInline : kListed;
+  attachment->ContentType = part.type;
+  attachment->ContentId = part.content_id;
+  attachment->Name = part.GetName();
+  if (attachment->Name.empty()) attachment->Name = "attachment-" + part.id + GetExtension(part.type);
+  attachment->Size = part.encoding == TransferEncoding::Base64 ? part.size * 73 / 100 : part.size;
+  if (auto* record = dynamic_cast<entity::IMFMailAttachment*>(attachment.get())) {
+    record->RemoteId = part.id;
+    record->TransferEncoding = TransferEncodingName(part.encoding);
+    record->DispositionFileName = part.filename;
+  } else if (auto* other = dynamic_cast<entity::ActiveSyncMailAttachment*>(attachment.get())) {
+    other->TransferEncoding = TransferEncodingName(part.encoding);
+    other->DispositionFileName = part.filename;
+  }
+  return attachment;
+}
+
+}  // namespace
+
+void FillMailFromStructure(
+    const Part& root, uint8_t account_kind, entity::Mail* mail,
+    const std::function<void(const Part&, entity::MailContent*, entity::MailAttachment*)>& made) {
+  const std::vector<Leaf> leaves = CollectLeaves(root);
+  const bool has_text =
+      std::ranges::any_of(leaves, [](const Leaf& leaf) { return leaf.IsBody() && leaf.part->size > 0; });
+  bool has_body = false, has_calendar = false;
+  for (const Leaf& leaf : leaves) {
+    const Part& part = *leaf.part;
+    const bool is_body = leaf.IsBody(), is_calendar = part.IsCalendar() && !part.is_attachment && !has_calendar;
+    if (is_body && part.size == 0 && (has_text || has_body)) continue;
+    if (is_body || is_calendar) {
+      const ContentType type = is_calendar ? kCalendar : part.IsHTML() ? kHtml : kPlain;
+      mail->contents.push_back(MakeContent(part, account_kind, type));
+      if (made) made(part, mail->contents.back().get(), nullptr);
+    } else {
+      mail->attachments.push_back(MakeAttachment(part, account_kind));
+      if (made) made(part, nullptr, mail->attachments.back().get());
+    }
+    has_body |= is_body;
+    has_calendar |= is_calendar;
+  }
+  if (!mail->meta) mail->meta = std::make_shared<entity::MailMeta>();
+  mail->UpdateHasAttachments();
+  mail->meta->has_calendar = has_calendar;
+}
+
+}  // namespace mime

@@ -1,0 +1,174 @@
+#include "protocol/mime/message_header.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "protocol/mime/header_text.h"
+#include "protocol/rorav/control_messages.h"
+#include "shared/text.h"
+
+namespace mime {
+namespace {
+
+struct Line {
+  std::string_view text;  // without its end
+  size_t next = 0;
+};
+
+Line ReadLine(std::string_view text, size_t begin) {
+  const size_t end = std::min(text.find('\n', begin), text.size());
+  std::string_view line = text.substr(begin, end - begin);
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return {line, std::min(end + 1, text.size())};
+}
+
+bool Continues(std::string_view text, size_t at) {
+  return at < text.size() && (text[at] == ' ' || text[at] == '\t');
+}
+
+// Where the name ends; npos: this is no field.
+size_t FindColon(std::string_view line) {
+  const size_t colon = line.find(':');
+  if (colon == line.npos || colon == 0) return line.npos;
+  const std::string_view name = line.substr(0, line.find_last_not_of(" \t", colon - 1) + 1);
+  const bool valid = !name.empty() && std::ranges::all_of(name, [](char c) { return c > ' ' && c < 0x7F; });
+  return valid ? colon : line.npos;
+}
+
+}  // namespace
+
+size_t ReadHeaderFields(std::string_view text, size_t begin,
+                        const std::function<bool(std::string_view line)>& ends_header,
+                        std::vector<HeaderField>* fields) {
+  const size_t before = fields->size();
+  size_t at = begin;
+  size_t stray = text.npos;  // a line that is no field; a second one shows that the body has begun
+  while (at < text.size()) {
+    const Line line = ReadLine(text, at);
+    if (line.text.empty()) {
+      const bool has_fields = stray == text.npos || fields->size() > before;
+      return has_fields ? line.next : begin;
+    }
+    if (ends_header && line.text.starts_with("--") && ends_header(line.text)) break;
+    const size_t colon = FindColon(line.text);
+    if (colon == text.npos) {
+      if (stray != text.npos) return stray;
+      stray = at;
+      at = line.next;
+      continue;
+    }
+    stray = text.npos;
+    Line last = line;
+    while (Continues(text, last.next)) last = ReadLine(text, last.next);
+    const char* const value = line.text.data() + colon + 1;
+    const char* const end = last.text.data() + last.text.size();
+    fields->push_back({shared::TrimAscii(line.text.substr(0, colon)), {value, static_cast<size_t>(end - value)}});
+    at = last.next;
+  }
+  return std::min(stray, at);
+}
+
+size_t FindMessageBegin(std::string_view text) {
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  size_t begin = text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
+  while (begin < text.size()) {
+    const Line line = ReadLine(text, begin);
+    if (!line.text.empty() && !line.text.starts_with("From ")) break;
+    begin = line.next;
+  }
+  return begin;
+}
+
+bool MessageHeader::Parse(std::string_view text) {
+  fields_.clear();
+  size_ = ReadHeaderFields(text, FindMessageBegin(text), nullptr, &fields_);
+  return !fields_.empty();
+}
+
+std::string_view MessageHeader::Get(std::string_view name) const {
+  const auto found = std::ranges::find_if(
+      fields_, [name](const HeaderField& field) { return platform::EqualsIgnoringCase(field.name, name); });
+  return found == fields_.end() ? std::string_view() : shared::TrimAscii(found->value);
+}
+
+std::vector<std::string_view> MessageHeader::GetAll(std::string_view name) const {
+  std::vector<std::string_view> values;
+  for (const HeaderField& field : fields_) {
+    if (platform::EqualsIgnoringCase(field.name, name)) values.push_back(shared::TrimAscii(field.value));
+  }
+  return values;
+}
+
+std::vector<entity::MailAddress> MessageHeader::GetAddresses(std::string_view name) const {
+  std::vector<entity::MailAddress> addresses;
+  for (const std::string_view value : GetAll(name))
+    std::ranges::move(ParseAddressField(value), std::back_inserter(addresses));
+  return addresses;
+}
+
+entity::MailAddress MessageHeader::GetAddress(std::string_view name) const {
+  const std::string_view value = Get(name);
+  std::vector<entity::MailAddress> addresses = ParseAddressField(value);
+  // A sender without an address still has a name to be shown.
+  return addresses.empty() ? entity::MailAddress(DecodeHeaderText(value), "") : std::move(addresses.front());
+}
+
+int64_t MessageHeader::GetReceivedDate() const {
+  const std::string_view received = Get("Received");
+  const size_t date = received.rfind(';');
+  return date == received.npos ? 0 : ParseDate(received.substr(date + 1));
+}
+
+void MessageHeader::FillMailMeta(entity::MailMeta* meta) const {
+  meta->Subject = DecodeHeaderText(Get("Subject"));
+  meta->Froms = GetAddress("From");
+  meta->Sender = GetAddress("Sender");
+  meta->ReplyTos = GetAddresses("Reply-To");
+  meta->Tos = GetAddresses("To");
+  meta->Ccs = GetAddresses("Cc");
+  meta->Bccs = GetAddresses("Bcc");
+  meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To");
+
+  meta->OrigDate = ParseDate(Get("Date"));
+  if (meta->ReceivedDate == 0) meta->ReceivedDate = GetReceivedDate();
+  if (meta->ReceivedDate == 0) meta->ReceivedDate = meta->OrigDate;
+  if (meta->ReceivedDate == 0) meta->ReceivedDate = platform::NowMs();
+
+  const std::vector<std::string> ids = ParseMessageIds(Get("Message-ID"));
+  const std::vector<std::string> references = ParseMessageIds(Get("References"));
+  const std::vector<std::string> in_reply_tos = ParseMessageIds(Get("In-Reply-To"));
+  meta->MessageId = ids.empty() ? "" : ids.front();
+  meta->Topicid = !references.empty() ? references.front() : !in_reply_tos.empty() ? in_reply_tos.front() : "";
+  meta->ReferenceIds = references;
+  meta->InReplyTos = in_reply_tos;
+
+  const std::string_view show_one = Get("X-Quorvane-ShowOneRcpt");
+  meta->ShowOneRcpt = !show_one.empty() && show_one != "0";
+  meta->SentId = DecodeHeaderText(Get("X-CUSTOM-QUOR-VANE-SENT-ID"));
+  std::vector<std::string> mentioned;
+  if (rorav::DecodeControlMessages(Get("X-VD-CTRLMSGS"), &mentioned)) meta->SetAts(std::move(mentioned));
+}
+
+void RemoveHeader(std::string* message, std::string_view name) {
+  std::vector<HeaderField> fields;
+  ReadHeaderFields(*message, FindMessageBegin(*message), nullptr, &fields);
+  std::string kept;
+  size_t copied = 0;
+  for (const HeaderField& field : fields) {
+    if (!platform::EqualsIgnoringCase(field.name, name)) continue;
+    const size_t begin = field.name.data() - message->data();
+    const size_t end = message->find('\n', field.value.data() + field.value.size() - message->data());
+    kept.append(*message, copied, begin - copied);
+    copied = end == message->npos ? message->size() : end + 1;
+  }
+  if (copied > 0) *message = kept.append(*message, copied);
+}
+
+void AddHeader(std::string* message, std::string_view name, std::string_view value) {
+  std::string field(name);
+  field.append(": ").append(EncodeHeaderText(value, name.size() + 2)).append("\r\n");
+  message->insert(FindMessageBegin(*message), field);
+}
+
+}  // namespace mime

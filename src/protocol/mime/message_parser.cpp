@@ -1,0 +1,172 @@
+#include "protocol/mime/message_parser.h"
+
+#include <algorithm>
+
+#include "platform/base/ids.h"
+#include "platform/base/log.h"
+#include "platform/files/file.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "protocol/mime/message_header.h"
+#include "protocol/mime/tnef_parser.h"
+#include "shared/thread_manager.h"
+
+namespace mime {
+namespace {
+
+// Of the mail sessions, which the callers know already.
+constexpr uint32_t kParseError = 3, kCancelled = 21, kFileError = 35;
+
+std::string_view GetText(std::string_view raw, const Part& part) {
+  return raw.substr(part.body, part.end - part.body);
+}
+
+// Decodes in pieces, so that a large attachment needs little memory.
+bool WriteDecoded(std::string_view text, TransferEncoding encoding, platform::File* file, uint64_t* size) {
+  constexpr size_t kPiece = 256 * 1024;
+  TransferDecoder decoder(encoding);
+  std::string decoded;
+  for (size_t at = 0; at < text.size(); at += kPiece) {
+    decoded.clear();
+    decoder.Feed(text.substr(at, kPiece), &decoded);
+    if (at + kPiece >= text.size()) decoder.Finish(&decoded);
+    if (!file->Write(decoded)) return false;
+    *size += decoded.size();
+  }
+  return true;
+}
+
+}  // namespace
+
+std::shared_ptr<MessageParser> MessageParser::Create(std::shared_ptr<const std::string> raw, entity::AccountKey account,
+                                                     std::string folder) {
+  return std::shared_ptr<MessageParser>(new MessageParser(std::move(raw), account, std::move(folder)));
+}
+
+MessageParser::MessageParser(std::shared_ptr<const std::string> raw, entity::AccountKey account, std::string folder)
+    : raw_(std::move(raw)), account_(account), parent_folder_(std::move(folder)) {}
+
+void MessageParser::SetExternalPartHandler(
+    std::function<bool(std::string_view header)> test,
+    std::function<std::shared_ptr<const std::string>(std::string_view header)> load) {
+  is_external_ = std::move(test);
+  load_external_ = std::move(load);
+}
+
+void MessageParser::Parse(Callback callback) {
+  const auto self = shared_from_this();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_SEARCH, [self] { return self->ParseNow(); },
+      [self, callback](std::shared_ptr<entity::Mail> mail) { callback(self->error_, std::move(mail)); });
+  if (posted) return;
+  shared::PostTaskToCurrentThread(
+      [callback] { callback(shared::MakeNetError(kCancelled, "MIME", "The client is ending"), nullptr); });
+}
+
+std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
+  error_ = nullptr;
+  folder_.clear();
+  const uint64_t size = raw_->size();
+  MessageHeader header;
+  if (!header.Parse(*raw_) && only_messages_) {
+    error_ = shared::MakeNetError(kParseError, "MIME", "This is no message");
+    return nullptr;
+  }
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  header.FillMailMeta(mail->meta.get());
+  mail->meta->account_id = account_.id;
+  mail->meta->account_kind = account_.kind;
+  mail->meta->Size = static_cast<int64_t>(size);
+  mail->meta->Unread = true;
+
+  Part root = ParseStructure(*raw_);
+  DecodeWholeMultipart(&root);
+  if (AddParts(root, mail.get())) return mail;
+  if (!folder_.empty()) platform::DeletePath(folder_, true);
+  error_ = shared::MakeNetError(kFileError, "MIME", "An attachment cannot be written");
+  return nullptr;
+}
+
+// Some relays encode a multipart as a whole, which the format forbids: no delimiter can be seen then.
+void MessageParser::DecodeWholeMultipart(Part* root) {
+  const bool encoded =
+      root->encoding == TransferEncoding::Base64 || root->encoding == TransferEncoding::QuotedPrintable;
+  if (root->kind != Part::Kind::Single || !encoded || !root->parameters.contains("boundary")) return;
+  auto decoded = std::make_shared<std::string>(raw_->substr(root->header, root->body - root->header));
+  RemoveHeader(decoded.get(), "Content-Transfer-Encoding");
+  *decoded += DecodeTransfer(GetText(*raw_, *root), root->encoding);
+  Part inner = ParseStructure(*decoded);
+  if (inner.kind == Part::Kind::Single) return;
+  *root = std::move(inner);
+  raw_ = std::move(decoded);
+}
+
+bool MessageParser::AddParts(const Part& root, entity::Mail* mail) {
+  bool saved = true;
+  std::vector<std::pair<const Part*, entity::MailAttachment*>> packed;
+  FillMailFromStructure(root, account_.kind, mail,
+                        [&](const Part& part, entity::MailContent* content, entity::MailAttachment* attachment) {
+                          if (content) {
+                            const std::shared_ptr<const std::string> external = LoadExternal(part);
+                            content->OrigBody = std::make_shared<std::string>(
+                                external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding));
+                          } else if (IsTNEFContentType(part.type)) {
+                            packed.emplace_back(&part, attachment);  // once it is known which bodies the mail has
+                          } else {
+                            saved = saved && Save(part, attachment);
+                          }
+                        });
+  for (const auto& [part, attachment] : packed) {
+    saved = saved && (UnpackTNEF(*part, attachment, mail) || Save(*part, attachment));
+  }
+  mail->UpdateHasAttachments();
+  return saved;
+}
+
+std::shared_ptr<const std::string> MessageParser::LoadExternal(const Part& part) const {
+  if (!is_external_) return nullptr;
+  const std::string_view header = std::string_view(*raw_).substr(part.header, part.body - part.header);
+  if (!is_external_(header)) return nullptr;
+  std::shared_ptr<const std::string> loaded = load_external_(header);
+  return loaded ? loaded : std::make_shared<const std::string>();
+}
+
+bool MessageParser::MakeFolder() {
+  if (!folder_.empty()) return true;
+  folder_ = platform::JoinPath(parent_folder_, platform::NewGuid());
+  return platform::CreateFolder(folder_);
+}
+
+bool MessageParser::Save(const Part& part, entity::MailAttachment* attachment) {
+  if (!MakeFolder()) return false;
+  const std::string path = platform::JoinPath(folder_, platform::NewGuid());
+  platform::File file;
+  if (!file.Open(path, platform::File::kCreate)) return false;
+  uint64_t size = 0;
+  const std::shared_ptr<const std::string> external = LoadExternal(part);
+  const bool written = external ? WriteDecoded(*external, TransferEncoding::Binary, &file, &size)
+                                : WriteDecoded(GetText(*raw_, part), part.encoding, &file, &size);
+  if (!file.Close() || !written) {
+    LOG(ERROR) << "Writing an attachment failed: " << path;
+    return false;
+  }
+  attachment->download_path = path;
+  attachment->Size = attachment->TransferredSize = size;
+  return true;
+}
+
+bool MessageParser::UnpackTNEF(const Part& part, const entity::MailAttachment* packed, entity::Mail* mail) {
+  if (!MakeFolder()) return false;
+  const std::shared_ptr<const std::string> external = LoadExternal(part);
+  const std::string data = external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding);
+  std::vector<entity::MailAttachmentPtr> attachments;
+  std::vector<entity::MailContentPtr> contents;
+  if (!TNEFParser(data, account_.kind, mail).Unpack(folder_, &attachments, &contents)) return false;
+  const auto place = std::ranges::find(mail->attachments, packed, &entity::MailAttachmentPtr::get);
+  mail->attachments.insert(mail->attachments.erase(place), attachments.begin(), attachments.end());
+  mail->contents.insert(mail->contents.end(), contents.begin(), contents.end());
+  return true;
+}
+
+}  // namespace mime

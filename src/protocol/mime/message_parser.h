@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "entity/mail.h"
+#include "protocol/mime/part.h"
+#include "shared/error.h"
+
+namespace mime {
+
+// Makes a mail of a raw message: row, bodies, attachments as files.
+class MessageParser : public std::enable_shared_from_this<MessageParser> {
+ public:
+  using Callback = std::function<void(const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail)>;
+
+  // folder: the account's receive folder. Attachments go into a new folder below it (`download_path` names each);
+  // whoever has stored the mail removes it.
+  static std::shared_ptr<MessageParser> Create(std::shared_ptr<const std::string> raw, entity::AccountKey account,
+                                               std::string folder);
+  // Parts whose header passes the test get their bytes from load (stored outside by an earlier product).
+  void SetExternalPartHandler(std::function<bool(std::string_view header)> test,
+                              std::function<std::shared_ptr<const std::string>(std::string_view header)> load);
+  // For files of the user's: refuse a text without a single header field.
+  void SetOnlyMessages(bool on) { only_messages_ = on; }
+
+  void Parse(Callback callback);             // on QX_SEARCH; answers on the calling thread
+  std::shared_ptr<entity::Mail> ParseNow();  // on this thread; null on failure
+
+ private:
+  MessageParser(std::shared_ptr<const std::string> raw, entity::AccountKey account, std::string folder);
+  void DecodeWholeMultipart(Part* root);
+  bool AddParts(const Part& root, entity::Mail* mail);
+  std::shared_ptr<const std::string> LoadExternal(const Part& part) const;  // null: the part is here
+  bool MakeFolder();
+  bool Save(const Part& part, entity::MailAttachment* attachment);
+  bool UnpackTNEF(const Part& part, const entity::MailAttachment* packed, entity::Mail* mail);
+
+  std::shared_ptr<const std::string> raw_;
+  const entity::AccountKey account_;
+  const std::string parent_folder_;
+  std::function<bool(std::string_view header)> is_external_;
+  std::function<std::shared_ptr<const std::string>(std::string_view header)> load_external_;
+  bool only_messages_ = false;
+
+  std::string folder_;  // of this mail's attachments; "" until there is one
+  shared::ErrorPtr error_;
+};
+
+}  // namespace mime

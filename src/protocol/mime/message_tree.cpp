@@ -1,0 +1,170 @@
+#include "protocol/mime/message_tree.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "platform/base/ids.h"
+#include "platform/files/file.h"
+#include "protocol/mime/header_text.h"
+#include "shared/charset.h"
+#include "shared/text.h"
+#include "shared/utf8.h"
+
+namespace mime {
+namespace {
+
+enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
+constexpr int kInline = 1;
+
+std::string FormatEncoding(TransferEncoding encoding) {
+  return FormatField("Content-Transfer-Encoding", TransferEncodingName(encoding));
+}
+
+// "" when a sender's or user's text is no type, or one that a file cannot have.
+std::string CleanType(std::string_view text) {
+  const std::string type = platform::ToLowerAscii(shared::TrimAscii(text));
+  const size_t slash = type.find('/');
+  const bool valid =
+      slash != type.npos && slash > 0 && slash + 1 < type.size() && std::ranges::all_of(type, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
+               std::string_view("/.+-_").find(c) != std::string_view::npos;
+      });
+  return valid && !type.starts_with("multipart/") ? type : "";
+}
+
+std::string GetCharset(const entity::MailContent& content) {
+  const auto* record = dynamic_cast<const entity::IMFMailContent*>(&content);
+  std::string charset = record ? record->Charset : "utf-8";
+  std::erase_if(charset, [](char c) { return c <= ' ' || c >= 0x7F || c == '"' || c == '\\' || c == ';'; });
+  if (!charset.empty()) return charset;
+  return shared::IsUtf8(*content.OrigBody) ? "utf-8" : shared::DetectCharset(*content.OrigBody);
+}
+
+// What a calendar is for.
+std::string GetMethod(const entity::MailContent& calendar) {
+  constexpr const char* kMethods[] = {"REQUEST", "REPLY", "CANCEL"};
+  if (calendar.calendar_kind >= 1 && calendar.calendar_kind <= 3) return kMethods[calendar.calendar_kind - 1];
+  const std::string_view text = *calendar.OrigBody;
+  constexpr std::string_view kField = "\nMETHOD:";
+  const size_t begin = text.find(kField);
+  if (begin == text.npos) return {};
+  const std::string_view rest = text.substr(begin + kField.size());
+  const auto end = std::ranges::find_if_not(rest, [](char c) { return c >= 'A' && c <= 'Z'; });
+  return std::string(rest.begin(), end);
+}
+
+Node MakeText(const std::string& type, const std::string& parameters, std::shared_ptr<const std::string> text) {
+  Node node{.type = type, .encoding = ChooseTextEncoding(*text), .text = std::move(text)};
+  node.header = FormatField("Content-Type", type + parameters) + FormatEncoding(node.encoding);
+  return node;
+}
+
+Node MakeContent(const entity::MailContent& content) {
+  constexpr const char* kTypes[] = {"text/plain", "text/html", "text/calendar"};
+  std::string parameters = "; charset=" + GetCharset(content);
+  const std::string method = content.ContentType == kCalendar ? GetMethod(content) : "";
+  if (!method.empty()) parameters += "; method=" + method;
+  return MakeText(kTypes[std::min<int>(content.ContentType, kCalendar)], parameters, content.OrigBody);
+}
+
+Node MakeMultipart(const std::string& subtype, std::vector<Node> children) {
+  if (children.size() == 1) return std::move(children.front());
+  Node node{.type = "multipart/" + subtype, .boundary = "=_" + platform::NewGuid()};
+  const std::string root = subtype == "related" ? ";\r\n type=\"" + children.front().type + "\"" : "";
+  node.header = FormatField("Content-Type", node.type + root + ";\r\n boundary=\"" + node.boundary + "\"");
+  node.children = std::move(children);
+  return node;
+}
+
+// Whether a message in a file may stand in another one as it is: it must not be encoded.
+bool IsPlainMessage(const std::string& path) {
+  size_t line = 0;
+  char last = 0;
+  const auto check = [&](std::string_view piece) {
+    for (const char c : piece) {
+      line = c == '\n' ? 0 : line + 1;
+      if (c <= 0 || line > 998 || (last == '\r') != (c == '\n')) return false;
+      last = c;
+    }
+    return true;
+  };
+  return ReadPieces(path, check) && last != '\r';
+}
+
+Node MakeFile(const entity::MailAttachment& attachment) {
+  const std::string& path = attachment.LocalPath.empty() ? attachment.download_path : attachment.LocalPath;
+  Node node{.type = CleanType(attachment.ContentType), .file = path};
+  if (node.type.starts_with("message/")) {
+    if (node.type == "message/rfc822" && IsPlainMessage(path)) {
+      node.encoding = TransferEncoding::SevenBit;
+    } else {
+      node.type.clear();
+    }
+  }
+  if (node.type.empty()) node.type = "application/octet-stream";
+  const bool is_inline = attachment.AttachmentType == kInline;
+  const bool named = !attachment.Name.empty();
+  node.header = FormatField("Content-Type", node.type + (named ? FormatNameParameter(attachment.Name) : "")) +
+                FormatEncoding(node.encoding) +
+                FormatField("Content-Disposition", (is_inline ? "inline" : "attachment") +
+                                                       (named ? FormatFileNameParameter(attachment.Name) : "")) +
+                FormatField("Content-ID", FormatMessageIds({attachment.ContentId}));
+  return node;
+}
+
+}  // namespace
+
+std::string FormatField(std::string_view name, std::string_view value) {
+  return value.empty() ? "" : std::string(name).append(": ").append(value).append("\r\n");
+}
+
+std::string FormatMessageIds(const std::vector<std::string>& ids) {
+  std::string result;
+  for (std::string id : ids) {
+    std::erase_if(id, [](char c) { return static_cast<uint8_t>(c) <= ' ' || c == '<' || c == '>' || c == 0x7F; });
+    if (!id.empty()) result.append(result.empty() ? "<" : "\r\n <").append(id).append(">");
+  }
+  return result;
+}
+
+bool ReadPieces(const std::string& path, const Sink& sink) {
+  constexpr size_t kPiece = 256 * 1024;
+  platform::File file;
+  if (path.empty() || !file.Open(path, platform::File::kRead)) return false;
+  std::string piece(kPiece, '\0');
+  for (int64_t at = 0;;) {
+    const int64_t size = file.ReadAt(at, piece.data(), kPiece);
+    if (size <= 0) return size == 0;
+    if (!sink(std::string_view(piece).substr(0, size))) return false;
+    at += size;
+  }
+}
+
+std::optional<Node> MakeTree(const entity::Mail& mail) {
+  std::vector<Node> bodies, more_bodies;
+  for (const uint8_t type : {kPlain, kHtml, kCalendar}) {
+    const size_t before = bodies.size();
+    for (const entity::MailContentPtr& content : mail.GetContentsOfType(type)) {
+      if (content->OrigBody) (bodies.size() == before ? bodies : more_bodies).push_back(MakeContent(*content));
+    }
+    if (type == kPlain && bodies.empty() && mail.plain_text && mail.FindContent(kHtml)) {
+      bodies.push_back(MakeText("text/plain", "; charset=utf-8", mail.plain_text));
+    }
+  }
+  if (bodies.empty() && !mail.contents.empty()) return std::nullopt;
+
+  std::vector<Node> related, mixed;
+  if (!bodies.empty()) related.push_back(MakeMultipart("alternative", std::move(bodies)));
+  for (const entity::MailAttachmentPtr& attachment : mail.GetAttachmentsOfType1()) {
+    related.push_back(MakeFile(*attachment));
+  }
+  if (!related.empty()) mixed.push_back(MakeMultipart("related", std::move(related)));
+  std::ranges::move(more_bodies, std::back_inserter(mixed));
+  for (const entity::MailAttachmentPtr& attachment : mail.GetAttachmentsOfType2()) {
+    mixed.push_back(MakeFile(*attachment));
+  }
+  if (mixed.empty()) mixed.push_back(MakeText("text/plain", "; charset=utf-8", std::make_shared<std::string>()));
+  return MakeMultipart("mixed", std::move(mixed));
+}
+
+}  // namespace mime

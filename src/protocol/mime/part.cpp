@@ -1,0 +1,48 @@
+#include "protocol/mime/part.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+
+namespace mime {
+
+using platform::EqualsIgnoringCase;
+
+void Part::SetDisposition(std::string_view value) {
+  is_attachment = EqualsIgnoringCase(value, "attachment");
+  is_inline = !is_attachment && (!content_id.empty() || EqualsIgnoringCase(value, "inline"));
+  // A named text may be the body all the same: its place decides.
+  if (kind == Kind::Single && !is_inline && !type.starts_with("text/") && !GetName().empty()) is_attachment = true;
+}
+
+std::string Part::GetName() const {
+  if (!filename.empty()) return filename;
+  const auto name = parameters.find("name");
+  return name == parameters.end() ? "" : name->second;
+}
+
+bool Part::IsText(bool force) const {
+  return type.size() >= 6 && EqualsIgnoringCase(std::string_view(type).substr(0, 5), "text/") &&
+         (force || GetName().empty());
+}
+
+bool Part::IsHTML() const {
+  return EqualsIgnoringCase(type, "text/html");
+}
+
+bool Part::IsCalendar() const {
+  return EqualsIgnoringCase(type, "text/calendar");
+}
+
+Part::Kind GetKindOfMultipart(std::string_view subtype) {
+  constexpr std::pair<std::string_view, Part::Kind> kKinds[] = {
+      {"related", Part::Kind::Related},   {"alternative", Part::Kind::Alternative}, {"digest", Part::Kind::Digest},
+      {"parallel", Part::Kind::Parallel}, {"signed", Part::Kind::Signed},
+  };
+  for (const auto& [name, kind] : kKinds) {
+    if (EqualsIgnoringCase(name, subtype)) return kind;
+  }
+  return Part::Kind::Mixed;
+}
+
+}  // namespace mime

@@ -1,0 +1,236 @@
+#include "protocol/mime/message_parser.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include "platform/base/run_loop.h"
+#include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "shared/charset.h"
+#include "shared/thread_manager.h"
+#include "tests/support/test_support.h"
+
+namespace mime {
+namespace {
+
+constexpr entity::AccountKey kAccount{7, 3};
+
+std::shared_ptr<entity::Mail> Parse(std::string raw, const std::string& folder) {
+  return MessageParser::Create(std::make_shared<std::string>(std::move(raw)), kAccount, folder)->ParseNow();
+}
+
+// "Subject: 0 plain text / 1 <html> / 2:a.txt (a file's text)"
+std::string Describe(const entity::Mail& mail) {
+  std::string result = mail.meta->Subject + ":";
+  for (const auto& content : mail.contents) {
+    result += " / " + std::to_string(content->ContentType) + " " + *content->OrigBody;
+  }
+  for (const auto& attachment : mail.attachments) {
+    result += " / " + std::to_string(attachment->AttachmentType) + ":" + attachment->Name + " (" +
+              test::ReadText(attachment->download_path) + ")";
+  }
+  return result;
+}
+
+std::string Multipart(const std::string& subtype, const std::string& body) {
+  return "Subject: S\nContent-Type: multipart/" + subtype + "; boundary=b\n\n" + body;
+}
+
+TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
+  const test::TemporaryFolder folder;
+  const std::pair<std::string, std::string> cases[] = {
+      {"", ": / 0 "},
+      {"Hello world", ": / 0 Hello world"},
+      {"Hello\r\n\r\nworld", ": / 0 Hello\r\n\r\nworld"},
+      {"one line\nand another\n\nand: more", ": / 0 one line\nand another\n\nand: more"},
+      {"From a@example.com Tue Jul  1 09:05:00 2025\nSubject: S\n\nB", "S: / 0 B"},
+      {"\xEF\xBB\xBF\r\n\r\nSubject: S\r\n\r\nB", "S: / 0 B"},
+      {"Subject: S\nno field\nX: y\n\nB", "S: / 0 B"},
+      {"Subject: S\nno field\nnor this\nB", "S: / 0 no field\nnor this\nB"},
+      {"Subject: one\rtwo\n\nB", "one two: / 0 B"},
+      {"Subject: S", "S: / 0 "},
+      {"Subject : S\nsubject: T\n\nB", "S: / 0 B"},
+      {"Subject: S\nContent-Type: multipart/mixed\n\n--b\n\nB\n--b--", "S: / 0 --b\n\nB\n--b--"},
+      {Multipart("mixed", "Nothing here"), "S: / 0 Nothing here"},
+      {Multipart("mixed", "before\n--b\n\nA\n--b  \n\nB\n--b--\nafter"), "S: / 0 A / 0 B"},
+      {Multipart("mixed", "--b\n\nA\n--bc\nB\n --b\nC"), "S: / 0 A\n--bc\nB\n --b\nC"},
+      {Multipart("mixed", "--b\nno header\n--b\nX: y\n--b\n\n\n\nC"), "S: / 0 no header / 0 \n\nC"},
+      {Multipart("mixed",
+                 "--b\nContent-Type: multipart/alternative; boundary=c\n\n--c\n\nA\n--c\n"
+                 "Content-Type: text/html\n\nB\n--b\n\nC\n--c\n\nD\n--b--"),
+       "S: / 0 A / 1 B / 0 C\n--c\n\nD"},
+      {Multipart("strange", "--b\nContent-Type: html\n\nA\n--b\nContent-Type: text\n\nB\n--b\nContent-Type: ?\n\nC"),
+       "S: / 1 A / 0 B / 0 C"},
+      {"Subject: S\nContent-Type: multipart/mixed; boundary=b\nContent-Transfer-Encoding: base64\n\n"
+       "LS1iCgpBCi0tYgpDb250ZW50LVR5cGU6IHRleHQvaHRtbAoKQgotLWItLQo=",
+       "S: / 0 A / 1 B"},
+      {"Subject: S\nContent-Transfer-Encoding: rot13\n\nB=3D", "S: / 0 B=3D"},
+      {Multipart("mixed",
+                 "--b\n\nA\n--b\nContent-Type: text/plain; name=a.txt\n\nB\n--b\n"
+                 "Content-Disposition: attachment\nContent-Transfer-Encoding: base64\n\nQg==\n--b--"),
+       "S: / 0 A / 2:a.txt (B) / 2:attachment-3.txt (B)"},
+      {Multipart("alternative",
+                 "--b\n\n\n--b\nContent-Type: text/html; name=mail.html\n\nB\n--b\n"
+                 "Content-Type: text/calendar; name=a.ics; method=REQUEST\n\nC\n--b--"),
+       "S: / 1 B / 2 C"},
+      {Multipart("related",
+                 "--b\nContent-Type: text/html\n\nA\n--b\nContent-Type: image/png\nContent-ID: <i>\n\nB\n--b\n"
+                 "Content-Type: image/png; name=b.png\nContent-ID: <j>\n"
+                 "Content-Disposition: attachment\n\nC\n--b--"),
+       "S: / 1 A / 1:attachment-2.png (B) / 2:b.png (C)"},
+      {Multipart("digest",
+                 "--b\n\nSubject: In: side\n\nA\n--b\nContent-Type: message/rfc822\nContent-ID: <i>\n\nB\n--b--"),
+       "S: / 2:In- side.eml (Subject: In: side\n\nA) / 2:attachment-2.eml (B)"},
+      {Multipart("mixed",
+                 "--b\nContent-Transfer-Encoding: x-uuencode\nContent-Type: a/b; name=a\n\n"
+                 "begin 644 a\n%2&5L;&\\\n`\nend\n--b--"),
+       "S: / 2:a (Hello)"},
+  };
+  for (const auto& [raw, expected] : cases) {
+    const auto mail = Parse(raw, folder.path());
+    ASSERT_TRUE(mail) << raw;
+    EXPECT_EQ(Describe(*mail), expected) << raw;
+  }
+}
+
+TEST(MessageParser, FillsTheRow) {
+  const test::TemporaryFolder folder;
+  std::string subject;
+  ASSERT_TRUE(shared::ConvertUtf8ToCharset("会议纪要", "gbk", &subject));
+  const std::string raw =
+      "Received: from a by b; Tue, 1 Jul 2025 09:06:00 +0800\r\nReceived: from c by a; Tue, 1 Jul 2025 09:00:00 "
+      "+0800\r\n"
+      "Date: Tue, 1 Jul 2025 09:05:00 +0800\r\nFrom: A <a@x.com>, B <b@x.com>\r\nTo: c@x.com\r\nTO: d@x.com\r\n"
+      "Subject: " +
+      subject +
+      "\r\nMessage-ID: <m@x>\r\nIn-Reply-To: <r@x>\r\nReferences: <t@x> <r@x>\r\n"
+      "Disposition-Notification-To: a@x.com\r\nX-Quorvane-ShowOneRcpt: 1\r\nX-CUSTOM-QUOR-VANE-SENT-ID: s1\r\n"
+      "Content-Type: text/plain; charset=us-ascii\r\n\r\nB";
+  const entity::MailMeta meta = *Parse(raw, folder.path())->meta;
+  EXPECT_EQ(meta.Subject, "会议纪要");
+  EXPECT_EQ(meta.Froms.mail, "a@x.com");
+  ASSERT_EQ(meta.Tos.items().size(), 2u);
+  EXPECT_EQ(meta.Tos.items()[1].mail, "d@x.com");
+  EXPECT_EQ(meta.OrigDate, 1751331900'000);
+  EXPECT_EQ(meta.ReceivedDate, 1751331960'000);
+  EXPECT_EQ(meta.MessageId, "m@x");
+  EXPECT_EQ(meta.Topicid, "t@x");
+  EXPECT_EQ(meta.InReplyTos.items(), std::vector<std::string>{"r@x"});
+  EXPECT_EQ(meta.DispositionNotifycationTos.items().size(), 1u);
+  EXPECT_TRUE(meta.ShowOneRcpt && meta.Unread);
+  EXPECT_EQ(meta.SentId, "s1");
+  EXPECT_EQ(meta.Size, static_cast<int64_t>(raw.size()));
+}
+
+TEST(MessageParser, HostileStructuresAreReadInTimeAndNothingIsLost) {
+  const test::TemporaryFolder folder;
+  std::string many = Multipart("mixed", "");
+  for (int i = 0; i < 10'000; ++i) many += "--b\n\npart " + std::to_string(i) + "\n";
+  EXPECT_EQ(Parse(many, folder.path())->contents.size(), 10'000u);
+
+  for (int i = 10'000; i < 30'000; ++i) many += "--b\n\npart " + std::to_string(i) + "\n";
+  auto mail = Parse(many, folder.path());
+  ASSERT_EQ(mail->attachments.size(), 1u);
+  EXPECT_THAT(test::ReadText(mail->attachments[0]->download_path), testing::EndsWith("part 29999\n"));
+  EXPECT_THAT(test::ReadText(mail->attachments[0]->download_path),
+              testing::StartsWith("--b\n\npart " + std::to_string(mail->contents.size()) + "\n"));
+
+  const auto nest = [](int levels) {
+    std::string text = "Subject: deep\n";
+    for (int i = 0; i < levels; ++i) {
+      const std::string boundary = "b" + std::to_string(i);
+      text += "Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" + boundary + "\n";
+    }
+    return text + "\nthe innermost";
+  };
+  EXPECT_EQ(Describe(*Parse(nest(500), folder.path())), "deep: / 0 the innermost");
+  mail = Parse(nest(50'000), folder.path());
+  ASSERT_EQ(mail->attachments.size(), 1u);
+  EXPECT_THAT(test::ReadText(mail->attachments[0]->download_path), testing::EndsWith("the innermost"));
+
+  // What makes careless readers look at everything again and again.
+  const int64_t start = platform::TicksMs();
+  for (const char* piece : {"=?a?b?", "(", "\"", "<", "a;", "a*1=", "--", "\n--", "\n ", "=?a?Q?=?=", "x=\"", "@,"}) {
+    std::string value;
+    while (value.size() < 300'000) value += piece;
+    Parse("Subject: " + value + "\nTo: " + value + "\nContent-Type: " + value + "\nReferences: " + value +
+              "\nDate: " + value + "\n\n" + value,
+          folder.path());
+    Parse(Multipart("mixed", "--b\nContent-Type: message/rfc822\n\n" + value), folder.path());
+  }
+  EXPECT_LT(platform::TicksMs() - start, 60'000);
+}
+
+TEST(MessageParser, LargeAttachmentsNeedNoMemoryOfTheirOwn) {
+  const test::TemporaryFolder folder;
+  std::string line, raw = Multipart("mixed",
+                                    "--b\n\nA\n--b\nContent-Type: a/b; name=large\n"
+                                    "Content-Transfer-Encoding: base64\n\n");
+  for (int i = 0; i < 19; ++i) line += "QUJD";
+  raw.reserve(201'000'000);
+  while (raw.size() < 200'000'000) raw += line + "\r\n";
+  const uint64_t lines = raw.size() / 78;
+  raw += "--b--\n";
+  rusage before, after;
+  getrusage(RUSAGE_SELF, &before);
+  const auto mail = Parse(std::move(raw), folder.path());
+  getrusage(RUSAGE_SELF, &after);
+  ASSERT_EQ(mail->attachments.size(), 1u);
+  EXPECT_NEAR(mail->attachments[0]->Size, lines * 57, 200);
+  EXPECT_EQ(platform::GetFileInfo(mail->attachments[0]->download_path)->size, mail->attachments[0]->Size);
+  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50'000) << "KB";
+}
+
+TEST(MessageParser, ExternalPartsComeFromTheirFile) {
+  const test::TemporaryFolder folder;
+  const auto raw = std::make_shared<std::string>(Multipart(
+      "mixed", "--b\n\nA\n--b\nX-OUT: path=a\nContent-Type: a/b; name=a\nContent-Transfer-Encoding: base64\n\n--b--"));
+  const auto parser = MessageParser::Create(raw, kAccount, folder.path());
+  parser->SetExternalPartHandler(
+      [](std::string_view header) { return header.find("X-OUT:") != header.npos; },
+      [](std::string_view header) { return std::make_shared<const std::string>("QUJD from outside"); });
+  EXPECT_EQ(Describe(*parser->ParseNow()), "S: / 0 A / 2:a (QUJD from outside)");
+}
+
+TEST(MessageParser, FailsOnlyWithoutAPlaceForFilesOrWhenAskedForMessages) {
+  const test::TemporaryFolder folder;
+  test::WriteText(folder / "file", "no folder");
+  const std::string with_file = Multipart("mixed", "--b\nContent-Type: a/b\n\nA\n--b--");
+  EXPECT_FALSE(Parse(with_file, folder / "file"));
+  EXPECT_TRUE(Parse("Subject: S\n\nB", folder / "file"));
+
+  const auto parser = MessageParser::Create(std::make_shared<std::string>("\x7F"
+                                                                          "ELF"),
+                                            kAccount, folder.path());
+  EXPECT_TRUE(parser->ParseNow());
+  parser->SetOnlyMessages(true);
+  EXPECT_FALSE(parser->ParseNow());
+}
+
+TEST(MessageParser, AnswersOnceOnTheCallersThread) {
+  const test::TemporaryFolder folder;
+  platform::PlainLoop loop;
+  auto* threads = shared::ThreadManager::GetInstance();
+  const auto parse = [&](const std::string& place) {
+    int answers = 0;
+    shared::ErrorPtr failure;
+    const auto raw = std::make_shared<std::string>(Multipart("mixed", "--b\nContent-Type: a/b\n\nA\n--b--"));
+    MessageParser::Create(raw, kAccount, place)->Parse([&](const shared::ErrorPtr& error, auto mail) {
+      ++answers;
+      failure = error;
+      EXPECT_TRUE(shared::IsOnThread(shared::QX_MAIN));
+      EXPECT_EQ(mail == nullptr, error != nullptr);
+    });
+    EXPECT_TRUE(test::RunUntil([&] { return answers > 0; }));
+    return failure ? failure->code : 0;
+  };
+  EXPECT_EQ(parse(folder.path()), 21u);  // the client is ending
+  ASSERT_TRUE(threads->Start());
+  EXPECT_EQ(parse(folder.path()), 0u);
+  test::WriteText(folder / "file", "no folder");
+  EXPECT_EQ(parse(folder / "file"), 35u);
+  threads->Stop();
+}
+
+}  // namespace
+}  // namespace mime
