@@ -7,8 +7,8 @@
 namespace platform::http {
 
 // A valid absolute address "scheme://host…" in its one canonical form: lower-case scheme and host, no default port,
-// blanks and other bytes escaped, "." and ".." resolved, a path of at least "/", one "//" after the scheme however many
-// came. Addresses without a host ("mailto:…", "file:///…") are none.
+// blanks and other bytes escaped, "." and ".." resolved, a path of at least "/", one "//" after http and https however
+// many came. Addresses without a host ("mailto:…", "file:///…") are none.
 class Url {
  public:
   static std::optional<Url> Parse(std::string_view text);

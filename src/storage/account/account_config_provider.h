@@ -13,7 +13,7 @@ namespace storage {
 // was, when the value is missing or unreadable; setters refuse a null record.
 class AccountConfigProvider final : public KVProvider {  // table AccountConfig of the account's mail.db
  public:
-  explicit AccountConfigProvider(Connection2* connection) : KVProvider(connection), connection_(connection) {}
+  using KVProvider::KVProvider;
   bool Initialize() override;
   bool Upgrade();  // seals what earlier versions stored in the clear
 
@@ -66,8 +66,8 @@ class AccountConfigProvider final : public KVProvider {  // table AccountConfig 
   bool GetPlainJsonRecord(std::string_view key, Ptr<T>* record);
   bool SetJsonRecord(std::string_view key, const shared::JsonSeriable* record);
   bool SetPlainJsonRecord(std::string_view key, const shared::JsonSeriable* record);
-
-  Connection2* const connection_;
 };
+
+AccountConfigProvider* GetAccountConfigProvider(int64_t account_id);  // null: the account is not loaded
 
 }  // namespace storage

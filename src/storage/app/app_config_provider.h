@@ -75,4 +75,8 @@ class AppConfigProvider final : public KVProvider {  // table AppConfig
   }
 };
 
+// Of app.db; null while that is not open. QX_DB.
+AppConfigProvider* GetAppConfigProvider();
+void SetAppConfigProvider(AppConfigProvider* provider);  // for its owner, and tests without app.db
+
 }  // namespace storage

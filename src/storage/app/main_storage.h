@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "entity/account.h"
@@ -61,9 +60,11 @@ class MainStorage final : public SingleThreadStorage {
   void GetUpgradeFunctions(int version, std::vector<UpgradeFunction>* steps) override;
   bool Upgrade20To37(int* version);
   bool InitializeProviders();
+  void CloseProviders();
   void LoadAccounts(const std::vector<entity::AccountMeta>& accounts);
   std::unique_ptr<AccountStorage> LoadAccount(const entity::AccountMeta& account);
-  AccountStorage* CreateAccount(entity::AccountInfo* account);
+  // A new row and its storage, or neither; the row gets its id.
+  AccountStorage* InsertAccount(entity::AccountMeta* account, const std::function<bool(AccountStorage*)>& prepare);
   bool RemoveAccount(int64_t account_id, int state);
 
   std::unique_ptr<HeadPortraitProvider> head_portrait_provider_;
@@ -72,11 +73,10 @@ class MainStorage final : public SingleThreadStorage {
   std::unique_ptr<AccountMetaProvider> account_meta_provider_;
   std::unique_ptr<SignatureProvider> signature_provider_;
   std::unique_ptr<MailTemplateProvider> custom_template_provider_, common_template_provider_;
-  std::unordered_map<int64_t, std::unique_ptr<AccountStorage>> account_storages_;
+  std::map<int64_t, std::unique_ptr<AccountStorage>> account_storages_;  // loaded ones
   std::map<int64_t, entity::AccountMeta> unloaded_accounts_;
 };
 
 AccountStorage* GetAccountStorage(int64_t account_id);  // null: not loaded
-AppConfigProvider* GetAppConfigProvider();              // null: app.db is not open
 
 }  // namespace storage

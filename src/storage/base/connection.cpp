@@ -49,6 +49,7 @@ bool Connection2::OpenOnce(const std::string& path, Mode mode) {
 }
 
 void Connection2::OnError(int code, const std::string&) {
+  ++failure_count_;
   if (code == kCorrupt || code == kNotADatabase) damaged_ = true;
 }
 

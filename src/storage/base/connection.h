@@ -22,6 +22,8 @@ class Connection2 : public platform::sql::Connection {
   enum IfDamaged { kFail, kPutAside };
   bool Open(const std::string& path, IfDamaged if_damaged = kPutAside, Mode mode = kCreate);
   bool is_damaged() const { return damaged_; }  // a statement since Open failed because of it
+  // Grows with every failure: who reads many values, of which some may be missing, sees whether all statements ran.
+  int64_t failure_count() const { return failure_count_; }
 
   bool GetUserVersion(int* version);
   bool SetUserVersion(int version);
@@ -49,6 +51,7 @@ class Connection2 : public platform::sql::Connection {
 
   int open_savepoints_ = 0;
   bool damaged_ = false;
+  int64_t failure_count_ = 0;
   JournalMode journal_mode_ = kTruncate;
   int cache_size_ = 0;
 };

@@ -31,7 +31,10 @@ class KVProvider {
 
  protected:
   bool OpenTable(const std::string& name);
-  KVTable* table() const { return table_.get(); }
+  Connection2* connection() const { return connection_; }
+  bool SetBlob(std::string_view key, std::string_view data) { return table_ && table_->SetBlob(key, data); }
+  // A JSON text that an earlier version stored in the clear goes under the machine key; any other value stays.
+  bool SealClearJson(std::string_view key);
 
  private:
   Connection2* const connection_;

@@ -5,7 +5,7 @@
 namespace storage {
 
 SingleThreadStorage::~SingleThreadStorage() {
-  if (connection_) connection_->Execute("PRAGMA optimize");
+  if (connection_ && connection_->is_open()) connection_->Execute("PRAGMA optimize");
 }
 
 bool SingleThreadStorage::ExecuteInTransaction(const std::function<bool()>& work) {

@@ -1,6 +1,8 @@
 #include "storage/base/single_thread_storage.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include "platform/files/files.h"
 #include "storage/base/savepoint.h"
@@ -109,18 +111,39 @@ TEST_F(StorageTest, ADamagedFileIsPutAside) {
   EXPECT_TRUE(contents.empty());
 }
 
+// Files of this process cannot grow beyond that while it lives.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t bytes) {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &old_);
+    const rlimit limit = {bytes, old_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
+
+ private:
+  rlimit old_;
+};
+
 TEST_F(StorageTest, AFullDiskLosesNothing) {
   Notes notes;
   ASSERT_TRUE(notes.Open(path_) && notes.Add("kept"));
-  ASSERT_TRUE(notes.connection()->Execute("PRAGMA max_page_count=8"));
-  // Once the disk is full the engine has undone everything; what small pieces still fit must not stay alone.
-  EXPECT_FALSE(notes.ExecuteInTransaction([&] {
-    notes.ExecuteInTransaction([&] { return notes.Add(std::string(100000, 'x')); });
-    notes.ExecuteInTransaction([&] { return notes.Add("small"); });
-    return true;
-  }));
-  EXPECT_EQ(notes.Count(), 1);
-  EXPECT_TRUE(notes.ExecuteInTransaction([&] { return notes.Add("later"); }));
+  const std::string large(200000, 'x');
+  {
+    const FullDisk disk(100000);
+    EXPECT_FALSE(notes.ExecuteInTransaction([&] { return notes.Add(large); }));
+    ASSERT_TRUE(notes.GetLastError());
+    EXPECT_EQ(notes.GetLastError()->category, shared::Error::kDatabase);
+    // The engine has undone everything by itself; what small pieces still fit must not stay alone.
+    EXPECT_FALSE(notes.ExecuteInTransaction([&] {
+      notes.ExecuteInTransaction([&] { return notes.Add(large); });
+      notes.ExecuteInTransaction([&] { return notes.Add("small"); });
+      return true;
+    }));
+    EXPECT_EQ(notes.Count(), 1);
+  }
+  EXPECT_TRUE(notes.ExecuteInTransaction([&] { return notes.Add(large); }));
   EXPECT_EQ(notes.Count(), 2);
 }
 

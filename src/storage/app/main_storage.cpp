@@ -1,0 +1,268 @@
+#include "storage/app/main_storage.h"
+
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "shared/file_util.h"
+#include "shared/paths.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/cloud_row_providers.h"
+#include "storage/app/head_portrait_provider.h"
+#include "storage/app/stat_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr int kCachePages = 250;
+constexpr int kVersion = 2;
+
+enum AccountState { kDeleted = 0, kActive = 1, kDeactivated = 2 };
+
+template <class Provider, class... Arguments>
+bool Make(std::unique_ptr<Provider>* provider, const char* name, Arguments... arguments) {
+  *provider = std::make_unique<Provider>(arguments...);
+  if (!(*provider)->Initialize()) return false;
+  VLOG(1) << name << " provider initialized";
+  return true;
+}
+
+bool IsSameFolder(const std::string& a, const std::string& b) {
+  return platform::CleanPath(a) == platform::CleanPath(b) || platform::IsSameFile(a, b);
+}
+
+}  // namespace
+
+MainStorage::MainStorage() = default;
+
+MainStorage::~MainStorage() {
+  Close();
+}
+
+MainStorage* MainStorage::GetInstance() {
+  return platform::Lazy<MainStorage>::Get();
+}
+
+bool MainStorage::Initialize() {
+  const std::string path = shared::GetPath(shared::paths::FILE_APP_DB);
+  if (path.empty()) {
+    LOG(ERROR) << "Could not get the app db path";
+    return false;
+  }
+  if (const std::string folder = platform::FolderOf(path); !platform::CreateFolder(folder)) {
+    LOG(ERROR) << "Could not create the data dir: " << folder;
+    return false;
+  }
+  std::vector<entity::AccountMeta> accounts;
+  const auto initialize = [&] {
+    return Upgrade(kVersion, platform::NameOf(path)) && InitializeProviders() &&
+           account_meta_provider_->ReadAll(&accounts);
+  };
+  if (!OpenDatabase(path, kCachePages, initialize)) {
+    LOG(ERROR) << "Could not open the app db: " << path;
+    CloseProviders();
+    return false;
+  }
+  SetAppConfigProvider(app_config_provider_.get());
+  LoadAccounts(accounts);
+  return true;
+}
+
+void MainStorage::Close() {
+  if (!connection_) return;
+  account_storages_.clear();
+  unloaded_accounts_.clear();
+  CloseProviders();
+  connection_.reset();
+  LOG(INFO) << "Main storage closed.";
+}
+
+void MainStorage::CloseProviders() {
+  SetAppConfigProvider(nullptr);
+  head_portrait_provider_.reset();
+  stat_provider_.reset();
+  account_meta_provider_.reset();
+  app_config_provider_.reset();
+  signature_provider_.reset();
+  custom_template_provider_.reset();
+  common_template_provider_.reset();
+}
+
+bool MainStorage::InitializeProviders() {
+  Connection2* connection = connection_.get();
+  return Make(&head_portrait_provider_, "Head portrait", connection) && Make(&stat_provider_, "Stat", connection) &&
+         Make(&app_config_provider_, "App config", connection) &&
+         Make(&account_meta_provider_, "Account meta", connection) &&
+         Make(&signature_provider_, "Signature", connection) &&
+         Make(&custom_template_provider_, "MailTemplate custom", connection, 0) &&
+         Make(&common_template_provider_, "MailTemplate common", connection, 1);
+}
+
+void MainStorage::GetUpgradeFunctions(int version, std::vector<UpgradeFunction>* steps) {
+  if (version == 1) steps->push_back([this](int* reached) { return Upgrade20To37(reached); });
+}
+
+bool MainStorage::Upgrade20To37(int* version) {
+  AppConfigProvider provider(connection_.get());
+  if (!provider.Initialize()) {
+    LOG(ERROR) << "Upgrade20To37: Initialize AppConfigProvider failed";
+    return false;
+  }
+  if (!provider.Upgrade()) {
+    LOG(ERROR) << "Upgrade20To37: AppConfigProvider upgrade failed.";
+    return false;
+  }
+  *version = 2;
+  return true;
+}
+
+void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts) {
+  for (const entity::AccountMeta& account : accounts) {
+    if (account.valid == kDeleted) {
+      unloaded_accounts_[account.id] = account;
+    } else if (account.valid == kDeactivated) {
+      continue;
+    } else if (!platform::PathExists(account.data_path)) {
+      // Its disk may not be there today. A new folder in its place would hide the mails.
+      LOG(WARNING) << "Account " << account.id << " is not loaded, its folder is missing: " << account.data_path;
+    } else if (auto storage = LoadAccount(account)) {
+      account_storages_[account.id] = std::move(storage);
+    }
+  }
+  VLOG(1) << account_storages_.size() << " account(s) loaded";
+}
+
+std::unique_ptr<AccountStorage> MainStorage::LoadAccount(const entity::AccountMeta& account) {
+  auto storage = std::make_unique<AccountStorage>(account.key(), account.data_path);
+  if (storage->Initialize()) return storage;
+  LOG(ERROR) << "LoadAccount: failed";
+  return nullptr;
+}
+
+MailTemplateProvider* MainStorage::mail_template_provider(int kind) const {
+  if (kind == 0) return custom_template_provider_.get();
+  return kind == 1 ? common_template_provider_.get() : nullptr;
+}
+
+AccountStorage* MainStorage::GetAccountStorage(int64_t account_id) const {
+  const auto found = account_storages_.find(account_id);
+  return found == account_storages_.end() ? nullptr : found->second.get();
+}
+
+std::vector<AccountStorage*> MainStorage::GetInitializedAccountStorages() const {
+  std::vector<AccountStorage*> storages;
+  for (const auto& [id, storage] : account_storages_) storages.push_back(storage.get());
+  return storages;
+}
+
+AccountStorage* MainStorage::AddAccount(entity::AccountInfo* account) {
+  if (AccountStorage* storage = GetAccountStorage(account->meta.id)) {
+    LOG(WARNING) << "Try to add an existing account: " << account->meta.id;
+    return storage;
+  }
+  if (account->meta.data_path.empty()) return nullptr;
+  account->meta.data_path = shared::MakeUniqueFilePath(account->meta.data_path);
+  return InsertAccount(&account->meta, [&](AccountStorage* storage) {
+    return storage->config_provider()->SaveAccountConfig(account->config);
+  });
+}
+
+int MainStorage::ImportAccount(const std::string& folder, entity::AccountInfo* account, AccountStorage** storage) {
+  *storage = nullptr;
+  entity::AccountConfig config;
+  std::vector<entity::AccountMeta> rows;
+  if (!ReadAccount(folder, &config) || !connection_ || !account_meta_provider_->ReadAll(&rows)) {
+    LOG(ERROR) << "ImportAccount: Fail to read account config.";
+    return -1;
+  }
+  for (const entity::AccountMeta& row : rows) {
+    if (row.valid != kDeleted && platform::EqualsIgnoringCase(row.email, config.Email)) {
+      LOG(ERROR) << "ImportAccount: The same email " << row.email;
+      account->meta.email = row.email;
+      return 1;
+    }
+    if (row.valid == kDeleted && IsSameFolder(row.data_path, folder)) {
+      LOG(WARNING) << "ImportAccount: Forbidden load deleted account.";
+      return -1;
+    }
+  }
+  entity::AccountMeta meta;
+  meta.type = config.Type;
+  meta.name = meta.email = config.Email;
+  meta.data_path = folder;
+  *storage = InsertAccount(&meta, [](AccountStorage*) { return true; });
+  if (!*storage) return -1;
+  *account = {meta, config};
+  return 0;
+}
+
+AccountStorage* MainStorage::InsertAccount(entity::AccountMeta* account,
+                                           const std::function<bool(AccountStorage*)>& prepare) {
+  std::unique_ptr<AccountStorage> storage;
+  const int64_t old_id = account->id;
+  const bool inserted = ExecuteInTransaction([&] {
+    if (!account_meta_provider_->Insert(account)) return false;
+    storage = LoadAccount(*account);
+    return storage && prepare(storage.get());
+  });
+  if (!inserted) {
+    account->id = old_id;
+    return nullptr;
+  }
+  return (account_storages_[account->id] = std::move(storage)).get();
+}
+
+bool MainStorage::ActivateAccount(int64_t account_id) {
+  entity::AccountMeta account;
+  account.id = account_id;
+  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account) || account.valid != kDeactivated ||
+      !platform::PathExists(account.data_path)) {
+    return false;
+  }
+  auto storage = LoadAccount(account);
+  if (!storage || !account_meta_provider_->UpdateValid(account_id, kActive)) return false;
+  account_storages_[account_id] = std::move(storage);
+  return true;
+}
+
+bool MainStorage::DeactivateAccount(int64_t account_id) {
+  return RemoveAccount(account_id, kDeactivated);
+}
+
+bool MainStorage::DeleteAccount(int64_t account_id) {
+  return RemoveAccount(account_id, kDeleted);
+}
+
+bool MainStorage::RemoveAccount(int64_t account_id, int state) {
+  entity::AccountMeta account;
+  account.id = account_id;
+  if (!GetAccountStorage(account_id) || !account_meta_provider_->ReadById(&account) ||
+      !account_meta_provider_->UpdateValid(account_id, state)) {
+    return false;
+  }
+  if (state == kDeleted) unloaded_accounts_[account_id] = account;
+  CloseAccountStorage(account_id);
+  return true;
+}
+
+void MainStorage::CloseAccountStorage(int64_t account_id) {
+  account_storages_.erase(account_id);
+}
+
+AccountStorage* GetAccountStorage(int64_t account_id) {
+  return MainStorage::GetInstance()->GetAccountStorage(account_id);
+}
+
+AccountConfigProvider* GetAccountConfigProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->config_provider() : nullptr;
+}
+
+StatProvider* GetStatProvider() {
+  return MainStorage::GetInstance()->stat_provider();
+}
+
+}  // namespace storage
