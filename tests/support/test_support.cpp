@@ -11,6 +11,11 @@
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
 
+// libdbus keeps one buffer for ever.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1";
+}
+
 namespace test {
 
 TemporaryFolder::TemporaryFolder() {

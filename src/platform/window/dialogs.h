@@ -11,17 +11,19 @@
 namespace platform {
 
 using DialogId = uint32_t;
+
 struct FileDialogOptions {
   enum Kind { kOpen, kOpenSeveral, kSave, kFolder } kind = kOpen;
   std::string title, folder, name;
   std::vector<std::pair<std::string, std::string>> filters;  // description, "*.png;*.jpg"
 };
-// `done` comes once; no paths: cancelled, closed, or the owner has gone. kSave asks before it replaces a file and
-// adds the extension of `name` when there is none.
+// `done` comes once; no paths: cancelled, closed, or the owner has gone. kSave asks before it replaces a file and adds
+// the extension of `name` when there is none. The owner takes no input meanwhile.
 DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
                         std::function<void(std::vector<std::string> paths)> done);
 void CloseDialog(DialogId id);
-void CloseDialogs(WindowId owner);                                     // 0: all, also those of the browser engine
+void CloseDialogs(WindowId owner);  // 0: all, also those of the browser engine
+
 void ShowErrorBox(const std::string& title, const std::string& text);  // waits; for when no window of ours can open
 
 }  // namespace platform

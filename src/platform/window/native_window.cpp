@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "platform/window/dialogs.h"
 #include "platform/window/qt_window.h"
 
 namespace platform {
@@ -97,6 +98,28 @@ NativeWindow* NativeWindow::Of(const QWidget* widget) {
   return nullptr;
 }
 
+WindowId NativeWindow::IdOf(const QWindow* window) {
+  for (const auto& [id, own] : windows) {
+    if (window && own->windowHandle() == window) return id;
+  }
+  return 0;
+}
+
+WindowId NativeWindow::NewestAt(Point screen) {
+  for (auto it = windows.rbegin(); it != windows.rend(); ++it) {
+    const NativeWindow* window = it->second;
+    const bool takes_pointer = !(window->windowFlags() & Qt::WindowTransparentForInput);
+    if (takes_pointer && window->isVisible() && window->screen_rect().Contains(screen)) return it->first;
+  }
+  return 0;
+}
+
+bool NativeWindow::IsTool(uint32_t native) {
+  return std::ranges::any_of(windows, [&](const auto& entry) {
+    return entry.second->kind_ != WindowOptions::kMain && entry.second->winId() == native;
+  });
+}
+
 void NativeWindow::DeleteDestroyed() {
   for (NativeWindow* window : std::set<NativeWindow*>(waiting)) {
     if (window->calls_ == 0) delete window;
@@ -113,6 +136,7 @@ void NativeWindow::DeleteAll() {
 
 void NativeWindow::Destroy() {
   const Calling calling(this);
+  CloseDialogs(id_);
   for (bool found = true; found;) {
     found = false;
     for (const auto& [id, window] : windows) {
@@ -136,8 +160,9 @@ void NativeWindow::Destroy() {
 }
 
 void NativeWindow::WatchApplication() {
-  QObject::connect(qApp, &QApplication::focusChanged, qApp, &NativeWindow::UpdateFocus);
-  QObject::connect(qApp, &QGuiApplication::focusWindowChanged, qApp, &NativeWindow::UpdateFocus);
+  // Queued: Qt is not done with the windows yet, and a client may open a loop in which they are freed.
+  QObject::connect(qApp, &QApplication::focusChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
+  QObject::connect(qApp, &QGuiApplication::focusWindowChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
   const auto watch = [](QScreen* screen) {
     QObject::connect(screen, &QScreen::logicalDotsPerInchChanged, qApp, &NativeWindow::UpdateScale);
   };

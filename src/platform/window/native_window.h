@@ -17,6 +17,9 @@ class NativeWindow final : public QWidget {
   static WindowId Make(WindowClient* client, const WindowOptions& options);
   static NativeWindow* Get(WindowId id);           // null
   static NativeWindow* Of(const QWidget* widget);  // the window itself, not what lies in it; null
+  static WindowId IdOf(const QWindow* window);     // 0
+  static WindowId NewestAt(Point screen);          // for displays that keep no order
+  static bool IsTool(uint32_t native);             // the display's number
   static void WatchApplication();                  // once: focus and scale
   static void DeleteDestroyed();
   static void DeleteAll();
@@ -45,6 +48,11 @@ class NativeWindow final : public QWidget {
   Rect normal_rect() const;
   static WindowId active();
   static WindowId focused();
+  struct Input {
+    Point pointer;
+    int64_t ticks = 0;
+  };
+  static const Input& last_input();  // of any of our windows
 
  private:
   NativeWindow(WindowClient* client, const WindowOptions& options);

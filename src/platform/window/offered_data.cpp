@@ -10,19 +10,6 @@ namespace {
 
 constexpr const char* kImageTypes[] = {"image/png", "image/bmp", "image/jpeg", "image/webp", "image/gif"};
 
-QMimeData* ToMimeData(const DataObject& data) {
-  auto* result = new QMimeData;
-  if (!data.text.empty()) result->setText(QString::fromStdString(data.text));
-  if (!data.html.empty()) result->setHtml(QString::fromStdString(data.html));
-  QList<QUrl> urls;
-  for (const std::string& file : data.files) {
-    urls.push_back(QUrl::fromEncoded("file://" + QByteArray::fromStdString(file).toPercentEncoding("/")));
-  }
-  if (!urls.isEmpty()) result->setUrls(urls);
-  if (data.image) result->setImageData(ToQImage(*data.image));
-  return result;
-}
-
 }  // namespace
 
 // The clipboard may change hands before the event has ended.
@@ -84,12 +71,25 @@ ImagePtr OfferedData::GetImage() const {
   return FromQImage(qvariant_cast<QImage>(data->imageData()));
 }
 
+std::unique_ptr<QMimeData> ToMimeData(const DataObject& data) {
+  auto result = std::make_unique<QMimeData>();
+  if (!data.text.empty()) result->setText(QString::fromStdString(data.text));
+  if (!data.html.empty()) result->setHtml(QString::fromStdString(data.html));
+  QList<QUrl> urls;
+  for (const std::string& file : data.files) {
+    urls.push_back(QUrl::fromEncoded("file://" + QByteArray::fromStdString(file).toPercentEncoding("/")));
+  }
+  if (!urls.isEmpty()) result->setUrls(urls);
+  if (data.image) result->setImageData(ToQImage(*data.image));
+  return result;
+}
+
 OfferedData GetClipboard() {
   return OfferedData(QGuiApplication::clipboard()->mimeData());
 }
 
 void SetClipboard(const DataObject& data) {
-  QGuiApplication::clipboard()->setMimeData(ToMimeData(data));
+  QGuiApplication::clipboard()->setMimeData(ToMimeData(data).release());
 }
 
 DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& picture, Point hot_spot) {
@@ -100,7 +100,7 @@ DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& pic
   window = NativeWindow::Get(source);
   if (!window) return DropEffect::kNone;
   auto* drag = new QDrag(window);
-  drag->setMimeData(ToMimeData(data));
+  drag->setMimeData(ToMimeData(data).release());
   if (picture) {
     drag->setPixmap(QPixmap::fromImage(ToQImage(*picture)));
     drag->setHotSpot({hot_spot.x, hot_spot.y});

@@ -36,6 +36,8 @@ struct DataObject {
   ImagePtr image;
 };
 
+std::unique_ptr<QMimeData> ToMimeData(const DataObject& data);  // inside `platform` only
+
 OfferedData GetClipboard();
 void SetClipboard(const DataObject& data);
 

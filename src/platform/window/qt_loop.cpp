@@ -60,10 +60,11 @@ void QtLoop::Settle() {
 }
 
 Qt::DropAction QtLoop::RunDrag(QDrag* drag, Qt::DropActions actions) {
+  if (MustStop()) return Qt::IgnoreAction;  // nobody would call it off any more
   Level* const level = level_;
-  if (level) level->dragging = true;
+  level->dragging = true;
   const Qt::DropAction action = drag->exec(actions);
-  if (level) level->dragging = false;
+  level->dragging = false;
   return action;
 }
 

@@ -4,16 +4,17 @@
 #include <vector>
 
 #include "platform/window/events.h"
-#include "platform/window/geometry.h"
 
 namespace platform {
+
 struct Monitor {
   Rect rect, work_area;
   int dpi = 96;
 };
 std::vector<Monitor> GetMonitors();      // the primary one first
 Monitor GetMonitorAt(const Rect& rect);  // the nearest
-bool IsOnMonitor(const Rect& rect);
+bool IsOnMonitor(const Rect& rect);      // some of it
+
 Point GetCursorPosition();
 Modifiers GetModifiers();
 bool IsHeld(Button button);
@@ -21,7 +22,9 @@ bool IsCapsLockOn();
 int GetDoubleClickMs();
 int64_t GetIdleMs();                 // since the last input of the user, to any program
 WindowId GetWindowAt(Point screen);  // one of ours; 0: none, or another program's is above
+
 bool HasTouchScreen();
 bool HasCompositor();          // without one translucent windows have black edges
 bool IsFullScreenAppActive();  // of another program
+
 }  // namespace platform

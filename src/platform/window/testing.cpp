@@ -1,5 +1,7 @@
 #include "platform/window/testing.h"
 
+#include <QtGui/qtestsupport_gui.h>
+
 #include "platform/window/keys.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_canvas.h"
@@ -46,6 +48,24 @@ void SendKey(int key, const Modifiers& modifiers, const QString& text) {
     qt_handleKeyEvent(window, type, key, ToQt(modifiers), text, false, 1);
     Settle();
   }
+}
+
+DropEffect SendDrag(WindowId id, Point position, const DataObject& data, bool drop) {
+  const std::unique_ptr<QMimeData> offered = ToMimeData(data);
+  const QPoint place(position.x, position.y);
+  QDragEnterEvent enter(place, Qt::CopyAction | Qt::MoveAction, offered.get(), Qt::LeftButton, Qt::NoModifier);
+  QDragMoveEvent move(place, Qt::CopyAction | Qt::MoveAction, offered.get(), Qt::LeftButton, Qt::NoModifier);
+  QDropEvent end(place, Qt::CopyAction | Qt::MoveAction, offered.get(), Qt::LeftButton, Qt::NoModifier);
+  QDragLeaveEvent leave;
+  for (QEvent* event : {static_cast<QEvent*>(&enter), static_cast<QEvent*>(&move),
+                        drop ? static_cast<QEvent*>(&end) : static_cast<QEvent*>(&leave)}) {
+    NativeWindow* window = NativeWindow::Get(id);
+    if (!window) return DropEffect::kNone;
+    QCoreApplication::sendEvent(window->windowHandle(), event);
+    Settle();
+  }
+  if (!drop || !end.isAccepted()) return DropEffect::kNone;
+  return end.dropAction() == Qt::MoveAction ? DropEffect::kMove : DropEffect::kCopy;
 }
 
 }  // namespace
@@ -103,6 +123,30 @@ void Drag(WindowId id, Point from, Point to) {
   }
 }
 
+void Pan(WindowId id, Point from, Point to) {
+  static const QPointingDevice* const screen = QTest::createTouchDevice();
+  constexpr int kSteps = 4;
+  for (int i = 0; i <= kSteps + 1; ++i) {
+    NativeWindow* window = NativeWindow::Get(id);
+    if (!window) return;
+    const int step = std::min(i, kSteps);
+    const QPointF local(from.x + (to.x - from.x) * step / kSteps, from.y + (to.y - from.y) * step / kSteps);
+    const QEventPoint::State state = i == 0        ? QEventPoint::Pressed
+                                     : i <= kSteps ? QEventPoint::Updated
+                                                   : QEventPoint::Released;
+    qt_handleTouchEvent(window->windowHandle(), screen, {QEventPoint(0, state, local, window->mapToGlobal(local))}, {});
+    Settle();
+  }
+}
+
+void DragOver(WindowId id, Point position, const DataObject& data) {
+  SendDrag(id, position, data, false);
+}
+
+DropEffect Drop(WindowId id, Point position, const DataObject& data) {
+  return SendDrag(id, position, data, true);
+}
+
 void Wheel(WindowId id, Point position, int delta) {
   NativeWindow* window = NativeWindow::Get(id);
   if (!window) return;
@@ -137,6 +181,11 @@ void Compose(const std::string& steps, const std::string& result) {
     QCoreApplication::sendEvent(target, &event);
     Settle();
   }
+}
+
+void Close(WindowId id) {
+  if (NativeWindow* window = NativeWindow::Get(id)) window->windowHandle()->close();
+  Settle();
 }
 
 ImagePtr Grab(WindowId id) {

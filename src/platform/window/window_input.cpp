@@ -1,9 +1,12 @@
+#include "platform/base/time.h"
 #include "platform/window/keys.h"
 #include "platform/window/native_window.h"
 #include "platform/window/offered_data.h"
 
 namespace platform {
 namespace {
+
+NativeWindow::Input input;
 
 Point ToPoint(const QPointF& point) {
   return {int(std::floor(point.x())), int(std::floor(point.y()))};
@@ -78,10 +81,21 @@ Qt::DropAction ToAction(DropEffect effect, Qt::DropActions possible) {
 
 }  // namespace
 
+const NativeWindow::Input& NativeWindow::last_input() {
+  return input;
+}
+
 bool NativeWindow::eventFilter(QObject* object, QEvent* event) {
   if (object != windowHandle()) {
     if (event->type() == QEvent::Enter) leaveEvent(event);  // into a view in the window
     return false;
+  }
+  if (event->isInputEvent()) {
+    input.ticks = TicksMs();
+    UpdateFocus();  // which may still wait, but comes first
+  }
+  if (event->isSinglePointEvent()) {
+    input.pointer = ToPoint(static_cast<QSinglePointEvent*>(event)->globalPosition());
   }
   if (enabled_) return false;
   switch (event->type()) {
@@ -112,6 +126,7 @@ void NativeWindow::childEvent(QChildEvent* event) {
 }
 
 bool NativeWindow::event(QEvent* event) {
+  if (event->type() == QEvent::DeferredDelete) return QWidget::event(event);
   const Calling calling(this);
   switch (event->type()) {
     case QEvent::TouchBegin:

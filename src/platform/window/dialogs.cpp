@@ -1,0 +1,95 @@
+#include "platform/window/dialogs.h"
+
+#include "platform/base/log.h"
+#include "platform/base/task_runner.h"
+#include "platform/files/path.h"
+#include "platform/window/native_window.h"
+
+namespace platform {
+namespace {
+
+std::map<DialogId, QPointer<QDialog>> dialogs;
+DialogId last_id = 0;
+
+QStringList ToNameFilters(const FileDialogOptions& options) {
+  QStringList result;
+  for (const auto& [description, patterns] : options.filters) {
+    QStringList names = QString::fromStdString(patterns).split(QLatin1Char(';'), Qt::SkipEmptyParts);
+    names.replaceInStrings(QStringLiteral("*.*"), QStringLiteral("*"));  // files without an extension, too
+    result += QStringLiteral("%1 (%2)").arg(QString::fromStdString(description), names.join(QLatin1Char(' ')));
+  }
+  return result;
+}
+
+void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
+  constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
+                                              QFileDialog::AnyFile, QFileDialog::Directory};
+  // Qt's own: desktop ones ask about replacing before the extension is added.
+  dialog->setOption(QFileDialog::DontUseNativeDialog);
+  dialog->setFileMode(kModes[options.kind]);
+  dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
+  if (!options.title.empty()) dialog->setWindowTitle(QString::fromStdString(options.title));
+  if (!options.folder.empty()) dialog->setDirectory(QFile::decodeName(options.folder.c_str()));
+  if (!options.filters.empty()) dialog->setNameFilters(ToNameFilters(options));
+  if (options.kind == FileDialogOptions::kSave) {
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    const std::string extension = ExtensionOf(options.name);
+    if (!extension.empty()) dialog->setDefaultSuffix(QString::fromStdString(extension.substr(1)));
+  }
+  if (!options.name.empty()) dialog->selectFile(QString::fromStdString(options.name));
+}
+
+// isAncestorOf stops at windows.
+bool BelongsTo(const QWidget* widget, const QWidget* owner) {
+  while (widget && widget != owner) widget = widget->parentWidget();
+  return widget;
+}
+
+}  // namespace
+
+DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
+                        std::function<void(std::vector<std::string> paths)> done) {
+  auto* dialog = new QFileDialog(NativeWindow::Get(owner));
+  SetUp(dialog, options);
+  const DialogId id = ++last_id;
+  dialogs[id] = dialog;
+  // In a task: a dialog may end inside the call that closes it or destroys its owner.
+  QObject::connect(dialog, &QDialog::finished, [id, dialog, done = std::move(done)](int result) {
+    if (!dialogs.erase(id)) return;
+    std::vector<std::string> paths;
+    if (result == QDialog::Accepted) {
+      for (const QString& path : dialog->selectedFiles()) paths.push_back(QFile::encodeName(path).toStdString());
+    }
+    dialog->deleteLater();
+    if (const auto runner = TaskRunner::Current()) runner->Post([done, paths] { done(paths); });
+  });
+  dialog->open();
+  return id;
+}
+
+void CloseDialog(DialogId id) {
+  const auto found = dialogs.find(id);
+  if (found != dialogs.end() && found->second) found->second->reject();
+}
+
+void CloseDialogs(WindowId owner) {
+  const QWidget* window = NativeWindow::Get(owner);
+  if (owner && !window) return;
+  // One may close others with it.
+  QList<QPointer<QDialog>> open;
+  for (QWidget* widget : QApplication::topLevelWidgets()) {
+    auto* dialog = qobject_cast<QDialog*>(widget);
+    if (dialog && dialog->isVisible() && (!window || BelongsTo(dialog, window))) open += dialog;
+  }
+  for (const QPointer<QDialog>& dialog : open) {
+    if (dialog) dialog->reject();
+  }
+}
+
+void ShowErrorBox(const std::string& title, const std::string& text) {
+  LOG(ERROR) << title << ": " << text;
+  if (!qApp) return;
+  QMessageBox(QMessageBox::Critical, QString::fromStdString(title), QString::fromStdString(text)).exec();
+}
+
+}  // namespace platform

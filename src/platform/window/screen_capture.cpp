@@ -1,0 +1,86 @@
+#include "platform/window/screen_capture.h"
+
+#include <xcb/xcb.h>
+
+#include "platform/base/log.h"
+#include "platform/window/native_window.h"
+#include "platform/window/qt_canvas.h"
+#include "platform/window/x11.h"
+
+namespace platform {
+namespace {
+
+// From the bottom. Without a window manager the windows lie on the root themselves.
+std::vector<uint32_t> GetStack(xcb_connection_t* connection) {
+  std::vector<uint32_t> stack = x11::GetNumbers(x11::GetRoot(), "_NET_CLIENT_LIST_STACKING");
+  if (!stack.empty()) return stack;
+  const auto tree = x11::Own(xcb_query_tree_reply(connection, xcb_query_tree(connection, x11::GetRoot()), nullptr));
+  if (!tree) return {};
+  const xcb_window_t* children = xcb_query_tree_children(tree.get());
+  return {children, children + xcb_query_tree_children_length(tree.get())};
+}
+
+// {}: not visible.
+Rect GetVisibleRect(xcb_connection_t* connection, uint32_t window) {
+  const auto attributes_cookie = xcb_get_window_attributes(connection, window);
+  const auto geometry_cookie = xcb_get_geometry(connection, window);
+  const auto place_cookie = xcb_translate_coordinates(connection, window, x11::GetRoot(), 0, 0);
+  const auto attributes = x11::Own(xcb_get_window_attributes_reply(connection, attributes_cookie, nullptr));
+  const auto geometry = x11::Own(xcb_get_geometry_reply(connection, geometry_cookie, nullptr));
+  const auto place = x11::Own(xcb_translate_coordinates_reply(connection, place_cookie, nullptr));
+  if (!attributes || !geometry || !place || attributes->map_state != XCB_MAP_STATE_VIEWABLE ||
+      attributes->_class == XCB_WINDOW_CLASS_INPUT_ONLY) {
+    return {};
+  }
+  Rect rect = {place->dst_x, place->dst_y, place->dst_x + geometry->width, place->dst_y + geometry->height};
+  // Programs that draw their own frames say how wide the shadow around them is.
+  const std::vector<uint32_t> shadow = x11::GetNumbers(window, "_GTK_FRAME_EXTENTS");
+  if (shadow.size() == 4) {
+    rect.left += shadow[0];
+    rect.right -= shadow[1];
+    rect.top += shadow[2];
+    rect.bottom -= shadow[3];
+  }
+  return rect;
+}
+
+}  // namespace
+
+ImagePtr CaptureScreen(Rect* rect) {
+  const QList<QScreen*> screens = QGuiApplication::screens();
+  // Seen through Wayland all other windows are black.
+  if (screens.isEmpty() || screens[0]->name().startsWith(QLatin1String("XWAYLAND"))) {
+    LOG(WARNING) << "This desktop lets no program see the screen";
+    return nullptr;
+  }
+  QRect all;
+  for (const QScreen* screen : screens) all |= screen->geometry();
+  QImage result(all.size(), QImage::Format_RGB32);
+  result.fill(Qt::black);
+  QPainter painter(&result);
+  for (QScreen* screen : screens) {
+    const QPixmap part = screen->grabWindow();
+    if (part.isNull()) {
+      LOG(WARNING) << "The screen could not be read";
+      return nullptr;
+    }
+    painter.drawPixmap(screen->geometry().topLeft() - all.topLeft(), part);
+  }
+  painter.end();
+  if (rect) *rect = {all.x(), all.y(), all.x() + all.width(), all.y() + all.height()};
+  return FromQImage(result);
+}
+
+Rect GetForeignWindowAt(Point screen) {
+  xcb_connection_t* connection = x11::GetConnection();
+  if (!connection) return {};
+  const std::vector<uint32_t> stack = GetStack(connection);
+  for (auto window = stack.rbegin(); window != stack.rend(); ++window) {
+    if (NativeWindow::IsTool(*window)) continue;
+    const Rect rect = GetVisibleRect(connection, *window);
+    if (rect.Contains(screen)) return rect;
+  }
+  return {};
+}
+
+}  // namespace platform

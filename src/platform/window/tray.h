@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/window/image.h"
+
+namespace platform {
+
+struct TrayClient {
+  std::function<void()> click, double_click, right_click;  // a double click begins with a click
+};
+bool HasTray();  // may change while we run
+void SetTrayIcon(const ImagePtr& icon, const std::string& tooltip, const TrayClient& client);
+void RemoveTrayIcon();
+bool ShowTrayMessage(const std::string& title, const std::string& text, int ms);  // false: there is no icon or no tray
+
+}  // namespace platform

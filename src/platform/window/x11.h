@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/window/geometry.h"
+
+struct xcb_connection_t;
+
+// What Qt does not say about the display. Inside `platform/window` only.
+namespace platform::x11 {
+
+struct Free {
+  void operator()(void* reply) const { free(reply); }
+};
+template <class T>
+std::unique_ptr<T, Free> Own(T* reply) {
+  return std::unique_ptr<T, Free>(reply);
+}
+
+xcb_connection_t* GetConnection();  // null: the display is another one
+uint32_t GetRoot();
+uint32_t GetAtom(const char* name);
+std::vector<uint32_t> GetNumbers(uint32_t window, const char* property);
+bool IsOurs(uint32_t window);
+
+struct Pointer {
+  Point position;
+  uint32_t mask = 0;  // modifiers and buttons
+};
+std::optional<Pointer> GetPointer();
+
+}  // namespace platform::x11

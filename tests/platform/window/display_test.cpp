@@ -1,0 +1,255 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+#include <xcb/xtest.h>
+
+#include <thread>
+
+#include "platform/base/run_loop.h"
+#include "platform/base/task_runner.h"
+#include "platform/base/time.h"
+#include "platform/base/timer.h"
+#include "platform/window/hotkeys.h"
+#include "platform/window/screen.h"
+#include "platform/window/screen_capture.h"
+#include "tests/platform/window/window_test_support.h"
+#include "tests/support/test_support.h"
+
+namespace test {
+namespace {
+
+using namespace platform;
+
+// An X server of the test's own, without a window manager, and another program's connection to it that moves the
+// pointer and presses keys as a user does.
+class Display {
+ public:
+  Display() {
+    int pipe_ends[2];
+    if (pipe(pipe_ends) != 0) return;
+    const std::string end = std::to_string(pipe_ends[1]);
+    const char* const arguments[] = {"Xvfb",        "-displayfd", end.c_str(), "-screen",  "0",
+                                     "1280x800x24", "-nolisten",  "tcp",       "-noreset", nullptr};
+    process_ = fork();
+    if (process_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when a test crashes
+      execvp(arguments[0], const_cast<char**>(arguments));
+      _exit(127);
+    }
+    close(pipe_ends[1]);
+    char number[16] = {};
+    if (process_ > 0 && read(pipe_ends[0], number, sizeof(number) - 1) > 0) {
+      name_ = ":" + std::to_string(atoi(number));
+      connection_ = xcb_connect(name_.c_str(), nullptr);
+    }
+    close(pipe_ends[0]);
+    setenv("DISPLAY", name_.c_str(), 1);
+    setenv("QT_QPA_PLATFORM", "xcb", 1);
+  }
+  ~Display() {
+    if (connection_) xcb_disconnect(connection_);
+    if (process_ > 0) {
+      kill(process_, SIGTERM);
+      waitpid(process_, nullptr, 0);
+    }
+  }
+  bool ok() const { return connection_ && !xcb_connection_has_error(connection_); }
+  xcb_connection_t* connection() const { return connection_; }
+  xcb_window_t root() const { return xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root; }
+
+  void Move(int x, int y) { Send(XCB_MOTION_NOTIFY, 0, x, y); }
+  void Button(bool down) { Send(down ? XCB_BUTTON_PRESS : XCB_BUTTON_RELEASE, 1, 0, 0); }
+  void Key(int code, bool down) { Send(down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, 0, 0); }
+
+ private:
+  void Send(int type, int detail, int x, int y) {
+    xcb_test_fake_input(connection_, type, detail, XCB_CURRENT_TIME, root(), x, y, 0);
+    free(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr));  // the server has it
+  }
+
+  pid_t process_ = 0;
+  std::string name_;
+  xcb_connection_t* connection_ = nullptr;
+};
+
+constexpr int kCodeControl = 37, kCodeK = 45, kCodeNumLock = 77;
+
+class DisplayTest : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(display_.ok()) << "Xvfb is needed";
+    ASSERT_TRUE(loop_.ok());
+  }
+  WindowId MakeShown(Recorder* client, const Rect& rect) {
+    const WindowId id = CreateWindow(client, {.rect = rect});
+    ShowWindow(id, Show::kNormal);
+    EXPECT_TRUE(RunUntil([&] { return GetFocusedWindow() == id; }));
+    act::Settle();
+    return id;
+  }
+
+  Display display_;
+  ExitManager exit_manager_;
+  DesktopLoop loop_;
+};
+
+TEST_F(DisplayTest, RealInputReachesTheWindow) {
+  Recorder client;
+  MakeShown(&client, {100, 100, 400, 300});
+  client.Take();
+  display_.Move(150, 160);
+  display_.Button(true);
+  display_.Button(false);
+  display_.Key(kCodeK, true);
+  display_.Key(kCodeK, false);
+  display_.Move(600, 600);
+  EXPECT_TRUE(RunUntil([&] { return !client.calls.empty() && client.calls.back() == "leave"; }));
+  EXPECT_EQ(client.Take(), "down left 50,60, up left 50,60, key+75, text k, key-75, leave");
+  EXPECT_EQ(GetCursorPosition(), (Point{600, 600}));
+}
+
+// 100,000 short tasks at once, two seconds of work, and a user who types meanwhile.
+TEST_F(DisplayTest, KeysDoNotWaitForALongQueue) {
+  Recorder client;
+  MakeShown(&client, {100, 100, 400, 300});
+  std::vector<int64_t> sent, heard;
+  client.heard = [&](const std::string& call) {
+    if (call == "key+75") heard.push_back(TicksMs());
+  };
+  constexpr int kTasks = 100'000, kKeys = 40;
+  int left = kTasks;
+  for (int i = 0; i < kTasks; ++i) {
+    TaskRunner::Current()->Post([&left] {
+      using Clock = std::chrono::steady_clock;
+      for (const auto end = Clock::now() + std::chrono::microseconds(20); Clock::now() < end;) {
+      }
+      --left;
+    });
+  }
+  std::thread user([&] {
+    for (int i = 0; i < kKeys; ++i) {
+      sent.push_back(TicksMs());
+      display_.Key(kCodeK, true);
+      display_.Key(kCodeK, false);
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  });
+  EXPECT_TRUE(RunUntil([&] { return heard.size() == kKeys; }));
+  EXPECT_GT(left, 0) << "the queue was too short to show anything";
+  user.join();
+  ASSERT_EQ(heard.size(), sent.size());
+  int64_t longest = 0;
+  for (int i = 0; i < kKeys; ++i) longest = std::max(longest, heard[i] - sent[i]);
+  RecordProperty("longest_ms", int(longest));
+  EXPECT_LE(longest, 50);
+  EXPECT_TRUE(RunUntil([&] { return left == 0; }, 60000));
+}
+
+TEST_F(DisplayTest, HotkeysWorkEverywhereAndBelongToOneProgram) {
+  int pressed = 0;
+  ASSERT_TRUE(RegisterHotkey(1, 'K', {.ctrl = true}, [&] { ++pressed; }));
+  const auto press = [&] {
+    for (const bool down : {true, false}) {
+      display_.Key(down ? kCodeControl : kCodeK, down);
+      display_.Key(down ? kCodeK : kCodeControl, down);
+    }
+  };
+  press();
+  EXPECT_TRUE(RunUntil([&] { return pressed == 1; }));
+  display_.Key(kCodeNumLock, true);
+  display_.Key(kCodeNumLock, false);
+  press();
+  EXPECT_TRUE(RunUntil([&] { return pressed == 2; }));
+
+  const auto grab = [&] {
+    const auto cookie = xcb_grab_key_checked(display_.connection(), false, display_.root(), XCB_MOD_MASK_CONTROL,
+                                             kCodeK, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    xcb_generic_error_t* error = xcb_request_check(display_.connection(), cookie);
+    const bool refused = error;
+    free(error);
+    return !refused;
+  };
+  EXPECT_FALSE(grab());
+  UnregisterHotkey(1);
+  act::Settle();
+  EXPECT_TRUE(grab());
+  EXPECT_FALSE(RegisterHotkey(1, 'K', {.ctrl = true}, [] {}));
+}
+
+TEST_F(DisplayTest, KnowsTheScreen) {
+  Recorder client;
+  client.color = 0xFF2080C0;
+  const WindowId id = MakeShown(&client, {100, 100, 400, 300});
+  Rect rect;
+  const ImagePtr picture = CaptureScreen(&rect);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(rect, (Rect{0, 0, 1280, 800}));
+  EXPECT_EQ(picture->pixels()[200 * 1280 + 200], 0xFF2080C0);
+  EXPECT_NE(picture->pixels()[200 * 1280 + 401], 0xFF2080C0);
+  EXPECT_EQ(GetForeignWindowAt({200, 200}), (Rect{100, 100, 400, 300}));
+  EXPECT_EQ(GetForeignWindowAt({500, 200}), Rect());
+  EXPECT_EQ(GetWindowAt({200, 200}), id);
+  EXPECT_EQ(GetWindowAt({500, 200}), 0u);
+  EXPECT_FALSE(HasCompositor());
+
+  display_.Move(5, 5);
+  EXPECT_LT(GetIdleMs(), 1000);
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_GE(GetIdleMs(), 300);
+  display_.Move(6, 5);
+  EXPECT_LT(GetIdleMs(), 300);
+}
+
+// From one window to the other, with the pointer of a user, while tasks go on.
+TEST_F(DisplayTest, DragsDataBetweenWindows) {
+  Recorder source, target;
+  const WindowId source_id = MakeShown(&source, {100, 100, 300, 300});
+  const WindowId target_id = MakeShown(&target, {400, 100, 600, 300});
+  SetAcceptsDrops(target_id, true);
+  target.drop = DropEffect::kCopy;
+  DropEffect effect = DropEffect::kNone;
+  RunLoop loop;
+  source.heard = [&](const std::string& call) {
+    if (!call.starts_with("down")) return;
+    int step = 0;
+    Timer user;
+    user.StartRepeating(20, [&] {
+      if (++step <= 10) display_.Move(200 + 30 * step, 200);
+      if (step == 15) display_.Button(false);
+    });
+    effect = DragData(source_id, {.text = "dragged"}, nullptr, {});
+    loop.Quit();
+  };
+  target.Take();
+  display_.Move(200, 200);
+  display_.Button(true);
+  loop.Run();
+  EXPECT_EQ(effect, DropEffect::kCopy);
+  ASSERT_FALSE(target.calls.empty());
+  EXPECT_EQ(std::ranges::count(source.calls, "capture lost"), 1);
+  EXPECT_GT(std::ranges::count(target.calls, "over dragged"), 1);
+  EXPECT_EQ(target.calls.back(), "drop dragged");
+}
+
+// Else the loop would wait for a user who may hold the button for ever.
+TEST_F(DisplayTest, QuittingALoopCallsTheDragInItOff) {
+  Recorder source;
+  const WindowId id = MakeShown(&source, {100, 100, 300, 300});
+  DropEffect effect = DropEffect::kCopy;
+  RunLoop loop;
+  source.heard = [&](const std::string& call) {
+    if (!call.starts_with("down")) return;
+    TaskRunner::Current()->PostDelayed(50, [&] { loop.Quit(); });
+    effect = DragData(id, {.text = "dragged"}, nullptr, {});
+  };
+  display_.Move(200, 200);
+  display_.Button(true);
+  loop.Run();
+  EXPECT_EQ(effect, DropEffect::kNone);
+}
+
+}  // namespace
+}  // namespace test
