@@ -76,7 +76,7 @@ class AnimationPlayer : public AnimationPlayerBase {
 enum class AlphaType { kStart, kStep, kEnd };
 
 // The values with which a window appears (0 to 255) and disappears. The callback may destroy the object.
-class AnimationAlpha {
+class AnimationAlpha : public SupportWeakCallback {
  public:
   void SetDuration(int ms) { duration_ms_ = ms; }
   void SetCallback(std::function<void(AlphaType, int value)> callback) { callback_ = std::move(callback); }
@@ -85,12 +85,13 @@ class AnimationAlpha {
   void Reset();
 
  private:
-  void Start(int first_frame, int last_frame);
+  void Start(bool out);
   void Step();
 
   std::function<void(AlphaType, int)> callback_;
   int duration_ms_ = 0;
-  int frame_count_ = 0, frame_ = 0, last_frame_ = 0;
+  int frame_count_ = 0, frame_ = 0;
+  bool out_ = false;
   WeakCallbackFlag timer_;
 };
 

@@ -64,7 +64,6 @@ class Box : public Control {
   void ClearImageCache() override;
 
  protected:
-  void PaintChild(platform::Canvas* canvas, const Rect& paint);
   const std::vector<Control*>& items() const { return items_; }
 
   std::vector<Control*> items_;

@@ -116,7 +116,8 @@ class Control : public PlaceHolder {
   Rect GetPos(bool contain_shadow = true) const override;
   void SetPos(const Rect& rect) override;
   Size EstimateSize(Size available) override;
-  Rect GetPosWithScrollOffset() const;  // where it shows when a box around it is scrolled
+  bool IsEstimateByWidth() const { return estimate_by_width_; }  // the last estimate holds for one width only
+  Rect GetPosWithScrollOffset() const;                           // where it shows when a box around it is scrolled
   bool IsPointInWithScrollOffset(Point point) const;
   Point GetScrollOffset() const;  // of all scrollable boxes around it
   // `point` is in the window; `scroll` moves it for the children of a box.
@@ -138,6 +139,7 @@ class Control : public PlaceHolder {
   void AttachTextChange(EventCallback callback) { AttachEvent(kEventTextChange, std::move(callback)); }
   void AttachReturn(EventCallback callback) { AttachEvent(kEventReturn, std::move(callback)); }
   void AttachResize(EventCallback callback) { AttachEvent(kEventResize, std::move(callback)); }
+  bool ApplyAttributeAction(std::string_view receiver, std::string_view attributes);  // "./name": below this control
   // With the pointer, the keys and the time of now. The control may be gone afterwards.
   void SendEvent(EventType type, intptr_t wparam = 0, intptr_t lparam = 0, int key = 0);
   virtual void HandleMessageTemplate(const EventArgs& args);
@@ -146,7 +148,7 @@ class Control : public PlaceHolder {
   virtual bool MouseLeave(const EventArgs& args);
   virtual bool ButtonDown(const EventArgs& args);
   virtual bool ButtonUp(const EventArgs& args);  // released over the control: activates it
-  void CancelPress();                            // released without activation
+  virtual void CancelPress();                    // released without activation
 
   // Painting. `paint` is what has to be painted, in the window.
   void AlphaPaint(platform::Canvas* canvas, const Rect& paint);  // with transparency, clip and offset: for parents
@@ -192,7 +194,7 @@ class Control : public PlaceHolder {
   // The last estimate, and the width that it was made for when it depends on one.
   bool GetKeptEstimate(Size available, Size* size) const;
   void KeepEstimate(Size available, Size size, bool by_width);
-  bool IsEstimateByWidth() const { return estimate_by_width_; }
+  int GetOfferedWidth(Size available) const;  // what the layout will make of a width that is not fixed
 
   ControlState state_ = kStateNormal;
   bool enabled_ = true;
@@ -206,18 +208,17 @@ class Control : public PlaceHolder {
   Image bk_image_;
 
  private:
-  bool SetLookAttribute(std::string_view name, std::string_view value);
-  bool SetSizeAttribute(std::string_view name, std::string_view value);
-  bool SetStateAttribute(std::string_view name, std::string_view value);
-  bool SetFadeAttribute(std::string_view name, std::string_view value);
+  friend struct ControlAttributes;
   void SetSideBorder(int Rect::*side, int size);
-  Rect GetPaintedRect() const override { return GetPosWithScrollOffset(); }
-  void PaintOpaque(platform::Canvas* canvas, const Rect& paint);
+  Rect GetPaintedRect() const override;
+  void InvalidateMove(const Rect& old_position);
   bool LoadImage(Image* image);
   ImageKey GetImageKey(const ImageAttribute& attribute) const;
   void PlayGif();
+  void PauseGif();
   void ShowNextFrame();
-  void LeaveFocus();
+  void LeaveFocus();  // its callbacks may destroy the control
+  bool IsUnderPointer() const;
 
   EventCallbacks attached_events_, xml_events_;
   bool menu_ = false;
@@ -225,6 +226,7 @@ class Control : public PlaceHolder {
   bool no_focus_ = false;
   bool drop_target_ = false;
   bool estimate_by_width_ = false;
+  bool gif_stopped_ = false;  // by the application, not by hiding
   int estimated_for_ = 0;
   Size estimate_;
   Point render_offset_;

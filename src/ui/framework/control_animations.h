@@ -41,8 +41,8 @@ class ControlAnimations {
   AnimationPlayer* FindPlayer(AnimationType type) const;
 
  private:
+  int GetSlide(int pixels) const;
   AnimationPlayer* Put(AnimationType type, int start, int end, std::function<void(int)> callback);
-  AnimationPlayer* Slide(AnimationType type, int distance, void (Control::*set)(int));
 
   Control* const owner_;
   std::map<AnimationType, std::unique_ptr<AnimationPlayer>> players_;

@@ -44,6 +44,7 @@ ImageDelegatePtr FindCachedImage(const ImageKey& key);
 ImageDelegatePtr AddCachedImage(const ImageInfoPtr& image);
 void CleanImageCache();  // from time to time: drops what nobody used for a minute, beyond 200 pictures
 void ClearImageCache();
+void ReportMissingImage(const std::string& path);  // one line in the log for each
 
 // Decode without the cache. Any thread; null: no picture.
 ImageInfoPtr LoadImage(const ImageKey& key);
@@ -70,6 +71,7 @@ struct ImageAttribute {
 
   void Set(std::string_view value);
   bool HasDestination() const;
+  bool HasSource() const;
 };
 
 // A picture of a control.
@@ -79,6 +81,7 @@ class Image {
   ImageDelegatePtr decoded;  // null until it is drawn
   int frame = 0;
   bool playing = false;
+  int missing_at = 0;  // the DPI at which there was no picture; it is not looked for again
 
   bool empty() const { return attribute.file.empty(); }
   void Set(std::string_view value);  // forgets the old picture

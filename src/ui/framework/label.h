@@ -40,12 +40,13 @@ class LabelTemplate : public T {
 
  protected:
   void PaintText(platform::Canvas* canvas) override;
-  void DrawLabel(platform::Canvas* canvas, std::string_view color, uint32_t style);
+  void DrawLabel(platform::Canvas* canvas, std::string_view color);
 
   uint32_t text_style_ = platform::kTextEllipsis | platform::kTextNoClip | platform::kTextVCenter;
 
  private:
-  void PaintSegments(platform::Canvas* canvas, const Rect& rect);
+  void Show(std::string_view text, std::string_view id, MatchSegments segments);
+  void PaintSegments(platform::Canvas* canvas);
   void SetAlign(std::string_view words);
 
   int font_ = 2;
@@ -63,7 +64,7 @@ template <class T>
 class ButtonTemplate : public LabelTemplate<T> {
  public:
   ButtonTemplate();
-  bool Activate() override;
+  bool Activate() override;  // also by the blank and Return
   void HandleMessage(const EventArgs& args) override;
 };
 
@@ -109,6 +110,8 @@ class OptionTemplate : public CheckBoxTemplate<T> {
   void SetWindow(Window* window, Box* parent, bool init) override;
 
  private:
+  bool DeselectOthers(bool send_event);  // false: a callback destroyed this one
+
   std::string group_;
 };
 

@@ -19,6 +19,7 @@ class Layout {
   virtual bool SetAttribute(std::string_view name, std::string_view value);              // false: not known
   virtual Size ArrangeChild(const std::vector<Control*>& items, const Rect& rect);       // what the children need
   virtual Size EstimateSizeByChild(const std::vector<Control*>& items, Size available);  // with the padding
+  virtual bool FollowsWidth() const { return false; }  // the height depends on the width, whatever the children say
   virtual Rect GetPadding() const;
   virtual void SetPadding(int left, int top, int right, int bottom);
   virtual int GetChildMargin() const;
@@ -52,11 +53,15 @@ class TileLayout : public Layout {  // equal cells, row by row
   bool SetAttribute(std::string_view name, std::string_view value) override;
   Size ArrangeChild(const std::vector<Control*>& items, const Rect& rect) override;
   Size EstimateSizeByChild(const std::vector<Control*>& items, Size available) override;
+  bool FollowsWidth() const override { return item_size_.width > 0; }
   void SetItemSize(Size size);
   void SetColumns(int columns);  // counts when the items have no width
 
  private:
   Size GetItemSize() const;
+  int GetColumns(int width) const;
+  int GetRowsHeight(int items, int columns) const;
+
   Size item_size_;
   int columns_ = 1;
 };

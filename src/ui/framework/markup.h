@@ -32,8 +32,7 @@ class MarkupNode {
   size_t element_ = 0;
 };
 
-// Reads the part of XML that skins use: elements, attributes in double quotes, comments, the five named entities. Text
-// between elements means nothing.
+// Reads the part of XML that skins use: elements, attributes in double quotes, comments, the five named entities.
 class MarkupDocument {
  public:
   MarkupDocument() = default;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "ui/framework/geometry.h"
 #include "ui/framework/weak_callback.h"
@@ -27,7 +28,7 @@ class PlaceHolder : public virtual SupportWeakCallback {
   void Init();  // DoInit, once
 
   const std::string& GetName() const { return name_; }
-  void SetName(const std::string& name) { name_ = name; }
+  void SetName(std::string_view name);
 
   void SetFixedWidth(int width, bool arrange = true);  // below kAuto: ignored
   void SetFixedHeight(int height);

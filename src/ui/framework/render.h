@@ -14,8 +14,7 @@ uint32_t FadeColor(uint32_t color, int fade);
 void DrawColor(platform::Canvas* canvas, const Rect& rect, uint32_t color, int fade = 255);
 void RenderText(platform::Canvas* canvas, const Rect& rect, std::string_view text, uint32_t color,
                 const platform::FontPtr& font, uint32_t style, int fade = 255);
-// Without kTextSingleLine lines break at `width`; -1: only at line ends.
-Size MeasureText(std::string_view text, const platform::FontPtr& font, uint32_t style, int width = -1);
+using platform::MeasureText;
 
 struct ImagePlacement {
   Rect destination, source;

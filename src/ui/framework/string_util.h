@@ -21,8 +21,8 @@ std::vector<std::string> SplitString(std::string_view text, std::string_view del
 using FormatArgument = std::variant<int64_t, uint64_t, double, std::string_view>;
 std::string FormatArguments(std::string_view format, const std::vector<FormatArgument>& arguments);
 
-// Fills the places of a text such as "%d of %s", which may come from the language table: a place without an argument
-// stays empty, and an argument is written as what it is, whatever the place says.
+// Fills the places of a text such as "%d of %s", which may come from the language table. An argument is written as what
+// it is, whatever its place says; a place without an argument stays as it stands.
 template <class... Arguments>
 std::string FormatString(std::string_view format, const Arguments&... arguments) {
   const auto wrap = []<class T>(const T& value) -> FormatArgument {

@@ -30,7 +30,7 @@ class TimerManager {
   void Arm();
 
   std::vector<Entry> queue_;  // a heap, the first due on top
-  int64_t last_poll_ = 0;
+  int64_t last_poll_ = 0, wake_ = 0;
   platform::Timer timer_;
 };
 

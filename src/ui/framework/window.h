@@ -55,8 +55,9 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Control* GetRoot() const { return root_; }
   bool InitControls(Control* control, Box* parent = nullptr);  // takes a subtree into this window
   void ReapObjects(Control* control);                          // forgets a control that goes
-  void AddDelayedCleanup(Control* control);                    // destroys it after the event that runs
-  Control* FindControl(std::string_view name) const;           // the one that came last; null
+  void RenameControl(PlaceHolder* control, const std::string& old_name);
+  void AddDelayedCleanup(Control* control);           // destroys it after the event that runs
+  Control* FindControl(std::string_view name) const;  // the one that came last; null
   Control* FindSubControlByName(const Control* parent, std::string_view name) const;  // ignores the letter case
   template <class T>
   T* FindControl(std::string_view name) const {

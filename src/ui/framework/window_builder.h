@@ -2,9 +2,10 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "ui/framework/framework.h"
 #include "ui/framework/markup.h"
-#include "ui/framework/resource_package.h"
 
 namespace ui {
 
@@ -27,7 +28,7 @@ class WindowBuilder {
   bool Load(std::string_view skin);
 
   MarkupDocument document_;
-  int depth_ = 0;  // of skins that include one another
+  std::vector<std::string> sources_;  // this skin, and those that include it
 };
 
 // Fill a box from a skin, whose first element gives the box its attributes.

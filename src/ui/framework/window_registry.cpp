@@ -26,6 +26,14 @@ void Window::ReapObjects(Control* control) {
   if (named != names_.end() && named->second == control) names_.erase(named);
 }
 
+void Window::RenameControl(PlaceHolder* control, const std::string& old_name) {
+  const auto named = names_.find(old_name);
+  if (named == names_.end() || named->second != control) return;
+  Control* const same = named->second;
+  names_.erase(named);
+  if (!control->GetName().empty()) names_[control->GetName()] = same;
+}
+
 Control* Window::FindControl(std::string_view name) const {
   const auto found = names_.find(name);
   return root_ && found != names_.end() ? found->second : nullptr;
