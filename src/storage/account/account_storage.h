@@ -66,8 +66,8 @@ class AccountStorage final : public SingleThreadStorage {
   bool MarkMailboxesRetained(const std::vector<std::string>& mailboxes, bool mails_too);
   bool DeleteMail(int64_t mail_id);  // for good, with its files
 
-  // Empties a mailbox for good, in two steps, because deleting many files takes long: the first notes the mails and
-  // tells their files, the second deletes the rows. Then the files may go, on QX_FILE.
+  // Deletes the mails of the recycle bin for good, in steps, because deleting many files takes long: the first notes
+  // the mails and tells their files, the caller deletes those, the second deletes the rows. So no file stays behind.
   bool CleanTrashStep1(const std::string& mailbox, std::vector<std::string>* files);
   bool CleanTrashStep2();
 

@@ -63,6 +63,13 @@ bool ReadFirstValue(Statement* statement, T* value) {
   return true;
 }
 
+// Calls `read` for each row. False: a step failed, or the statement is null.
+template <class Read>
+bool ReadRows(Statement* statement, Read read) {
+  while (statement && statement->Step()) read(*statement);
+  return statement && statement->ok();
+}
+
 // Binds the values from 0 on and runs to the end. False also for a null statement.
 template <class... T>
 bool RunWith(Statement* statement, const T&... values) {

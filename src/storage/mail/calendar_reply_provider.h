@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -8,7 +9,9 @@
 
 namespace storage {
 
+class CalendarReplyTable;
 class Connection2;
+class MeetingStatTable;
 
 struct MeetingStat {  // columns of MeetingStat
   std::string CalUid;
@@ -27,6 +30,7 @@ struct CalendarReply {  // columns of CalendarReply
 class CalendarReplyProvider {
  public:
   CalendarReplyProvider(entity::AccountKey account, Connection2* connection);
+  ~CalendarReplyProvider();
   bool Initialize();
   // Keeps the higher sequence, with equal ones the later mail. No CalUid: false.
   bool SaveUpdateIfNewer(const MeetingStat& update, bool* stored);
@@ -34,6 +38,11 @@ class CalendarReplyProvider {
   bool GetUpdate(const std::string& uid, MeetingStat* update);  // false: none
   bool GetReplies(const std::string& uid, int32_t sequence, std::vector<CalendarReply>* replies);
   bool PurgeExpired();
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<CalendarReplyTable> replies_;
+  const std::unique_ptr<MeetingStatTable> stats_;
 };
 
 }  // namespace storage

@@ -1,43 +1,39 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <set>
 #include <vector>
 
 #include "entity/mail_address.h"
 #include "entity/mail_content.h"
 
-namespace platform::sql {
-class Statement;
-}
-
 namespace storage {
 
 class Connection2;
+class MailContentTable;
 
-// The rows of content.MailContent. Row layout and transactions: see storage::MailContentTable
-// and storage::ScopedBodyCompression.
+// The bodies of one account's mails, compressed in content.db. QX_DB. A write changes its records while it runs.
 class MailContentProvider {
  public:
   MailContentProvider(entity::AccountKey account, Connection2* connection);
   ~MailContentProvider();
   bool Initialize();
-  void Close();
 
-  // Records of the account kind's class. New rows set LocalId; after a failure it is 0 again.
+  // Records of the account kind's class. LocalId 0 is a new row and gets its id; else the row of that id is replaced.
+  // After a failure nothing is stored, and new records have no id.
   bool Insert(const std::vector<entity::MailContentPtr>& contents);
   bool UpdateBodies(const std::vector<entity::MailContentPtr>& contents);  // those with a body
   bool QueryByMailId(int64_t mail_id, bool only_calendar,
                      std::vector<entity::MailContentPtr>* contents);  // by LocalId, uncompressed
   bool DeleteByMailId(int64_t mail_id);
-  // Removes every id whose content is stored; 100 ids to a query.
-  bool KeepMailsWithoutContent(std::set<int64_t>* mail_ids);
+  bool DeleteOthers(int64_t mail_id, const std::set<int64_t>& kept);  // of the mail, but for these rows
+  bool KeepMailsWithoutContent(std::set<int64_t>* mail_ids);          // takes out every id with a stored body
 
  private:
-  bool InsertImfRow(const entity::MailContentPtr& content);
-  bool InsertRoravRows(const std::vector<entity::MailContentPtr>& contents);
-  bool BindCommonColumns(platform::sql::Statement* statement, const entity::MailContent& content);
-  bool ReadCommonColumns(platform::sql::Statement* statement, entity::MailContent* content);
+  const entity::AccountKey account_;
+  Connection2* const connection_;
+  const std::unique_ptr<MailContentTable> table_;
 };
 
 }  // namespace storage

@@ -13,16 +13,19 @@
 #include "entity/mail_address.h"
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
+#include "storage/base/statement_values.h"
 #include "storage/row_scope.h"
 
 namespace storage {
 
 class Connection2;
+class MailMetaTable;
+struct ServerCopy;
 
 struct UidEntry {
   int64_t uid = 0, mail_id = 0;
 };
-// One mail of a page of conversations. key: Topicid, or MessageId when that is empty.
+// One mail of a page of conversations. key: Topicid, or MessageId when that is empty; "": a conversation of its own.
 struct ConversationRow {
   int64_t mail_id = 0, received_date = 0;
   std::string key;
@@ -32,6 +35,7 @@ struct ConversationRow {
 class MailMetaProvider {
  public:
   MailMetaProvider(entity::AccountKey account, Connection2* connection);
+  ~MailMetaProvider();
   bool Initialize();
 
   // Whole records. Lists come newest ReceivedDate first unless said otherwise.
@@ -58,7 +62,7 @@ class MailMetaProvider {
   // The live mails of these conversations, the newest 1000; mailboxes empty: anywhere.
   bool GetConversationMailIds(const std::set<std::string>& keys, const std::set<std::string>& mailboxes,
                               std::vector<int64_t>* mail_ids);
-  // Live mails one by one, by LocalId; the visitor ends it with false. mailbox "": all.
+  // Live mails one by one, by LocalId; the visitor ends it with false, and may write. mailbox "": all.
   // Returns the id to go on with, 0 at the end: a long pass runs in slices of `limit` rows.
   int64_t VisitMails(const std::string& mailbox, int64_t after, int limit,
                      const std::function<bool(const entity::MailMetaPtr&)>& visitor);
@@ -92,6 +96,13 @@ class MailMetaProvider {
                           std::vector<int64_t>* mail_ids);  // live
   bool CollectRemoteIds(const std::vector<int64_t>& mail_ids, std::vector<std::string>* remote_ids);
 
+  // For server_ids.h.
+  // A mail of the mailbox that waits for the id of this copy; 0: none.
+  bool FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, int64_t* mail_id);
+  bool GetMailIdsByMessageId(const std::string& message_id, std::vector<int64_t>* mail_ids);  // deleted rows too
+  bool ForgetRemoteIds(const std::string& mailbox);
+  bool GetUnboundMails(const std::string& mailbox, std::vector<int64_t>* mail_ids);
+
   // Imported mail. mailbox "": the account's.
   bool GetRemoteIdsByImported(int value, std::vector<std::string>* remote_ids);
   bool GetMailIdsByImported(int value, const std::string& mailbox, std::vector<int64_t>* mail_ids);
@@ -101,7 +112,8 @@ class MailMetaProvider {
   bool SetImportedInMailbox(const std::string& mailbox, int value);          // live rows
   bool ResetImportedState(const std::vector<int64_t>& mail_ids, int value);  // where it is 3
 
-  // Writing. A record with LocalId 0 is a new row and gets its id; else its row is updated.
+  // Writing. A record with LocalId 0 is a new row and gets its id; else its row is updated, and it is a failure when
+  // there is none. The time of its arrival here stays.
   bool InsertMailMetas(const std::vector<std::shared_ptr<entity::MailMeta>>& metas);
   bool UpdateMailMeta(const entity::MailMeta& meta);  // all columns
   // Unread, Starred, Replied, Forwarded, Mailbox, ViduduzeTag, DispositionNotifycationSent.
@@ -132,6 +144,33 @@ class MailMetaProvider {
   bool RecycleMailboxMails(const std::string& mailbox, int64_t highest_id = 0);
   bool RecycleNonImportedMails(const std::string& mailbox);
   bool DeleteMails(const std::vector<int64_t>& mail_ids);  // rows only; see AccountStorage::DeleteMail
+
+ private:
+  static constexpr int kFilters = 4;
+  entity::MailMetaPtr ReadMail(const Statement& statement) const;
+  bool ReadMailById(int64_t mail_id, RowScope scope, entity::MailMetaPtr* meta);  // true, and null: none
+  // Empties the list when a step fails.
+  bool ReadMails(Statement* statement, entity::MailMetas* metas) const;
+  bool ReadPage(Statement* statement, int limit, const std::set<std::string>& excluded_mailboxes,
+                entity::MailMetas* metas) const;
+  bool ReadSizeMetas(Statement* statement, std::vector<entity::MailSizeMetaPtr>* metas) const;
+  bool GetImportedIds(const std::string& mailbox, std::unordered_set<int64_t>* mail_ids) const;
+  template <class OnMail>
+  bool VisitRemoteIds(const std::string& mailbox, bool with_imported, OnMail on_mail) const;
+  bool InsertMail(entity::MailMeta* meta);
+  StatementPtr PrepareRecycle(std::string_view where) const;
+  // Runs an UPDATE or DELETE for each id, all or nothing; `values` come before the id.
+  template <class... T>
+  bool RunForEach(const std::vector<int64_t>& mail_ids, StatementPtr statement, const T&... values) const;
+  template <class T>
+  bool SetColumn(std::string_view column, const std::vector<int64_t>& mail_ids, const T& value) const;
+
+  const entity::AccountKey account_;
+  Connection2* const connection_;
+  const std::unique_ptr<MailMetaTable> table_;
+  KeptStatement by_id_, search_flags_, by_topic_, by_message_id_, insert_, update_;
+  KeptStatement remote_id_, waiting_sent_, waiting_message_, waiting_date_;
+  KeptStatement page_[kFilters], starred_page_[kFilters], conversation_page_[kFilters];
 };
 
 // Null when the account is not loaded.

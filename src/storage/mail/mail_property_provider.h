@@ -1,15 +1,16 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "entity/mail_address.h"
+#include "storage/base/table.h"
 
 namespace storage {
-
-class Connection2;
 
 // Values of one mail, by kind: 1 draft id (the mail was made from it), 2 (type, mail id) of the
 // mail it answers, 3 send state (1 queued or sending, 2 failed), 4 reason of the failure (text).
@@ -30,6 +31,16 @@ class MailPropertyProvider {
                      std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one
   bool FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids);
   bool ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id);
+
+ private:
+  template <class... T>
+  bool Get(int64_t mail_id, int kind, T*... values);
+  template <class First, class Second = std::nullptr_t>
+  bool Set(int64_t mail_id, int kind, const First& first, const Second& second = {});
+
+  Connection2* const connection_;
+  const std::unique_ptr<SchemaTable> table_;
+  KeptStatement get_;
 };
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id);
 

@@ -1,14 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "entity/mail_address.h"
 #include "entity/mailbox.h"
+#include "storage/base/table.h"
 
 namespace storage {
 
-class Connection2;
+class AutomatorTable;
 
 struct ScheduledMail {
   int64_t mail_id = 0, time = 0;  // ms
@@ -20,15 +22,24 @@ class ScheduleMailProvider {  // IMAP, POP3, ActiveSync
   bool GetAll(std::vector<ScheduledMail>* mails);
   bool Set(int64_t mail_id, int64_t time);  // replaces an earlier time
   bool Delete(const std::vector<int64_t>& mail_ids);
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<Table> table_;
 };
 
 class AutomatorProvider {
  public:
   AutomatorProvider(entity::AccountKey account, Connection2* connection);
+  ~AutomatorProvider();
   bool Initialize();
   bool Load(int64_t after_id, int limit, std::vector<entity::Automator>* automators);
   bool Save(std::vector<entity::Automator>* automators);  // sets Id
   bool Remove(int64_t id);
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<AutomatorTable> table_;
 };
 
 }  // namespace storage

@@ -2,16 +2,16 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
 #include "entity/mail_address.h"
+#include "storage/base/table.h"
 
 namespace storage {
-
-class Connection2;
 
 class PopUidProvider {  // POP3
  public:
@@ -20,6 +20,10 @@ class PopUidProvider {  // POP3
   bool GetAllUids(std::unordered_set<std::string>* uids);
   bool InsertUid(const std::string& uid);  // received now, seconds
   bool Insert(const std::set<std::string>& uids, int64_t received_time);
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<SchemaTable> table_;
 };
 PopUidProvider* GetPopUidProvider(int64_t account_id);
 
@@ -30,6 +34,10 @@ class RoravUidProvider {  // webmail
   bool Find(const std::set<std::string>& ids, std::set<std::string>* found);  // Uid or Emid
   bool Insert(const std::map<std::string, std::string>& emids_by_uid);
   bool Remove(const std::vector<std::string>& ids);  // Uid or Emid
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<SchemaTable> table_;
 };
 RoravUidProvider* GetRoravUidProvider(int64_t account_id);
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <utility>
@@ -11,26 +12,37 @@
 #include "entity/mail_address.h"
 #include "entity/mail_meta.h"
 #include "entity/search_hit.h"
+#include "platform/base/weak.h"
+#include "storage/search/search_storage.h"
 
 namespace storage {
 
+class AccountStorage;
 class Connection2;
 class MatchExpression;
+class SearchSyncTable;
 
-// The account's side of the index. QX_DB; callbacks run there, too, exactly once.
+// The account's side of the index: the queue of what it has yet to learn, and the questions. QX_DB; callbacks run
+// there, too, exactly once.
 class SearchProvider {
  public:
-  SearchProvider(entity::AccountKey account, Connection2* connection);
+  SearchProvider(AccountStorage* storage, Connection2* connection);  // the storage owns this
+  ~SearchProvider();
   bool Initialize();
 
-  // Queue mails for indexing or removal, inside the running transaction. `indexed` runs when
-  // the index is written.
+  // Queue mails for indexing or removal, inside the running transaction. `indexed` runs when the index is written, or
+  // will not be in this run of the program.
   bool IndexMails(const std::vector<entity::MailPtr>& mails, std::function<void()> indexed = {});
   bool IndexMailMetas(const entity::MailMetas& metas, std::function<void()> indexed = {});
   bool AddMail(const entity::MailPtr& mail);
   bool DeleteMail(int64_t mail_id);
   bool DeleteMails(const std::vector<int64_t>& mail_ids);
   bool DeleteByTable(const std::string& table, const std::string& column);  // ids in that column
+
+  // The index is open, and learns from now on what is queued. is_new: it is empty, so every mail is queued. `apply`
+  // runs on QX_SEARCH; false leaves the queue for the next start. An empty list: nothing waits, time to tidy up.
+  using ApplyItems = std::function<bool(const std::vector<SearchStorage::Item>& items)>;
+  bool StartIndexing(ApplyItems apply, bool is_new);
 
   using IdsCallback = std::function<void(std::vector<std::pair<int64_t, int64_t>> ids_and_ranks)>;
   using HitsCallback = std::function<void(std::vector<qx::SearchMailHit> hits)>;
@@ -39,6 +51,31 @@ class SearchProvider {
   // A page with what matched in it.
   void Search(const MatchExpression& expression, int limit, int offset, HitsCallback callback);
   void SearchInScope(const MatchExpression& expression, std::set<int64_t> mail_ids, HitsCallback callback);
+
+ private:
+  // Who waits until these mails are in the index.
+  struct Waiting {
+    std::set<int64_t> mail_ids;
+    std::function<void()> indexed;
+  };
+  bool Queue(const entity::MailMeta& meta);
+  bool QueueType(int64_t mail_id, int type);
+  bool BelongsIntoIndex(const entity::MailMeta& meta);
+  void Wait(std::set<int64_t> mail_ids, std::function<void()> indexed);
+  // The steps of the indexing, again and again until the queue is empty.
+  void ScheduleBatch(int64_t delay_ms);
+  void DoIndexBatch();
+  void DidIndexBatch(bool applied, const std::vector<int64_t>& mail_ids);
+  void EndWaiting();
+
+  AccountStorage* const storage_;
+  Connection2* const connection_;
+  const std::unique_ptr<SearchSyncTable> table_;
+  ApplyItems apply_;  // null: the index is not open
+  bool scheduled_ = false;
+  std::set<int64_t> batch_;  // being indexed; what was queued again meanwhile has left it
+  std::vector<Waiting> waiting_;
+  platform::WeakBinder weak_;
 };
 SearchProvider* GetSearchProvider(int64_t account_id);
 

@@ -1,0 +1,141 @@
+// Changes of mailboxes and mails that concern several providers.
+#include "platform/base/log.h"
+#include "storage/account/account_storage.h"
+#include "storage/account/vfs.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/attachment_files.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/calendar_reply_provider.h"
+#include "storage/mail/mail_content_provider.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/uid_providers.h"
+#include "storage/search/search_provider.h"
+
+namespace storage {
+namespace {
+
+enum Imported { kQueuedForUpload = 1, kNotReconciled = 2, kNothingToUpload = 3 };
+enum SyncState : uint8_t { kOnServer = 3, kOnlyHere = 4 };
+
+}  // namespace
+
+bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
+  bool has_imported = false;
+  if (account_.kind != kActiveSync && !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported)) return false;
+  if (has_imported) {
+    LOG(INFO) << "Server remove but local retain mailbox " << mailbox;
+    return ExecuteInTransaction([&] {
+      return RemoveWebmailUids() && mailbox_provider_->UpdateSyncState(mailbox.Id, kOnlyHere) &&
+             mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) &&
+             mailmeta_provider_->SetImportedInMailbox(mailbox.Id, kNothingToUpload);
+    });
+  }
+  LOG(INFO) << "Server and local both remove mailbox " << mailbox;
+  return ExecuteInTransaction([&] {
+    return RemoveWebmailUids() && mailbox_provider_->DeleteMailbox(mailbox.Id) &&
+           mailmeta_provider_->RecycleMailboxMails(mailbox.Id);
+  });
+}
+
+bool AccountStorage::RemoveWebmailUids() {
+  if (account_.kind != kWebmail) return true;
+  std::vector<std::string> remote_ids;
+  return mailmeta_provider_->GetRemoteIdsByImported(kQueuedForUpload, &remote_ids) &&
+         rorav_uid_provider_->Remove(remote_ids);
+}
+
+bool AccountStorage::ReplaceMailbox(const std::string& old_mailbox, const entity::Mailbox& new_mailbox) {
+  return ExecuteInTransaction([&] {
+    return mailbox_provider_->InsertMailbox(new_mailbox) &&
+           mailmeta_provider_->MoveMailboxMails(old_mailbox, new_mailbox.Id) &&
+           mailmeta_provider_->SetImportedInMailbox(new_mailbox.Id, kNotReconciled) &&
+           (old_mailbox == new_mailbox.Id || mailbox_provider_->DeleteMailbox(old_mailbox));
+  });
+}
+
+bool AccountStorage::DeleteMailboxMovingMails(const std::string& mailbox, const std::string& target) {
+  return ExecuteInTransaction([&] {
+    return mailbox_provider_->DeleteMailbox(mailbox) && mailmeta_provider_->MoveMailboxMails(mailbox, target);
+  });
+}
+
+bool AccountStorage::DeleteLocalMailbox(const std::string& mailbox) {
+  return ExecuteInTransaction(
+      [&] { return mailmeta_provider_->RecycleMailboxMails(mailbox) && mailbox_provider_->DeleteMailbox(mailbox); });
+}
+
+bool AccountStorage::RecycleMailboxMails(const std::string& mailbox) {
+  return mailmeta_provider_->RecycleMailboxMails(mailbox);
+}
+
+bool AccountStorage::RecycleMails(const std::vector<int64_t>& mail_ids) {
+  return ExecuteInTransaction(
+      [&] { return std::ranges::all_of(mail_ids, [&](int64_t id) { return mailmeta_provider_->RecycleMail(id); }); });
+}
+
+bool AccountStorage::MarkMailboxesRetained(const std::vector<std::string>& mailboxes, bool mails_too) {
+  return ExecuteInTransaction([&] {
+    return std::ranges::all_of(mailboxes, [&](const std::string& mailbox) {
+      return mailbox_provider_->UpdateSyncState(mailbox, kOnServer) &&
+             (!mails_too || mailmeta_provider_->SetImportedInMailbox(mailbox, kNothingToUpload));
+    });
+  });
+}
+
+bool AccountStorage::DeleteMail(int64_t mail_id) {
+  std::vector<int64_t> files;
+  const bool deleted = ExecuteInTransaction([&] {
+    return attachment_provider_->DeleteOthers(mail_id, {}, &files) && content_provider_->DeleteByMailId(mail_id) &&
+           mailmeta_provider_->DeleteMails({mail_id}) && search_provider_->DeleteMail(mail_id);
+  });
+  if (deleted) DeleteFilesLater(account_.id, std::move(files));
+  return deleted;
+}
+
+std::string AccountStorage::TrashTable() const {
+  return "TempTrashTable_" + std::to_string(account_.id);
+}
+
+bool AccountStorage::CleanTrashStep1(const std::string& mailbox, std::vector<std::string>* files) {
+  files->clear();
+  if (mailbox.empty() || !connection_) return false;
+  const std::string trash = TrashTable();
+  if (!connection_->Execute("CREATE TEMP TABLE IF NOT EXISTS " + trash + "(LocalId INTEGER PRIMARY KEY);DELETE FROM " +
+                            trash)) {
+    LOG(ERROR) << "CleanTrashStep1: Create temp table fail. " << connection_->error_text();
+    return false;
+  }
+  if (!RunWith(connection_->Prepare("INSERT OR IGNORE INTO " + trash + " SELECT LocalId FROM MailMeta WHERE Mailbox=?")
+                   .get(),
+               mailbox)) {
+    LOG(ERROR) << "CleanTrashStep1: Insert into temp table fail. " << connection_->error_text();
+    return false;
+  }
+  VLOG(2) << "CleanTrashStep1： " << connection_->changed_rows() << " recycled mail(s) detected";
+  const StatementPtr statement =
+      connection_->Prepare("SELECT LocalId FROM MailAttachment WHERE MailId IN (SELECT LocalId FROM " + trash + ")");
+  if (!statement) return false;
+  const bool read =
+      ReadRows(statement.get(), [&](const Statement& row) { files->push_back(vfs_->PathOf(row.GetInt64(0))); });
+  if (!read) files->clear();
+  return read;
+}
+
+bool AccountStorage::CleanTrashStep2() {
+  if (!connection_) return false;
+  const std::string trash = TrashTable();
+  const auto delete_from = [&](const std::string& table, const std::string& column) {
+    return connection_->Execute("DELETE FROM " + table + " WHERE " + column + " IN (SELECT LocalId FROM " + trash +
+                                ")");
+  };
+  const bool deleted = ExecuteInTransaction([&] {
+    return delete_from("MailAttachment", "MailId") && delete_from("MailContent", "MailId") &&
+           search_provider_->DeleteByTable(trash, "LocalId") && delete_from("MailMeta", "LocalId") &&
+           calendar_reply_provider_->PurgeExpired();
+  });
+  if (deleted) connection_->Execute("DELETE FROM " + trash);
+  return deleted;
+}
+
+}  // namespace storage

@@ -1,0 +1,45 @@
+#include "storage/mail/attachment_files.h"
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/account/vfs.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/attachment_provider.h"
+
+namespace storage {
+
+bool TakeOverFile(AccountStorage* storage, const std::string& path, FileTransfer transfer,
+                  entity::MailAttachment* attachment) {
+  const std::string target = storage->vfs()->PathOf(attachment->LocalId);
+  const std::optional<platform::FileInfo> file = platform::GetFileInfo(path);
+  if (!file || file->folder) {
+    LOG(ERROR) << "TakeOverFile: no file of attachment " << attachment->LocalId;
+    return false;
+  }
+  if (!platform::IsSameFile(path, target)) {
+    std::string source = path;
+    if (transfer == FileTransfer::kCopy) {
+      source = target + ".new";  // whole or not at all
+      if (!platform::CreateFolder(platform::FolderOf(target)) || !platform::CopyPath(path, source)) return false;
+    }
+    if (!storage->vfs()->Put(attachment->LocalId, source)) return false;
+  }
+  attachment->LocalPath = target;
+  attachment->Size = attachment->TransferredSize = static_cast<uint64_t>(file->size);
+  return true;
+}
+
+void DeleteFilesLater(int64_t account_id, std::vector<int64_t> attachment_ids) {
+  if (attachment_ids.empty()) return;
+  shared::PostTaskToDb([account_id, attachment_ids = std::move(attachment_ids)] {
+    const AccountStorage* storage = GetAccountStorage(account_id);
+    for (const int64_t id : attachment_ids) {
+      if (storage && !storage->attachment_provider()->LoadAttachments(id)) storage->vfs()->Delete(id);
+    }
+  });
+}
+
+}  // namespace storage

@@ -1,0 +1,101 @@
+#include "storage/mail/mail_property_provider.h"
+
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/base/for_each.h"
+#include "storage/mail/queue_tables.h"
+
+namespace storage {
+namespace {
+
+enum Kind { kDraft = 1, kReference = 2, kSendState = 3, kSendError = 4 };
+
+}  // namespace
+
+MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* connection)
+    : connection_(connection), table_(std::make_unique<MailPropertyTable>(connection)) {}
+
+bool MailPropertyProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->property_provider() : nullptr;
+}
+
+template <class... T>
+bool MailPropertyProvider::Get(int64_t mail_id, int kind, T*... values) {
+  const StatementUse statement = get_.Use([this] {
+    return table_->PrepareSelect({"Prop1", "Prop2"}, "WHERE MailId=? AND Type=? ORDER BY PropertyId DESC LIMIT 1");
+  });
+  return statement && BindValues(statement.get(), 0, mail_id, kind) && statement->Step() &&
+         ReadColumns(*statement, 0, values...);
+}
+
+template <class First, class Second>
+bool MailPropertyProvider::Set(int64_t mail_id, int kind, const First& first, const Second& second) {
+  return connection_->RunInSavepoint([&] {
+    return DeleteProperty(mail_id, kind) &&
+           RunWith(table_->PrepareInsert({"MailId", "Type", "Prop1", "Prop2"}).get(), mail_id, kind, first, second);
+  });
+}
+
+bool MailPropertyProvider::GetDraftId(int64_t mail_id, int64_t* draft_id) {
+  return Get(mail_id, kDraft, draft_id);
+}
+bool MailPropertyProvider::GetReference(int64_t mail_id, int64_t* type, int64_t* referenced_mail_id) {
+  return Get(mail_id, kReference, type, referenced_mail_id);
+}
+bool MailPropertyProvider::GetSendState(int64_t mail_id, int64_t* state) {
+  return Get(mail_id, kSendState, state);
+}
+bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason) {
+  return Get(mail_id, kSendError, reason);
+}
+
+bool MailPropertyProvider::SetDraftId(int64_t mail_id, int64_t draft_id) {
+  return Set(mail_id, kDraft, draft_id);
+}
+bool MailPropertyProvider::SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id) {
+  return Set(mail_id, kReference, type, referenced_mail_id);
+}
+bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state) {
+  return Set(mail_id, kSendState, state);
+}
+bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason) {
+  return Set(mail_id, kSendError, reason);
+}
+
+bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {
+  return RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(), mail_id, kind);
+}
+
+bool MailPropertyProvider::GetProperties(const std::vector<int64_t>& mail_ids,
+                                         std::map<int64_t, int64_t>* send_states) {
+  send_states->clear();
+  const StatementPtr statement =
+      table_->PrepareSelect({"Prop1"}, "WHERE MailId=? AND Type=? ORDER BY PropertyId DESC LIMIT 1");
+  const bool read = ForEachInSavepoint(connection_, statement.get(), mail_ids, [&](int64_t id) {
+    int64_t& state = (*send_states)[id];
+    if (!BindValues(statement.get(), 0, id, kSendState)) return false;
+    ReadFirstValue(statement.get(), &state);
+    return statement->ok();
+  });
+  if (!read) send_states->clear();
+  return read;
+}
+
+bool MailPropertyProvider::FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids) {
+  mail_ids->clear();
+  const StatementPtr statement = table_->PrepareSelect({"MailId"}, "WHERE Type=? AND Prop1=?");
+  return statement && BindValues(statement.get(), 0, kDraft, draft_id) &&
+         ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
+}
+
+bool MailPropertyProvider::ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id) {
+  return RunWith(table_->PrepareUpdate({"Prop1"}, "WHERE Type=? AND Prop1=?").get(), new_draft_id, kDraft,
+                 old_draft_id);
+}
+
+}  // namespace storage

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "entity/mail_attachment.h"
+#include "entity/mail_content.h"
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "storage/mail/record_table.h"
+
+namespace storage {
+
+// The tables of mails and mailboxes. The functions with Add and Drop bring files of earlier versions up to date; they
+// succeed without doing anything when the table is missing: it will be made whole. Accounts of kind 4 came with
+// version 4, so older steps refuse them.
+
+class MailMetaTable final : public RecordTable<entity::MailMeta> {
+ public:
+  MailMetaTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+  std::string ImportedIndexName() const { return IndexName({"Imported"}); }  // queries name it; none for kind 4
+
+  bool AddImportColumns();
+  bool AddShowOneRcpt();
+  bool AddHasCalendar();
+  bool AddIsPromotion();
+  bool AddSentId();
+  bool DropImportedIndex();
+  bool AddLocalReceivedDate();
+
+ private:
+  const uint8_t account_kind_;
+};
+
+class MailboxTable final : public RecordTable<entity::Mailbox> {
+ public:
+  MailboxTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override { return CreateColumns(); }
+  bool AddServerFlags();
+
+ private:
+  const uint8_t account_kind_;
+};
+
+class MailAttachmentTable final : public RecordTable<entity::MailAttachment> {
+ public:
+  MailAttachmentTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+  bool AddHugeAttachmentColumns();
+
+ private:
+  const uint8_t account_kind_;
+};
+
+// Lies in the attached content.db. Statements find it by its plain name, because mail.db has no such table.
+class MailContentTable final : public RecordTable<entity::MailContent> {
+ public:
+  MailContentTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+  bool AddCompressType();
+
+ private:
+  const uint8_t account_kind_;
+};
+
+}  // namespace storage

@@ -1,0 +1,123 @@
+#include "storage/mail/mailbox_names.h"
+
+#include <set>
+#include <span>
+
+#include "platform/base/ascii.h"
+#include "storage/mail/local_mailboxes.h"
+
+namespace storage {
+namespace {
+
+constexpr int32_t kUserFolder = 20;
+
+// In lower case; the first is the strongest.
+constexpr std::string_view kInboxNames[] = {"inbox"};
+constexpr std::string_view kDraftsNames[] = {"草稿箱", "草稿", "草稿邮件", "draft", "drafts", "草稿夹"};
+constexpr std::string_view kSentNames[] = {"已发送",       "已发邮件",      "已发送邮件", "sent",
+                                           "sent message", "sent messages", "sent items", "sent mail"};
+constexpr std::string_view kDeletedNames[] = {"已删除",  "已删除邮件", "deleted message", "deleted messages",
+                                              "deleted", "trash",      "trashes"};
+constexpr std::string_view kSpamNames[] = {"垃圾箱", "垃圾邮件", "junk", "junk e-mail", "spam"};
+constexpr std::span<const std::string_view> kNamesByType[] = {kInboxNames, kDraftsNames, kSentNames, kDeletedNames,
+                                                              kSpamNames};
+
+// The keyword's index; their number when it is none of them.
+size_t FindMailboxKeyword(std::span<const std::string_view> names, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      names, [&](std::string_view keyword) { return platform::EqualsIgnoringCase(keyword, name); });
+  return static_cast<size_t>(found - names.begin());
+}
+
+entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::span<const std::string_view> names) {
+  entity::Mailbox* best = nullptr;
+  size_t best_index = names.size();
+  for (entity::Mailbox& mailbox : *mailboxes) {
+    if (mailbox.Type != kUserFolder) continue;
+    const size_t index = FindMailboxKeyword(names, mailbox.DisplayName);
+    if (index >= best_index) continue;
+    best = &mailbox;
+    best_index = index;
+  }
+  return best;
+}
+
+int32_t TypeOfLocalMailbox(const entity::Mailbox& mailbox) {
+  const entity::AccountKey account{mailbox.account_id, mailbox.account_kind};
+  if (IsStarredMailbox(mailbox.Id)) return -5;
+  if (IsOutboxMailbox(account, mailbox.Id)) return -10;
+  if (IsLocalDraftMailbox(account, mailbox.Id)) return -20;
+  if (IsLocalTempMailbox(account, mailbox.Id)) return -21;
+  if (IsLocalRecycleMailbox(account, mailbox.Id)) return -22;
+  return kUserFolder;
+}
+
+bool HasPath(const entity::Mailbox& mailbox) {
+  constexpr int32_t kWithout[] = {0, 2, 3, 15, -5, -10, -20, -21, -22};
+  return std::ranges::find(kWithout, mailbox.Type) == std::end(kWithout);
+}
+
+using MailboxesById = std::map<std::string, const entity::Mailbox*>;
+
+std::string BuildPath(const entity::Mailbox& mailbox, const MailboxesById& by_id) {
+  std::string path = mailbox.DisplayName;
+  std::set<const entity::Mailbox*> seen = {&mailbox};  // servers can make parents of each other
+  for (const entity::Mailbox* current = &mailbox; !current->Parent.empty();) {
+    const auto parent = by_id.find(current->Parent);
+    if (parent == by_id.end() || !seen.insert(parent->second).second) break;
+    current = parent->second;
+    path = current->DisplayName + "/" + path;
+  }
+  return path;
+}
+
+}  // namespace
+
+bool IsDraftsMailboxName(std::string_view name) {
+  return FindMailboxKeyword(kDraftsNames, name) < std::size(kDraftsNames);
+}
+
+bool IsSentMailboxName(std::string_view name) {
+  return FindMailboxKeyword(kSentNames, name) < std::size(kSentNames);
+}
+
+void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
+  std::set<int32_t> present;
+  for (entity::Mailbox& mailbox : *mailboxes) {
+    if (mailbox.Type == 0) {
+      mailbox.Type = kUserFolder;
+    } else {
+      present.insert(mailbox.Type);
+    }
+  }
+  int32_t type = 0;
+  for (const std::span<const std::string_view> names : kNamesByType) {
+    if (present.contains(++type)) continue;
+    if (entity::Mailbox* best = FindBestNamed(mailboxes, names)) best->Type = type;
+  }
+  for (entity::Mailbox& mailbox : *mailboxes) {
+    if (mailbox.Type == kUserFolder) mailbox.Type = TypeOfLocalMailbox(mailbox);
+  }
+}
+
+std::map<std::string, std::string> BuildMailboxTree(const entity::Mailboxes& mailboxes) {
+  MailboxesById by_id;
+  for (const entity::Mailbox& mailbox : mailboxes) by_id.emplace(mailbox.Id, &mailbox);
+  std::map<std::string, std::string> ids;
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    if (HasPath(mailbox)) ids[BuildPath(mailbox, by_id)] = mailbox.Id;
+  }
+  return ids;
+}
+
+std::map<std::string, std::string> BuildMailboxTreeFromMap(const std::map<std::string, entity::Mailbox>& mailboxes) {
+  MailboxesById by_id;
+  for (const auto& [id, mailbox] : mailboxes) by_id.emplace(id, &mailbox);
+  std::map<std::string, std::string> paths;
+  for (const auto& [id, mailbox] : mailboxes) {
+    if (HasPath(mailbox)) paths[id] = BuildPath(mailbox, by_id);
+  }
+  return paths;
+}
+
+}  // namespace storage

@@ -1,0 +1,114 @@
+#include "storage/mail/mailbox_provider.h"
+
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_tables.h"
+
+namespace storage {
+
+MailboxProvider::MailboxProvider(entity::AccountKey account, Connection2* connection)
+    : account_(account), table_(std::make_unique<MailboxTable>(connection, account.kind)) {}
+
+MailboxProvider::~MailboxProvider() = default;
+
+bool MailboxProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+MailboxProvider* GetMailboxProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->mailbox_provider() : nullptr;
+}
+
+bool MailboxProvider::Upgrade() {
+  constexpr int32_t kLocalRecycleBin = -22;
+  const entity::Mailboxes mailboxes = MakeDefaultMailboxes(account_);
+  const auto bin = std::ranges::find(mailboxes, kLocalRecycleBin, &entity::Mailbox::Type);
+  return bin != mailboxes.end() && InsertMailbox(*bin);
+}
+
+void MailboxProvider::ReadMailboxRow(const Statement& statement, entity::Mailbox* mailbox) const {
+  table_->ReadRecord(statement, mailbox);
+  mailbox->account_id = account_.id;
+  mailbox->account_kind = account_.kind;
+}
+
+bool MailboxProvider::ReadMailboxes(entity::Mailboxes* mailboxes) {
+  mailboxes->clear();
+  const StatementPtr statement = table_->PrepareSelectRecords({});
+  const bool read =
+      ReadRows(statement.get(), [&](const Statement& row) { ReadMailboxRow(row, &mailboxes->emplace_back()); });
+  if (!read) mailboxes->clear();
+  return !mailboxes->empty();
+}
+
+bool MailboxProvider::GetMailbox(const std::string& id, entity::Mailbox* mailbox) {
+  mailbox->Id = id;
+  const StatementPtr statement = table_->PrepareSelectRecords(table_->WhereKey());
+  if (!statement || !statement->BindText(0, id) || !statement->Step()) return false;
+  ReadMailboxRow(*statement, mailbox);
+  return true;
+}
+
+bool MailboxProvider::HasMailbox(const std::string& id) {
+  const StatementPtr statement = table_->PrepareSelectByKey({"Id"});
+  return !id.empty() && statement && statement->BindText(0, id) && statement->Step();
+}
+
+bool MailboxProvider::InsertMailbox(const entity::Mailbox& mailbox) {
+  const StatementPtr statement = table_->PrepareInsertRecord(InsertMode::kReplace);
+  return statement && table_->BindRecord(statement.get(), mailbox) && statement->Run();
+}
+
+bool MailboxProvider::DeleteMailbox(const std::string& id) {
+  return table_->DeleteByKey(id);
+}
+
+template <class... T>
+bool MailboxProvider::Update(const Columns& columns, const std::string& id, const T&... values) {
+  return RunWith(table_->PrepareUpdateByKey(columns).get(), values..., id);
+}
+
+bool MailboxProvider::UpdateDisplayName(const std::string& id, const std::string& name) {
+  return Update({"DisplayName"}, id, name);
+}
+
+bool MailboxProvider::UpdateMailboxPath(const std::string& old_id, const std::string& new_id,
+                                        const std::string& new_parent, const std::string& display_name) {
+  if (display_name.empty()) return Update({"Id", "Parent"}, old_id, new_id, new_parent);
+  return Update({"Id", "Parent", "DisplayName"}, old_id, new_id, new_parent, display_name);
+}
+
+bool MailboxProvider::UpdateSyncState(const std::string& id, uint8_t state) {
+  return Update({"SyncState"}, id, state);
+}
+
+bool MailboxProvider::SetRemind(const std::string& id, bool on) {
+  return Update({"Remind"}, id, on ? 2 : 3);
+}
+
+bool MailboxProvider::UpdateImapState(const std::string& id, int32_t type, bool selectable) {
+  const StatementUse statement = imap_state_.Use([this] { return table_->PrepareUpdateByKey({"Type", "Selectable"}); });
+  return RunWith(statement.get(), type, selectable, id);
+}
+
+bool MailboxProvider::GetUidValidity(const std::string& id, uint32_t* value) {
+  const StatementUse statement = uid_validity_.Use([this] { return table_->PrepareSelectByKey({"UidValid"}); });
+  return statement && statement->BindText(0, id) && ReadFirstValue(statement.get(), value);
+}
+
+bool MailboxProvider::SetUidValidity(const std::string& id, uint32_t value) {
+  return Update({"UidValid"}, id, value);
+}
+
+bool MailboxProvider::GetActiveSyncKey(const std::string& id, std::string* key) {
+  const StatementUse statement = sync_key_.Use([this] { return table_->PrepareSelectByKey({"ActiveSyncKey"}); });
+  return statement && statement->BindText(0, id) && ReadFirstValue(statement.get(), key);
+}
+
+bool MailboxProvider::UpdateActiveSyncKey(const std::string& id, const std::string& key) {
+  return Update({"ActiveSyncKey"}, id, key);
+}
+
+}  // namespace storage

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "storage/mail/calendar_reply_provider.h"
+#include "storage/mail/record_table.h"
+
+namespace storage {
+
+// The smaller tables of mail.db: queues of pending work, properties of mails, answers to meetings, ids on the server.
+
+class AutomatorTable final : public RecordTable<entity::Automator> {
+ public:
+  AutomatorTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+};
+
+class SyncTable final : public RecordTable<entity::SyncInfo> {
+ public:
+  SyncTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+};
+
+// What the full-text index has yet to learn. A mail has one entry at most: the last one counts.
+class SearchSyncTable final : public SchemaTable {
+ public:
+  enum Type { kIndex = 1, kRemove = 2 };
+  struct Entry {
+    int64_t LocalId = 0;
+    int32_t Type = 0;
+  };
+
+  explicit SearchSyncTable(Connection2* connection) : SchemaTable(connection, "SearchSync", "LocalId") {}
+  bool CreateTable() override;
+  // Every mail that a table names in a column. Both are names of the program.
+  bool QueueFromQuery(const std::string& source_table, const std::string& column, int type);
+  bool Queue(int64_t mail_id, int type);
+  bool ReadBatch(int limit, std::vector<Entry>* entries);  // by id; true when there are any
+  int64_t Count();
+  int GetType(int64_t mail_id);  // 0: not queued
+
+ private:
+  KeptStatement queue_, batch_, count_, type_;
+};
+
+class ScheduleMailTable final : public Table {
+ public:
+  explicit ScheduleMailTable(Connection2* connection) : Table(connection, "ScheduleMail") {}
+  bool CreateTable() override;
+};
+
+// Its rows go with their mail.
+class MailPropertyTable final : public SchemaTable {
+ public:
+  explicit MailPropertyTable(Connection2* connection) : SchemaTable(connection, "MailProperty", "PropertyId") {}
+  bool CreateTable() override;
+};
+
+class CalendarReplyTable final : public RecordTable<CalendarReply> {
+ public:
+  CalendarReplyTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+  bool AddReply(const CalendarReply& reply);
+  bool HasReply(const CalendarReply& reply, bool* found);  // one from the same person that is not older
+};
+
+class MeetingStatTable final : public RecordTable<MeetingStat> {
+ public:
+  MeetingStatTable(Connection2* connection, uint8_t account_kind);
+  bool CreateTable() override;
+  bool GetStat(const std::string& uid, MeetingStat* stat);  // true also when there is none: then it stays as it was
+  bool SetStat(const MeetingStat& stat);
+};
+
+class RoravUidTable final : public SchemaTable {
+ public:
+  explicit RoravUidTable(Connection2* connection) : SchemaTable(connection, "WebmailUID", "Uid") {}
+  bool CreateTable() override;
+};
+
+class PopUidTable final : public SchemaTable {
+ public:
+  explicit PopUidTable(Connection2* connection) : SchemaTable(connection, "pop_uid_table", "uid") {}
+  bool CreateTable() override;
+};
+
+}  // namespace storage

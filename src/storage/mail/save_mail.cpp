@@ -1,0 +1,158 @@
+#include "storage/mail/save_mail.h"
+
+#include "entity/mail_summary.h"
+#include "platform/base/log.h"
+#include "platform/files/path.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/attachment_files.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_content_provider.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace storage {
+namespace {
+
+using Attachments = std::vector<entity::MailAttachmentPtr>;
+
+bool HasBody(const entity::Mail& mail) {
+  return std::ranges::any_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; });
+}
+
+// Its files must be complete: the user believes them to be in the mail.
+bool IsToBeSent(AccountStorage* storage, const std::string& mailbox_id) {
+  constexpr int32_t kDrafts = 2;
+  entity::Mailbox mailbox;
+  return IsOutboxMailbox(storage->account(), mailbox_id) || IsLocalDraftMailbox(storage->account(), mailbox_id) ||
+         (storage->mailbox_provider()->GetMailbox(mailbox_id, &mailbox) && mailbox.Type == kDrafts);
+}
+
+// In the steps of SaveMail.
+class MailSaver {
+ public:
+  MailSaver(AccountStorage* storage, entity::Mail* mail)
+      : storage_(storage), mail_(mail), is_new_(mail->meta->LocalId == 0) {}
+
+  bool Save(const std::shared_ptr<entity::Mail>& mail) {
+    return storage_->mailmeta_provider()->InsertMailMetas({mail->meta}) && SaveContents() &&
+           SaveAttachments(mail_->attachments) && SaveAttachments(mail_->huge_attachments) && DeleteOldAttachments();
+  }
+
+ private:
+  bool SaveContents() {
+    std::vector<entity::MailContentPtr> changed;
+    for (const entity::MailContentPtr& content : mail_->contents) {
+      content->MailId = mail_->meta->LocalId;
+      if (content->LocalId == 0 || content->OrigBody) changed.push_back(content);  // else it was not loaded
+    }
+    if (!storage_->content_provider()->Insert(changed)) return false;
+    if (is_new_ || mail_->contents.empty()) return true;
+    std::set<int64_t> kept;
+    for (const entity::MailContentPtr& content : mail_->contents) kept.insert(content->LocalId);
+    return storage_->content_provider()->DeleteOthers(mail_->meta->LocalId, kept);
+  }
+
+  bool SaveAttachments(const Attachments& attachments) {
+    for (const entity::MailAttachmentPtr& attachment : attachments) {
+      attachment->MailId = mail_->meta->LocalId;
+      const bool is_new = attachment->LocalId == 0;
+      if (is_new && !storage_->attachment_provider()->InsertAttachments({attachment})) return false;
+      const std::string old_path = attachment->LocalPath;
+      if (!TakeOverItsFile(attachment.get())) return false;
+      if ((!is_new || attachment->LocalPath != old_path) &&
+          !storage_->attachment_provider()->UpdateAttachment(*attachment)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool TakeOverItsFile(entity::MailAttachment* attachment) {
+    if (attachment->IsHuge()) return true;
+    const bool received = !attachment->download_path.empty();
+    const std::string& path = received ? attachment->download_path : attachment->LocalPath;
+    if (path.empty() || (!received && platform::IsInside(path, storage_->folder()))) return true;
+    if (TakeOverFile(storage_, path, received ? FileTransfer::kMove : FileTransfer::kCopy, attachment)) return true;
+    LOG(ERROR) << "SaveMail: the file of attachment " << attachment->LocalId << " is missing";
+    attachment->LocalPath.clear();
+    attachment->TransferredSize = 0;
+    return !IsToBeSent(storage_, mail_->meta->Mailbox);
+  }
+
+  bool DeleteOldAttachments() {
+    if (is_new_ || mail_->contents.empty()) return true;
+    std::set<int64_t> kept;
+    for (const Attachments* attachments : {&mail_->attachments, &mail_->huge_attachments}) {
+      for (const entity::MailAttachmentPtr& attachment : *attachments) kept.insert(attachment->LocalId);
+    }
+    std::vector<int64_t> deleted;
+    if (!storage_->attachment_provider()->DeleteOthers(mail_->meta->LocalId, kept, &deleted)) return false;
+    DeleteFilesLater(storage_->account().id, std::move(deleted));
+    return true;
+  }
+
+  AccountStorage* const storage_;
+  entity::Mail* const mail_;
+  const bool is_new_;
+};
+
+void Examine(entity::Mail* mail, const std::string& charset) {
+  std::vector<std::pair<entity::IMFMailContent*, std::string>> own_charsets;
+  for (const entity::MailContentPtr& content : mail->contents) {
+    auto* part = dynamic_cast<entity::IMFMailContent*>(content.get());
+    if (part && !charset.empty()) own_charsets.emplace_back(part, std::exchange(part->Charset, charset));
+  }
+  shared::ExamineMailBodies(mail);
+  for (auto& [part, own_charset] : own_charsets) part->Charset = std::move(own_charset);
+}
+
+}  // namespace
+
+bool SaveMail(const std::shared_ptr<entity::Mail>& mail) {
+  AccountStorage* storage = GetAccountStorage(mail->meta->account_id);
+  return storage && SaveMail(storage, mail);
+}
+
+bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail) {
+  SaveAttachmentsOfMail(nullptr, mail);
+  if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
+  return storage->ExecuteInTransaction([&] { return MailSaver(storage, mail.get()).Save(mail); });
+}
+
+bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,
+                           const std::string& charset) {
+  if (mail->meta->HugeAttachmentChecked || !HasBody(*mail)) return true;
+  std::vector<int32_t> old_types;
+  for (const entity::MailAttachmentPtr& attachment : mail->attachments) old_types.push_back(attachment->AttachmentType);
+  Examine(mail.get(), charset);
+  const int64_t mail_id = mail->meta->LocalId;
+  if (!storage || mail_id == 0) return true;
+  Attachments found;
+  std::ranges::copy_if(mail->huge_attachments, std::back_inserter(found),
+                       [](const entity::MailAttachmentPtr& attachment) { return attachment->LocalId == 0; });
+  return storage->ExecuteInTransaction([&] {
+    for (size_t i = 0; i < old_types.size(); ++i) {
+      const entity::MailAttachment& attachment = *mail->attachments[i];
+      if (attachment.LocalId != 0 && attachment.AttachmentType != old_types[i] &&
+          !storage->attachment_provider()->UpdateAttachment(attachment)) {
+        return false;
+      }
+    }
+    return storage->attachment_provider()->InsertHugeAttachments(found) &&
+           storage->mailmeta_provider()->UpdateHasAttachments(mail_id, mail->meta->HasAttachments) &&
+           storage->mailmeta_provider()->SetHugeAttachmentChecked(mail_id, true);
+  });
+}
+
+entity::MailPtr SaveExternalMail(int64_t account_id, const std::shared_ptr<entity::Mail>& mail) {
+  AccountStorage* storage = GetAccountStorage(account_id);
+  if (!storage) return nullptr;
+  mail->meta->Mailbox = GetLocalTempMailboxId(storage->account());
+  mail->meta->RemoteId = "-2";
+  mail->meta->Unread = false;
+  return SaveMail(storage, mail) ? mail : nullptr;
+}
+
+}  // namespace storage

@@ -1,0 +1,196 @@
+#include "storage/mail/server_ids.h"
+
+#include "storage/account/account_storage.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
+
+namespace storage {
+namespace {
+
+// The queue as a listing of one mailbox needs it.
+class QueueOfMailbox {
+ public:
+  QueueOfMailbox(const std::vector<entity::SyncInfo>& changes, const std::string& mailbox) {
+    for (const entity::SyncInfo& change : changes) {
+      if (change.Mailbox != mailbox) continue;
+      if (change.RemoteId == "-1") {
+        waiting_.insert(change.MailId);
+      } else if (change.Type == kDeleteMail || change.Type == kMoveMail) {
+        leaving_.insert(change.RemoteId);
+      }
+    }
+  }
+  // The user has moved or deleted the mail with this id, and the server has yet to learn it.
+  bool IsLeaving(const std::string& remote_id) const { return leaving_.contains(remote_id); }
+  const std::set<int64_t>& waiting_mails() const { return waiting_; }
+  void DidResolve(int64_t mail_id) { waiting_.erase(mail_id); }
+
+ private:
+  std::unordered_set<std::string> leaving_;
+  std::set<int64_t> waiting_;
+};
+
+uint32_t ReadUidValidity(AccountStorage* storage, const std::string& mailbox) {
+  uint32_t value = 0;
+  if (storage->account().kind == kImap) storage->mailbox_provider()->GetUidValidity(mailbox, &value);
+  return value;
+}
+
+// One listing: what of it is stored, what waits for its id.
+class Binder {
+ public:
+  Binder(AccountStorage* storage, const std::string& mailbox, QueueOfMailbox queue, std::vector<ServerPlace>* given)
+      : mails_(storage->mailmeta_provider()),
+        changes_(storage->sync_provider()),
+        mailbox_(mailbox),
+        uid_validity_(ReadUidValidity(storage, mailbox)),
+        queue_(std::move(queue)),
+        given_(given) {}
+
+  bool Bind(ServerCopy* copy) {
+    copy->mail_id = 0;
+    copy->newly_bound = copy->skip = false;
+    std::unordered_map<std::string, int64_t> known;
+    if (!mails_->FindRemoteIds(mailbox_, {copy->remote_id}, &known)) return false;
+    if (!known.empty()) {
+      copy->mail_id = known.begin()->second;
+      return true;
+    }
+    copy->skip = queue_.IsLeaving(copy->remote_id);
+    if (copy->skip) return true;
+    if (!mails_->FindWaitingMail(mailbox_, *copy, &copy->mail_id)) return false;
+    if (copy->mail_id != 0) {
+      copy->newly_bound = true;
+      return mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id);
+    }
+    int64_t gone_mail = 0;
+    if (!FindWaitingChange(copy->message_id, &gone_mail)) return false;
+    copy->skip = gone_mail != 0;
+    return !copy->skip || Give(gone_mail, copy->remote_id);
+  }
+
+ private:
+  // A mail that has left this mailbox before its id here was known.
+  bool FindWaitingChange(const std::string& message_id, int64_t* mail_id) {
+    std::vector<int64_t> mail_ids;
+    if (message_id.empty() || queue_.waiting_mails().empty()) return true;
+    if (!mails_->GetMailIdsByMessageId(message_id, &mail_ids)) return false;
+    const auto found = std::ranges::find_if(mail_ids, [&](int64_t id) { return queue_.waiting_mails().contains(id); });
+    if (found != mail_ids.end()) *mail_id = *found;
+    return true;
+  }
+
+  bool Give(int64_t mail_id, const std::string& remote_id) {
+    given_->push_back({mail_id, mailbox_, remote_id, uid_validity_});
+    if (!queue_.waiting_mails().contains(mail_id)) return true;
+    queue_.DidResolve(mail_id);
+    return changes_->SetRemoteId(mail_id, mailbox_, remote_id);
+  }
+
+  MailMetaProvider* const mails_;
+  SyncProvider* const changes_;
+  const std::string& mailbox_;
+  const uint32_t uid_validity_;
+  QueueOfMailbox queue_;
+  std::vector<ServerPlace>* const given_;
+};
+
+bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
+  if (storage->account().kind == kImap) {
+    const uint32_t known = ReadUidValidity(storage, place.mailbox);
+    if (known == 0 && place.uid_validity != 0) {
+      if (!storage->mailbox_provider()->SetUidValidity(place.mailbox, place.uid_validity)) return false;
+    } else if (known != place.uid_validity) {
+      return true;  // the next listing finds the mail
+    }
+  }
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->sync_provider()->SetRemoteId(place.mail_id, place.mailbox, place.remote_id) ||
+      !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
+    return false;
+  }
+  const bool moves_on = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == kMoveMail && change.Mailbox == place.mailbox;
+  });
+  entity::MailMetaPtr mail;
+  if (moves_on || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, RowScope::kAll) ||
+      mail->Mailbox != place.mailbox) {
+    return true;
+  }
+  return storage->mailmeta_provider()->SetRemoteId(place.mail_id, place.remote_id);
+}
+
+bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
+  entity::MailMetaPtr mail;
+  if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail, RowScope::kAll) ||
+      mail->Mailbox != move.MailboxDest) {
+    return true;
+  }
+  entity::Mailbox source;
+  storage->mailbox_provider()->GetMailbox(move.Mailbox, &source);
+  return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&
+         storage->mailmeta_provider()->SetRemoteId(move.MailId, move.RemoteId);
+}
+
+}  // namespace
+
+bool IsValidRemoteId(std::string_view remote_id) {
+  return !remote_id.empty() && remote_id != "-1" && remote_id != "-2" && remote_id != "-3" && remote_id != "-4";
+}
+
+bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::vector<ServerCopy>* copies,
+                      std::vector<ServerPlace>* given) {
+  given->clear();
+  const bool bound = storage->ExecuteInTransaction([&] {
+    std::vector<entity::SyncInfo> changes;
+    if (!storage->sync_provider()->ReadAll(&changes)) return false;
+    Binder binder(storage, mailbox, QueueOfMailbox(changes, mailbox), given);
+    return std::ranges::all_of(*copies, [&](ServerCopy& copy) { return binder.Bind(&copy); });
+  });
+  if (!bound) given->clear();
+  return bound;
+}
+
+bool SetMovedRemoteIds(AccountStorage* storage, const std::vector<ServerPlace>& moved) {
+  return storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(moved, [&](const ServerPlace& place) { return SetMovedRemoteId(storage, place); });
+  });
+}
+
+bool RestoreRefusedMoves(AccountStorage* storage, const std::vector<entity::SyncInfo>& moves) {
+  return storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(moves, [&](const entity::SyncInfo& move) { return RestoreRefusedMove(storage, move); });
+  });
+}
+
+bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place) {
+  entity::MailMetaPtr mail;
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll) ||
+      !storage->sync_provider()->ReadByMail(mail_id, &changes)) {
+    return false;
+  }
+  const auto move = std::ranges::find_if(changes, [](const entity::SyncInfo& change) {
+    return change.Type == kMoveMail && IsValidRemoteId(change.RemoteId);
+  });
+  const bool moving = move != changes.end();
+  *place = {mail_id, moving ? move->Mailbox : mail->Mailbox, moving ? move->RemoteId : mail->RemoteId};
+  place->uid_validity = ReadUidValidity(storage, place->mailbox);
+  return IsValidRemoteId(place->remote_id);
+}
+
+bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32_t uid_validity) {
+  return storage->ExecuteInTransaction([&] {
+    return storage->mailmeta_provider()->ForgetRemoteIds(mailbox) &&
+           storage->sync_provider()->ForgetRemoteIds(mailbox) &&
+           storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity);
+  });
+}
+
+bool GetUnboundMails(AccountStorage* storage, const std::string& mailbox, std::vector<int64_t>* mail_ids) {
+  return storage->mailmeta_provider()->GetUnboundMails(mailbox, mail_ids);
+}
+
+}  // namespace storage

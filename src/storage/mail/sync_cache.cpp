@@ -1,0 +1,266 @@
+#include "storage/mail/sync_cache.h"
+
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr char kWaiting[] = "-1";
+
+bool IsSameBatch(const entity::SyncInfo& a, const entity::SyncInfo& b) {
+  return a.Type == b.Type && a.Mailbox == b.Mailbox && (a.Type != kMoveMail || a.MailboxDest == b.MailboxDest);
+}
+
+// A draft is uploaded whatever its last copy on the server is.
+bool IsWaiting(const entity::SyncInfo& change) {
+  return change.RemoteId == kWaiting && change.Type != kSaveDraft;
+}
+
+using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
+
+// On QX_DB. What is left out has nothing to do on the server; what could not be stored stays queued in memory.
+Written WriteChanges(int64_t account_id, Written changes) {
+  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
+  MailboxProvider* mailbox_provider = GetMailboxProvider(account_id);
+  SyncProvider* sync_provider = GetSyncProvider(account_id);
+  if (!mailbox_provider || !sync_provider) return changes;
+  entity::Mailboxes mailboxes;
+  mailbox_provider->ReadMailboxes(&mailboxes);
+  std::set<std::string> on_server;
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    if (mailbox.SyncState == kMade || mailbox.SyncState == kOnServer) on_server.insert(mailbox.Id);
+  }
+  std::erase_if(changes, [&](const auto& entry) { return !on_server.contains(entry.second.Mailbox); });
+  SyncCache::Changes list;
+  for (const auto& [place, change] : changes) list.push_back(change);
+  if (sync_provider->ApplyAndQueueAll(&list)) {
+    auto next = list.begin();
+    for (auto& [place, change] : changes) change = std::move(*next++);
+  }
+  std::erase_if(changes, [](const auto& entry) { return !IsReplayable(entry.second); });
+  return changes;
+}
+
+}  // namespace
+
+void SyncCache::NotifyChange() {
+  if (change_callback_) change_callback_();
+}
+
+template <class Visit>
+void SyncCache::ForEach(Visit visit) {
+  for (SyncQueue* queue : {&in_progress_, &written_, &writing_, &pending_}) {
+    for (auto& [place, change] : *queue) visit(change);
+  }
+}
+
+void SyncCache::AppendLoaded(const Changes& changes) {
+  std::set<int64_t> known;  // of an account that was closed and opened again
+  ForEach([&](const entity::SyncInfo& change) { known.insert(change.LocalId); });
+  for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
+    if (!known.contains(change->LocalId)) written_.PushFront(*change);
+  }
+}
+
+void SyncCache::AddAll(const Changes& changes) {
+  for (const entity::SyncInfo& change : changes) {
+    CancelOpposite(&written_, change);
+    CancelOpposite(&writing_, change);
+    Add(change);
+  }
+  Write();
+}
+
+// The stored row goes when the new one is written.
+void SyncCache::CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change) {
+  const uint8_t opposite = OppositeOf(change.Type);
+  if (opposite == 0) return;
+  const auto found = queue->Find(opposite, change.MailId, &change.Mailbox);
+  if (found != queue->end()) queue->Take(found->first);
+}
+
+void SyncCache::Add(entity::SyncInfo change) {
+  const uint8_t opposite = OppositeOf(change.Type);
+  const auto found = opposite == 0 ? pending_.end() : pending_.Find(opposite, change.MailId, &change.Mailbox);
+  if (found != pending_.end()) {
+    found->second.Type = change.Type;
+    return;
+  }
+  // Until it has a row, and for ever when the database fails, an id of its own names it: Remove goes by ids.
+  change.LocalId = --last_unstored_id_;
+  pending_.PushBack(std::move(change));
+}
+
+void SyncCache::Write() {
+  if (pending_.empty()) return;
+  Written changes;
+  while (!pending_.empty()) {
+    entity::SyncInfo change = pending_.TakeFront();
+    changes.emplace(writing_.PushBack(change), change);
+  }
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_id_, changes] { return WriteChanges(id, changes); },
+      weak_.Bind([this, changes](const Written& written) { DidWrite(changes, written); }));
+  if (!posted) DidWrite(changes, changes);
+}
+
+void SyncCache::DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
+                         const std::map<SyncQueue::Place, entity::SyncInfo>& written) {
+  for (const auto& [place, change] : changes) {
+    const std::optional<entity::SyncInfo> current = writing_.Take(place);  // none: cancelled meanwhile
+    const auto stored = written.find(place);
+    if (!current || stored == written.end()) continue;
+    entity::SyncInfo result = stored->second;
+    if (current->RemoteId != change.RemoteId) {
+      // The mailbox's ids became void, or known, just before this was stored with the old one.
+      result.RemoteId = current->RemoteId;
+      shared::PostTaskToDb([id = account_id_, result] {
+        if (SyncProvider* provider = GetSyncProvider(id)) provider->UpdateRemoteId(result);
+      });
+    }
+    written_.PushBack(std::move(result));
+  }
+  NotifyChange();
+}
+
+void SyncCache::MarkDelete(const entity::SyncInfo& change) {
+  if (!IsValidRemoteId(change.RemoteId)) return;  // would hit the copy that takes its place
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_, change = entity::SyncInfo(change)]() mutable {
+        SyncProvider* provider = GetSyncProvider(id);
+        return provider && provider->Insert(&change) ? std::optional(change) : std::nullopt;
+      },
+      weak_.Bind([this](const std::optional<entity::SyncInfo>& stored) {
+        if (!stored) return;
+        written_.PushBack(*stored);
+        NotifyChange();
+      }));
+}
+
+void SyncCache::GetBatch(Changes* batch, size_t most) {
+  if (in_progress_.empty()) {
+    std::optional<entity::SyncInfo> first;
+    for (auto next = written_.begin(); next != written_.end() && in_progress_.size() < most;) {
+      const auto [place, change] = *next++;
+      if (IsWaiting(change)) continue;
+      if (first && !IsSameBatch(*first, change)) break;
+      first = change;
+      in_progress_.PushBack(*written_.Take(place));
+      if (change.Type == kSaveDraft) break;
+    }
+  }
+  batch->clear();
+  for (const auto& [place, change] : in_progress_) batch->push_back(change);
+}
+
+void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained) {
+  Changes batch;
+  while (!in_progress_.empty()) batch.push_back(in_progress_.TakeFront());
+  if (done) {
+    std::vector<int64_t> ended;
+    for (const entity::SyncInfo& change : batch) {
+      if (!retained.contains(change.LocalId)) ended.push_back(change.LocalId);
+    }
+    DeleteRows(std::move(ended));
+    for (const auto& [id, change] : retained) written_.PushBack(change);
+  } else {
+    for (auto change = batch.rbegin(); change != batch.rend(); ++change) written_.PushFront(*change);
+  }
+  if (batch.empty() || !removed_callback_) return;
+  shared::PostTaskToMain(weak_.Bind([this, done, batch] {
+    if (const RemovedCallback callback = removed_callback_) callback(done, batch);
+  }));
+}
+
+void SyncCache::DeleteRows(std::vector<int64_t> local_ids) {
+  std::erase_if(local_ids, [](int64_t id) { return id <= 0; });
+  if (local_ids.empty()) return;
+  shared::PostTaskToDb([id = account_id_, local_ids = std::move(local_ids)] {
+    if (SyncProvider* provider = GetSyncProvider(id)) provider->RemoveSyncInfos(local_ids);
+  });
+}
+
+void SyncCache::GetAll(Changes* changes) {
+  changes->clear();
+  ForEach([&](const entity::SyncInfo& change) { changes->push_back(change); });
+}
+
+bool SyncCache::Contains(uint8_t type, int64_t mail_id) {
+  return std::ranges::any_of(std::array{&in_progress_, &written_, &writing_, &pending_},
+                             [&](SyncQueue* queue) { return queue->Find(type, mail_id) != queue->end(); });
+}
+
+void SyncCache::GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids) {
+  remote_ids->clear();
+  ForEach([&](const entity::SyncInfo& change) {
+    if (change.Type == kDeleteMail && (mailbox.empty() || change.Mailbox == mailbox)) {
+      remote_ids->insert(change.RemoteId);
+    }
+  });
+}
+
+void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
+  remote_ids->clear();
+  ForEach([&](const entity::SyncInfo& change) {
+    if (change.Type == kUnstarMail) remote_ids->insert(change.RemoteId);
+  });
+}
+
+void SyncCache::ForgetIds(const std::string& mailbox) {
+  ForEach([&](entity::SyncInfo& change) {
+    if (change.Mailbox == mailbox && IsValidRemoteId(change.RemoteId)) change.RemoteId = kWaiting;
+  });
+}
+
+void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
+  for (const ServerPlace& place : places) {
+    for (SyncQueue* queue : {&in_progress_, &written_, &writing_, &pending_}) {
+      queue->ForMail(place.mail_id, [&](SyncQueue::Iterator entry) {
+        if (entry->second.Mailbox == place.mailbox) entry->second.RemoteId = place.remote_id;
+      });
+    }
+  }
+  if (!places.empty()) NotifyChange();
+}
+
+void SyncCache::DropLost(const std::string& mailbox) {
+  std::set<int64_t> arriving;  // mails that an earlier change brings here
+  ForEach([&](const entity::SyncInfo& change) {
+    if (change.Type == kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
+  });
+  std::vector<int64_t> lost;
+  for (auto next = written_.begin(); next != written_.end();) {
+    const auto [place, change] = *next++;
+    if (!IsWaiting(change) || change.Mailbox != mailbox || arriving.contains(change.MailId)) continue;
+    written_.Take(place);
+    lost.push_back(change.LocalId);
+  }
+  DeleteRows(std::move(lost));
+}
+
+std::shared_ptr<SyncCache> SyncCacheManager::GetOrCreateCache(int64_t account_id) {
+  std::shared_ptr<SyncCache>& cache = caches_[account_id];
+  if (!cache) cache = std::make_shared<SyncCache>(account_id);
+  return cache;
+}
+
+void SyncCacheManager::LoadAll() {
+  for (const AccountStorage* storage : MainStorage::GetInstance()->GetInitializedAccountStorages()) {
+    OnLoad(storage->account().id);
+  }
+}
+
+void SyncCacheManager::OnLoad(int64_t account_id) {
+  SyncCache::Changes changes;
+  if (SyncProvider* provider = GetSyncProvider(account_id)) provider->ReadAll(&changes);
+  shared::PostTaskToMain([account_id, changes = std::move(changes)] {
+    GetInstance()->GetOrCreateCache(account_id)->AppendLoaded(changes);
+  });
+}
+
+}  // namespace storage

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_queue.h"
+
+namespace storage {
+
+// What the UI thread knows of an account's queue of changes (see SyncProvider): whether one is still pending, and which
+// come next. UI thread. A change goes through four lists: pending, writing, written, in progress.
+class SyncCache {
+ public:
+  using Changes = std::vector<entity::SyncInfo>;
+  explicit SyncCache(int64_t account_id) : account_id_(account_id) {}
+
+  void AppendLoaded(const Changes& changes);  // from the last run: they come first
+  void AddAll(const Changes& changes);
+  void MarkDelete(const entity::SyncInfo& change);  // queued as it is; the mail stays untouched
+
+  // The next changes of one kind, mailbox and target, `most` at most; a draft goes alone. They are in progress until
+  // Remove. What waits for its mail's id is passed over.
+  void GetBatch(Changes* batch, size_t most);
+  // done: the server took them or refused them for good, but for the retained ones (by LocalId), which have to be tried
+  // again. Else the batch comes first again.
+  void Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained = {});
+
+  void GetAll(Changes* changes);  // in the order of replay
+  bool Contains(uint8_t type, int64_t mail_id);
+  void GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids);  // mailbox "": all
+  void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
+
+  // Each in the reply of the function of server_ids.h that did the same to the stored queue.
+  void ForgetIds(const std::string& mailbox);            // ForgetRemoteIds
+  void Resolve(const std::vector<ServerPlace>& places);  // BindServerCopies, SetMovedRemoteIds
+  // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
+  // for a mail that the server does not have.
+  void DropLost(const std::string& mailbox);
+
+  void SetChangeCallback(std::function<void()> callback) { change_callback_ = std::move(callback); }
+  // Gets each batch when it has ended, done or not, in a task of its own.
+  using RemovedCallback = std::function<void(bool done, const Changes& batch)>;
+  void SetRemovedCallback(RemovedCallback callback) { removed_callback_ = std::move(callback); }
+  void ClearRemovedCallback() { removed_callback_ = nullptr; }
+
+ private:
+  void Add(entity::SyncInfo change);
+  void CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change);
+  void Write();
+  void DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
+                const std::map<SyncQueue::Place, entity::SyncInfo>& written);
+  void DeleteRows(std::vector<int64_t> local_ids);
+  void NotifyChange();
+  template <class Visit>
+  void ForEach(Visit visit);
+
+  const int64_t account_id_;
+  SyncQueue pending_, writing_, written_, in_progress_;
+  int64_t last_unstored_id_ = 0;  // see Add
+  std::function<void()> change_callback_;
+  RemovedCallback removed_callback_;
+  platform::WeakBinder weak_;
+};
+
+class SyncCacheManager {
+ public:
+  static SyncCacheManager* GetInstance() { return platform::Lazy<SyncCacheManager>::Get(); }
+  std::shared_ptr<SyncCache> GetOrCreateCache(int64_t account_id);  // UI thread
+  // On QX_DB: what is stored comes to the UI thread.
+  void LoadAll();
+  void OnLoad(int64_t account_id);
+
+ private:
+  std::map<int64_t, std::shared_ptr<SyncCache>> caches_;
+};
+
+}  // namespace storage

@@ -1,0 +1,214 @@
+#include "storage/mail/sync_provider.h"
+
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/base/for_each.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/queue_tables.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/uid_providers.h"
+
+namespace storage {
+namespace {
+
+constexpr uint8_t kOnServer = 3;   // entity::Mailbox::SyncState
+constexpr int kNotReconciled = 2;  // entity::MailMeta::Imported
+
+const entity::Mailbox* FindMailbox(const entity::Mailboxes& mailboxes, const std::string& id) {
+  const auto found = std::ranges::find(mailboxes, id, &entity::Mailbox::Id);
+  return found == mailboxes.end() ? nullptr : &*found;
+}
+
+entity::SyncInfo MakeSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                              const std::string& mailbox, uint8_t type) {
+  return {.account_id = account.id,
+          .account_kind = account.kind,
+          .MailId = mail_id,
+          .RemoteId = remote_id,
+          .Mailbox = mailbox,
+          .Type = type};
+}
+
+}  // namespace
+
+uint8_t OppositeOf(uint8_t type) {
+  constexpr uint8_t kOpposites[] = {0, kUnstarMail, kStarMail, kUnreadMail, kReadMail};
+  return type < std::size(kOpposites) ? kOpposites[type] : 0;
+}
+
+bool IsReplayable(const entity::SyncInfo& change) {
+  if (change.Type == kSaveDraft || change.RemoteId == "-1" || IsValidRemoteId(change.RemoteId)) return true;
+  // The next listing of the mailbox finds it again.
+  return change.RemoteId == "-3" && (change.account_kind == kImap || change.account_kind == kActiveSync);
+}
+
+entity::SyncInfo MakeMoveSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, const std::string& target) {
+  entity::SyncInfo change = MakeSyncInfo(account, mail_id, remote_id, mailbox, kMoveMail);
+  change.MailboxDest = target;
+  return change;
+}
+
+entity::SyncInfo MakeReadSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, bool read) {
+  return MakeSyncInfo(account, mail_id, remote_id, mailbox, read ? kReadMail : kUnreadMail);
+}
+
+entity::SyncInfo MakeStarSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, bool starred) {
+  return MakeSyncInfo(account, mail_id, remote_id, mailbox, starred ? kStarMail : kUnstarMail);
+}
+
+SyncProvider::SyncProvider(AccountStorage* storage, Connection2* connection)
+    : storage_(storage),
+      connection_(connection),
+      table_(std::make_unique<SyncTable>(connection, storage->account().kind)) {}
+
+SyncProvider::~SyncProvider() = default;
+
+bool SyncProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+SyncProvider* GetSyncProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->sync_provider() : nullptr;
+}
+
+bool SyncProvider::Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes) {
+  changes->clear();
+  const StatementPtr statement = table_->PrepareSelectRecords(where + " ORDER BY LocalId ASC");
+  const bool read = statement && statement->BindInt64(0, value) && ReadRows(statement.get(), [&](const Statement& row) {
+                      entity::SyncInfo& change = changes->emplace_back();
+                      table_->ReadRecord(row, &change);
+                      change.account_id = storage_->account().id;
+                      change.account_kind = storage_->account().kind;
+                    });
+  if (!read) changes->clear();
+  return read;
+}
+
+bool SyncProvider::ReadAll(std::vector<entity::SyncInfo>* changes) {
+  return Read("WHERE LocalId>?", 0, changes);
+}
+
+bool SyncProvider::ReadByMail(int64_t mail_id, std::vector<entity::SyncInfo>* changes) {
+  return Read("WHERE MailId=?", mail_id, changes);
+}
+
+// False: the mail does not lie there any more.
+bool SyncProvider::ReadStoredId(const entity::SyncInfo& change, std::string* remote_id) {
+  entity::MailMetaPtr mail;
+  if (!storage_->mailmeta_provider()->GetMailMeta(change.MailId, &mail, RowScope::kAll) ||
+      mail->Mailbox != change.Mailbox) {
+    return false;
+  }
+  *remote_id = mail->RemoteId;
+  return true;
+}
+
+bool SyncProvider::Insert(entity::SyncInfo* change) {
+  entity::SyncInfo row = *change;
+  row.LocalId = 0;
+  if (row.RemoteId == "-3" && row.Type != kSaveDraft) row.RemoteId = "-1";
+  if (std::string stored_id; row.RemoteId == "-1" && ReadStoredId(row, &stored_id) && IsValidRemoteId(stored_id)) {
+    row.RemoteId = stored_id;
+  }
+  const StatementPtr statement = table_->PrepareInsertRecord();
+  if (!statement || !table_->BindRecord(statement.get(), row) || !statement->Run()) return false;
+  row.LocalId = connection_->last_insert_id();
+  *change = std::move(row);
+  return true;
+}
+
+bool SyncProvider::AddSyncInfo(entity::SyncInfo* change) {
+  const uint8_t opposite = OppositeOf(change->Type);
+  // First the new row: else it could get the id of the one that goes, which may be on its way to the server and whose
+  // removal will be asked for by that id.
+  return connection_->RunInSavepoint([&] {
+    return Insert(change) && (opposite == 0 || RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(),
+                                                       change->MailId, opposite));
+  });
+}
+
+bool SyncProvider::RemoveSyncInfos(const std::vector<int64_t>& local_ids) {
+  const StatementPtr statement = table_->PrepareDeleteByKey();
+  return ForEachInSavepoint(connection_, statement.get(), local_ids,
+                            [&](int64_t id) { return RunWith(statement.get(), id); });
+}
+
+bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
+  if (change.Type == kMoveMail && change.Mailbox != change.MailboxDest) {
+    const entity::Mailbox* target = FindMailbox(mailboxes, change.MailboxDest);
+    return !target || target->SyncState != kOnServer ||
+           storage_->mailmeta_provider()->ResetImportedState({change.MailId}, kNotReconciled);
+  }
+  if (change.Type == kDeleteMail) {
+    std::vector<std::string> remote_ids;
+    return storage_->mailmeta_provider()->CollectRemoteIds({change.MailId}, &remote_ids) &&
+           storage_->rorav_uid_provider()->Remove(remote_ids);
+  }
+  return true;
+}
+
+bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
+  MailMetaProvider* mails = storage_->mailmeta_provider();
+  switch (change.Type) {
+    case kStarMail:
+    case kUnstarMail:
+      return mails->SetStarred({change.MailId}, change.Type == kStarMail);
+    case kReadMail:
+    case kUnreadMail:
+      return mails->SetUnread({change.MailId}, change.Type == kUnreadMail);
+    case kDeleteMail:
+      return mails->RecycleMail(change.MailId);
+    case kMoveMail: {
+      const entity::Mailbox* target = FindMailbox(mailboxes, change.MailboxDest);
+      return mails->MoveMails({change.MailId}, target ? *target : entity::Mailbox{.Id = change.MailboxDest});
+    }
+    case kMarkReplied:
+      return mails->SetReplied(change.MailId, true);
+    default:
+      return true;
+  }
+}
+
+bool SyncProvider::ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
+  entity::SyncInfo queued = *change;
+  ReadStoredId(queued, &queued.RemoteId);  // the id that the caller read may be void by now
+  const bool applied = storage_->mailmeta_provider() && storage_->ExecuteInTransaction([&] {
+    return (storage_->account().kind != kWebmail || PrepareWebmail(mailboxes, queued)) &&
+           ApplyToMail(mailboxes, queued) && (!IsReplayable(queued) || AddSyncInfo(&queued));
+  });
+  if (applied) *change = std::move(queued);
+  return applied;
+}
+
+bool SyncProvider::ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes) {
+  entity::Mailboxes mailboxes;
+  storage_->mailbox_provider()->ReadMailboxes(&mailboxes);
+  std::vector<entity::SyncInfo> queued = *changes;
+  const bool applied = storage_->ExecuteInTransaction([&] {
+    return std::ranges::all_of(queued, [&](entity::SyncInfo& change) { return ApplyAndQueue(mailboxes, &change); });
+  });
+  if (applied) *changes = std::move(queued);
+  return applied;
+}
+
+bool SyncProvider::UpdateRemoteId(const entity::SyncInfo& change) {
+  return RunWith(table_->PrepareUpdateByKey({"RemoteId"}).get(), change.RemoteId, change.LocalId);
+}
+
+bool SyncProvider::SetRemoteId(int64_t mail_id, const std::string& mailbox, const std::string& remote_id) {
+  return RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE MailId=? AND Mailbox=?").get(), remote_id, mail_id,
+                 mailbox);
+}
+
+bool SyncProvider::ForgetRemoteIds(const std::string& mailbox) {
+  return RunWith(
+      table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND RemoteId NOT IN ('','-1','-2','-3','-4')").get(), "-1",
+      mailbox);
+}
+
+}  // namespace storage

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "entity/mail_address.h"
+#include "entity/mailbox.h"
+
+namespace storage {
+
+class AccountStorage;
+class Connection2;
+class SyncTable;
+
+// The queue of local changes that the server has yet to learn. QX_DB; the UI thread sees it through SyncCache.
+class SyncProvider {
+ public:
+  SyncProvider(AccountStorage* storage, Connection2* connection);  // the storage owns this
+  ~SyncProvider();
+  bool Initialize();
+
+  bool ReadAll(std::vector<entity::SyncInfo>* changes);  // in queue order
+  bool ReadByMail(int64_t mail_id, std::vector<entity::SyncInfo>* changes);
+  // Each sets LocalId. A change that waits for its mail's id ("-1") gets it when it is known by now.
+  bool Insert(entity::SyncInfo* change);
+  bool AddSyncInfo(entity::SyncInfo* change);  // takes out the mail's queued change to the contrary
+  bool RemoveSyncInfos(const std::vector<int64_t>& local_ids);
+
+  // Change the mail and queue the change, both or nothing: no listing comes between.
+  bool ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
+  bool ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes);
+
+  // See server_ids.h.
+  bool UpdateRemoteId(const entity::SyncInfo& change);  // of its row
+  bool SetRemoteId(int64_t mail_id, const std::string& mailbox, const std::string& remote_id);
+  bool ForgetRemoteIds(const std::string& mailbox);
+
+ private:
+  bool Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes);
+  bool PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
+  bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
+  bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
+
+  AccountStorage* const storage_;
+  Connection2* const connection_;
+  const std::unique_ptr<SyncTable> table_;
+};
+
+SyncProvider* GetSyncProvider(int64_t account_id);  // null when the account is not loaded
+
+// entity::SyncInfo::Type
+enum SyncType : uint8_t {
+  kStarMail = 1,
+  kUnstarMail,
+  kReadMail,
+  kUnreadMail,
+  kDeleteMail,
+  kMoveMail,
+  kSaveDraft,
+  kMarkReplied
+};
+uint8_t OppositeOf(uint8_t type);  // star and unstar, read and unread; 0: none
+// False: the server has nothing of the mail that could change.
+bool IsReplayable(const entity::SyncInfo& change);
+
+// Changes that are about to be queued.
+entity::SyncInfo MakeMoveSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, const std::string& target);
+entity::SyncInfo MakeReadSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, bool read);
+entity::SyncInfo MakeStarSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
+                                  const std::string& mailbox, bool starred);
+
+}  // namespace storage

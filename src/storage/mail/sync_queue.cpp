@@ -1,0 +1,29 @@
+#include "storage/mail/sync_queue.h"
+
+namespace storage {
+
+SyncQueue::Place SyncQueue::Insert(Place place, entity::SyncInfo change) {
+  by_mail_.emplace(change.MailId, place);
+  changes_.emplace(place, std::move(change));
+  return place;
+}
+
+std::optional<entity::SyncInfo> SyncQueue::Take(Place place) {
+  const auto found = changes_.find(place);
+  if (found == changes_.end()) return std::nullopt;
+  entity::SyncInfo change = std::move(found->second);
+  by_mail_.erase({change.MailId, place});
+  changes_.erase(found);
+  return change;
+}
+
+SyncQueue::Iterator SyncQueue::Find(uint8_t type, int64_t mail_id, const std::string* mailbox) {
+  Iterator result = changes_.end();
+  ForMail(mail_id, [&](Iterator entry) {
+    if (result != changes_.end() || entry->second.Type != type) return;
+    if (!mailbox || entry->second.Mailbox == *mailbox) result = entry;
+  });
+  return result;
+}
+
+}  // namespace storage

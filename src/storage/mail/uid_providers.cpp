@@ -1,0 +1,78 @@
+#include "storage/mail/uid_providers.h"
+
+#include "platform/base/time.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/base/for_each.h"
+#include "storage/mail/queue_tables.h"
+
+namespace storage {
+
+PopUidProvider::PopUidProvider(entity::AccountKey, Connection2* connection)
+    : connection_(connection), table_(std::make_unique<PopUidTable>(connection)) {}
+
+bool PopUidProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+PopUidProvider* GetPopUidProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->pop_uid_provider() : nullptr;
+}
+
+bool PopUidProvider::GetAllUids(std::unordered_set<std::string>* uids) {
+  uids->clear();
+  const StatementPtr statement = table_->PrepareSelect({"uid"});
+  const bool read = ReadRows(statement.get(), [&](const Statement& row) { uids->emplace(row.GetText(0)); });
+  if (!read) uids->clear();
+  return read;
+}
+
+bool PopUidProvider::InsertUid(const std::string& uid) {
+  return Insert({uid}, platform::NowSeconds());
+}
+
+bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_time) {
+  const StatementPtr statement = table_->PrepareInsert({"uid", "received_time"}, InsertMode::kReplace);
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), uid, received_time); });
+}
+
+RoravUidProvider::RoravUidProvider(entity::AccountKey, Connection2* connection)
+    : connection_(connection), table_(std::make_unique<RoravUidTable>(connection)) {}
+
+bool RoravUidProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+RoravUidProvider* GetRoravUidProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->rorav_uid_provider() : nullptr;
+}
+
+bool RoravUidProvider::Find(const std::set<std::string>& ids, std::set<std::string>* found) {
+  found->clear();
+  const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE Uid=?1 OR Emid=?1 LIMIT 1");
+  const bool read = ForEachInSavepoint(connection_, statement.get(), ids, [&](const std::string& id) {
+    if (!statement->BindText(0, id)) return false;
+    if (statement->Step()) found->insert(id);
+    return statement->ok();
+  });
+  if (!read) found->clear();
+  return read;
+}
+
+bool RoravUidProvider::Insert(const std::map<std::string, std::string>& emids_by_uid) {
+  const StatementPtr statement = table_->PrepareInsert({"Uid", "Emid"}, InsertMode::kReplace);
+  return ForEachInSavepoint(connection_, statement.get(), emids_by_uid,
+                            [&](const auto& ids) { return RunWith(statement.get(), ids.first, ids.second); });
+}
+
+bool RoravUidProvider::Remove(const std::vector<std::string>& ids) {
+  if (ids.empty()) return true;
+  const StatementPtr statement = table_->PrepareDelete("WHERE Uid=?1 OR Emid=?1");
+  return ForEachInSavepoint(connection_, statement.get(), ids,
+                            [&](const std::string& id) { return RunWith(statement.get(), id); });
+}
+
+}  // namespace storage

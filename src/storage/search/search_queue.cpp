@@ -1,0 +1,166 @@
+// The queue of the full-text index, and how it is worked off.
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/base/for_each.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/queue_tables.h"
+#include "storage/search/search_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr int kBatchMails = 50;
+constexpr size_t kBatchBytes = 8 << 20;
+constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
+constexpr int32_t kDeletedItems = 4;
+
+size_t CountBytes(const entity::Mail& mail) {
+  size_t bytes = 0;
+  for (const entity::MailContentPtr& content : mail.contents)
+    bytes += content->OrigBody ? content->OrigBody->size() : 0;
+  return bytes;
+}
+
+}  // namespace
+
+SearchProvider::SearchProvider(AccountStorage* storage, Connection2* connection)
+    : storage_(storage), connection_(connection), table_(std::make_unique<SearchSyncTable>(connection)) {}
+
+SearchProvider::~SearchProvider() {
+  EndWaiting();
+}
+
+bool SearchProvider::Initialize() {
+  return table_->CreateTable();
+}
+
+SearchProvider* GetSearchProvider(int64_t account_id) {
+  const AccountStorage* storage = GetAccountStorage(account_id);
+  return storage ? storage->search_provider() : nullptr;
+}
+
+bool SearchProvider::IndexMails(const std::vector<entity::MailPtr>& mails, std::function<void()> indexed) {
+  entity::MailMetas metas;
+  for (const entity::MailPtr& mail : mails) metas.push_back(mail->meta);
+  return IndexMailMetas(metas, std::move(indexed));
+}
+
+bool SearchProvider::IndexMailMetas(const entity::MailMetas& metas, std::function<void()> indexed) {
+  std::set<int64_t> mail_ids;
+  const bool queued = connection_->RunInSavepoint([&] {
+    return std::ranges::all_of(metas, [&](const entity::MailMetaPtr& meta) {
+      mail_ids.insert(meta->LocalId);
+      return QueueType(meta->LocalId, BelongsIntoIndex(*meta) ? SearchSyncTable::kIndex : SearchSyncTable::kRemove);
+    });
+  });
+  Wait(queued ? std::move(mail_ids) : std::set<int64_t>(), std::move(indexed));
+  return queued;
+}
+
+bool SearchProvider::AddMail(const entity::MailPtr& mail) {
+  return IndexMails({mail});
+}
+
+bool SearchProvider::DeleteMail(int64_t mail_id) {
+  return QueueType(mail_id, SearchSyncTable::kRemove);
+}
+
+bool SearchProvider::DeleteMails(const std::vector<int64_t>& mail_ids) {
+  return connection_->RunInSavepoint(
+      [&] { return std::ranges::all_of(mail_ids, [&](int64_t id) { return DeleteMail(id); }); });
+}
+
+bool SearchProvider::DeleteByTable(const std::string& table, const std::string& column) {
+  batch_.clear();
+  ScheduleBatch(kDelayMs);
+  return table_->QueueFromQuery(table, column, SearchSyncTable::kRemove);
+}
+
+bool SearchProvider::QueueType(int64_t mail_id, int type) {
+  batch_.erase(mail_id);
+  ScheduleBatch(kDelayMs);
+  return table_->Queue(mail_id, type);
+}
+
+bool SearchProvider::BelongsIntoIndex(const entity::MailMeta& meta) {
+  entity::Mailbox mailbox;
+  return !meta.Deleted && !IsLocalRecycleMailbox(storage_->account(), meta.Mailbox) &&
+         !IsLocalTempMailbox(storage_->account(), meta.Mailbox) &&
+         !(storage_->mailbox_provider()->GetMailbox(meta.Mailbox, &mailbox) && mailbox.Type == kDeletedItems);
+}
+
+void SearchProvider::Wait(std::set<int64_t> mail_ids, std::function<void()> indexed) {
+  if (!indexed) return;
+  if (mail_ids.empty()) {
+    shared::PostTaskToCurrentThread(std::move(indexed));
+  } else {
+    waiting_.push_back({std::move(mail_ids), std::move(indexed)});
+  }
+}
+
+void SearchProvider::EndWaiting() {
+  for (const Waiting& waiting : std::exchange(waiting_, {})) waiting.indexed();
+}
+
+bool SearchProvider::StartIndexing(ApplyItems apply, bool is_new) {
+  if (is_new && !table_->QueueFromQuery("MailMeta", "LocalId", SearchSyncTable::kIndex)) return false;
+  apply_ = std::move(apply);
+  ScheduleBatch(0);
+  return true;
+}
+
+void SearchProvider::ScheduleBatch(int64_t delay_ms) {
+  if (scheduled_ || !apply_) return;
+  scheduled_ = shared::PostDelayedTask(shared::QX_DB, weak_.Bind([this] { DoIndexBatch(); }), delay_ms);
+}
+
+void SearchProvider::DoIndexBatch() {
+  std::vector<SearchSyncTable::Entry> entries;
+  table_->ReadBatch(kBatchMails, &entries);
+  std::vector<SearchStorage::Item> items;
+  size_t bytes = 0;
+  batch_.clear();
+  for (const SearchSyncTable::Entry& entry : entries) {
+    if (bytes > kBatchBytes) break;
+    SearchStorage::Item& item = items.emplace_back();
+    item.mail_id = entry.LocalId;
+    // It may have gone to where it is not searched since it was queued.
+    if (entry.Type == SearchSyncTable::kIndex) item.mail = LoadFullMail(storage_, entry.LocalId);
+    if (item.mail && !BelongsIntoIndex(*item.mail->meta)) item.mail = nullptr;
+    if (item.mail) bytes += CountBytes(*item.mail);
+    batch_.insert(entry.LocalId);
+  }
+  std::vector<int64_t> mail_ids;
+  for (const SearchStorage::Item& item : items) mail_ids.push_back(item.mail_id);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
+      weak_.Bind([this, mail_ids](bool applied) { DidIndexBatch(applied, mail_ids); }));
+  if (!posted) DidIndexBatch(false, mail_ids);
+}
+
+void SearchProvider::DidIndexBatch(bool applied, const std::vector<int64_t>& mail_ids) {
+  scheduled_ = false;
+  if (!applied) {
+    LOG(ERROR) << "Indexing failed, account " << storage_->account().id;
+    apply_ = nullptr;
+    EndWaiting();
+    return;
+  }
+  const StatementPtr statement = table_->PrepareDeleteByKey();
+  ForEachInSavepoint(connection_, statement.get(), std::exchange(batch_, {}),
+                     [&](int64_t id) { return RunWith(statement.get(), id); });
+  for (Waiting& waiting : waiting_) {
+    for (const int64_t id : mail_ids) waiting.mail_ids.erase(id);
+  }
+  const auto ended = std::ranges::partition(waiting_, [](const Waiting& waiting) { return !waiting.mail_ids.empty(); });
+  const std::vector<Waiting> done(std::move_iterator(ended.begin()), std::move_iterator(ended.end()));
+  waiting_.erase(ended.begin(), ended.end());
+  if (!mail_ids.empty() || table_->Count() > 0) ScheduleBatch(0);
+  for (const Waiting& waiting : done) waiting.indexed();
+}
+
+}  // namespace storage
