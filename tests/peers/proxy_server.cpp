@@ -113,11 +113,9 @@ void ProxyServer::TalkSocks5(Peer& peer) {
     peer.ReadExactly(1);
     const std::string user = ReadCounted(peer), password = ReadCounted(peer);
     const bool right = user == user_ && password == password_;
+    refused_ += !right;
     peer.Write(right ? "\x01\x00"sv : "\x01\x01"sv);
-    if (!right) {
-      ++refused_;
-      return;
-    }
+    if (!right) return;
   }
   const std::string head = peer.ReadExactly(4);
   if (head.size() < 4) return;

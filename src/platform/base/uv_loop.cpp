@@ -8,6 +8,7 @@ namespace platform {
 namespace {
 
 thread_local uv_loop_t* current_handle = nullptr;
+thread_local std::vector<Task> at_end;
 
 // Tasks of one turn; then sockets are looked at.
 constexpr int64_t kSliceMs = 8;
@@ -40,6 +41,7 @@ UvLoop::~UvLoop() {
   queue_->Close();
   queue_->Detach();
   if (!current_handle) return;
+  for (; !at_end.empty(); at_end.pop_back()) at_end.back()();
   uv_walk(
       loop_.get(),
       [](uv_handle_t* handle, void*) {
@@ -55,6 +57,10 @@ UvLoop::~UvLoop() {
 
 uv_loop_s* UvLoop::CurrentHandle() {
   return current_handle;
+}
+
+void UvLoop::AtEnd(Task task) {
+  at_end.push_back(std::move(task));
 }
 
 void UvLoop::RunUntil(const std::function<bool()>& done) {

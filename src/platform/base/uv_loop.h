@@ -24,6 +24,9 @@ class UvLoop final : public Loop {
 
   // Of the calling thread; null when it does not carry streams.
   static uv_loop_s* CurrentHandle();
+  // For who has handles in the calling thread's loop: runs when it ends, while they can still be closed. The last
+  // first.
+  static void AtEnd(Task task);
 
  private:
   const std::unique_ptr<uv_loop_s> loop_;

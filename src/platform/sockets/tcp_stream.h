@@ -17,16 +17,16 @@ class TcpStream {
   ~TcpStream();
   TcpStream(const TcpStream&) = delete;
 
-  void Connect(const std::string& address, uint16_t port, Done done);
+  void Connect(const std::string& address, uint16_t port, Done done);  // address: of an IP, not a name
   // "" at the end of the stream or with an error. The text lives during the call.
   void StartReading(std::function<void(std::string_view data, const std::string& error)> received);
   void StopReading();
-  void Write(std::string data, Done done);
-  void Close();  // then it may connect anew
+  void Write(std::string data, Done done);  // without a connection nothing is called
+  void Close();                             // then it may connect anew
 
  private:
   struct Connection;
-  std::shared_ptr<Connection> connection_;
+  std::shared_ptr<Connection> connection_;  // null: not connected
 };
 
 }  // namespace platform
