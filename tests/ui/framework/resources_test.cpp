@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "platform/window/desktop_loop.h"
 #include "tests/support/test_support.h"
 #include "ui/framework/animation_player.h"
 #include "ui/framework/dpi_awareness.h"
@@ -112,6 +114,35 @@ TEST_F(PackageTest, TheSkinsOwnFilesWin) {
   ui::SetResourceFolders("themes/default", "themes/red");
   EXPECT_FALSE(ui::HasOverrideFolder());
   EXPECT_EQ(ui::ResolveResourcePath("a.txt"), "themes/default/a.txt");
+}
+
+// What the classes name is there, in every skin.
+TEST_F(PackageTest, OurOwnPackageIsWhole) {
+  platform::ExitManager exit_manager;
+  platform::DesktopLoop loop;  // some drawings have letters
+  const std::string package = test::ReadText(getenv("PACKAGE"));
+  ASSERT_TRUE(ui::OpenResourcePackage(package));
+  std::string accents;
+  for (const char* skin : {"default", "sea_blue", "forest_green", "gravel_red"}) {
+    ui::SetResourceFolders("package/themes/default", std::string("package/themes/") + skin);
+    const std::string classes = ui::ReadResource(ui::ResolveResourcePath("global.xml")).value_or("");
+    ASSERT_TRUE(ui::MarkupDocument().Load(classes));
+    std::set<std::string> files{"public/portrait/118.png", "public/animation/loading.125.gif", "program/101.svg"};
+    const std::string before = "../";
+    for (size_t at = 0; (at = classes.find(before + "public/", at)) != classes.npos;) {
+      at += before.size();
+      files.insert(classes.substr(at, classes.find_first_of("'&", at) - at));
+    }
+    EXPECT_GT(files.size(), 30u);
+    for (const std::string& file : files) {
+      EXPECT_TRUE(ui::LoadImage({.path = ui::ResolveResourcePath(file)})) << skin << " " << file;
+    }
+    accents += classes.substr(classes.find("sk_theme_text") + 22, 9);
+  }
+  EXPECT_EQ(accents, "#FF0B7069#FF2463B8#FF43772F#FFA9483D");
+  EXPECT_EQ(ui::LoadImage({.path = "package/themes/default/public/animation/loading.125.gif"})->frame_count(), 12);
+  EXPECT_TRUE(ui::LoadLanguageFromFile("package/lang/zh_CN/gdstrings.ini"));
+  EXPECT_EQ(ui::GetStringById("TIPID_MAIL_REPLY"), "回复");
 }
 
 TEST_F(PackageTest, PicturesAreSharedAndForgotten) {
