@@ -8,13 +8,9 @@
 
 #include "platform/base/log.h"
 #include "platform/window/screen.h"
-#include "ui/framework/combo.h"
 #include "ui/framework/global_resources.h"
-#include "ui/framework/progress.h"
-#include "ui/framework/rich_edit.h"
+#include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
-#include "ui/framework/tab_box.h"
-#include "ui/framework/tree_view.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -25,10 +21,6 @@ constexpr int kMostCopies = 1000;
 template <class T>
 Control* Make() {
   return new T;
-}
-template <class List, class Arrangement>
-Control* MakeWith() {
-  return new List(std::make_unique<Arrangement>());
 }
 
 Control* MakeControl(std::string_view element) {
@@ -46,19 +38,6 @@ Control* MakeControl(std::string_view element) {
       {"CheckBoxBox", Make<CheckBoxBox>},
       {"Option", Make<Option>},
       {"OptionBox", Make<OptionBox>},
-      {"TabBox", Make<TabBox>},
-      {"ChildBox", Make<ChildBox>},
-      {"VListBox", MakeWith<ListBox, VLayout>},
-      {"HListBox", MakeWith<ListBox, HLayout>},
-      {"TileListBox", MakeWith<ListBox, TileLayout>},
-      {"ListContainerElement", Make<ListContainerElement>},
-      {"Combo", Make<Combo>},
-      {"ScrollBar", Make<ScrollBar>},
-      {"TreeView", Make<TreeView>},
-      {"TreeNode", Make<TreeNode>},
-      {"Progress", Make<Progress>},
-      {"Slider", Make<Slider>},
-      {"RichEdit", Make<RichEdit>},
   };
   const auto found = kMakers.find(element);
   return found == kMakers.end() ? nullptr : found->second();
