@@ -85,7 +85,7 @@ Size ArrangeStack(Direction direction, Box* owner, int gap, const std::vector<Co
   const int share = needs.GetShare(direction.Main(space));
   int rest = direction.Main(space) - needs.fixed - share * needs.stretched;  // the first ones take a pixel each
   const int start = direction.MainBegin(rect);
-  int at = start;
+  int at = start, placed = 0;
   for (size_t i = 0; i < items.size(); ++i) {
     Control* child = items[i];
     if (!child->IsVisible()) continue;
@@ -97,8 +97,7 @@ Size ArrangeStack(Direction direction, Box* owner, int gap, const std::vector<Co
     const Rect margin = child->GetMargin();
     const int begin = direction.CrossBegin(rect) + direction.CrossBegin(margin);
     const int end = direction.CrossEnd(rect) - direction.CrossEnd(margin);
-    if (at != start) at += gap;
-    at += direction.MainBegin(margin);
+    at += direction.MainBegin(margin) + (placed++ > 0 ? gap : 0);
     // What is left can be narrower than what the child was asked for.
     const int left = direction.MainEnd(rect) - at;
     if (!direction.vertical && needs.sizes[i].width > left) {

@@ -20,6 +20,8 @@ namespace ui {
 using platform::WindowId;
 using platform::WindowOptions;
 
+class ToolTip;
+
 // Sees the events of a window before anybody else. True: nobody else gets it.
 class IUIMessageFilter {
  public:
@@ -125,8 +127,8 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool IsCaptured() const { return captured_; }
   Point GetMousePos() const { return mouse_; }
   Control* FindControlAtPoint(Point point) const;
-  void UpdateToolTip(Control* control);                   // its text changed
-  void SetAcceptsDrops(bool on) { accepts_drops_ = on; }  // before Create
+  void UpdateToolTip(Control* control);  // its text changed
+  void SetAcceptsDrops(bool on);
   bool AddMessageFilter(IUIMessageFilter* filter);
   bool RemoveMessageFilter(IUIMessageFilter* filter);
 
@@ -157,12 +159,31 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   virtual void OnFinalMessage();  // the native window is gone. Whoever deletes the object does it here, last
 
  private:
+  friend class WindowPaintLock;
+  // Of these, those that answer bool say false when a callback destroyed the window.
+  bool UpdateLayout();
+  bool PlacePending();
+  Rect GetClientRect() const;
+
+  template <class Event>
+  bool IsFiltered(bool (IUIMessageFilter::*function)(const Event&), const Event& event);
+  void MovePointer(bool is_client);
+  void Hover(Control* control);
+  bool PressButton(const platform::PointerEvent& event);
+  void ReleaseButton(platform::Button button);
+  void CancelPress();
+  void ScheduleToolTip(Control* control);
+
   WindowId handle_ = 0;
   int close_code_ = 0;
   Control* root_ = nullptr;
   EventCallbacks events_;
   std::vector<Control*> delayed_cleanup_;
+
   bool needs_update_ = false;
+  bool first_layout_ = false;
+  int paint_locks_ = 0;
+  Rect locked_dirt_;
 
   // Registries.
   std::string resource_path_;
@@ -176,6 +197,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Rect size_box_, caption_, custom_shadow_;
   bool custom_shadow_unscaled_ = false;
   bool shadow_attached_ = true;
+  bool min_with_shadow_ = false, max_with_shadow_ = false;
 
   // Input: none of these is owned, and ReapObjects clears them.
   Control *focus_ = nullptr, *hover_ = nullptr, *entered_ = nullptr, *capture_ = nullptr;
@@ -184,6 +206,8 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool captured_ = false;
   bool accepts_drops_ = false;
   std::vector<IUIMessageFilter*> filters_;
+  std::unique_ptr<ToolTip> tool_tip_;
+  WeakCallbackFlag tool_tip_timer_;
 };
 
 // While it lives, nothing of the window is painted; then everything that was invalidated is, once.

@@ -1,0 +1,250 @@
+#include <algorithm>
+
+#include "shared/utf8.h"
+#include "ui/framework/box.h"
+#include "ui/framework/timer_manager.h"
+#include "ui/framework/tool_tip.h"
+#include "ui/framework/window.h"
+
+namespace ui {
+
+// Filters.
+
+bool Window::AddMessageFilter(IUIMessageFilter* filter) {
+  filters_.push_back(filter);
+  return true;
+}
+
+bool Window::RemoveMessageFilter(IUIMessageFilter* filter) {
+  const auto found = std::find(filters_.begin(), filters_.end(), filter);
+  if (found == filters_.end()) return false;
+  filters_.erase(found);
+  return true;
+}
+
+// True: a filter took the event, or destroyed the window. Filters may go during the call.
+template <class Event>
+bool Window::IsFiltered(bool (IUIMessageFilter::*function)(const Event&), const Event& event) {
+  const WeakFlag alive = GetWeakFlag();
+  const std::vector<IUIMessageFilter*> filters = filters_;
+  for (IUIMessageFilter* filter : filters) {
+    if (std::find(filters_.begin(), filters_.end(), filter) == filters_.end()) continue;
+    if ((filter->*function)(event) || alive.expired()) return true;
+  }
+  return false;
+}
+
+// Pointer.
+
+Control* Window::FindControlAtPoint(Point point) const {
+  const auto any = [](Control*) { return true; };
+  return root_ ? root_->FindControl(any, point, kFindVisible | kFindHitTest | kFindTopFirst) : nullptr;
+}
+
+bool Window::OnPointer(const platform::PointerEvent& event) {
+  using platform::PointerEvent;
+  if (event.type == PointerEvent::kLeave) {
+    Hover(nullptr);
+    return true;
+  }
+  if (IsFiltered(&IUIMessageFilter::OnPointer, event)) return true;
+  mouse_ = event.position;
+  const bool is_client = event.area == platform::HitArea::kClient;
+  switch (event.type) {
+    case PointerEvent::kMove:
+      MovePointer(is_client);
+      return true;
+    case PointerEvent::kUp:
+      ReleaseButton(event.button);
+      return true;
+    default:
+      return is_client && PressButton(event);  // elsewhere the desktop moves or sizes the window
+  }
+}
+
+// The control that is pressed hears the moves; entering and leaving follow the pointer.
+void Window::MovePointer(bool is_client) {
+  const WeakFlag alive = GetWeakFlag();
+  Hover(is_client || capture_ ? FindControlAtPoint(mouse_) : nullptr);
+  if (alive.expired()) return;
+  if (Control* control = capture_ ? capture_ : hover_) control->SendEvent(kEventMouseMove);
+  if (!alive.expired() && hover_ && !capture_ && !captured_) hover_->SendEvent(kEventSetCursor);
+}
+
+void Window::Hover(Control* control) {
+  hover_ = control;
+  if (control == entered_) return;
+  const WeakFlag alive = GetWeakFlag();
+  const WeakReference<Control> entered(control);
+  ScheduleToolTip(control);
+  if (Control* left = std::exchange(entered_, nullptr)) left->SendEvent(kEventMouseLeave);
+  if (alive.expired() || !entered || hover_ != control) return;
+  entered_ = control;
+  control->SendEvent(kEventMouseEnter);
+}
+
+bool Window::PressButton(const platform::PointerEvent& event) {
+  const WeakFlag alive = GetWeakFlag();
+  if (tool_tip_) tool_tip_->Hide();
+  tool_tip_timer_.Cancel();
+  const bool again = event.type == platform::PointerEvent::kDoubleClick;
+  if (event.button == platform::Button::kMiddle) return true;
+  if (platform::GetFocusedWindow() != handle_) platform::FocusWindow(handle_);  // a view in it may have the keys
+  if (alive.expired()) return true;
+  capture_ = FindControlAtPoint(mouse_);
+  if (capture_ && !again) capture_->SetFocus();
+  if (alive.expired() || !capture_) return true;
+  const bool right = event.button == platform::Button::kRight;
+  capture_->SendEvent(right ? kEventRButtonDown : again ? kEventPressAgain : kEventButtonDown);
+  return true;
+}
+
+void Window::ReleaseButton(platform::Button button) {
+  Control* const control = std::exchange(capture_, nullptr);
+  if (!control) return;
+  if (button == platform::Button::kRight) {
+    control->SendEvent(kEventContextMenu, 0, reinterpret_cast<intptr_t>(control));
+  } else {
+    control->SendEvent(kEventButtonUp);
+  }
+}
+
+// Nothing is activated: the button went up somewhere else, or the window is about to go.
+void Window::CancelPress() {
+  if (Control* pressed = std::exchange(capture_, nullptr)) pressed->CancelPress();
+}
+
+void Window::OnCaptureLost() {
+  captured_ = false;
+  CancelPress();
+}
+
+void Window::SetCapture() {
+  platform::SetCapture(handle_);
+  captured_ = true;
+}
+
+void Window::ReleaseCapture() {
+  platform::ReleaseCapture();
+  captured_ = false;
+}
+
+bool Window::OnWheel(const platform::WheelEvent& event) {
+  if (IsFiltered(&IUIMessageFilter::OnWheel, event)) return true;
+  mouse_ = event.position;
+  if (Control* control = FindControlAtPoint(mouse_)) control->SendEvent(kEventScrollWheel, event.delta);
+  return true;
+}
+
+// Without a sender: nobody's own callbacks are meant.
+bool Window::OnPan(const platform::PanEvent& event) {
+  Control* const control = FindControlAtPoint(event.position);
+  if (!control || event.movement == Point()) return control;
+  EventArgs args;
+  args.type = kEventPan;
+  args.mouse_point = event.movement;
+  control->HandleMessageTemplate(args);
+  return true;
+}
+
+// Keys.
+
+bool Window::OnKey(const platform::KeyEvent& event) {
+  if (IsFiltered(&IUIMessageFilter::OnKey, event)) return true;
+  if (!event.down) {
+    if (Control* target = std::exchange(key_target_, nullptr)) target->SendEvent(kEventKeyUp, event.key, 0, event.key);
+    return false;
+  }
+  if (!focus_) return false;
+  if (event.key == platform::kKeyMenu) {
+    const Rect place = focus_->GetPosWithScrollOffset();
+    mouse_ = {(place.left + place.right) / 2, (place.top + place.bottom) / 2};
+    focus_->SendEvent(kEventContextMenu, 0, reinterpret_cast<intptr_t>(focus_));
+    return true;
+  }
+  key_target_ = focus_;
+  focus_->SendEvent(event.modifiers.alt ? kEventSysKey : kEventKeyDown, event.key, 0, event.key);
+  return false;
+}
+
+bool Window::OnText(const platform::TextEvent& event) {
+  if (IsFiltered(&IUIMessageFilter::OnText, event) || event.text.empty()) return true;
+  size_t position = 0;
+  const int character = static_cast<int>(shared::NextCharacter(event.text, &position));
+  if (focus_) focus_->SendEvent(kEventChar, character, 0, character);
+  return true;
+}
+
+bool Window::OnComposition(const platform::CompositionEvent& event) {
+  return IsFiltered(&IUIMessageFilter::OnComposition, event);
+}
+
+void Window::OnFocus(bool focused) {
+  if (!focused) CancelPress();
+}
+
+void Window::SetFocus(Control* control) {
+  const WeakFlag alive = GetWeakFlag();
+  const WeakReference<Control> next(control);
+  if (control && control != focus_ && handle_ && platform::GetFocusedWindow() != handle_) {
+    platform::FocusWindow(handle_);
+    if (alive.expired()) return;
+  }
+  if (next.get() == focus_) return;
+  KillFocus();
+  if (alive.expired() || !next || next->GetWindow() != this || !next->IsVisible() || !next->IsEnabled()) return;
+  focus_ = next.get();
+  focus_->SendEvent(kEventFocusGained);
+  if (!alive.expired() && focus_) SendEvent(focus_, kEventSetFocus);
+}
+
+void Window::KillFocus() {
+  const WeakReference<Control> old(std::exchange(focus_, nullptr));
+  if (old) old->SendEvent(kEventFocusLost);
+  if (old) SendEvent(old.get(), kEventKillFocus);
+}
+
+// Tips.
+
+void Window::ScheduleToolTip(Control* control) {
+  if (tool_tip_) tool_tip_->Hide();
+  tool_tip_timer_.Cancel();
+  if (!control) return;
+  const auto rest = [this] {
+    const WeakFlag alive = GetWeakFlag();
+    if (entered_) entered_->SendEvent(kEventMouseHover);
+    if (!alive.expired() && entered_) UpdateToolTip(entered_);
+  };
+  TimerManager::GetInstance()->AddTimer(tool_tip_timer_.GetWeakFlag(), rest, platform::GetDoubleClickMs(), 1);
+}
+
+void Window::UpdateToolTip(Control* control) {
+  if (control != entered_ || !platform::IsVisible(handle_)) return;
+  if (!tool_tip_) tool_tip_ = std::make_unique<ToolTip>(this);
+  tool_tip_->Show(control->GetToolTipText(), control->GetToolTipWidth());
+}
+
+// Drags.
+
+platform::DropEffect Window::OnDragOver(const platform::DragEvent& event) {
+  mouse_ = event.position;
+  const WeakFlag alive = GetWeakFlag();
+  Control* const control = FindControlAtPoint(mouse_);
+  if (control != drop_) {
+    if (Control* left = std::exchange(drop_, control)) left->OnDragLeave();
+    if (!alive.expired() && drop_) drop_->OnDragEnter(event);
+  }
+  return !alive.expired() && drop_ ? drop_->OnDragOver(event) : platform::DropEffect::kNone;
+}
+
+void Window::OnDragLeave() {
+  if (Control* left = std::exchange(drop_, nullptr)) left->OnDragLeave();
+}
+
+platform::DropEffect Window::OnDrop(const platform::DragEvent& event) {
+  mouse_ = event.position;
+  Control* const control = std::exchange(drop_, nullptr);
+  return control ? control->OnDrop(event) : platform::DropEffect::kNone;
+}
+
+}  // namespace ui
