@@ -1,0 +1,90 @@
+#include "platform/web/page.h"
+
+#include <QWebEngineFindTextResult>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEnginePage>
+
+#include "platform/base/log.h"
+#include "platform/web/engine.h"
+#include "platform/web/script_channel.h"
+
+namespace platform::web {
+
+namespace {
+
+constexpr int kLogLength = 200;
+
+Navigation::Cause GetCause(QWebEnginePage::NavigationType type) {
+  switch (type) {
+    case QWebEnginePage::NavigationTypeLinkClicked:
+      return Navigation::kLink;
+    case QWebEnginePage::NavigationTypeTyped:
+      return Navigation::kNative;
+    case QWebEnginePage::NavigationTypeFormSubmitted:
+      return Navigation::kForm;
+    case QWebEnginePage::NavigationTypeBackForward:
+      return Navigation::kBackForward;
+    case QWebEnginePage::NavigationTypeReload:
+      return Navigation::kReload;
+    case QWebEnginePage::NavigationTypeRedirect:
+      return Navigation::kRedirect;
+    case QWebEnginePage::NavigationTypeOther:
+      break;
+  }
+  return Navigation::kOther;
+}
+
+std::string ToText(const QUrl& url) {
+  return url.toString(QUrl::FullyEncoded).toStdString();
+}
+
+class Page : public QWebEnginePage {
+ public:
+  Page(QWebEngineProfile* profile, const internal::Listener& listener, WebViewOptions::Channel channel)
+      : QWebEnginePage(profile), listener_(listener), channel_(channel) {
+    connect(this, &QWebEnginePage::newWindowRequested, this,
+            [this](QWebEngineNewWindowRequest& request) { listener_->OnNewWindow(ToText(request.requestedUrl())); });
+    connect(this, &QWebEnginePage::loadProgress, this, [this](int percent) { listener_->OnLoadProgress(percent); });
+    connect(this, &QWebEnginePage::findTextFinished, this, [this](const QWebEngineFindTextResult& result) {
+      listener_->OnFindResult(result.activeMatch(), result.numberOfMatches());
+    });
+  }
+
+ protected:
+  bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override {
+    const bool allowed = listener_->AllowNavigation({GetCause(type), ToText(url), main_frame});
+    // A foreign site must never meet the channel.
+    const bool foreign =
+        url.scheme().toStdString() != internal::GetEngine().scheme && url != QUrl(QStringLiteral("about:blank"));
+    return allowed && !(channel_ == WebViewOptions::kPage && main_frame && foreign);
+  }
+
+  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
+                                const QString& source) override {
+    if (level != ErrorMessageLevel) return;
+    const QString file = QUrl(source).fileName();  // queries of login pages hold secrets
+    WriteWebLog(QStringLiteral("%1(%2) %3").arg(file).arg(line).arg(message).left(kLogLength).toStdString());
+  }
+
+ private:
+  const internal::Listener listener_;
+  const WebViewOptions::Channel channel_;
+};
+
+}  // namespace
+
+internal::PagePtr internal::MakePage(const std::shared_ptr<WebProfile>& profile, const Listener& listener,
+                                     const WebViewOptions& options) {
+  QWebEngineProfile* engine_profile = profile ? GetProfile(*profile) : nullptr;
+  if (!engine_profile) return nullptr;
+  const PagePtr page(new Page(engine_profile, listener, options.channel),
+                     [profile](QWebEnginePage* ended) { delete ended; });
+  page->setBackgroundColor(QColor::fromRgb(options.background));
+  AddScriptChannel(page.get(), options,
+                   [listener](const std::string& id, const std::string& text, const ScriptQueryPtr& query) {
+                     listener->OnScriptQuery(id, text, query);
+                   });
+  return page;
+}
+
+}  // namespace platform::web

@@ -1,0 +1,168 @@
+#include "platform/web/page_view.h"
+
+#include <QDragEnterEvent>
+#include <QMimeData>
+#include <QPointer>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEnginePage>
+#include <QWebEngineView>
+
+#include "platform/window/keys.h"
+
+namespace platform::web::internal {
+
+namespace {
+
+constexpr qsizetype kMostSuggestions = 5;
+
+bool IsInput(QEvent::Type type) {
+  switch (type) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::MouseMove:
+    case QEvent::HoverEnter:
+    case QEvent::HoverMove:
+    case QEvent::Wheel:
+    case QEvent::TouchBegin:
+    case QEvent::TouchUpdate:
+    case QEvent::TouchEnd:
+    case QEvent::NativeGesture:
+    case QEvent::ContextMenu:
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+    case QEvent::ShortcutOverride:
+    case QEvent::InputMethod:
+      return true;
+    default:
+      return false;
+  }
+}
+
+std::vector<std::string> GetLocalFiles(const QMimeData* data) {
+  std::vector<std::string> paths;
+  for (const QUrl& url : data->urls()) {
+    if (url.isLocalFile()) paths.push_back(url.toLocalFile().toStdString());
+  }
+  return paths;
+}
+
+}  // namespace
+
+class PageView::Widget : public QWebEngineView {
+ public:
+  Widget(QWidget* parent, QWebEnginePage* page, const Listener& listener)
+      : QWebEngineView(page, parent), listener_(listener) {
+    WatchInput();
+  }
+
+  void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
+
+ protected:
+  // The engine makes a new widget for its input whenever it changes the renderer.
+  bool event(QEvent* event) override {
+    const bool taken = QWebEngineView::event(event);
+    WatchInput();
+    return taken;
+  }
+
+  bool eventFilter(QObject* object, QEvent* event) override {
+    if (object != input_) return false;
+    if (IsInput(event->type()) && !input_enabled_) {
+      event->accept();
+      return true;
+    }
+    switch (event->type()) {
+      case QEvent::KeyPress:
+      case QEvent::KeyRelease:
+        return listener_->OnKey(ToKeyEvent(*static_cast<QKeyEvent*>(event), event->type() == QEvent::KeyPress));
+      case QEvent::FocusIn:
+      case QEvent::FocusOut:
+        listener_->OnFocus(event->type() == QEvent::FocusIn);
+        return false;
+      default:
+        return false;
+    }
+  }
+
+  void contextMenuEvent(QContextMenuEvent*) override {
+    const QWebEngineContextMenuRequest* request = lastContextMenuRequest();
+    if (!request) return;
+    const QPoint position = mapToGlobal(request->position());
+    ContextMenuInfo info;
+    info.x = position.x();
+    info.y = position.y();
+    info.selected_text = request->selectedText().toStdString();
+    info.link_url = request->linkUrl().toString(QUrl::FullyEncoded).toStdString();
+    if (request->mediaType() == QWebEngineContextMenuRequest::MediaTypeImage) {
+      info.image_url = request->mediaUrl().toString(QUrl::FullyEncoded).toStdString();
+    }
+    info.misspelled_word = request->misspelledWord().toStdString();
+    for (const QString& suggestion : request->spellCheckerSuggestions().first(
+             std::min(kMostSuggestions, request->spellCheckerSuggestions().size()))) {
+      info.suggestions.push_back(suggestion.toStdString());
+    }
+    info.editable = request->isContentEditable();
+    listener_->OnContextMenu(info);
+  }
+
+  // Files go to the client and never to the page, everything else to the page alone.
+  void dragEnterEvent(QDragEnterEvent* event) override {
+    if (!input_enabled_) return event->ignore();
+    has_files_ = !GetLocalFiles(event->mimeData()).empty();
+    if (has_files_) return event->acceptProposedAction();
+    QWebEngineView::dragEnterEvent(event);
+  }
+  void dragMoveEvent(QDragMoveEvent* event) override {
+    if (has_files_) return event->acceptProposedAction();
+    QWebEngineView::dragMoveEvent(event);
+  }
+  void dragLeaveEvent(QDragLeaveEvent* event) override {
+    if (!has_files_) QWebEngineView::dragLeaveEvent(event);
+  }
+  void dropEvent(QDropEvent* event) override {
+    if (!has_files_) return QWebEngineView::dropEvent(event);
+    if (listener_->OnFiles(GetLocalFiles(event->mimeData()))) {
+      event->acceptProposedAction();
+    } else {
+      event->ignore();
+    }
+  }
+
+ private:
+  void WatchInput() {
+    if (input_ == focusProxy()) return;
+    if (input_) input_->removeEventFilter(this);
+    input_ = focusProxy();
+    if (input_) input_->installEventFilter(this);
+  }
+
+  const Listener listener_;
+  QPointer<QWidget> input_;
+  bool input_enabled_ = true, has_files_ = false;
+};
+
+struct PageView::Held {
+  QPointer<Widget> widget;
+};
+
+PageView::PageView(QWidget* window, const PagePtr& page, const Listener& listener)
+    : page_(page), held_(std::make_unique<Held>(new Widget(window, page.get(), listener))) {}
+
+PageView::~PageView() {
+  delete held_->widget;
+}
+
+QWebEngineView* PageView::widget() const {
+  return held_->widget;
+}
+
+void PageView::SetInputEnabled(bool enabled) {
+  if (held_->widget) held_->widget->set_input_enabled(enabled);
+}
+
+void PageView::LeaveWindow() {
+  if (held_->widget) held_->widget->setParent(nullptr);
+}
+
+}  // namespace platform::web::internal

@@ -1,0 +1,161 @@
+#include "platform/web/save_page.h"
+
+#include <QDeadlineTimer>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QWebEngineDownloadRequest>
+#include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineView>
+
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+
+namespace platform::web::internal {
+
+namespace {
+
+constexpr int kPdfMargin = 10;  // millimetres
+constexpr int kPrintDpi = 300;  // the engine paints whole pages as pictures
+constexpr int kMostPrintMs = 30000, kLookMs = 20;
+constexpr int kRestMs = 300, kPaintMs = 10000;  // what may go on after a renderer has died
+
+// What is being printed: pages, or views with theirs.
+std::map<int64_t, std::shared_ptr<void>>& GetPrints() {
+  static auto* prints = new std::map<int64_t, std::shared_ptr<void>>;
+  return *prints;
+}
+
+// Later: the engine is still at work in the page, above all when its renderer has died.
+void EndPrint(int64_t id, int ms = 0) {
+  QTimer::singleShot(ms, qApp, [id] { GetPrints().erase(id); });
+}
+
+int64_t BeginPrint(const PagePtr& page, std::shared_ptr<void> held, int rest_ms) {
+  static int64_t last_id = 0;
+  const int64_t id = ++last_id;
+  GetPrints().emplace(id, std::move(held));
+  QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(), [=] { EndPrint(id, rest_ms); });
+  return id;
+}
+
+// A renderer that ends before it has begun to print takes our process along. So one that hangs is not asked to.
+void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print) {
+  page->runJavaScript(QStringLiteral("0"), QWebEngineScript::ApplicationWorld,
+                      [weak = std::weak_ptr(page), print = std::move(print)](const QVariant& answer) {
+                        const PagePtr page = weak.lock();
+                        if (page && answer.isValid()) print(page);
+                      });
+}
+
+void Receive(QWebEngineDownloadRequest* download, const std::string& part, const std::string& path,
+             std::function<void(bool)> done) {
+  download->setDownloadDirectory(QString::fromStdString(FolderOf(part)));
+  download->setDownloadFileName(QString::fromStdString(NameOf(part)));
+  QObject::connect(download, &QWebEngineDownloadRequest::stateChanged, download,
+                   [=](QWebEngineDownloadRequest::DownloadState state) {
+                     if (state == QWebEngineDownloadRequest::DownloadInProgress) return;
+                     if (state == QWebEngineDownloadRequest::DownloadInterrupted) return download->cancel();
+                     const bool complete = state == QWebEngineDownloadRequest::DownloadCompleted;
+                     if (!complete) {
+                       LOG(WARNING) << "Download failed: " << download->interruptReasonString().toStdString();
+                     }
+                     const bool saved = complete && MovePath(part, path);
+                     if (!saved) DeletePath(part, false);
+                     done(saved);
+                   });
+  // When the peer breaks off, the engine begins anew, and if that fails, too, it never says so.
+  QObject::connect(download, &QWebEngineDownloadRequest::receivedBytesChanged, download,
+                   [download, most = qint64(0)]() mutable {
+                     if (download->receivedBytes() < most) download->cancel();
+                     most = download->receivedBytes();
+                   });
+  download->accept();
+}
+
+}  // namespace
+
+void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
+  auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
+  printer->setResolution(kPrintDpi);
+  printer->setDocName(view->page()->title());
+  auto* dialog = new QPrintDialog(printer.get(), view->widget()->window());
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(view->widget(), &QObject::destroyed, dialog, &QObject::deleteLater);
+  QObject::connect(dialog, &QObject::destroyed, qApp, [printer] {});  // which it uses to the end
+  QObject::connect(dialog, &QDialog::finished, view->widget(), [=, weak = std::weak_ptr(view)](int result) {
+    const PageViewPtr view = weak.lock();
+    if (!view || result != QDialog::Accepted) return done(false);
+    AskRenderer(view->page(), [=](const PagePtr& page) {
+      const PageViewPtr view = weak.lock();
+      if (!view || !view->widget()) return done(false);
+      // The engine paints on a thread of its own, which needs both.
+      auto held = std::make_shared<std::pair<PageViewPtr, std::shared_ptr<QPrinter>>>(view, printer);
+      const int64_t print = BeginPrint(page, std::move(held), kPaintMs);
+      QObject::connect(
+          view->widget(), &QWebEngineView::printFinished, qApp,
+          [=](bool printed) {
+            EndPrint(print);
+            done(printed);
+          },
+          Qt::SingleShotConnection);
+      view->widget()->print(printer.get());
+    });
+  });
+  dialog->open();
+}
+
+void SavePageAsPdf(const PagePtr& page, const std::string& path, std::function<void(bool)> done) {
+  const QPageLayout layout(QPageSize(QPageSize::A4), QPageLayout::Portrait,
+                           QMarginsF(kPdfMargin, kPdfMargin, kPdfMargin, kPdfMargin), QPageLayout::Millimeter);
+  AskRenderer(page, [=](const PagePtr& page) {
+    const int64_t print = BeginPrint(page, page, kRestMs);
+    page->printToPdf(
+        [=](const QByteArray& pdf) {
+          EndPrint(print);
+          if (pdf.isEmpty()) return done(false);
+          WorkerPool::PostForResult(
+              [path, pdf] {
+                return WriteFile(path, {pdf.data(), static_cast<size_t>(pdf.size())});
+              },
+              done);
+        },
+        layout);
+  });
+}
+
+void EndPrints() {
+  const QDeadlineTimer end(kMostPrintMs);
+  while (!GetPrints().empty() && !end.hasExpired()) {
+    QEventLoop loop;
+    QTimer::singleShot(kLookMs, &loop, &QEventLoop::quit);
+    loop.exec();
+  }
+}
+
+void DownloadTo(QWebEnginePage* page, const std::string& url, const std::string& path, std::function<void(bool)> done) {
+  const QUrl address(QString::fromStdString(url));
+  const QString scheme = address.scheme();
+  // Asked for others the engine says nothing, or stumbles.
+  const bool known =
+      scheme == QStringLiteral("http") || scheme == QStringLiteral("https") || scheme == QStringLiteral("data");
+  const std::string part = known ? CreateTemporaryFile(FolderOf(path), "download-", ".part") : std::string();
+  if (part.empty()) {
+    QTimer::singleShot(0, page, [done] { done(false); });
+    return;
+  }
+  // Its name tells this download from those that the page begins by itself: they are refused.
+  const QString name = QString::fromStdString(NameOf(part));
+  auto* waiting = new QObject(page);
+  QObject::connect(page->profile(), &QWebEngineProfile::downloadRequested, waiting,
+                   [=](QWebEngineDownloadRequest* download) {
+                     if (download->page() != page || download->suggestedFileName() != name) return;
+                     waiting->deleteLater();
+                     Receive(download, part, path, done);
+                   });
+  page->download(address, name);
+}
+
+}  // namespace platform::web::internal

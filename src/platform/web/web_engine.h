@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+#include "platform/http/fetcher.h"
+
+// The embedded browser. All of it lives on the UI thread.
+namespace platform::web {
+
+void RegisterScheme(const std::string& scheme);  // once, before the application object exists
+
+struct EngineOptions {
+  bool gpu = false;
+  std::string cache_folder, data_folder;  // of the own profile
+  std::string dictionary_folder;          // spelling: *.bdic
+  std::string accept_language;
+  std::string product_token;  // stands in the own profile's user agent before "Safari"
+};
+// After the settings are read, before the first profile. False: there is no browser.
+bool StartEngine(const EngineOptions& options);
+void StopEngine();  // after the last view; ends the engine's processes
+
+using WebProxy = http::Proxy;
+// Of the whole process; kNone is that of the desktop. False for kSocks4, which the engine lacks: views then load
+// nothing from outside.
+bool SetProxy(const WebProxy& proxy);
+std::string PlainUserAgent();  // of an ordinary browser: neither the product's nor the engine's token
+
+}  // namespace platform::web

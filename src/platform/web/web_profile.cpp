@@ -1,0 +1,139 @@
+#include "platform/web/web_profile.h"
+
+#include <QFileInfo>
+#include <QNetworkCookie>
+#include <QWebEngineCookieStore>
+#include <QWebEngineProfile>
+#include <QWebEngineSettings>
+
+#include "platform/web/engine.h"
+
+namespace platform::web {
+
+struct WebProfile::Impl {
+  Impl(std::unique_ptr<QWebEngineProfile> made) : profile(std::move(made)) {
+    internal::GetEngine().profiles.push_back(this);
+  }
+  ~Impl() { std::erase(internal::GetEngine().profiles, this); }
+
+  QList<QNetworkCookie> cookies;               // the engine's store answers later; this follows it
+  std::unique_ptr<QWebEngineProfile> profile;  // null after StopEngine
+};
+
+namespace {
+
+void Configure(QWebEngineProfile* profile) {
+  profile->setHttpAcceptLanguage(QString::fromStdString(internal::GetEngine().options.accept_language));
+  QWebEngineSettings* settings = profile->settings();
+  // Nothing is handed to the desktop behind our back.
+  settings->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+  for (auto off : {QWebEngineSettings::ErrorPageEnabled, QWebEngineSettings::PluginsEnabled,
+                   QWebEngineSettings::PdfViewerEnabled, QWebEngineSettings::FocusOnNavigationEnabled,
+                   QWebEngineSettings::JavascriptCanOpenWindows, QWebEngineSettings::HyperlinkAuditingEnabled,
+                   QWebEngineSettings::DnsPrefetchEnabled, QWebEngineSettings::AutoLoadIconsForPage,
+                   QWebEngineSettings::NavigateOnDropEnabled, QWebEngineSettings::LocalContentCanAccessFileUrls}) {
+    settings->setAttribute(off, false);
+  }
+  settings->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, true);
+  settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
+}
+
+std::string MakeOwnUserAgent(const std::string& token) {
+  std::string agent = PlainUserAgent();
+  if (!token.empty()) agent.insert(agent.find("Safari"), token + " ");
+  return agent;
+}
+
+bool IsSentTo(const QNetworkCookie& cookie, const QUrl& url) {
+  const QString domain = cookie.domain(), host = url.host();
+  const bool host_fits = domain.startsWith(u'.') ? host == domain.mid(1) || host.endsWith(domain) : host == domain;
+  QString folder = cookie.path();
+  if (!folder.endsWith(u'/')) folder += u'/';
+  return host_fits && (url.path() + u'/').startsWith(folder) &&
+         (!cookie.isSecure() || url.scheme() == QStringLiteral("https"));
+}
+
+}  // namespace
+
+std::shared_ptr<WebProfile> internal::MakeOwnProfile() {
+  const EngineOptions& options = GetEngine().options;
+  auto profile = std::make_unique<QWebEngineProfile>(QStringLiteral("own"));
+  Configure(profile.get());
+  if (!options.cache_folder.empty()) profile->setCachePath(QString::fromStdString(options.cache_folder));
+  if (!options.data_folder.empty()) profile->setPersistentStoragePath(QString::fromStdString(options.data_folder));
+  profile->setPersistentCookiesPolicy(QWebEngineProfile::NoPersistentCookies);
+  // Pictures in mails would follow the reader from mail to mail.
+  profile->cookieStore()->setCookieFilter([](const QWebEngineCookieStore::FilterRequest&) { return false; });
+  profile->setHttpUserAgent(QString::fromStdString(MakeOwnUserAgent(options.product_token)));
+  AddSchemeHandler(profile.get());
+  return std::make_shared<WebProfile>(std::make_unique<WebProfile::Impl>(std::move(profile)));
+}
+
+QWebEngineProfile* internal::GetProfile(const WebProfile& profile) {
+  return profile.impl()->profile.get();
+}
+
+void internal::DeleteProfiles() {
+  for (WebProfile::Impl* impl : GetEngine().profiles) impl->profile.reset();
+}
+
+WebProfile::WebProfile(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
+
+WebProfile::~WebProfile() = default;
+
+std::shared_ptr<WebProfile> WebProfile::Own() {
+  return internal::GetEngine().own_profile;
+}
+
+std::shared_ptr<WebProfile> WebProfile::MakePrivate(const std::string& user_agent) {
+  if (!Own()) return nullptr;
+  auto impl = std::make_unique<Impl>(std::make_unique<QWebEngineProfile>());
+  QWebEngineProfile* profile = impl->profile.get();
+  Configure(profile);
+  profile->setHttpUserAgent(QString::fromStdString(user_agent.empty() ? PlainUserAgent() : user_agent));
+  QWebEngineCookieStore* store = profile->cookieStore();
+  QObject::connect(store, &QWebEngineCookieStore::cookieAdded, store, [impl = impl.get()](const QNetworkCookie& added) {
+    impl->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(added); });
+    impl->cookies.append(added);
+  });
+  QObject::connect(store, &QWebEngineCookieStore::cookieRemoved, store,
+                   [impl = impl.get()](const QNetworkCookie& removed) {
+                     impl->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(removed); });
+                   });
+  return std::make_shared<WebProfile>(std::move(impl));
+}
+
+void WebProfile::SetSpellCheck(bool on, const std::vector<std::string>& languages) {
+  if (!impl_->profile) return;
+  QStringList known;
+  const QString folder = QString::fromStdString(internal::GetEngine().options.dictionary_folder);
+  for (const std::string& language : languages) {
+    const QString name = QString::fromStdString(language);
+    if (!folder.isEmpty() && QFileInfo::exists(folder + u'/' + name + QStringLiteral(".bdic"))) known.append(name);
+  }
+  impl_->profile->setSpellCheckLanguages(known);
+  impl_->profile->setSpellCheckEnabled(on && !known.isEmpty());
+}
+
+void WebProfile::AddCookies(const std::string& url, const std::string& cookie_header) {
+  if (!impl_->profile) return;
+  const QUrl origin(QString::fromStdString(url));
+  for (const QByteArray& part : QByteArray::fromStdString(cookie_header).split(';')) {
+    const qsizetype sign = part.indexOf('=');
+    if (sign < 0) continue;
+    QNetworkCookie cookie(part.left(sign).trimmed(), part.mid(sign + 1).trimmed());
+    cookie.setPath(QStringLiteral("/"));
+    impl_->profile->cookieStore()->setCookie(cookie, origin);
+  }
+}
+
+std::vector<std::string> WebProfile::GetCookies(const std::string& url) const {
+  const QUrl address(QString::fromStdString(url));
+  std::vector<std::string> found;
+  for (const QNetworkCookie& cookie : impl_->cookies) {
+    if (IsSentTo(cookie, address)) found.push_back((cookie.name() + '=' + cookie.value()).toStdString());
+  }
+  return found;
+}
+
+}  // namespace platform::web

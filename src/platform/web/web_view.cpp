@@ -1,0 +1,296 @@
+#include "platform/web/web_view.h"
+
+#include <QWebEngineHistory>
+#include <QWebEngineLoadingInfo>
+#include <QWebEnginePage>
+#include <QWebEngineView>
+
+#include "platform/base/log.h"
+#include "platform/base/task_runner.h"
+#include "platform/base/weak.h"
+#include "platform/web/engine.h"
+#include "platform/web/page.h"
+#include "platform/web/page_view.h"
+#include "platform/web/save_page.h"
+#include "platform/web/script_channel.h"
+#include "platform/window/qt_window.h"
+
+namespace platform::web {
+
+namespace {
+
+constexpr int kAborted = -3;  // the net error of a load that was stopped or led nowhere
+
+std::string ToText(const QUrl& url) {
+  return url.toString(QUrl::FullyEncoded).toStdString();
+}
+
+// How each view closes that is still open.
+std::map<const void*, std::function<void()>>& GetOpenViews() {
+  static auto* views = new std::map<const void*, std::function<void()>>;
+  return *views;
+}
+
+}  // namespace
+
+class WebView::Impl {
+ public:
+  Impl(WindowId parent, WebViewClient* client, const WebViewOptions& options);
+  ~Impl();
+
+  // Null: no engine runs, or the view has closed. The widget goes with the window.
+  const internal::PageViewPtr& view() const { return view_; }
+  QWebEnginePage* page() const { return view_ ? view_->page().get() : nullptr; }
+  QWebEngineView* widget() const { return view_ ? view_->widget() : nullptr; }
+
+  void RunScript(const std::string& script, ScriptResult done);
+  // Makes of `done` what the engine may call late or never: when the view closes or the source of the result dies, it
+  // has got its "failed".
+  enum Source { kScript, kRenderer, kNetwork };
+  std::function<void(bool)> Expect(Source source, std::function<void(bool)> done);
+
+  void SetZoom(double factor);
+
+ private:
+  struct Pending {
+    Source source;
+    int64_t load;  // that was the last one
+    ScriptResult done;
+  };
+
+  void Close();
+  bool HasFailed(Source source) const { return !page() || (source != kNetwork && renderer_gone_); }
+  int64_t Add(Source source, ScriptResult done);
+  void Finish(int64_t id, bool ok, const std::string& text);
+  void Fail(const std::function<bool(const Pending&)>& which);
+
+  void OnLoading(const QWebEngineLoadingInfo& info);
+  void OnRendererGone();
+
+  const unsigned world_;
+  internal::Listener listener_;
+  internal::PageViewPtr view_;
+  std::map<int64_t, Pending> pending_;
+  int64_t last_id_ = 0, load_ = 0;
+  double zoom_ = 1;
+  bool renderer_gone_ = false, closed_ = false;
+  WeakBinder weak_;
+};
+
+WebView::Impl::Impl(WindowId parent, WebViewClient* client, const WebViewOptions& options)
+    : world_(internal::GetScriptWorld(options.channel)), listener_(client) {
+  GetOpenViews()[this] = [this] { Close(); };
+  QWidget* window = GetWidget(parent);
+  const internal::PagePtr page =
+      internal::MakePage(options.profile ? options.profile : WebProfile::Own(), listener_, options);
+  if (!page || !window) {
+    LOG(ERROR) << "No web view without " << (window ? "the engine" : "a window");
+    return;
+  }
+  view_ = std::make_shared<internal::PageView>(window, page, listener_);
+  QObject::connect(page.get(), &QWebEnginePage::loadingChanged, page.get(),
+                   weak_.Bind([this](const QWebEngineLoadingInfo& info) { OnLoading(info); }));
+  QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(),
+                   weak_.Bind([this](auto...) { OnRendererGone(); }));
+}
+
+WebView::Impl::~Impl() {
+  Close();
+  GetOpenViews().erase(this);
+}
+
+void WebView::Impl::Close() {
+  closed_ = true;
+  weak_.Invalidate();
+  Fail([](const Pending&) { return true; });
+  listener_.Close();
+  if (view_.use_count() > 1) view_->LeaveWindow();  // it is being printed
+  view_.reset();
+}
+
+int64_t WebView::Impl::Add(Source source, ScriptResult done) {
+  if (closed_) {  // asked for by a result that closing has just answered
+    TaskRunner::Current()->Post([done = std::move(done)] { done(false, {}); });
+    return 0;
+  }
+  const int64_t id = ++last_id_;
+  pending_.emplace(id, Pending{source, load_, std::move(done)});
+  if (HasFailed(source)) TaskRunner::Current()->Post(weak_.Bind([this, id] { Finish(id, false, {}); }));
+  return id;
+}
+
+void WebView::Impl::Finish(int64_t id, bool ok, const std::string& text) {
+  if (auto node = pending_.extract(id)) node.mapped().done(ok, text);
+}
+
+void WebView::Impl::Fail(const std::function<bool(const Pending&)>& which) {
+  std::vector<int64_t> ids;
+  for (const auto& [id, pending] : pending_) {
+    if (which(pending)) ids.push_back(id);
+  }
+  for (int64_t id : ids) Finish(id, false, {});
+}
+
+std::function<void(bool)> WebView::Impl::Expect(Source source, std::function<void(bool)> done) {
+  const int64_t id = Add(source, [done = std::move(done)](bool ok, const std::string&) {
+    if (done) done(ok);
+  });
+  return weak_.Bind([this, id](bool ok) { Finish(id, ok, {}); });
+}
+
+void WebView::Impl::RunScript(const std::string& script, ScriptResult done) {
+  const int64_t id = Add(
+      kScript, done ? std::move(done) : [](bool, const std::string&) {});
+  if (HasFailed(kScript)) return;
+  page()->runJavaScript(QString::fromStdString(script), world_, weak_.Bind([this, id](const QVariant& value) {
+    const bool is_text = value.typeId() == QMetaType::QString;
+    Finish(id, is_text, is_text ? value.toString().toStdString() : std::string());
+  }));
+}
+
+void WebView::Impl::SetZoom(double factor) {
+  zoom_ = factor;
+  if (page()) page()->setZoomFactor(factor);
+}
+
+void WebView::Impl::OnLoading(const QWebEngineLoadingInfo& info) {
+  const std::string url = ToText(info.url());
+  if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus) {
+    ++load_;
+    renderer_gone_ = false;
+    listener_->OnLoadStart(url);
+    return;
+  }
+  SetZoom(zoom_);  // each renderer begins with its own
+  // A script of the document before is answered by now, or its frame went without an answer.
+  Fail([this](const Pending& pending) { return pending.source == kScript && pending.load < load_; });
+  if (info.status() == QWebEngineLoadingInfo::LoadStoppedStatus) {
+    listener_->OnLoadError(url, kAborted, info.errorString().toStdString());
+  } else if (info.status() == QWebEngineLoadingInfo::LoadFailedStatus &&
+             info.errorDomain() != QWebEngineLoadingInfo::HttpStatusCodeDomain) {
+    listener_->OnLoadError(url, info.errorCode(), info.errorString().toStdString());
+  } else {
+    listener_->OnLoadEnd(url, info.errorCode());
+  }
+}
+
+void WebView::Impl::OnRendererGone() {
+  renderer_gone_ = true;
+  LOG(ERROR) << "The renderer of a web view has ended";
+  Fail([](const Pending& pending) { return pending.source != kNetwork; });
+  listener_->OnRendererGone();
+}
+
+void internal::CloseViews() {
+  for (const auto& [view, close] : std::map(GetOpenViews())) {
+    if (!GetOpenViews().contains(view)) continue;  // closing one may delete others
+    LOG(ERROR) << "A web view was left open";
+    close();
+  }
+}
+
+WebView::WebView(WindowId parent, WebViewClient* client, const WebViewOptions& options)
+    : impl_(std::make_unique<Impl>(parent, client, options)) {}
+
+WebView::~WebView() = default;
+
+void WebView::Load(const std::string& url) {
+  if (impl_->page()) impl_->page()->load(QUrl(QString::fromStdString(url)));
+}
+
+void WebView::Reload() {
+  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Reload);
+}
+
+void WebView::Stop() {
+  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Stop);
+}
+
+bool WebView::CanGoBack() const {
+  return impl_->page() && impl_->page()->history()->canGoBack();
+}
+
+void WebView::GoBack() {
+  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Back);
+}
+
+void WebView::RunScript(const std::string& script, ScriptResult done) {
+  impl_->RunScript(script, std::move(done));
+}
+
+void WebView::SetRect(const Rect& rect) {
+  if (impl_->widget()) impl_->widget()->setGeometry(rect.left, rect.top, rect.width(), rect.height());
+}
+
+Rect WebView::ScreenRect() const {
+  const QWebEngineView* widget = impl_->widget();
+  if (!widget) return {};
+  const QPoint corner = widget->mapToGlobal(QPoint());
+  return {corner.x(), corner.y(), corner.x() + widget->width(), corner.y() + widget->height()};
+}
+
+void WebView::SetVisible(bool visible) {
+  if (impl_->widget()) impl_->widget()->setVisible(visible);
+}
+
+void WebView::SetInputEnabled(bool enabled) {
+  if (impl_->view()) impl_->view()->SetInputEnabled(enabled);
+}
+
+void WebView::Focus() {
+  if (impl_->widget()) impl_->widget()->setFocus();
+}
+
+void WebView::SetZoom(double factor) {
+  impl_->SetZoom(factor);
+}
+
+void WebView::Find(const std::string& text, bool forward) {
+  if (!impl_->page()) return;
+  impl_->page()->findText(QString::fromStdString(text),
+                          forward ? QWebEnginePage::FindFlags() : QWebEnginePage::FindBackward);
+}
+
+void WebView::StopFind() {
+  if (impl_->page()) impl_->page()->findText(QString());
+}
+
+void WebView::Edit(EditCommand command) {
+  if (!impl_->page()) return;
+  static const std::map<EditCommand, QWebEnginePage::WebAction> actions = {
+      {EditCommand::kCopy, QWebEnginePage::Copy},
+      {EditCommand::kCut, QWebEnginePage::Cut},
+      {EditCommand::kPaste, QWebEnginePage::Paste},
+      {EditCommand::kPastePlain, QWebEnginePage::PasteAndMatchStyle},
+      {EditCommand::kSelectAll, QWebEnginePage::SelectAll},
+      {EditCommand::kUndo, QWebEnginePage::Undo},
+      {EditCommand::kRedo, QWebEnginePage::Redo},
+      {EditCommand::kCopyLink, QWebEnginePage::CopyLinkToClipboard},
+      {EditCommand::kCopyImage, QWebEnginePage::CopyImageToClipboard}};
+  if (command == EditCommand::kDelete) {
+    RunScript("document.execCommand('delete')");  // the engine has no command for it
+  } else {
+    impl_->page()->triggerAction(actions.at(command));
+  }
+}
+
+void WebView::ReplaceMisspelling(const std::string& word) {
+  if (impl_->page()) impl_->page()->replaceMisspelledWord(QString::fromStdString(word));
+}
+
+void WebView::Print(std::function<void(bool)> done) {
+  auto finish = impl_->Expect(Impl::kRenderer, std::move(done));
+  if (impl_->widget()) internal::PrintPage(impl_->view(), finish);
+}
+
+void WebView::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
+  auto finish = impl_->Expect(Impl::kRenderer, std::move(done));
+  if (impl_->page()) internal::SavePageAsPdf(impl_->view()->page(), path, finish);
+}
+
+void WebView::Download(const std::string& url, const std::string& path, std::function<void(bool)> done) {
+  auto finish = impl_->Expect(Impl::kNetwork, std::move(done));
+  if (impl_->page()) internal::DownloadTo(impl_->page(), url, path, finish);
+}
+
+}  // namespace platform::web

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/web/script_query.h"
+#include "platform/web/web_profile.h"
+#include "platform/window/events.h"
+
+namespace platform::web {
+
+struct Navigation {
+  enum Cause { kNative, kLink, kForm, kBackForward, kReload, kRedirect, kOther } cause;
+  std::string url;
+  bool main_frame;
+};
+
+struct ContextMenuInfo {
+  int x = 0, y = 0;  // screen
+  std::string selected_text, link_url, image_url, misspelled_word;
+  std::vector<std::string> suggestions;  // at most five
+  bool editable = false;
+};
+
+// What a view tells its owner. The view may be destroyed in a task posted from here, not here.
+class WebViewClient {
+ public:
+  virtual ~WebViewClient() = default;
+  virtual bool AllowNavigation(const Navigation&) { return false; }
+  virtual void OnNewWindow(const std::string& url) {}  // a link that wants its own window; none is opened
+  virtual void OnLoadStart(const std::string& url) {}  // loads are those of the main frame
+  virtual void OnLoadEnd(const std::string& url, int http_status) {}
+  virtual void OnLoadError(const std::string& url, int code, const std::string& text) {}  // net error, below 0
+  virtual void OnLoadProgress(int percent) {}
+  virtual void OnScriptQuery(const std::string& page, const std::string& text, const ScriptQueryPtr& query) {}
+  virtual void OnContextMenu(const ContextMenuInfo&) {}
+  virtual bool OnKey(const KeyEvent&) { return false; }                          // true: the page does not get it
+  virtual bool OnFiles(const std::vector<std::string>& paths) { return false; }  // dropped; pages never get files
+  virtual void OnFocus(bool has_focus) {}
+  virtual void OnFindResult(int active, int count) {}
+  virtual void OnRendererGone() {}
+};
+
+struct WebViewOptions {
+  std::shared_ptr<WebProfile> profile;  // none: the own one
+  uint32_t background = 0xFFFFFF;
+  // kPage: the page's scripts may ask native code; such a view shows pages of the own scheme alone.
+  enum Channel { kNone, kPage, kIsolated } channel = kNone;
+  std::string isolated_script;  // kIsolated: runs at the start of every main document, unseen by the page
+};
+
+// kCopyLink and kCopyImage: of the last context menu.
+enum class EditCommand { kCopy, kCut, kPaste, kPastePlain, kDelete, kSelectAll, kUndo, kRedo, kCopyLink, kCopyImage };
+
+// A browser as a child of a native window.
+class WebView {
+ public:
+  using ScriptResult = std::function<void(bool ok, const std::string& text)>;
+  WebView(WindowId parent, WebViewClient* client, const WebViewOptions& options);
+  ~WebView();  // pending results are answered "failed" first
+  WebView(const WebView&) = delete;
+
+  void Load(const std::string& url);
+  void Reload();
+  void Stop();
+  bool CanGoBack() const;
+  void GoBack();
+  // In the main frame; with kIsolated in that world. `done` gets the script's value when it is a text, else (false,
+  // ""); it is always called, also when the renderer dies.
+  void RunScript(const std::string& script, ScriptResult done = {});
+
+  void SetRect(const Rect& rect);  // in the parent
+  Rect ScreenRect() const;
+  void SetVisible(bool visible);
+  void SetInputEnabled(bool enabled);  // false: no pointer, no keys
+  void Focus();
+  void SetZoom(double factor);
+
+  void Find(const std::string& text, bool forward);  // results come through the client
+  void StopFind();
+  void Edit(EditCommand command);
+  void ReplaceMisspelling(const std::string& word);
+  void Print(std::function<void(bool printed)> done);  // after the desktop's print dialog
+  void PrintToPdf(const std::string& path, std::function<void(bool ok)> done);
+  // From http, https and data; the old file stays until the new one is whole.
+  void Download(const std::string& url, const std::string& path, std::function<void(bool ok)> done);
+
+ private:
+  class Impl;
+  const std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace platform::web

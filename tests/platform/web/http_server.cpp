@@ -1,0 +1,72 @@
+#include "tests/platform/web/http_server.h"
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace test {
+
+HttpServer::HttpServer(std::function<std::string(const std::string&)> answer) : answer_(std::move(answer)) {
+  listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  if (bind(listener_, reinterpret_cast<sockaddr*>(&address), size) || listen(listener_, 64) ||
+      getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size)) {
+    abort();
+  }
+  port_ = ntohs(address.sin_port);
+  thread_ = std::thread([this] { Serve(); });
+}
+
+HttpServer::~HttpServer() {
+  stop_ = true;
+  thread_.join();
+  close(listener_);
+}
+
+std::string HttpServer::Url(const std::string& path) const {
+  return "http://127.0.0.1:" + std::to_string(port_) + path;
+}
+
+std::vector<std::string> HttpServer::requests() const {
+  std::lock_guard guard(lock_);
+  return requests_;
+}
+
+std::string HttpServer::Page(const std::string& body, const std::string& headers, const std::string& status) {
+  return "HTTP/1.1 " + status + "\r\nConnection: close\r\nContent-Type: text/html; charset=utf-8\r\nContent-Length: " +
+         std::to_string(body.size()) + "\r\n" + headers + "\r\n" + body;
+}
+
+void HttpServer::Serve() {
+  while (!stop_) {
+    pollfd waiting = {listener_, POLLIN, 0};
+    if (poll(&waiting, 1, 20) <= 0) continue;
+    const int peer = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+    std::string request;
+    char buffer[4096];
+    // Browsers open connections ahead and may leave them silent.
+    pollfd reading = {peer, POLLIN, 0};
+    while (request.find("\r\n\r\n") == std::string::npos && poll(&reading, 1, 200) > 0) {
+      const ssize_t count = read(peer, buffer, sizeof buffer);
+      if (count <= 0) break;
+      request.append(buffer, count);
+    }
+    if (!request.empty()) {
+      {
+        std::lock_guard guard(lock_);
+        requests_.push_back(request);
+      }
+      const std::string answer = answer_(request);
+      for (size_t sent = 0; sent < answer.size();) {
+        const ssize_t count = send(peer, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
+        if (count <= 0) break;
+        sent += count;
+      }
+    }
+    close(peer);
+  }
+}
+
+}  // namespace test

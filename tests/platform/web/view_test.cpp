@@ -1,0 +1,206 @@
+#include <signal.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/window/image.h"
+#include "platform/window/testing.h"
+#include "tests/platform/web/browser.h"
+
+using platform::Button;
+using platform::Point;
+using platform::web::EditCommand;
+using platform::web::Navigation;
+using test::Browser;
+
+namespace {
+
+const std::string kPicture = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+
+// The middle of an element, in the window.
+Point Find(Browser& browser, const std::string& id) {
+  const std::string place = browser.Eval(
+      "(r => parseInt(r.left + r.width / 2) + ' ' + parseInt(r.top + r.height / 2))(document."
+      "getElementById('" +
+      id + "').getBoundingClientRect())");
+  Point point;
+  sscanf(place.c_str(), "%d %d", &point.x, &point.y);
+  return point;
+}
+
+int GetParent(int process) {
+  int parent = 0;
+  sscanf(test::ReadText("/proc/" + std::to_string(process) + "/stat").c_str(), "%*d %*s %*c %d", &parent);
+  return parent;
+}
+
+// Renderers are children of a helper that this process has started.
+int KillRenderers() {
+  int killed = 0;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+    const int process = atoi(entry.path().filename().c_str());
+    if (process > 0 && GetParent(GetParent(process)) == getpid()) killed += kill(process, SIGKILL) == 0;
+  }
+  return killed;
+}
+
+TEST(View, PaintsThePage) {
+  test::AddPage("colors", "<body style='margin: 0; background: #00f'><div style='height: 200px; background: #0a0'>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("colors")));
+  browser.view->SetRect({100, 50, 600, 400});
+  auto pixel = [&](int x, int y) { return platform::testing::Grab(browser.window)->pixels()[y * 600 + x] & 0xFFFFFF; };
+  EXPECT_TRUE(test::RunUntil([&] { return pixel(101, 51) == 0x00AA00 && pixel(599, 399) == 0x0000FF; }));
+  EXPECT_NE(pixel(99, 51), 0x00AA00u);
+  const platform::Rect window = platform::GetRect(browser.window), view = browser.view->ScreenRect();
+  EXPECT_EQ(view.left, window.left + 100);
+  EXPECT_EQ(view.height(), 350);
+
+  EXPECT_EQ(browser.Eval("'' + innerWidth"), "500");
+  browser.view->SetZoom(1.25);
+  EXPECT_TRUE(browser.WaitFor("'' + innerWidth", "400"));
+  ASSERT_TRUE(browser.Open("about:blank"));
+  EXPECT_TRUE(browser.WaitFor("'' + innerWidth", "400"));
+}
+
+TEST(View, LinksGoWhereTheOwnerLetsThem) {
+  test::AddPage("links",
+                "<a id=near href=/target>near</a> <a id=far href=/target target=_blank>far</a>"
+                "<script>open('quorvane://webui/popup')</script>");
+  test::AddPage("target", "target");
+  Browser browser;
+  std::vector<Navigation> asked;
+  browser.allow = [&](const Navigation& navigation) {
+    asked.push_back(navigation);
+    return navigation.cause == Navigation::kNative;
+  };
+  ASSERT_TRUE(browser.Open(test::PageUrl("links")));
+  platform::testing::Click(browser.window, Find(browser, "near"));
+  ASSERT_TRUE(test::RunUntil([&] { return asked.size() == 2; }));
+  EXPECT_EQ(asked[1].cause, Navigation::kLink);
+  EXPECT_EQ(asked[1].url, test::PageUrl("target"));
+  EXPECT_TRUE(asked[1].main_frame);
+  EXPECT_EQ(browser.Eval("location.href"), test::PageUrl("links"));
+  platform::testing::Click(browser.window, Find(browser, "far"));
+  EXPECT_TRUE(test::RunUntil([&] { return !browser.new_windows.empty(); }));
+  EXPECT_EQ(browser.new_windows, std::vector<std::string>{test::PageUrl("target")});  // and no popup of its own
+  EXPECT_FALSE(browser.view->CanGoBack());
+}
+
+TEST(View, KeysGoToTheOwnerFirst) {
+  test::AddPage("field", "<input id=field><input id=other><script>field.focus()</script>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("field")));
+  browser.view->Focus();
+  ASSERT_TRUE(test::RunUntil([&] { return browser.focused == 1; }));
+  platform::testing::Press('A');
+  EXPECT_TRUE(browser.WaitFor("field.value", "a"));
+  browser.take_keys = true;
+  platform::testing::Press('B');
+  browser.take_keys = false;
+  platform::testing::Press('C');
+  EXPECT_TRUE(browser.WaitFor("field.value", "ac"));
+  EXPECT_EQ(browser.keys, (std::vector<int>{'A', 'B', 'C'}));
+
+  browser.view->SetInputEnabled(false);
+  platform::testing::Press('D');
+  platform::testing::Click(browser.window, Find(browser, "other"));
+  browser.view->SetInputEnabled(true);
+  platform::testing::Press('E');
+  EXPECT_TRUE(browser.WaitFor("field.value", "ace"));
+
+  browser.Eval("document.activeElement.blur(); ''");
+  platform::testing::Press(platform::kKeyF1);
+  browser.Eval("''");
+  EXPECT_TRUE(browser.window_keys().empty());
+  platform::FocusWindow(browser.window);
+  EXPECT_TRUE(test::RunUntil([&] { return browser.focused == 0; }));
+}
+
+// "tset" is no word of the small dictionary, "test" is.
+TEST(View, TellsWhatTheMenuIsFor) {
+  std::filesystem::copy(test::DataFile("en-US.bdic"), test::EngineFolder());
+  platform::web::WebProfile::Own()->SetSpellCheck(true, {"de-DE", "en-US"});
+  test::AddPage("menu", "<a id=link href=/target><img id=picture src='" + kPicture +
+                            "' width=40 height=40></a><br>"
+                            "<input id=text spellcheck=true>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("menu")));
+  platform::testing::Click(browser.window, Find(browser, "picture"), Button::kRight);
+  ASSERT_TRUE(test::RunUntil([&] { return browser.menus.size() == 1; }));
+  EXPECT_EQ(browser.menus[0].link_url, test::PageUrl("target"));
+  EXPECT_EQ(browser.menus[0].image_url, kPicture);
+  EXPECT_FALSE(browser.menus[0].editable);
+  const Point place = platform::ToScreen(browser.window, Find(browser, "picture"));
+  EXPECT_EQ(browser.menus[0].x, place.x);
+  EXPECT_EQ(browser.menus[0].y, place.y);
+
+  browser.view->Focus();
+  browser.Eval("text.focus(); text.style = 'font-size: 60px; width: 500px'; ''");
+  platform::testing::Type("tset ");
+  ASSERT_TRUE(browser.WaitFor("text.value", "tset "));
+  Point word = Find(browser, "text");
+  word.x = 40;
+  ASSERT_TRUE(test::RunUntil([&] {
+    platform::testing::Click(browser.window, word, Button::kRight);
+    return !browser.menus.back().misspelled_word.empty();
+  }));
+  EXPECT_EQ(browser.menus.back().misspelled_word, "tset");
+  EXPECT_EQ(browser.menus.back().suggestions, std::vector<std::string>{"test"});
+  EXPECT_TRUE(browser.menus.back().editable);
+  browser.view->ReplaceMisspelling("test");
+  EXPECT_TRUE(browser.WaitFor("text.value", "test "));
+
+  browser.view->Edit(EditCommand::kSelectAll);
+  browser.view->Edit(EditCommand::kDelete);
+  EXPECT_TRUE(browser.WaitFor("text.value", ""));
+  browser.view->Edit(EditCommand::kUndo);
+  EXPECT_TRUE(browser.WaitFor("text.value", "test "));
+}
+
+TEST(View, Finds) {
+  test::AddPage("words", "<p>one Two two</p><p>twofold</p>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("words")));
+  browser.view->Find("two", true);
+  EXPECT_TRUE(test::RunUntil([&] { return browser.find_count == 3 && browser.find_active == 1; }));
+  browser.view->Find("two", true);
+  EXPECT_TRUE(test::RunUntil([&] { return browser.find_active == 2; }));
+  browser.view->Find("two", false);
+  EXPECT_TRUE(test::RunUntil([&] { return browser.find_active == 1; }));
+  browser.view->Find("three", true);
+  EXPECT_TRUE(test::RunUntil([&] { return browser.find_count == 0; }));
+  browser.view->StopFind();
+}
+
+TEST(View, ResultsComeAlsoFromADeadPage) {
+  test::AddPage("page", "<p id=text>alive</p>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("page")));
+  EXPECT_EQ(browser.Eval("text.textContent"), "alive");
+  EXPECT_EQ(browser.Eval("5"), "failed");
+  EXPECT_EQ(browser.Eval("throw 1"), "failed");
+
+  std::vector<bool> results;
+  auto remember = [&](bool ok, const std::string& text) { results.push_back(ok || !text.empty()); };
+  browser.view->RunScript("for (;;);", remember);
+  browser.view->PrintToPdf(test::EngineFolder() + "/dead.pdf", [&](bool ok) { results.push_back(ok); });
+  ASSERT_EQ(KillRenderers(), 1);
+  ASSERT_TRUE(test::RunUntil([&] { return browser.renderers_gone == 1; }));
+  EXPECT_EQ(results, std::vector<bool>(2, false));
+  EXPECT_EQ(browser.Eval("'still there'"), "failed");
+
+  ASSERT_TRUE(browser.Open(test::PageUrl("page")));
+  EXPECT_EQ(browser.Eval("text.textContent"), "alive");
+
+  // A view that closes answers, too, even when its window has gone first.
+  results.clear();
+  browser.view->RunScript("'late'", remember);
+  platform::DestroyWindow(browser.window);
+  browser.view->RunScript("'later'", remember);
+  browser.view->Load(test::PageUrl("page"));
+  browser.view.reset();
+  EXPECT_EQ(results, std::vector<bool>(2, false));
+}
+
+}  // namespace
