@@ -14,20 +14,26 @@ endif()
 
 # The same flags everywhere, or the precompiled header could not be shared.
 add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno-unused-parameter
-                    -Wno-missing-field-initializers $<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>)
+                    -Wno-missing-field-initializers $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 if(CCACHE)
-  add_compile_options(-fpch-preprocess)
+  add_compile_options($<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
 endif()
 add_link_options(-Wl,--as-needed)
 if(QUORVANE_SANITIZE)
   # Sanitized code confuses the compiler's own search for uninitialised values.
-  add_compile_options(-O1 -g1 -Wno-maybe-uninitialized -D_GLIBCXX_ASSERTIONS)
+  add_compile_options(-O1 -g1 $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> -D_GLIBCXX_ASSERTIONS)
 else()
   # g++ 12 takes joined strings for overflows when it optimises.
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=address,undefined)
+elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
+  # Another compiler, for its fuzzer; the warnings of the usual one are enough.
+  # RapidJSON adds to null pointers, which only this one minds.
+  add_compile_options(-w -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize=pointer-overflow
+                      -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 elseif(QUORVANE_SANITIZE STREQUAL "thread")
   add_compile_options(-fsanitize=thread)

@@ -127,7 +127,7 @@ size_t AddressParser::GetEncodedWordSize() const {
   const std::string_view rest = text_.substr(position_, 1000);
   if (!rest.starts_with("=?")) return 0;
   const size_t charset_end = rest.find('?', 2);
-  if (charset_end == rest.npos || rest.substr(charset_end + 2, 1) != "?") return 0;
+  if (charset_end == rest.npos || rest.size() < charset_end + 3 || rest[charset_end + 2] != '?') return 0;
   const size_t end = rest.find("?=", charset_end + 3);
   return end == rest.npos || rest.find_first_of("<>\"") < end ? 0 : end + 2;
 }

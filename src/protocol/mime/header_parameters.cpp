@@ -207,8 +207,7 @@ std::string FormatFileNameParameter(std::string_view name) {
 }
 
 std::string CleanFileName(std::string_view name) {
-  name = shared::TrimAscii(name);
-  name = name.substr(name.find_last_of("/\\") + 1);
+  name = shared::TrimAscii(name.substr(name.find_last_of("/\\") + 1));
   // Marks that change the direction of writing make "exe.fdp" of "pdf.exe".
   std::string result;
   for (size_t i = 0; i < name.size();) {

@@ -65,9 +65,9 @@ std::optional<EncodedWord> ReadEncodedWord(std::string_view rest) {
   constexpr size_t kLongestCharset = 64;
   if (!rest.starts_with("=?")) return std::nullopt;
   const size_t charset_end = rest.substr(0, kLongestCharset).find('?', 2);
-  if (charset_end == rest.npos || charset_end == 2 || rest.substr(charset_end + 2, 1) != "?") return std::nullopt;
+  if (charset_end == rest.npos || charset_end == 2 || rest.size() < charset_end + 3) return std::nullopt;
   const char encoding = platform::ToLowerAscii(rest[charset_end + 1]);
-  if (encoding != 'b' && encoding != 'q') return std::nullopt;
+  if ((encoding != 'b' && encoding != 'q') || rest[charset_end + 2] != '?') return std::nullopt;
 
   EncodedWord word;
   word.charset = rest.substr(2, charset_end - 2);
@@ -247,7 +247,7 @@ std::vector<std::string> ParseMessageIds(std::string_view raw) {
   std::vector<std::string> ids;
   const auto add = [&ids](std::string_view text) {
     std::string id(text);
-    std::erase_if(id, [](char c) { return IsControl(c) || c == ' '; });
+    std::erase_if(id, [](char c) { return IsControl(c) || c == ' ' || c == '<' || c == '>'; });
     if (!id.empty()) ids.push_back(shared::ToValidUtf8(id));
   };
   for (size_t begin = raw.find('<'); begin != raw.npos; begin = raw.find('<', begin + 1)) {
@@ -259,7 +259,7 @@ std::vector<std::string> ParseMessageIds(std::string_view raw) {
   for (size_t at = 0; at < raw.size();) {  // somebody forgot the brackets
     const size_t end = std::min(raw.find_first_of(" \t\r\n,", at), raw.size());
     const std::string_view word = raw.substr(at, end - at);
-    if (word.find('@') != word.npos) add(word.substr(word.starts_with('<')));
+    if (word.find('@') != word.npos) add(word);
     at = end + 1;
   }
   return ids;

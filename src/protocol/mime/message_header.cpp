@@ -74,7 +74,8 @@ size_t FindMessageBegin(std::string_view text) {
   size_t begin = text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
   while (begin < text.size()) {
     const Line line = ReadLine(text, begin);
-    if (!line.text.empty() && !line.text.starts_with("From ")) break;
+    const bool is_mark = line.text.starts_with("From ") && FindColon(line.text) == text.npos;
+    if ((!line.text.empty() && !is_mark) || text[line.next - 1] != '\n') break;
     begin = line.next;
   }
   return begin;
@@ -168,6 +169,7 @@ void RemoveHeader(std::string* message, std::string_view name) {
 void AddHeader(std::string* message, std::string_view name, std::string_view value) {
   std::string field(name);
   field.append(": ").append(EncodeHeaderText(value, name.size() + 2)).append("\r\n");
+  if (!MessageHeader().Parse(*message)) field += "\r\n";  // all of it is body
   message->insert(FindMessageBegin(*message), field);
 }
 

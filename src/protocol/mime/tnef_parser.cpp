@@ -1,13 +1,6 @@
 #include "protocol/mime/tnef_parser.h"
 
-#include <stdio.h>
-
-extern "C" {
-#include <ytnef.h>
-}
-
 #include <algorithm>
-#include <memory>
 
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
@@ -17,39 +10,17 @@ extern "C" {
 #include "platform/files/path.h"
 #include "protocol/mime/compressed_rtf.h"
 #include "protocol/mime/header_text.h"
-#include "shared/charset.h"
+#include "protocol/mime/tnef_reader.h"
 #include "shared/text.h"
 
 namespace mime {
 namespace {
 
-std::string_view GetBytes(const variableLength* value) {
-  const bool exists = value && value != MAPI_UNDEFINED && value->data && value->size > 0;
-  return exists ? std::string_view(reinterpret_cast<const char*>(value->data), value->size) : std::string_view();
-}
-
-std::string_view FindBytes(MAPIProps* properties, uint32_t id, std::initializer_list<ULONG> types) {
-  for (const ULONG type : types) {
-    const std::string_view bytes = GetBytes(MAPIFindProperty(properties, PROP_TAG(type, id)));
-    if (!bytes.empty()) return bytes;
-  }
-  return {};
-}
-
-// The library tells the size of a text before its conversion; a NUL ends it earlier.
-std::string_view CutAtNul(std::string_view bytes) {
-  return bytes.substr(0, bytes.find('\0'));
-}
-
-std::string_view FindText(MAPIProps* properties, uint32_t id) {
-  return CutAtNul(FindBytes(properties, id, {PT_UNICODE, PT_STRING8}));
-}
-
 // Files that were written, removed again unless all went well.
-class Files {
+class WrittenFiles {
  public:
-  explicit Files(const std::string& folder) : folder_(folder) {}
-  ~Files() {
+  explicit WrittenFiles(const std::string& folder) : folder_(folder) {}
+  ~WrittenFiles() {
     for (const std::string& path : paths_) platform::DeletePath(path, false);
   }
   void Keep() { paths_.clear(); }
@@ -68,39 +39,33 @@ class Files {
   std::vector<std::string> paths_;
 };
 
-struct Found {
+struct File {
   std::string_view data;
   std::string name, type, content_id;
 };
 
-std::vector<Found> FindAttachments(TNEFStruct* tnef) {
-  std::vector<Found> all;
-  for (Attachment* each = tnef->starting_attach.next; each; each = each->next) {
-    Found found{.data = GetBytes(&each->FileData)};
-    const std::string_view embedded = FindBytes(&each->MAPI, PR_ATTACH_DATA_OBJ, {PT_OBJECT, PT_BINARY});
-    if (found.data.empty()) found.data = embedded;
-    if (found.data.empty()) continue;
-    std::string_view name = FindText(&each->MAPI, PR_ATTACH_LONG_FILENAME);
-    if (name.empty()) name = CutAtNul(GetBytes(&each->Title));
-    found.name = CleanFileName(DecodeHeaderText(name));
-    if (found.name.empty()) found.name = "attachment-" + std::to_string(all.size() + 1);
-    found.type = platform::ToLowerAscii(shared::TrimAscii(FindText(&each->MAPI, PR_ATTACH_MIME_TAG)));
-    if (found.type.find('/') == found.type.npos) found.type = "application/octet-stream";
-    found.content_id = std::string(FindText(&each->MAPI, PR_ATTACH_CONTENT_ID));
-    all.push_back(std::move(found));
+std::vector<File> NameFiles(const std::vector<TNEFContent::File>& files) {
+  std::vector<File> named;
+  for (const TNEFContent::File& file : files) {
+    std::string name = CleanFileName(DecodeHeaderText(file.long_name.empty() ? file.title : file.long_name));
+    if (file.data.empty() && name.empty()) continue;
+    if (name.empty()) name = "attachment-" + std::to_string(named.size() + 1);
+    std::string type = platform::ToLowerAscii(shared::TrimAscii(file.type));
+    if (type.find('/') == type.npos) type = "application/octet-stream";
+    named.push_back({file.data, std::move(name), std::move(type), file.content_id});
   }
-  return all;
+  return named;
 }
 
-entity::MailAttachmentPtr MakeAttachment(const Found& found, uint8_t account_kind, const std::string& path) {
+entity::MailAttachmentPtr MakeAttachment(const File& file, uint8_t account_kind, const std::string& path) {
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
-  attachment->AttachmentType = found.content_id.empty() ? 2 : 1;
-  attachment->Name = found.name;
-  attachment->ContentType = found.type;
-  attachment->ContentId = found.content_id;
+  attachment->AttachmentType = file.content_id.empty() ? 2 : 1;
+  attachment->Name = file.name;
+  attachment->ContentType = file.type;
+  attachment->ContentId = file.content_id;
   attachment->download_path = path;
-  attachment->Size = attachment->TransferredSize = found.data.size();
+  attachment->Size = attachment->TransferredSize = file.data.size();
   return attachment;
 }
 
@@ -126,39 +91,30 @@ bool TNEFParser::Unpack(const std::string& folder, std::vector<entity::MailAttac
     LOG(ERROR) << "Create dst dir failed : " << folder;
     return false;
   }
-  TNEFStruct tnef = {};  // the library leaves some of it as it is
-  TNEFInitialize(&tnef);
-  const std::unique_ptr<TNEFStruct, decltype(&TNEFFree)> freed(&tnef, TNEFFree);
-  // It only reads the data.
-  auto* data = reinterpret_cast<BYTE*>(const_cast<char*>(data_.data()));
-  if (const int error = TNEFParseMemory(data, static_cast<long>(data_.size()), &tnef); error != 0) {
-    LOG(ERROR) << "Unpack TNEF failed with error: " << error;
+  TNEFContent content;
+  if (!ReadTNEF(data_, &content)) {
+    LOG(ERROR) << "Unpack TNEF failed with error: damaged";
     return false;
   }
-
-  std::vector<Found> found = FindAttachments(&tnef);
-  std::string_view html = FindBytes(&tnef.MapiProperties, PR_BODY_HTML, {PT_BINARY});
-  if (html.empty()) html = FindText(&tnef.MapiProperties, PR_BODY_HTML);
-  std::string_view plain = FindText(&tnef.MapiProperties, PR_BODY);
-  if (plain.empty()) plain = CutAtNul(GetBytes(&tnef.body));
-  const std::string rtf = DecompressRTF(FindBytes(&tnef.MapiProperties, PR_RTF_COMPRESSED, {PT_BINARY}));
-  if (found.empty() && html.empty() && plain.empty() && rtf.empty()) return false;
+  std::vector<File> files = NameFiles(content.files);
+  const std::string rtf = DecompressRTF(content.packed_rtf);
+  if (files.empty() && content.html.empty() && content.plain.empty() && rtf.empty()) return false;
 
   const auto has_body = [this](uint8_t type) { return mail_ && mail_->FindContent(type); };
-  if (html.empty() && plain.empty() && !rtf.empty() && !has_body(0) && !has_body(1)) {
-    found.push_back({.data = rtf, .name = "message.rtf", .type = "application/rtf"});
+  if (content.html.empty() && content.plain.empty() && !rtf.empty() && !has_body(0) && !has_body(1)) {
+    files.push_back({.data = rtf, .name = "message.rtf", .type = "application/rtf"});
   }
-  Files files(folder);
+  WrittenFiles written(folder);
   std::vector<entity::MailAttachmentPtr> unpacked;
-  for (const Found& each : found) {
-    const std::string path = files.Write(each.data);
+  for (const File& each : files) {
+    const std::string path = written.Write(each.data);
     if (path.empty()) return false;
     unpacked.push_back(MakeAttachment(each, account_kind_, path));
   }
-  files.Keep();
+  written.Keep();
   std::ranges::move(unpacked, std::back_inserter(*attachments));
-  if (!plain.empty() && !has_body(0)) contents->push_back(MakeContent(plain, account_kind_, 0));
-  if (!html.empty() && !has_body(1)) contents->push_back(MakeContent(html, account_kind_, 1));
+  if (!content.plain.empty() && !has_body(0)) contents->push_back(MakeContent(content.plain, account_kind_, 0));
+  if (!content.html.empty() && !has_body(1)) contents->push_back(MakeContent(content.html, account_kind_, 1));
   return true;
 }
 

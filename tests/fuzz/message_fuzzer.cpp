@@ -1,0 +1,31 @@
+#include "protocol/mime/message_header.h"
+#include "protocol/mime/part.h"
+#include "tests/fuzz/support.h"
+
+using test::Expect;
+
+// Reads a message as the parser does, but for its files.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const std::string_view text(reinterpret_cast<const char*>(data), size);
+  entity::Mail mail;
+  mail.meta = std::make_shared<entity::MailMeta>();
+  mime::MessageHeader header;
+  if (header.Parse(text)) header.FillMailMeta(mail.meta.get());
+
+  const mime::Part root = mime::ParseStructure(text);
+  size_t last_end = 0;
+  mime::FillMailFromStructure(root, 3, &mail, [&](const mime::Part& part, auto* content, auto* attachment) {
+    // Parts stand one behind the other, inside the text.
+    Expect(last_end <= part.header && part.header <= part.body && part.body <= part.end && part.end <= size);
+    Expect(part.size == part.end - part.body && !content == (attachment != nullptr));
+    last_end = part.end;
+    mime::DecodeTransfer(text.substr(part.body, part.end - part.body), part.encoding);
+  });
+  Expect(!mail.contents.empty() || !mail.attachments.empty());
+
+  std::string changed(text);
+  mime::RemoveHeader(&changed, "Subject");
+  mime::AddHeader(&changed, "Subject", "x");
+  Expect(header.Parse(changed) && header.Get("Subject").starts_with("x"));
+  return 0;
+}
