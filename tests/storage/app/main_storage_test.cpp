@@ -1,0 +1,209 @@
+#include "storage/app/main_storage.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/base/ids.h"
+#include "platform/files/files.h"
+#include "shared/paths.h"
+#include "shared/security.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "tests/support/test_support.h"
+
+namespace storage {
+namespace {
+
+class MainStorageTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+    shared::RegisterPathProvider(folder_ / "data");
+    ASSERT_TRUE(main_->Initialize());
+  }
+  void Restart() {
+    main_->Close();
+    ASSERT_TRUE(main_->Initialize());
+  }
+  entity::AccountInfo MakeAccount(const std::string& email) {
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = 2;
+    account.meta.email = account.config.Email = email;
+    account.meta.data_path = folder_ / email;
+    return account;
+  }
+  int StateOf(int64_t id) {
+    entity::AccountMeta account;
+    account.id = id;
+    return main_->account_meta_provider()->ReadById(&account) ? account.valid : -1;
+  }
+
+  test::TemporaryFolder folder_;
+  platform::ExitManager exit_manager_;
+  MainStorage* const main_ = MainStorage::GetInstance();
+};
+
+TEST_F(MainStorageTest, AccountsComeBackAndGo) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  const int64_t id = account.meta.id;
+  EXPECT_EQ(main_->AddAccount(&account), GetAccountStorage(id));
+  entity::AccountInfo second = MakeAccount("li@example.com");  // a folder that is taken
+  ASSERT_TRUE(main_->AddAccount(&second));
+  EXPECT_NE(second.meta.data_path, account.meta.data_path);
+  for (const std::string& path : {account.meta.data_path, folder_ / "data"}) {
+    EXPECT_EQ(platform::GetFileInfo(path)->mode & 077, 0u);
+    for (const auto& file : platform::ListFolder(path, true)) EXPECT_EQ(file.mode & 077, 0u) << file.name;
+  }
+
+  Restart();
+  ASSERT_TRUE(GetAccountStorage(id));
+  std::string email;
+  EXPECT_TRUE(GetAccountStorage(id)->config_provider()->GetEmail(&email));
+  EXPECT_EQ(email, "li@example.com");
+
+  EXPECT_FALSE(main_->ActivateAccount(id));  // it is
+  ASSERT_TRUE(main_->DeactivateAccount(id));
+  Restart();
+  EXPECT_EQ(GetAccountStorage(id), nullptr);
+  EXPECT_TRUE(main_->ActivateAccount(id));
+  EXPECT_TRUE(GetAccountStorage(id));
+
+  ASSERT_TRUE(main_->DeleteAccount(id));
+  EXPECT_FALSE(main_->ActivateAccount(id));
+  EXPECT_TRUE(main_->GetUnloadedAccounts().contains(id));
+  Restart();
+  EXPECT_TRUE(main_->GetUnloadedAccounts().contains(id));
+  EXPECT_EQ(main_->GetInitializedAccountStorages(), std::vector{GetAccountStorage(second.meta.id)});
+}
+
+TEST_F(MainStorageTest, AMissingFolderIsNoDeletedAccount) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  const int64_t id = account.meta.id;
+  main_->Close();
+  ASSERT_TRUE(platform::MovePath(account.meta.data_path, folder_ / "unmounted"));
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_EQ(GetAccountStorage(id), nullptr);
+  EXPECT_TRUE(main_->GetUnloadedAccounts().empty());  // the cleaner would delete it
+  EXPECT_EQ(StateOf(id), 1);
+  EXPECT_FALSE(platform::PathExists(account.meta.data_path));
+  main_->Close();
+  ASSERT_TRUE(platform::MovePath(folder_ / "unmounted", account.meta.data_path));
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_TRUE(GetAccountStorage(id));
+
+  // One that cannot be opened stays as it was, too.
+  ASSERT_TRUE(main_->DeactivateAccount(id));
+  const std::string database = account.meta.data_path + "/mail.db";
+  const std::string content = test::ReadText(database);
+  test::WriteText(database, std::string(8192, 'x'));
+  EXPECT_FALSE(main_->ActivateAccount(id));
+  EXPECT_EQ(StateOf(id), 2);
+  EXPECT_EQ(test::ReadText(database), std::string(8192, 'x'));
+  test::WriteText(database, content);
+  EXPECT_TRUE(main_->ActivateAccount(id));
+}
+
+TEST_F(MainStorageTest, AnAccountIsAddedWholeOrNotAtAll) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  test::WriteText(folder_ / "file", "");
+  account.meta.data_path = folder_ / "file/below";
+  EXPECT_EQ(main_->AddAccount(&account), nullptr);
+  EXPECT_EQ(account.meta.id, 0);
+  std::vector<entity::AccountMeta> rows;
+  EXPECT_TRUE(main_->account_meta_provider()->ReadAll(&rows) && rows.empty());
+}
+
+TEST_F(MainStorageTest, Import) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  main_->CloseAccountStorage(account.meta.id);
+  const std::string copy = folder_ / "copy";
+  ASSERT_TRUE(platform::CopyPath(account.meta.data_path, copy));
+
+  entity::AccountInfo imported;
+  AccountStorage* storage = nullptr;
+  EXPECT_EQ(main_->ImportAccount(copy, &imported, &storage), 1);
+  EXPECT_EQ(imported.meta.email, "li@example.com");
+  Restart();
+  ASSERT_TRUE(main_->DeleteAccount(account.meta.id));
+  EXPECT_EQ(main_->ImportAccount(account.meta.data_path + "/", &imported, &storage), -1);  // will be cleaned
+  EXPECT_EQ(main_->ImportAccount(folder_ / "nothing", &imported, &storage), -1);
+  EXPECT_EQ(storage, nullptr);
+  EXPECT_EQ(main_->ImportAccount(copy, &imported, &storage), 0);
+  EXPECT_EQ(storage, GetAccountStorage(imported.meta.id));
+  EXPECT_EQ(imported.config.Email, "li@example.com");
+  EXPECT_EQ(imported.meta.data_path, copy);
+}
+
+TEST_F(MainStorageTest, OldAndDamagedFiles) {
+  ASSERT_TRUE(GetAppConfigProvider()->Set("PromotionRule", "{}"));
+  main_->Close();
+  EXPECT_EQ(GetAppConfigProvider(), nullptr);
+  {
+    Connection2 connection;
+    ASSERT_TRUE(connection.Open(folder_ / "data/app.db") && connection.SetUserVersion(1));
+  }
+  ASSERT_TRUE(main_->Initialize());
+  std::string rule;
+  ASSERT_TRUE(GetAppConfigProvider()->Get("PromotionRule", &rule));
+  EXPECT_EQ(shared::DecryptWithMachineKey(rule), "{}");
+
+  main_->Close();
+  test::WriteText(folder_ / "data/app.db", "the accounts, damaged");
+  ASSERT_TRUE(main_->Initialize());
+  std::vector<std::string> kept;
+  for (const auto& file : platform::ListFolder(folder_ / "data")) {
+    if (file.name.starts_with("app.db.damaged-")) kept.push_back(test::ReadText(folder_ / "data/" + file.name));
+  }
+  EXPECT_EQ(kept, std::vector<std::string>{"the accounts, damaged"});
+}
+
+// Adds accounts and changes a setting for ever; reports each on the pipe once it is stored.
+[[noreturn]] void WriteUntilKilled(const std::string& folder, int pipe) {
+  MainStorage* main = MainStorage::GetInstance();
+  if (!main->Initialize()) _exit(1);
+  for (uint32_t count = main->app_config_provider()->GetUnlockFailures() + 1;; ++count) {
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = 2;
+    account.meta.email = account.config.Email = std::to_string(count) + "@example.com";
+    account.meta.data_path = folder + "/" + account.meta.email;
+    if (!main->AddAccount(&account) || !main->app_config_provider()->SetUnlockFailures(count)) _exit(1);
+    main->CloseAccountStorage(account.meta.id);
+    if (write(pipe, &count, sizeof count) != sizeof count) _exit(1);
+  }
+}
+
+TEST_F(MainStorageTest, KilledAtAnyMoment) {
+  uint32_t reported = 0;
+  for (int round = 0; round < 10; ++round) {
+    main_->Close();
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    if (child == 0) WriteUntilKilled(folder_.path(), ends[1]);
+    close(ends[1]);
+    ASSERT_EQ(read(ends[0], &reported, sizeof reported), ssize_t{sizeof reported});
+    usleep(static_cast<useconds_t>(platform::Random64() % 20000));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    while (read(ends[0], &reported, sizeof reported) > 0) {
+    }
+    close(ends[0]);
+
+    ASSERT_TRUE(main_->Initialize());
+    EXPECT_GE(GetAppConfigProvider()->GetUnlockFailures(), reported);
+    std::vector<entity::AccountMeta> rows;
+    ASSERT_TRUE(main_->account_meta_provider()->ReadAll(&rows));
+    EXPECT_GE(rows.size(), reported);
+    EXPECT_EQ(main_->GetInitializedAccountStorages().size(), rows.size());
+  }
+}
+
+}  // namespace
+}  // namespace storage
