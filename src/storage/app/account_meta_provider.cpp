@@ -32,10 +32,9 @@ bool AccountMetaProvider::ReadById(entity::AccountMeta* account) {
 bool AccountMetaProvider::ReadAll(std::vector<entity::AccountMeta>* accounts) {
   accounts->clear();
   const StatementPtr statement = table_->PrepareSelect(kColumns);
-  while (statement && statement->Step()) ReadRow(*statement, &accounts->emplace_back());
-  if (statement && statement->ok()) return true;
-  accounts->clear();
-  return false;
+  const bool read = ReadRows(statement.get(), [&](const Statement& row) { ReadRow(row, &accounts->emplace_back()); });
+  if (!read) accounts->clear();
+  return read;
 }
 
 bool AccountMetaProvider::Insert(entity::AccountMeta* account) {

@@ -2,7 +2,7 @@
 
 #include "platform/base/log.h"
 #include "storage/app/app_tables.h"
-#include "storage/base/connection.h"
+#include "storage/base/for_each.h"
 
 namespace storage {
 
@@ -27,13 +27,13 @@ bool CloudRowProvider::GetByStatus(const std::set<int>& statuses, std::vector<en
   if (!statement) return false;
   int index = 0;
   for (const int status : statuses) statement->BindInt64(index++, status);
-  while (statement->Step()) {
+  const bool read = ReadRows(statement.get(), [&](const Statement& columns) {
     entity::CloudRow& row = rows->emplace_back();
-    ReadColumns(*statement, 0, &row.UID, &row.Etag, &row.Status, &row.Content);
-    if (has_meta_) ReadColumn(*statement, 4, &row.Meta);
-  }
-  if (!statement->ok()) rows->clear();
-  return statement->ok();
+    ReadColumns(columns, 0, &row.UID, &row.Etag, &row.Status, &row.Content);
+    if (has_meta_) ReadColumn(columns, 4, &row.Meta);
+  });
+  if (!read) rows->clear();
+  return read;
 }
 
 bool CloudRowProvider::Save(const std::vector<entity::CloudRow>& rows) {
@@ -41,31 +41,22 @@ bool CloudRowProvider::Save(const std::vector<entity::CloudRow>& rows) {
       table_->BuildInsert({"UID", "Etag", "Status", "Content", has_meta_ ? "Meta" : ""}) +
       " ON CONFLICT(UID) DO UPDATE SET Etag=excluded.Etag,Status=excluded.Status,Content=excluded.Content" +
       (has_meta_ ? ",Meta=excluded.Meta" : ""));
-  return statement && connection_->RunInSavepoint([&] {
-    return std::ranges::all_of(rows, [&](const entity::CloudRow& row) {
-      statement->Reset();
-      return (!has_meta_ || statement->BindText(4, row.Meta)) &&
-             RunWith(statement.get(), row.UID, row.Etag, row.Status, row.Content);
-    });
-  });
-}
-
-template <class... T>
-bool CloudRowProvider::RunForEach(StatementPtr statement, const std::vector<std::string>& uids, const T&... values) {
-  return statement && connection_->RunInSavepoint([&] {
-    return std::ranges::all_of(uids, [&](const std::string& uid) {
-      statement->Reset();
-      return RunWith(statement.get(), values..., uid);
-    });
+  return ForEachInSavepoint(connection_, statement.get(), rows, [&](const entity::CloudRow& row) {
+    return (!has_meta_ || statement->BindText(4, row.Meta)) &&
+           RunWith(statement.get(), row.UID, row.Etag, row.Status, row.Content);
   });
 }
 
 bool CloudRowProvider::SetStatus(const std::vector<std::string>& uids, int status) {
-  return RunForEach(table_->PrepareUpdateByKey({"Status"}), uids, status);
+  const StatementPtr statement = table_->PrepareUpdateByKey({"Status"});
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), status, uid); });
 }
 
 bool CloudRowProvider::Delete(const std::vector<std::string>& uids) {
-  return RunForEach(table_->PrepareDeleteByKey(), uids);
+  const StatementPtr statement = table_->PrepareDeleteByKey();
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), uid); });
 }
 
 SignatureProvider::SignatureProvider(Connection2* connection)

@@ -24,10 +24,6 @@ class CloudRowProvider {
   CloudRowProvider(Connection2* connection, std::unique_ptr<SchemaTable> table, bool has_meta);
 
  private:
-  // Runs the statement for each id, all or nothing; `values` come before the id.
-  template <class... T>
-  bool RunForEach(StatementPtr statement, const std::vector<std::string>& uids, const T&... values);
-
   Connection2* const connection_;
   const std::unique_ptr<SchemaTable> table_;
   const bool has_meta_;

@@ -1,7 +1,7 @@
 #include "storage/app/head_portrait_provider.h"
 
 #include "storage/app/app_tables.h"
-#include "storage/base/connection.h"
+#include "storage/base/for_each.h"
 
 namespace storage {
 namespace {
@@ -34,12 +34,9 @@ bool HeadPortraitProvider::Get(const std::string& email, std::vector<entity::Hea
 
 bool HeadPortraitProvider::Save(const std::vector<entity::HeadPortraitData>& rows) {
   const StatementPtr statement = table_->PrepareInsert(kColumns, InsertMode::kReplace);
-  return statement && connection_->RunInSavepoint([&] {
-    return std::ranges::all_of(rows, [&](const entity::HeadPortraitData& row) {
-      statement->Reset();
-      return RunWith(statement.get(), row.Email, row.Url, row.LUrl, row.UpdateTime, row.RequestTime, row.AccessTime,
-                     row.Weight, row.SourceType);
-    });
+  return ForEachInSavepoint(connection_, statement.get(), rows, [&](const entity::HeadPortraitData& row) {
+    return RunWith(statement.get(), row.Email, row.Url, row.LUrl, row.UpdateTime, row.RequestTime, row.AccessTime,
+                   row.Weight, row.SourceType);
   });
 }
 
