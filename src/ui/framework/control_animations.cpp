@@ -21,76 +21,59 @@ AnimationPlayer* ControlAnimations::FindPlayer(AnimationType type) const {
   return found == players_.end() ? nullptr : found->second.get();
 }
 
-AnimationPlayer* ControlAnimations::Put(AnimationType type, int start, int end, std::function<void(int)> callback) {
-  auto player = std::make_unique<AnimationPlayer>();
-  player->SetStartValue(start);
-  player->SetEndValue(end);
-  player->SetSpeedUpRatio(0.3);
-  player->SetSpeedDownRatio(0.7);
-  player->SetCallback(std::move(callback));
-  return (players_[type] = std::move(player)).get();
-}
-
 int ControlAnimations::GetSlide(int pixels) const {
   const Window* window = owner_->GetWindow();
   return pixels < 1 ? kLeastSlide : window ? window->UnscaleInt(pixels) : pixels;
 }
 
+AnimationPlayer* ControlAnimations::Switch(bool on, AnimationType type, int start, int end, double factor,
+                                           std::function<void(int)> callback) {
+  players_.erase(type);
+  if (!on) return nullptr;
+  auto player = std::make_unique<AnimationPlayer>();
+  player->SetStartValue(start);
+  player->SetEndValue(end);
+  player->SetSpeedUpRatio(0.3);
+  player->SetSpeedDownRatio(0.7);
+  if (factor > 0) {
+    player->SetSpeedUpFactor(factor);
+  } else {
+    player->SetTotalMillSeconds(kFadeMs);
+  }
+  player->SetCallback(std::move(callback));
+  return (players_[type] = std::move(player)).get();
+}
+
 AnimationPlayer* ControlAnimations::SetFadeAlpha(bool on) {
   owner_->SetAlpha(on ? 0 : 255);
-  players_.erase(kAnimateAlpha);
-  if (!on) return nullptr;
-  AnimationPlayer* player = Put(kAnimateAlpha, 0, 255, [this](int value) { owner_->SetAlpha(value); });
-  player->SetTotalMillSeconds(kFadeMs);
-  return player;
+  return Switch(on, kAnimateAlpha, 0, 255, 0, [this](int value) { owner_->SetAlpha(value); });
 }
 
 AnimationPlayer* ControlAnimations::SetFadeHot(bool on) {
-  players_.erase(kAnimateHot);
-  if (!on) return nullptr;
-  AnimationPlayer* player = Put(kAnimateHot, 0, 255, [this](int value) { owner_->SetHotAlpha(value); });
-  player->SetTotalMillSeconds(kFadeMs);
-  return player;
+  return Switch(on, kAnimateHot, 0, 255, 0, [this](int value) { owner_->SetHotAlpha(value); });
 }
 
 AnimationPlayer* ControlAnimations::SetFadeHeight(bool on) {
-  players_.erase(kAnimateHeight);
-  if (!on) return nullptr;
-  const auto set = [this](int value) { owner_->SetFixedHeightInPixels(value); };
-  AnimationPlayer* player = Put(kAnimateHeight, 0, owner_->EstimateSize(kUnlimited).height, set);
-  player->SetSpeedUpFactor(kSizeFactor);
-  return player;
+  const int height = on ? owner_->EstimateSize(kUnlimited).height : 0;
+  return Switch(on, kAnimateHeight, 0, height, kSizeFactor,
+                [this](int value) { owner_->SetFixedHeightInPixels(value); });
 }
 
 AnimationPlayer* ControlAnimations::SetFadeWidth(bool on) {
-  players_.erase(kAnimateWidth);
-  if (!on) return nullptr;
-  const auto set = [this](int value) { owner_->SetFixedWidthInPixels(value); };
-  AnimationPlayer* player = Put(kAnimateWidth, 0, owner_->EstimateSize(kUnlimited).width, set);
-  player->SetSpeedUpFactor(kSizeFactor);
-  return player;
+  const int width = on ? owner_->EstimateSize(kUnlimited).width : 0;
+  return Switch(on, kAnimateWidth, 0, width, kSizeFactor, [this](int value) { owner_->SetFixedWidthInPixels(value); });
 }
 
 AnimationPlayer* ControlAnimations::SetFadeInOutX(bool on, bool from_right) {
-  const AnimationType type = from_right ? kAnimateFromRight : kAnimateFromLeft;
-  players_.erase(type);
-  if (!on) return nullptr;
-  const int distance = GetSlide(owner_->EstimateSize(kUnlimited).width);
-  const auto set = [this](int value) { owner_->SetRenderOffsetX(value); };
-  AnimationPlayer* player = Put(type, from_right ? -distance : distance, 0, set);
-  player->SetSpeedUpFactor(kSlideFactor);
-  return player;
+  const int way = on ? GetSlide(owner_->EstimateSize(kUnlimited).width) : 0;
+  return Switch(on, from_right ? kAnimateFromRight : kAnimateFromLeft, from_right ? -way : way, 0, kSlideFactor,
+                [this](int value) { owner_->SetRenderOffsetX(value); });
 }
 
 AnimationPlayer* ControlAnimations::SetFadeInOutY(bool on, bool from_bottom) {
-  const AnimationType type = from_bottom ? kAnimateFromBottom : kAnimateFromTop;
-  players_.erase(type);
-  if (!on) return nullptr;
-  const int distance = GetSlide(owner_->EstimateSize(kUnlimited).height);
-  const auto set = [this](int value) { owner_->SetRenderOffsetY(value); };
-  AnimationPlayer* player = Put(type, from_bottom ? -distance : distance, 0, set);
-  player->SetSpeedUpFactor(kSlideFactor);
-  return player;
+  const int way = on ? GetSlide(owner_->EstimateSize(kUnlimited).height) : 0;
+  return Switch(on, from_bottom ? kAnimateFromBottom : kAnimateFromTop, from_bottom ? -way : way, 0, kSlideFactor,
+                [this](int value) { owner_->SetRenderOffsetY(value); });
 }
 
 // Showing and hiding may take the focus, whose callbacks may destroy the control.

@@ -42,7 +42,9 @@ class ControlAnimations {
 
  private:
   int GetSlide(int pixels) const;
-  AnimationPlayer* Put(AnimationType type, int start, int end, std::function<void(int)> callback);
+  // `factor`: how fast it gets faster; 0: it takes a quarter of a second.
+  AnimationPlayer* Switch(bool on, AnimationType type, int start, int end, double factor,
+                          std::function<void(int)> callback);
 
   Control* const owner_;
   std::map<AnimationType, std::unique_ptr<AnimationPlayer>> players_;

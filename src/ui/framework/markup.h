@@ -19,7 +19,6 @@ class MarkupNode {
   MarkupNode GetChild() const;
   bool HasChildren() const { return GetChild().IsValid(); }
 
-  bool HasAttributes() const { return GetAttributeCount() > 0; }
   int GetAttributeCount() const;
   std::string_view GetAttributeName(int index) const;  // "" for an index out of range
   std::string_view GetAttributeValue(int index) const;

@@ -89,8 +89,4 @@ bool StateImageMap::PaintStatusImage(platform::Canvas* canvas, Control* owner, S
   return draw(hot, hot_fade) || drawn;
 }
 
-void StateImageMap::Release() {
-  for (const auto& entry : entries_) entry->image.Release();
-}
-
 }  // namespace ui

@@ -42,7 +42,6 @@ class StateImageMap {
   Image* GetStateImage(StateImageSet set, ControlState state);  // null: none
   Image* GetEstimateImage(StateImageSet set);                   // the first one that has a file
   bool PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set);
-  void Release();  // the decoded pictures
 
  private:
   struct Entry {

@@ -4,6 +4,7 @@
 
 #include "tests/ui/framework/toolkit_test_support.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/image.h"
 #include "ui/framework/label.h"
 
 namespace {
@@ -170,6 +171,52 @@ TEST_F(ControlTest, PaintsWhatTheSkinSays) {
           << point.x << "," << point.y << " " << std::hex << pixel;
     }
   }
+}
+
+TEST_F(ControlTest, PicturesMoveWhileTheyShow) {
+  WriteResource("moving.gif", test::ReadText(test::DataFile("moving.gif")));  // red for 50 ms, blue for 200
+  SkinWindow window(R"(<Box><Control name="a" bkimage="moving.gif" /></Box>)");
+  ui::Control* const control = window.FindControl("a");
+  int rounds = 0;
+  control->SetGifLoopCallback([&rounds] { ++rounds; });
+  const auto is_blue = [&window] { return (PixelAt(act::Grab(window.GetHandle()), {9, 9}) & 0xFF) > 200; };
+  EXPECT_TRUE(test::RunUntil([&] { return rounds == 2; }));
+  EXPECT_TRUE(test::RunUntil(is_blue));
+  control->StopGifAnimation(ui::Control::kGifFirst);
+  EXPECT_FALSE(is_blue());
+  const int before = rounds;
+  EXPECT_FALSE(test::RunUntil([&] { return rounds > before; }, 400));
+}
+
+// Answers when it is told to.
+class SlowLoader : public ui::ImageLoader {
+ public:
+  explicit SlowLoader(std::vector<std::function<void()>>* answers) : answers_(answers) {}
+  void LoadImage(const ui::ImageKey& key, std::function<void(ui::ImageInfoPtr)> done) override {
+    answers_->push_back([key, done] { done(ui::LoadImage(key)); });
+  }
+
+ private:
+  std::vector<std::function<void()>>* const answers_;
+};
+
+TEST_F(ControlTest, PicturesMayComeLate) {
+  WriteResource("moving.gif", test::ReadText(test::DataFile("moving.gif")));
+  std::vector<std::function<void()>> answers;
+  ui::SetImageLoader(std::make_unique<SlowLoader>(&answers));
+  SkinWindow window(R"(<VBox name="box" visible="false"><Control bkimage="moving.gif" /><Control bkimage="moving.gif" />
+      <Control /></VBox>)");
+  ui::Box* const box = window.FindControl<ui::Box>("box");
+  box->AsyncLoadImage();
+  box->AsyncLoadImage();  // asks once
+  ASSERT_EQ(answers.size(), 2u);
+  box->SetDelayedDestroy(false);
+  box->RemoveAt(0);
+  for (const auto& answer : answers) answer();
+  EXPECT_TRUE(ui::FindCachedImage({.path = folder_ / "default/moving.gif"}));
+  box->RemoveAll();
+  EXPECT_FALSE(ui::FindCachedImage({.path = folder_ / "default/moving.gif"}));
+  ui::SetImageLoader(nullptr);
 }
 
 TEST_F(ControlTest, AControlShowsAndHidesWithItsFade) {
