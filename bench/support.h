@@ -18,24 +18,25 @@ inline double Median(std::vector<double> values) {
   return values[values.size() / 2];
 }
 
+inline double Measure(const std::function<void()>& work) {  // seconds
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
 // Seconds that each takes: the median of many rounds. They take turns, so that a busy machine slows both.
 inline Times Compare(int rounds, const std::function<void()>& ours, const std::function<void()>& other) {
-  const auto measure = [](const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  };
   std::vector<double> first, second;
   for (int i = 0; i < rounds; ++i) {
-    first.push_back(measure(ours));
-    second.push_back(measure(other));
+    first.push_back(Measure(ours));
+    second.push_back(Measure(other));
   }
   return {Median(first), Median(second)};
 }
 
 // The closing line. `scale` and `unit`: for the figures.
 inline void Report(const char* name, double goal, const Times& times, double scale, const char* unit) {
-  printf("%s: ratio %.2f (goal at most %.1f); ours %.1f %s, compared with %.1f %s\n", name, times.ours / times.other,
+  printf("%s: ratio %.3f (goal at most %g); ours %.1f %s, compared with %.1f %s\n", name, times.ours / times.other,
          goal, times.ours * scale, unit, times.other * scale, unit);
 }
 

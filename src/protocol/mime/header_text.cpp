@@ -32,7 +32,8 @@ std::string Unfold(std::string_view raw) {
     }
   }
   const bool is_plain = std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80 && c != 0x1B; });
-  return is_plain ? text : shared::ConvertCharsetToUtf8(text);
+  if (!is_plain) text = shared::ConvertCharsetToUtf8(text);
+  return text;
 }
 
 // =?charset?B?text?=

@@ -15,7 +15,7 @@ namespace {
 // Hostile messages go further; what lies beyond is kept as it is, in one attachment.
 constexpr size_t kMostLevels = 1000, kMostParts = 20'000;
 
-// A charset or file name alone says little: the type of a broken field is guessed as readers expect.
+// What a broken Content-Type means to a reader.
 std::string MendType(const std::string& type, const std::string& fallback) {
   if (type.empty()) return fallback;
   if (type == "html") return "text/html";

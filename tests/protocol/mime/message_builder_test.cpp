@@ -1,12 +1,12 @@
 #include "protocol/mime/message_builder.h"
 
 #include <gmock/gmock.h>
-#include <stdio.h>
 
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/charset.h"
+#include "tests/protocol/mime/python_reader.h"
 #include "tests/support/test_support.h"
 
 namespace mime {
@@ -14,16 +14,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-
-// What Python's reader finds in a message.
-shared::Json ReadWithPython(const std::string& path) {
-  const std::string command = "python3 '" + test::DataFile("read_message.py") + "' '" + path + "'";
-  FILE* const output = popen(command.c_str(), "r");
-  std::string text;
-  for (char buffer[4096]; const size_t size = fread(buffer, 1, sizeof buffer, output);) text.append(buffer, size);
-  EXPECT_EQ(pclose(output), 0);
-  return shared::JsonRead(text);
-}
 
 // A mail with everything: what it holds must come back whoever reads it.
 class Built : public testing::Test {

@@ -5,9 +5,11 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "shared/charset.h"
 #include "shared/thread_manager.h"
+#include "tests/protocol/mime/python_reader.h"
 #include "tests/support/test_support.h"
 
 namespace mime {
@@ -90,6 +92,50 @@ TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
     const auto mail = Parse(raw, folder.path());
     ASSERT_TRUE(mail) << raw;
     EXPECT_EQ(Describe(*mail), expected) << raw;
+  }
+}
+
+TEST(MessageParser, ReadsWhatPythonReads) {
+  const test::TemporaryFolder folder;
+  const std::string header =
+      "From: =?iso-8859-1?Q?Andr=E9_M=FCller?= <andre@example.com>\r\nTo: \"Smith, John\" <john@example.com>,\r\n"
+      " team: a@example.com, =?utf-8?B?5byg5LiJ?= <b@example.com>;\r\nDate: Fri, 29 Feb 2008 23:59:59 -0330\r\n"
+      "Subject: =?utf-8?B?5Lya6K6u?=\r\n =?utf-8?Q?_=E2=80=93_?= =?gb2312?B?vMfSqg==?= (1)\r\n"
+      "Message-ID: <1@example.com>\r\nMIME-Version: 1.0\r\n";
+  for (const std::string& body : {
+           std::string(
+               "Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
+               "Gr=FC=DFe =\r\naus =3D\r\n\r\n"),
+           std::string(
+               "Content-Type: multipart/mixed; boundary=\"a b\"\r\n\r\npreamble\r\n--a b\r\n"
+               "Content-Type: multipart/alternative;\r\n\tboundary=\"a b c\"\r\n\r\n--a b c\r\n\r\nplain\r\n\r\n"
+               "--a b c\r\nContent-Type: text/html; charset=\"utf-8\"\r\nContent-Transfer-Encoding: base64\r\n\r\n"
+               "PHA+5L2g5aW9PC9wPg==\r\n--a b c--\r\n\r\n--a b\r\nContent-Type: application/pdf\r\n"
+               "Content-Disposition: attachment;\r\n filename*0*=utf-8''%E4%BC%9A%E8;\r\n filename*1*=%AE%AE;\r\n"
+               " filename*2=\".pdf\"\r\nContent-Transfer-Encoding: BASE64\r\n\r\nJVBE\r\nRi0=\r\n--a b\r\n"
+               "Content-Type: image/png; name=\"=?utf-8?B?5Zu+LnBuZw==?=\"\r\nContent-ID: <p@x>\r\n\r\n"
+               "--a b-\r\n--a b--\r\nepilogue"),
+       }) {
+    const auto mail = Parse(header + body, folder.path());
+    test::WriteText(folder / "mail.eml", header + body);
+    const shared::Json python = ReadWithPython(folder / "mail.eml");
+    EXPECT_EQ(mail->meta->Subject, python.Find("subject")->text());
+    EXPECT_EQ(std::to_string(mail->meta->OrigDate / 1000), python.Find("date")->text());
+    EXPECT_EQ(mail->meta->Froms.name + "|" + mail->meta->Froms.mail, python.Find("from")->items()[0].text());
+    const auto& tos = python.Find("to")->items();
+    ASSERT_EQ(mail->meta->Tos.items().size(), tos.size());
+    for (size_t i = 0; i < tos.size(); ++i) {
+      EXPECT_EQ(mail->meta->Tos.items()[i].name + "|" + mail->meta->Tos.items()[i].mail, tos[i].text());
+    }
+    std::vector<std::string> ours, theirs;
+    for (const auto& content : mail->contents) ours.push_back("|" + platform::crypto::ToHex(*content->OrigBody));
+    for (const auto& each : mail->attachments) {
+      ours.push_back(each->Name + "|" + platform::crypto::ToHex(test::ReadText(each->download_path)));
+    }
+    for (const shared::Json& part : python.Find("parts")->items()) {
+      theirs.push_back(part.Find("name")->text() + "|" + part.Find("content")->text());
+    }
+    EXPECT_EQ(ours, theirs);
   }
 }
 
