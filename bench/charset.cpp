@@ -1,5 +1,6 @@
 // Detecting the charset of 100 MB of mail texts and reading them, against ICU's conversion alone, which is told the
 // charset.
+// Links: shared icuuc
 #include <unicode/ucnv.h>
 
 #include <random>

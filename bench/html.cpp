@@ -1,4 +1,5 @@
 // Cleaning 2,000 mail bodies for a page and summarising them for a list, against parsing them with gumbo alone.
+// Links: shared gumbo
 #include <gumbo.h>
 
 #include "bench/mail_bodies.h"

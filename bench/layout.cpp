@@ -1,5 +1,6 @@
 // How long a window takes from the text of its skin to the first layout: as many controls as the largest one has, with
 // classes, texts and images. The same rows made of Qt's widgets stand beside it.
+// Links: ui_framework Qt6::Widgets
 #include <QBoxLayout>
 #include <QLabel>
 #include <QPushButton>

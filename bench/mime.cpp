@@ -1,4 +1,5 @@
 // Reads 10,000 messages from memory, with all parts decoded, here and in Python's email package.
+// Links: protocol
 #include <stdio.h>
 #include <stdlib.h>
 

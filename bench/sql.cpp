@@ -1,4 +1,5 @@
 // Writes and reads 100,000 rows through our classes and through the bare C interface.
+// Links: platform_sql sqlite3
 #include <sqlite3.h>
 #include <stdlib.h>
 

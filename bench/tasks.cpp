@@ -1,4 +1,5 @@
 // A task to another thread and its reply back, against two bare libuv loops that wake each other.
+// Links: platform_base uv
 #include <uv.h>
 
 #include <semaphore>
