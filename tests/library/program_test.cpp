@@ -97,9 +97,11 @@ TEST_F(ProgramTest, StartsAgainAfterAKillAtAnyMoment) {
 TEST_F(ProgramTest, AProfileThatCannotBeWrittenEndsTheStart) {
   platform::CreateFolder(root_ + "/logs");
   test::WriteText(root_ + "/data", "a file where the folder should be");
-  const pid_t process = Start({"--quiet-failure"});
+  const pid_t process = Start();
+  ASSERT_TRUE(WaitForLog("The start failed: 无法写入文件夹"));
+  EXPECT_EQ(Wait(process, 0), -1000);  // the message waits for the user
+  kill(process, SIGTERM);
   EXPECT_EQ(Wait(process), 1);
-  EXPECT_NE(Log().find("The start failed"), std::string::npos);
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ void Application::DoAsyncInitWorks() {
     return Quit();
   }
   RunWaitingTasks();
-  if (!InitializeAfterStart()) Quit();
+  InitializeAfterStart();
 }
 
 // What the works posted here meanwhile fills the caches that everything after this reads.
@@ -82,17 +82,17 @@ void Application::RunWaitingTasks() {
   loop.Run();
 }
 
-bool Application::InitializeAfterStart() {
-  if (!HostInitializeCef()) {
-    LOG(ERROR) << "Initialize CEF failed";
-    return false;
-  }
+// The browser engine takes longer to start than all the rest, so the first window is painted before it.
+void Application::InitializeAfterStart() {
   DispatchStartupWorks();
   if (frontend_.start_ui) {
     ui_started_ = true;
     frontend_.start_ui();
   }
-  return true;
+  constexpr int64_t kPaintMs = 1;
+  platform::TaskRunner::Current()->PostDelayed(kPaintMs, weak_.Bind([this] {
+    if (!HostInitializeCef()) Quit();
+  }));
 }
 
 bool Application::HostInitializeCef() {

@@ -37,7 +37,7 @@ class Application {
   void DoRunAsHost();
   void DoAsyncInitWorks();
   void RunWaitingTasks();
-  bool InitializeAfterStart();
+  void InitializeAfterStart();
   bool HostInitializeCef();
   void DispatchStartupWorks();
   void Shutdown();

@@ -33,6 +33,8 @@ class StartWindow final : public platform::WindowClient {
     if (id_ != 0) platform::DestroyWindow(id_);
   }
 
+  void Activate() { platform::ActivateWindow(id_); }
+
  private:
   int Scale(int value) const { return value * dpi_ / 96; }
 
@@ -68,6 +70,10 @@ std::unique_ptr<StartWindow> window;
 
 void OpenStartWindow() {
   window = std::make_unique<StartWindow>();
+}
+
+void ActivateStartWindow() {
+  if (window) window->Activate();
 }
 
 void CloseStartWindow() {
