@@ -47,6 +47,11 @@ void MakeApplication() {
   setlocale(LC_NUMERIC, "C");  // it took over the user's, and numbers would get a comma
   QGuiApplication::setQuitOnLastWindowClosed(false);
   QGuiApplication::setDesktopFileName(QLatin1String(name));
+  auto* texts = new QTranslator(qApp);  // of Qt's dialogs
+  if (texts->load(QLocale(), QStringLiteral("qtbase"), QStringLiteral("_"),
+                  QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+    QCoreApplication::installTranslator(texts);
+  }
   NativeWindow::WatchApplication();
   ExitManager::AtExit([] {
     NativeWindow::DeleteAll();

@@ -11,6 +11,27 @@ namespace {
 std::map<DialogId, QPointer<QDialog>> dialogs;
 DialogId last_id = 0;
 
+// Qt's own question waits in a loop of its own.
+class FileDialog final : public QFileDialog {
+ public:
+  explicit FileDialog(QWidget* owner) : QFileDialog(owner) { setOption(DontConfirmOverwrite); }
+
+ private:
+  void accept() override {
+    const QStringList files = selectedFiles();
+    if (acceptMode() == AcceptOpen || files.size() != 1 || !QFileInfo(files[0]).isFile()) return QFileDialog::accept();
+    const QString text = QCoreApplication::translate("QFileDialog", "%1 already exists.\nDo you want to replace it?");
+    auto* question = new QMessageBox(QMessageBox::Warning, windowTitle(), text.arg(QFileInfo(files[0]).fileName()),
+                                     QMessageBox::Yes | QMessageBox::No, this);
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setDefaultButton(QMessageBox::No);
+    connect(question, &QDialog::finished, this, [this](int answer) {
+      if (answer == QMessageBox::Yes) QFileDialog::accept();
+    });
+    question->open();
+  }
+};
+
 QStringList ToNameFilters(const FileDialogOptions& options) {
   QStringList result;
   for (const auto& [description, patterns] : options.filters) {
@@ -24,7 +45,7 @@ QStringList ToNameFilters(const FileDialogOptions& options) {
 void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
   constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
                                               QFileDialog::AnyFile, QFileDialog::Directory};
-  // Qt's own: desktop ones ask about replacing before the extension is added.
+  // Desktop ones would ask about replacing before the extension is added.
   dialog->setOption(QFileDialog::DontUseNativeDialog);
   dialog->setFileMode(kModes[options.kind]);
   dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
@@ -49,7 +70,7 @@ bool BelongsTo(const QWidget* widget, const QWidget* owner) {
 
 DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
                         std::function<void(std::vector<std::string> paths)> done) {
-  auto* dialog = new QFileDialog(NativeWindow::Get(owner));
+  auto* dialog = new FileDialog(NativeWindow::Get(owner));
   SetUp(dialog, options);
   const DialogId id = ++last_id;
   dialogs[id] = dialog;

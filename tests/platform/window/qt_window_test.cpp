@@ -1,0 +1,78 @@
+#include "platform/window/qt_window.h"
+
+#include <QtWidgets>
+
+#include "tests/platform/window/window_test_support.h"
+
+namespace test {
+namespace {
+
+using namespace platform;
+
+// Leaves everything over, as a web view does with what its page does not want.
+class View : public QWidget {
+ public:
+  explicit View(QWidget* parent) : QWidget(parent) {
+    setGeometry(50, 0, 50, 100);
+    setFocusPolicy(Qt::StrongFocus);
+    show();
+  }
+  int keys = 0, presses = 0;
+
+ private:
+  void keyPressEvent(QKeyEvent* event) override {
+    ++keys;
+    event->ignore();
+  }
+  void mousePressEvent(QMouseEvent* event) override {
+    ++presses;
+    event->ignore();
+  }
+};
+
+TEST_F(WindowTest, ViewInAWindowKeepsItsEvents) {
+  Recorder client;
+  const WindowId id = CreateWindow(&client, {.rect = {100, 100, 300, 200}});
+  QPointer<View> view = new View(GetWidget(id));
+  ShowWindow(id, Show::kNormal);
+  act::Settle();
+  EXPECT_EQ(GetFocusedWindow(), id);
+  act::Press('A');
+  act::Move(id, {10, 10});
+  client.Take();
+
+  act::Click(id, {60, 10});
+  act::Wheel(id, {60, 10}, 120);
+  EXPECT_EQ(client.Take(), "leave, focus-");
+  act::Press('A');
+  EXPECT_EQ(client.Take(), "");
+  EXPECT_EQ(view->keys, 1);
+  EXPECT_EQ(view->presses, 1);
+  EXPECT_EQ(GetActiveWindow(), id);
+  EXPECT_EQ(GetFocusedWindow(), 0u);
+
+  // What is uncovered is copied from what was painted.
+  view->hide();
+  act::Settle();
+  EXPECT_EQ(client.Take(), "");
+  view->show();
+
+  SetEnabled(id, false);
+  act::Click(id, {60, 10});
+  act::Press('A');
+  EXPECT_EQ(view->keys, 1);
+  EXPECT_EQ(view->presses, 1);
+  SetEnabled(id, true);
+
+  FocusWindow(id);
+  act::Press('A');
+  EXPECT_EQ(client.Take(), "focus+, key+65, text a, key-65");
+
+  DestroyWindow(id);
+  EXPECT_TRUE(view);
+  DeleteDestroyedWindows();
+  EXPECT_FALSE(view);
+}
+
+}  // namespace
+}  // namespace test
