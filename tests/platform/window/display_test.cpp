@@ -113,6 +113,32 @@ TEST_F(DisplayTest, RealInputReachesTheWindow) {
   EXPECT_EQ(GetCursorPosition(), (Point{600, 600}));
 }
 
+// A keyboard whose keys give other characters: shortcuts stay where they are, unless the layout moves Latin letters.
+TEST_F(DisplayTest, KeysAreNotTheirCharacters) {
+  Recorder client;
+  MakeShown(&client, {100, 100, 400, 300});
+  const struct {
+    int code;  // of the place on a US keyboard
+    uint32_t symbol;
+    const char* told;
+  } cases[] = {{54, 0x6D3, "key+67, text с"},  // C, a Russian letter
+               {24, 'a', "key+65, text a"},    // Q, a French A
+               {11, 0xE9, "key+50, text é"},   // 2, in French
+               {58, ',', "key+188, text ,"},   // M, in French
+               {59, ';', "key+186, text ;"}};  // comma, in French
+  for (const auto& [code, symbol, told] : cases) {
+    const uint32_t symbols[] = {symbol, symbol};
+    xcb_change_keyboard_mapping(display_.connection(), 1, code, 2, symbols);
+    display_.Move(0, 0);  // waits for the server
+    act::Settle();
+    client.Take();
+    display_.Key(code, true);
+    EXPECT_TRUE(RunUntil([&] { return client.calls.size() == 2; }));
+    EXPECT_EQ(client.Take(), told);
+    display_.Key(code, false);
+  }
+}
+
 // 100,000 short tasks at once, two seconds of work, and a user who types meanwhile.
 TEST_F(DisplayTest, KeysDoNotWaitForALongQueue) {
   Recorder client;
