@@ -53,7 +53,7 @@ size_t ReadHeaderFields(std::string_view text, size_t begin,
     if (ends_header && line.text.starts_with("--") && ends_header(line.text)) break;
     const size_t colon = FindColon(line.text);
     if (colon == text.npos) {
-      if (stray != text.npos) return stray;
+      if (stray != text.npos || line.text.starts_with("--")) break;  // a delimiter: the empty line is missing
       stray = at;
       at = line.next;
       continue;

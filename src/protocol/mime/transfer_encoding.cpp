@@ -1,8 +1,10 @@
 #include "protocol/mime/transfer_encoding.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
 #include "platform/base/ascii.h"
 #include "shared/text.h"
@@ -43,10 +45,10 @@ constexpr std::array<Table, 4> kBase64 = [] {
 class Base64Decoder final : public Decoder {
  public:
   void Feed(std::string_view piece, std::string* out) override {
-    AppendUpTo(piece.size() / 4 * 3 + 3, out, [&](char* to) { return Decode(piece, to); });
+    AppendUpTo(line_.size() + piece.size(), out, [&](char* to) { return Decode(piece, to); });
   }
   void Finish(std::string* out) override {
-    AppendUpTo(2, out, [this](char* to) { return EndGroup(to); });
+    AppendUpTo(line_.size() + 2, out, [this](char* to) { return EndGroup(EndLine(to)); });
   }
 
  private:
@@ -54,19 +56,22 @@ class Base64Decoder final : public Decoder {
     const auto* from = reinterpret_cast<const uint8_t*>(piece.data());
     const uint8_t* const end = from + piece.size();
     while (from < end) {
-      while (count_ == 0 && end - from >= 4) {
+      while (count_ == 0 && !padded_ && end - from >= 4) {
         const uint32_t bits = kBase64[0][from[0]] | kBase64[1][from[1]] | kBase64[2][from[2]] | kBase64[3][from[3]];
         if (bits & kForeign) break;
         to = Put(bits, 3, to);
         from += 4;
       }
-      if (from < end) to = TakeOne(*from++, to);
+      if (from < end) to = padded_ ? TakeBehindPadding(*from++, to) : TakeOne(*from++, to);
     }
     return to;
   }
 
   char* TakeOne(uint8_t c, char* to) {
-    if (c == '=') return EndGroup(to);  // another text may follow
+    if (c == '=') {
+      padded_ = count_ > 1;
+      return EndGroup(to);
+    }
     const uint32_t bits = kBase64[count_][c];
     if (bits & kForeign) return to;
     group_ |= bits;
@@ -80,6 +85,24 @@ class Base64Decoder final : public Decoder {
     return to;
   }
 
+  // Another text may follow, but also the footer of a mailing list: only a whole line of Base64 counts.
+  char* TakeBehindPadding(uint8_t c, char* to) {
+    if (c != '\n') {
+      if (c != '=' || !line_.empty()) line_ += static_cast<char>(c);
+      return to;
+    }
+    return EndLine(to);
+  }
+
+  char* EndLine(char* to) {
+    const std::string line(shared::TrimAscii(std::exchange(line_, {})));
+    const auto is_valid = [](char c) { return c == '=' || !(kBase64[0][static_cast<uint8_t>(c)] & kForeign); };
+    if (line.empty() || line.size() % 4 != 0 || !std::ranges::all_of(line, is_valid)) return to;
+    padded_ = false;
+    to = Decode(line, to);
+    return to;
+  }
+
   static char* Put(uint32_t bits, int bytes, char* to) {
     for (int i = 0; i < bytes; ++i) *to++ = static_cast<char>(bits >> (16 - 8 * i));
     return to;
@@ -87,6 +110,8 @@ class Base64Decoder final : public Decoder {
 
   uint32_t group_ = 0;
   int count_ = 0;  // characters in it
+  bool padded_ = false;
+  std::string line_;  // behind a padding
 };
 
 int HexDigit(char c) {

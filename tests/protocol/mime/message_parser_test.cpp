@@ -53,6 +53,7 @@ TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
       {"Subject: S", "S: / 0 "},
       {"Subject : S\nsubject: T\n\nB", "S: / 0 B"},
       {"Subject: S\nContent-Type: multipart/mixed\n\n--b\n\nB\n--b--", "S: / 0 --b\n\nB\n--b--"},
+      {"Subject: S\nContent-Type: multipart/mixed; boundary=b\n--b\nX: y\n\nA\n--b--", "S: / 0 A"},
       {Multipart("mixed", "Nothing here"), "S: / 0 Nothing here"},
       {Multipart("mixed", "before\n--b\n\nA\n--b  \n\nB\n--b--\nafter"), "S: / 0 A / 0 B"},
       {Multipart("mixed", "--b\n\nA\n--bc\nB\n --b\nC"), "S: / 0 A\n--bc\nB\n --b\nC"},

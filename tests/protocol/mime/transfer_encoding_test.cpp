@@ -19,7 +19,8 @@ TEST(TransferEncoding, DecodesWhateverCanBeReadHoweverItIsCut) {
       {Base64, "S!G-V\tsbG8=", "Hello"},           // foreign characters
       {Base64, "SGVsbG8=SGVsbG8=", "HelloHello"},  // two texts in a row
       {Base64, "SGVsbG8=\r\n====", "Hello"},       // padding without a text
-      {Base64, "SGVsb", "Hel"},                    // cut short
+      {Base64, "SGVsbG8=\r\n____\r\nThe mailing list\r\nSGVsbG8=\r\n--", "HelloHello"},
+      {Base64, "SGVsb", "Hel"},  // cut short
       {QuotedPrintable, "a=3D=e4=BD=A0", "a=\xE4\xBD\xA0"},
       {QuotedPrintable, "one=\r\n two=  \t\r\nthree=\nfour", "one twothreefour"},
       {QuotedPrintable, "1+1=2, =ZZ =", "1+1=2, =ZZ "},
