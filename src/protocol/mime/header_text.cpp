@@ -20,6 +20,10 @@ bool IsControl(char c) {
   return static_cast<uint8_t>(c) < 0x20 || c == 0x7F;
 }
 
+bool CannotStandInId(char c) {
+  return IsControl(c) || c == ' ' || c == '<' || c == '>';
+}
+
 // One line, in UTF-8. The charset of raw text is detected over the whole value, as there is most to see; encoded words
 // survive that, because "=" and "?" never stand inside a character of another.
 std::string Unfold(std::string_view raw) {
@@ -248,7 +252,7 @@ std::vector<std::string> ParseMessageIds(std::string_view raw) {
   std::vector<std::string> ids;
   const auto add = [&ids](std::string_view text) {
     std::string id(text);
-    std::erase_if(id, [](char c) { return IsControl(c) || c == ' ' || c == '<' || c == '>'; });
+    std::erase_if(id, CannotStandInId);
     if (!id.empty()) ids.push_back(shared::ToValidUtf8(id));
   };
   for (size_t begin = raw.find('<'); begin != raw.npos; begin = raw.find('<', begin + 1)) {
@@ -264,6 +268,15 @@ std::vector<std::string> ParseMessageIds(std::string_view raw) {
     at = end + 1;
   }
   return ids;
+}
+
+std::string FormatMessageIds(const std::vector<std::string>& ids) {
+  std::string result;
+  for (std::string id : ids) {
+    std::erase_if(id, CannotStandInId);
+    if (!id.empty()) result.append(result.empty() ? "<" : "\r\n <").append(id).append(">");
+  }
+  return result;
 }
 
 }  // namespace mime

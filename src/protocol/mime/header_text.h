@@ -38,8 +38,9 @@ std::string FormatFileNameParameter(std::string_view name);
 std::string CleanFileName(std::string_view name);
 
 std::vector<std::string> ParseMessageIds(std::string_view raw);  // without angle brackets
-int64_t ParseDate(std::string_view raw);                         // ms; 0 when there is none
-std::string FormatDate(int64_t ms);                              // local zone: Tue, 1 Jul 2025 09:05:00 +0800
+std::string FormatMessageIds(const std::vector<std::string>& ids);
+int64_t ParseDate(std::string_view raw);  // ms; 0 when there is none
+std::string FormatDate(int64_t ms);       // local zone: Tue, 1 Jul 2025 09:05:00 +0800
 
 }  // namespace mime
 

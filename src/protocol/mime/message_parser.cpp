@@ -105,18 +105,16 @@ void MessageParser::DecodeWholeMultipart(Part* root) {
 bool MessageParser::AddParts(const Part& root, entity::Mail* mail) {
   bool saved = true;
   std::vector<std::pair<const Part*, entity::MailAttachment*>> packed;
-  FillMailFromStructure(root, account_.kind, mail,
-                        [&](const Part& part, entity::MailContent* content, entity::MailAttachment* attachment) {
-                          if (content) {
-                            const std::shared_ptr<const std::string> external = LoadExternal(part);
-                            content->OrigBody = std::make_shared<std::string>(
-                                external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding));
-                          } else if (IsTNEFContentType(part.type)) {
-                            packed.emplace_back(&part, attachment);  // once it is known which bodies the mail has
-                          } else {
-                            saved = saved && Save(part, attachment);
-                          }
-                        });
+  const auto take = [&](const Part& part, entity::MailContent* content, entity::MailAttachment* attachment) {
+    if (content) {
+      content->OrigBody = std::make_shared<std::string>(GetData(part));
+    } else if (IsTNEFContentType(part.type)) {
+      packed.emplace_back(&part, attachment);  // once it is known which bodies the mail has
+    } else {
+      saved = saved && Save(part, attachment);
+    }
+  };
+  FillMailFromStructure(root, account_.kind, mail, take);
   for (const auto& [part, attachment] : packed) {
     saved = saved && (UnpackTNEF(*part, attachment, mail) || Save(*part, attachment));
   }
@@ -130,6 +128,11 @@ std::shared_ptr<const std::string> MessageParser::LoadExternal(const Part& part)
   if (!is_external_(header)) return nullptr;
   std::shared_ptr<const std::string> loaded = load_external_(header);
   return loaded ? loaded : std::make_shared<const std::string>();
+}
+
+std::string MessageParser::GetData(const Part& part) const {
+  const std::shared_ptr<const std::string> external = LoadExternal(part);
+  return external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding);
 }
 
 bool MessageParser::MakeFolder() {
@@ -158,8 +161,7 @@ bool MessageParser::Save(const Part& part, entity::MailAttachment* attachment) {
 
 bool MessageParser::UnpackTNEF(const Part& part, const entity::MailAttachment* packed, entity::Mail* mail) {
   if (!MakeFolder()) return false;
-  const std::shared_ptr<const std::string> external = LoadExternal(part);
-  const std::string data = external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding);
+  const std::string data = GetData(part);
   std::vector<entity::MailAttachmentPtr> attachments;
   std::vector<entity::MailContentPtr> contents;
   if (!TNEFParser(data, account_.kind, mail).Unpack(folder_, &attachments, &contents)) return false;

@@ -34,6 +34,7 @@ class MessageParser : public std::enable_shared_from_this<MessageParser> {
   void DecodeWholeMultipart(Part* root);
   bool AddParts(const Part& root, entity::Mail* mail);
   std::shared_ptr<const std::string> LoadExternal(const Part& part) const;  // null: the part is here
+  std::string GetData(const Part& part) const;                              // decoded
   bool MakeFolder();
   bool Save(const Part& part, entity::MailAttachment* attachment);
   bool UnpackTNEF(const Part& part, const entity::MailAttachment* packed, entity::Mail* mail);

@@ -118,15 +118,6 @@ std::string FormatField(std::string_view name, std::string_view value) {
   return value.empty() ? "" : std::string(name).append(": ").append(value).append("\r\n");
 }
 
-std::string FormatMessageIds(const std::vector<std::string>& ids) {
-  std::string result;
-  for (std::string id : ids) {
-    std::erase_if(id, [](char c) { return static_cast<uint8_t>(c) <= ' ' || c == '<' || c == '>' || c == 0x7F; });
-    if (!id.empty()) result.append(result.empty() ? "<" : "\r\n <").append(id).append(">");
-  }
-  return result;
-}
-
 bool ReadPieces(const std::string& path, const Sink& sink) {
   constexpr size_t kPiece = 256 * 1024;
   platform::File file;
@@ -151,7 +142,11 @@ std::optional<Node> MakeTree(const entity::Mail& mail) {
       bodies.push_back(MakeText("text/plain", "; charset=utf-8", mail.plain_text));
     }
   }
-  if (bodies.empty() && !mail.contents.empty()) return std::nullopt;
+  // The plain text is only another form of the others.
+  const bool lacks_body = std::ranges::any_of(mail.contents, [](const entity::MailContentPtr& content) {
+    return !content->OrigBody && content->ContentType != kPlain;
+  });
+  if (lacks_body || (bodies.empty() && !mail.contents.empty())) return std::nullopt;
 
   std::vector<Node> related, mixed;
   if (!bodies.empty()) related.push_back(MakeMultipart("alternative", std::move(bodies)));

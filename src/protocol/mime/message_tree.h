@@ -23,11 +23,10 @@ struct Node {
 };
 
 // mixed (related (alternative (plain, HTML, calendar), inline attachments), attachments), without levels that have one
-// child only. None: the mail has bodies, and not one of them is here.
+// child only. None: a body of the mail is not here.
 std::optional<Node> MakeTree(const entity::Mail& mail);
 
 std::string FormatField(std::string_view name, std::string_view value);  // "" without a value
-std::string FormatMessageIds(const std::vector<std::string>& ids);       // in angle brackets
 bool ReadPieces(const std::string& path, const Sink& sink);              // false: unreadable, or the sink stopped
 
 }  // namespace mime

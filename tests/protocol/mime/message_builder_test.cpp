@@ -172,6 +172,10 @@ TEST_F(Built, NothingIsLeftOfAFailure) {
   EXPECT_EQ(MessageBuilder(mail).Write(&text), kBuildFailed);  // never an empty mail instead of the real one
   EXPECT_EQ(text, "");
   mail.contents[0]->OrigBody = std::make_shared<std::string>("text");
+  AddContent(1, "<b>text</b>");
+  const auto html = std::exchange(mail.contents[1]->OrigBody, nullptr);
+  EXPECT_EQ(MessageBuilder(mail).Write(&text), kBuildFailed);
+  mail.contents[1]->OrigBody = html;
   AddFile(2, "a", "a/b", "A");
   EXPECT_EQ(MessageBuilder(mail).WriteToFile(folder / "new/a.eml"), kBuilt);
   EXPECT_THAT(test::ReadText(folder / "new/a.eml"), HasSubstr("text"));

@@ -169,6 +169,21 @@ TEST(MessageParser, FillsTheRow) {
   EXPECT_EQ(meta.Size, static_cast<int64_t>(raw.size()));
 }
 
+TEST(MessageParser, AWrongCharsetDoesNotSpoilTheText) {
+  const test::TemporaryFolder folder;
+  const std::string text = "会议纪要已经发给大家，请查收附件。";
+  for (const char* real : {"gbk", "utf-8", "big5"}) {
+    for (const char* declared : {"", "; charset=us-ascii", "; charset=iso-8859-1", "; charset=nonsense"}) {
+      std::string bytes;
+      ASSERT_TRUE(
+          shared::ConvertUtf8ToCharset(real == std::string("big5") ? "會議紀要已經發給大家" : text, real, &bytes));
+      const auto mail = Parse(std::string("Content-Type: text/plain") + declared + "\n\n" + bytes, folder.path());
+      EXPECT_THAT(mail->GetBodyAsHtml(), testing::HasSubstr(real == std::string("big5") ? "會議紀要" : "会议纪要"))
+          << real << declared;
+    }
+  }
+}
+
 TEST(MessageParser, HostileStructuresAreReadInTimeAndNothingIsLost) {
   const test::TemporaryFolder folder;
   std::string many = Multipart("mixed", "");
