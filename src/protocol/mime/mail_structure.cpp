@@ -13,12 +13,12 @@ enum AttachmentType { kInline = 1, kListed = 2 };
 
 struct Leaf {
   const Part* part;
-  bool in_alternative;
-  bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(in_alternative); }
+  bool must_be_body;  // if it is a text, whatever its name: it is all there is, or stands beside other forms of itself
+  bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(must_be_body); }
 };
 
 std::vector<Leaf> CollectLeaves(const Part& root) {
-  std::vector<Leaf> leaves, waiting{{&root, false}};
+  std::vector<Leaf> leaves, waiting{{&root, true}};
   while (!waiting.empty()) {
     const Leaf next = waiting.back();
     waiting.pop_back();

@@ -67,6 +67,7 @@ TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
       {"Subject: S\nContent-Type: multipart/mixed; boundary=b\nContent-Transfer-Encoding: base64\n\n"
        "LS1iCgpBCi0tYgpDb250ZW50LVR5cGU6IHRleHQvaHRtbAoKQgotLWItLQo=",
        "S: / 0 A / 1 B"},
+      {"Subject: S\nContent-Type: text/plain; name=a.txt\n\nB", "S: / 0 B"},
       {"Subject: S\nContent-Transfer-Encoding: rot13\n\nB=3D", "S: / 0 B=3D"},
       {Multipart("mixed",
                  "--b\n\nA\n--b\nContent-Type: text/plain; name=a.txt\n\nB\n--b\n"
