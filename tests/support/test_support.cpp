@@ -6,7 +6,6 @@
 #include <fstream>
 #include <iterator>
 
-#include "platform/base/command_line.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
@@ -57,9 +56,3 @@ bool RunUntil(const std::function<bool()>& done, int ms) {
 }
 
 }  // namespace test
-
-int main(int argc, char** argv) {
-  platform::CommandLine::Start(argc, argv);
-  testing::InitGoogleTest(&argc, argv);
-  return RUN_ALL_TESTS();
-}

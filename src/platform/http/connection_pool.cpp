@@ -20,7 +20,11 @@ void Close(Handle* handle) {
 }  // namespace
 
 ConnectionPool::ConnectionPool(int most_per_host)
-    : loop_(UvLoop::CurrentHandle()), timer_(new uv_timer_t), multi_(curl_multi_init()), share_(curl_share_init()) {
+    : runner_(TaskRunner::Current()),
+      loop_(UvLoop::CurrentHandle()),
+      timer_(new uv_timer_t),
+      multi_(curl_multi_init()),
+      share_(curl_share_init()) {
   uv_timer_init(loop_, timer_);
   timer_->data = this;
   curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, &ConnectionPool::OnSocket);
@@ -74,11 +78,19 @@ int ConnectionPool::OnSocket(void* easy, int socket, int wanted, void* self, voi
 }
 
 int ConnectionPool::OnTimeout(void* multi, long ms, void* self) {
-  uv_timer_t* timer = static_cast<ConnectionPool*>(self)->timer_;
-  if (ms < 0) return uv_timer_stop(timer);
-  uv_update_time(timer->loop);
-  return uv_timer_start(
-      timer, [](uv_timer_t* due) { static_cast<ConnectionPool*>(due->data)->Act(CURL_SOCKET_TIMEOUT, 0); }, ms, 0);
+  auto pool = static_cast<ConnectionPool*>(self);
+  uv_timer_stop(pool->timer_);
+  if (ms == 0) {
+    // "At once" comes again and again while data flows. As a task it takes turns with others; libuv would run nothing
+    // else.
+    pool->runner_->Post(pool->weak_.Bind([pool] { pool->Act(CURL_SOCKET_TIMEOUT, 0); }));
+  } else if (ms > 0) {
+    uv_update_time(pool->loop_);
+    uv_timer_start(
+        pool->timer_, [](uv_timer_t* due) { static_cast<ConnectionPool*>(due->data)->Act(CURL_SOCKET_TIMEOUT, 0); }, ms,
+        0);
+  }
+  return 0;
 }
 
 void ConnectionPool::OnReady(uv_poll_s* poll, int status, int events) {

@@ -3,6 +3,9 @@
 #include <functional>
 #include <map>
 
+#include "platform/base/task_runner.h"
+#include "platform/base/weak.h"
+
 struct uv_loop_s;
 struct uv_poll_s;
 struct uv_timer_s;
@@ -27,11 +30,13 @@ class ConnectionPool {
   static void OnReady(uv_poll_s* poll, int status, int events);
   void Act(int socket, int events);
 
+  const std::shared_ptr<TaskRunner> runner_;
   uv_loop_s* const loop_;
   uv_timer_s* const timer_;
   void* const multi_;
   void* const share_;
   std::map<void*, std::function<void(int code)>> running_;
+  WeakBinder weak_;
 };
 
 }  // namespace platform::http

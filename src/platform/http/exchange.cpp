@@ -23,6 +23,10 @@ bool IsSameName(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
+std::string_view NameOfLine(std::string_view line) {
+  return line.substr(0, line.find(':'));
+}
+
 std::string_view Trim(std::string_view text) {
   while (!text.empty() && strchr(" \t\r\n", text.front())) text.remove_prefix(1);
   while (!text.empty() && strchr(" \t\r\n", text.back())) text.remove_suffix(1);
@@ -98,8 +102,11 @@ void Exchange::SetUpRequest(bool other_origin) {
   } else if (HasBody(method_)) {
     curl_easy_setopt(easy_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_->body.size()));
     curl_easy_setopt(easy_, CURLOPT_POSTFIELDS, request_->body.data());
-    // A type of curl's own is never right.
-    AddLine(request_->content_type.empty() ? "Content-Type:" : "Content-Type: " + request_->content_type);
+    const bool has_type = std::any_of(request_->headers.begin(), request_->headers.end(), [](const std::string& line) {
+      return IsSameName(NameOfLine(line), "Content-Type");
+    });
+    // Without a value it keeps curl from adding a type of its own.
+    AddLine(has_type || request_->content_type.empty() ? "Content-Type:" : "Content-Type: " + request_->content_type);
     AddLine("Expect:");
   }
   curl_easy_setopt(easy_, CURLOPT_CUSTOMREQUEST, kMethodNames[static_cast<int>(method_)]);
@@ -107,10 +114,12 @@ void Exchange::SetUpRequest(bool other_origin) {
   if (!request_->context->user_agent.empty()) {
     curl_easy_setopt(easy_, CURLOPT_USERAGENT, request_->context->user_agent.c_str());
   }
-  if (!request_->referrer.empty()) curl_easy_setopt(easy_, CURLOPT_REFERER, request_->referrer.c_str());
+  // Logins, and where the request came from, are for the host that they were given for.
+  if (!request_->referrer.empty() && !other_origin) {
+    curl_easy_setopt(easy_, CURLOPT_REFERER, request_->referrer.c_str());
+  }
   for (const std::string& line : request_->headers) {
-    const std::string_view name = std::string_view(line).substr(0, line.find(':'));
-    // Logins are for the host that they were given for.
+    const std::string_view name = NameOfLine(line);
     if (other_origin && (IsSameName(name, "Authorization") || IsSameName(name, "Cookie"))) continue;
     // curl leaves a line without a value out unless it ends in a semicolon.
     AddLine(Trim(std::string_view(line).substr(name.size() + 1)).empty() ? std::string(name) + ";" : line);

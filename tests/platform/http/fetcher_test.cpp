@@ -80,8 +80,9 @@ TEST_F(FetcherTest, SendsWhatItWasTold) {
                     std::make_shared<Context>(Context{.user_agent = "QuorvanePC/1.0"}));
     fetcher.AddHeader("Depth: 1");
     fetcher.AddHeader("Cookie: ");
+    fetcher.AddHeader("Content-Type: text/xml");
     fetcher.AddHeader("X-Bad: 1\r\nX-Injected: 1");
-    fetcher.SetBody("text/xml", body);
+    fetcher.SetBody("text/plain", body);
     Run(fetcher);
     EXPECT_EQ(fetcher.status(), Fetcher::kSuccess);
     EXPECT_EQ(fetcher.code(), 207);
@@ -91,7 +92,8 @@ TEST_F(FetcherTest, SendsWhatItWasTold) {
     EXPECT_EQ(seen.method, test.name);
     EXPECT_EQ(seen.target, "/caf%C3%A9?q=1");
     EXPECT_EQ(seen.body, test.has_body ? body : "");
-    EXPECT_EQ(seen.Header("content-type"), test.has_body ? "text/xml" : "");
+    EXPECT_EQ(seen.Header("content-type"), "text/xml");
+    EXPECT_EQ(seen.headers.count("content-type"), 1U);
     EXPECT_EQ(seen.Header("user-agent"), "QuorvanePC/1.0");
     EXPECT_EQ(seen.Header("depth"), "1");
     EXPECT_EQ(seen.headers.count("cookie"), 1U);
@@ -102,7 +104,7 @@ TEST_F(FetcherTest, SendsWhatItWasTold) {
 
 TEST_F(FetcherTest, FollowsRedirects) {
   HttpServer other([](const HttpRequest& request) {
-    return HttpAnswer{200, "login:" + request.Header("authorization") + request.Header("cookie")};
+    return HttpAnswer{200, "login:" + request.Header("authorization") + request.Header("referer")};
   });
   HttpServer server([&](const HttpRequest& request) -> HttpAnswer {
     if (request.target == "/other") return {302, "", {"Location: " + other.Url("/")}};
@@ -138,6 +140,7 @@ TEST_F(FetcherTest, FollowsRedirects) {
     SCOPED_TRACE(std::string(test.target) + " " + test.body);
     Fetcher fetcher(server.Url(test.target), test.method, nullptr);
     fetcher.AddHeader("Authorization: login");
+    fetcher.SetReferrer("http://secret.test/");
     fetcher.SetBody("text/plain", "body");
     Run(fetcher);
     EXPECT_EQ(fetcher.code(), 200);
@@ -208,6 +211,27 @@ TEST_F(FetcherTest, RepeatsOnlyWhatMayBeRepeated) {
   Fetcher post(server.Url("/"), Method::kPost, nullptr);
   EXPECT_EQ(Run(post).status(), Fetcher::kFailed);
   EXPECT_EQ(posts, 1);
+}
+
+// Data that comes faster than it is taken.
+TEST_F(FetcherTest, OtherTasksHaveTheirTurns) {
+  const std::string much(100 << 20, 'm');
+  HttpServer server([&](const HttpRequest&) { return HttpAnswer{200, much}; });
+  StartNetwork();
+  std::atomic<int> tasks = 0;
+  std::function<void()> next = [&] {
+    ++tasks;
+    TaskRunner::Current()->PostDelayed(1, [&] { next(); });
+  };
+  Fetcher fetcher(server.Url("/"), Method::kGet, nullptr);
+  network_.runner()->Post([&] { next(); });
+  EXPECT_EQ(Run(fetcher).body(), much);
+  EXPECT_GE(tasks, 5);
+  Fetcher limited(server.Url("/"), Method::kGet, nullptr);
+  limited.SetBodyLimit(90 << 20);
+  EXPECT_EQ(Run(limited).status(), Fetcher::kFailed);
+  network_.StopSoon();
+  network_.Join();
 }
 
 TEST_F(FetcherTest, SavesWholeFilesOnly) {
