@@ -6,6 +6,7 @@
 
 #include "entity/account.h"
 #include "entity/mail_meta.h"
+#include "quorvane/cache/contact_records.h"
 #include "quorvane/notify/notification_list.h"
 #include "shared/error.h"
 
@@ -16,14 +17,8 @@ struct QunProfile;
 }  // namespace entity
 
 namespace qx {
-struct ContactInfo;
 struct FolderOperationInfo;
-struct GroupInfo;
 struct SendMailResult;
-using ContactInfoPtr = std::shared_ptr<const ContactInfo>;
-using ContactInfos = std::vector<ContactInfoPtr>;
-using GroupInfoPtr = std::shared_ptr<const GroupInfo>;
-using GroupInfos = std::vector<GroupInfoPtr>;
 }  // namespace qx
 
 // One interface for each source of events. An observer overrides what it needs and adds itself to the list of that name

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "entity/account.h"
+
+namespace qx {
+
+// How an account enters and leaves the running client. Start on the UI thread; the answers come there, each once.
+class AccountLifeSpan {
+ public:
+  static void DoActive(int64_t account_id, std::function<void(bool active)> done);  // one that was deactivated
+
+  enum ImportResult { kImportFailed = -1, kImported = 0, kAccountExists = 1 };
+  // The account whose data lie in the folder. `email`: its address, or that of the account in its way.
+  static void DoImport(const std::string& folder, std::function<void(int result, const std::string& email)> done);
+
+  // With delete_data false the account is only deactivated. `done` also runs when there is no such account.
+  static void DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done);
+  static void DoRemoveDeactive(int64_t account_id);  // its data go with the next run of the account cleaner
+};
+
+}  // namespace qx

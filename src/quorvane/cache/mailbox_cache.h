@@ -1,0 +1,31 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "entity/mailbox.h"
+
+namespace cache {
+
+// The folders of one account, as they are stored. The functions of qx/cache/mailbox_cache_util.h add what is virtual
+// and tell the observers.
+class MailboxCache {
+ public:
+  using Map = std::map<std::string, entity::Mailbox, std::less<>>;  // by id
+
+  const Map& all() const { return mailboxes_; }
+  entity::Mailboxes GetMailboxes() const;
+  entity::Mailbox GetMailboxByType(int type) const;       // the first by id; a default record: none
+  entity::Mailbox GetMailbox(std::string_view id) const;  // a default record: none
+  void AddMailboxes(const entity::Mailboxes& mailboxes);  // one that is there stays as it is
+  void UpdateMailbox(const entity::Mailbox& mailbox);     // one that is not there is not added
+  bool RemoveMailbox(std::string_view id);
+  void Clear() { mailboxes_.clear(); }
+
+ private:
+  Map mailboxes_;
+};
+
+}  // namespace cache

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "platform/base/exit_manager.h"
+#include "quorvane/config/config_service.h"
+#include "quorvane/notify/notification_center.h"
+
+namespace config {
+
+// The settings of the application and of every active account. UI thread.
+class ConfigServiceManager final : public notify::AccountNotification::Observer {
+ public:
+  static ConfigServiceManager* GetInstance() { return platform::Lazy<ConfigServiceManager>::Get(); }
+
+  // What the start has loaded on QX_DB.
+  void Initialize(ConfigValueMap app_values, std::map<int64_t, ConfigValueMap> account_values);
+  void SetAccountService(int64_t account_id, ConfigValueMap loaded);
+  ConfigService* GetAppService() const { return app_service_.get(); }  // null before Initialize
+  ConfigService* GetAccountService(int64_t account_id) const;          // null: the account is not active
+  void FlushAll();                                                     // at the end, before the databases are closed
+
+ private:
+  friend class platform::Lazy<ConfigServiceManager>;
+  ConfigServiceManager();
+  ~ConfigServiceManager() override;
+  void OnAccountRemoved(const entity::AccountMeta& account) override;
+
+  std::unique_ptr<ConfigService> app_service_;
+  std::map<int64_t, std::unique_ptr<ConfigService>> account_services_;
+};
+
+ConfigService* GetAppConfigService();                        // null before the start has loaded it
+ConfigService* GetAccountConfigService(int64_t account_id);  // null: the account is not active
+
+// Of the application. Without a service: false, 0, "", and nothing is set.
+bool GetAppBool(std::string_view key);
+int32_t GetAppInt(std::string_view key);
+std::string GetAppString(std::string_view key);
+void SetAppBool(std::string_view key, bool value);
+void SetAppInt(std::string_view key, int32_t value);
+void SetAppString(std::string_view key, const std::string& value);
+
+// QX_DB. What is stored of the settings that exist; false: the database cannot be read.
+bool LoadAppConfigValues(ConfigValueMap* values);
+bool LoadAccountConfigValues(int64_t account_id, ConfigValueMap* values);
+
+}  // namespace config

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "entity/contact.h"
+#include "entity/mailbox.h"
+#include "shared/index_set.h"
+
+// Reads and changes the cached folders of an account. An unknown account reads as one without folders. UI thread.
+namespace cache {
+
+// The starred view (type -5) is no stored folder: these three add it.
+entity::Mailboxes GetMailboxes(int64_t account);
+entity::Mailbox GetMailboxById(int64_t account, const std::string& mailbox);  // a default record: none
+entity::Mailbox GetMailboxByType(int64_t account, int type);                  // likewise
+// Selectable ones whose type is (include) or is not in the set.
+entity::Mailboxes SelectMailboxes(int64_t account, const std::set<int>& types, bool include);
+entity::Mailboxes FindMailboxesByName(int64_t account, const std::string& parent);  // its direct children
+entity::Mailboxes GetRemindMailboxes(int64_t account);                              // that announce new mail
+
+bool ReplaceMailbox(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox);
+bool RenameMailbox(int64_t account, const std::string& mailbox, const std::string& name);
+bool SetMailboxRemoteKey(int64_t account, const std::string& mailbox, const std::string& key);  // ActiveSync sync key
+std::string GetMailboxRemoteKey(int64_t account, const std::string& mailbox);
+
+// Replaces the whole list and tells the folder observers which ids came and went.
+void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes);
+
+// Server ids of the cached mails of a mailbox, with the span of their received dates (ms; 0, 0 for none).
+struct RemoteIds {
+  std::set<std::string> ids;
+  int64_t oldest = 0;
+  int64_t newest = 0;
+};
+RemoteIds GetMailboxRemoteIds(int64_t account, const std::string& mailbox);
+shared::IndexSet GetMailboxRemoteUids(int64_t account, const std::string& mailbox);  // ids that are numbers above 0
+
+// The name under which an address is shown, in any letter case. False: none.
+bool FindContact(const std::string& address, entity::ContactView* view);
+
+}  // namespace cache
