@@ -32,6 +32,7 @@ TEST(MailAddressTest, ListsOfRealMail) {
       {"<@relay.example,@other.example:li@example.com>, me@[IPv6:::1]", "[|li@example.com][|me@[IPv6:::1]]"},
       {"\"never closed <a@example.com>, (also <b@example.com", "[never closed|a@example.com][also|b@example.com]"},
       {"\"\xD5\x5C\" <a@example.com>", "[\xD5\x5C|a@example.com]"},  // GBK; its second byte is a backslash
+      {"a@example.com =?utf?", "[|a@example.com]"},
       {"nobody, just a name", ""},
       {" ,,; <>, :;\t", ""},
   };
