@@ -1,20 +1,14 @@
 #pragma once
 
-#include <cstdint>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "entity/ical.h"
+#include "entity/event_instances.h"
 #include "shared/json.h"
 
 namespace shared {
 
-// One occurrence of an event, in seconds. Two with the same start are one.
-struct EventInstance {
-  int64_t start = 0, end = 0;
-  bool operator<(const EventInstance& other) const { return start < other.start; }
-};
 struct EventInstances {
   ical::EventPtr event;
   std::set<EventInstance> instances;

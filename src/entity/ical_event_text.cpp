@@ -8,6 +8,7 @@ namespace ical {
 namespace {
 
 constexpr size_t kMostAlarms = 1000;
+constexpr int64_t kMostSeconds = 100'000'000'000;  // of a duration: 3,000 years
 
 // The texts of a stored code, which is their index; other texts beginning with "X-" share the code behind the last.
 constexpr const char* kRoles[] = {"", "NON-PARTICIPANT", "CHAIR", "REQ-PARTICIPANT", "OPT-PARTICIPANT"};
@@ -144,6 +145,12 @@ std::string FormatUtc(int64_t seconds) {
   return FormatDateTime(platform::ToUtc(seconds * 1000)) + "Z";
 }
 
+std::optional<int64_t> ParseTimeText(std::string_view text, const std::string& zone) {
+  const std::optional<TimeValue> value = ParseTime(text);
+  if (!value) return std::nullopt;
+  return FromWallClock(value->time, value->is_utc ? "UTC" : zone);
+}
+
 std::optional<int64_t> ParseDuration(std::string_view text) {
   const bool negative = text.starts_with('-');
   if (negative || text.starts_with('+')) text.remove_prefix(1);
@@ -159,6 +166,7 @@ std::optional<int64_t> ParseDuration(std::string_view text) {
     const auto* unit = std::ranges::find(kUnits, text.front(), &std::pair<char, int64_t>::first);
     if (unit == std::end(kUnits)) return std::nullopt;
     seconds += number * unit->second;
+    if (seconds > kMostSeconds) return std::nullopt;
   }
   return negative ? -seconds : seconds;
 }

@@ -30,6 +30,8 @@ void WriteAttendee(const Attendee& attendee, ContentLine* line);
 
 std::string FormatStatus(int32_t status);  // of an event; "" for none
 
+// A date is its midnight. The zone is that of a time without "Z", by its name in ical_zone.h.
+std::optional<int64_t> ParseTimeText(std::string_view text, const std::string& zone);
 std::optional<int64_t> ParseDuration(std::string_view text);  // seconds
 std::string FormatDuration(int64_t seconds);
 std::string FormatDate(const platform::CalendarTime& time);      // 20250701

@@ -133,9 +133,8 @@ class EventWriter {
   }
   // The occurrences of all-day events are stored as UTC times, too.
   static std::string ToDate(const std::string& text) {
-    const Component probe{.name = "VEVENT", .lines = {ContentLine("DTSTART", text)}};
-    const Event read = ReadEvent(probe, {}).event;
-    return read.DTStart == 0 ? text : FormatDay(read.DTStart);
+    const std::optional<int64_t> time = ParseTimeText(text, "");
+    return time ? FormatDay(*time) : text;
   }
 
   void WritePeople() {

@@ -31,7 +31,7 @@ bool BindValue(Statement* statement, int index, const T& value) {
 
 // From `first` on. Stops at the first that fails.
 template <class... T>
-bool BindValues(Statement* statement, int first, const T&... values) {
+bool BindValues([[maybe_unused]] Statement* statement, int first, const T&... values) {
   return (BindValue(statement, first++, values) && ...);
 }
 

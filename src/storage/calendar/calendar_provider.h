@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,24 +12,34 @@
 
 namespace storage {
 
+class AlertsTable;
+class AttendeesTable;
+class CalendarsTable;
 class Connection2;
+class EventsTable;
+class RemindersTable;
+
+constexpr int64_t kNoAccount = -1;               // owns the calendars that belong to no account
+constexpr uint32_t kLocalCalendar = 0x40000000;  // privileges of those that the client made itself
 
 struct EventSyncState {
   int64_t event_id = 0;
   std::string etag;
   bool dirty = false;
 };
-// By Uid (new) or HRef (changed, deleted): the master first, then its exceptions.
+// By Uid (new) or HRef (changed, deleted): the master first, then its exceptions. A series is one file on the server,
+// so all of it is here when any part has changed.
 using EventGroups = std::map<std::string, std::vector<ical::EventPtr>>;
 struct DirtyEvents {
   EventGroups created, changed, deleted;
 };
 
-// Everything in calendar.db. Uses the table classes of that database.
+// Everything in calendar.db.
 class CalendarProvider {
  public:
   explicit CalendarProvider(Connection2* connection);
-  bool Initialize();  // tables in the order Alerts, Attendees, Events, Reminders, Calendars; QXInSet
+  ~CalendarProvider();
+  bool Initialize();
 
   // Calendars.
   bool GetCalendars(RowScope scope, std::vector<ical::CalendarMetaPtr>* calendars);
@@ -40,7 +51,8 @@ class CalendarProvider {
   bool SetCalendarName(int64_t calendar_id, const std::string& name);  // also Dirty
   bool SetCalendarVisible(int64_t calendar_id, bool visible);
   bool SetCalendarDirty(int64_t calendar_id, bool dirty);
-  bool RemoveCalendar(int64_t calendar_id);  // by the user: see below
+  // By the user: one that the server knows is only marked, with its events, until it is deleted there.
+  bool RemoveCalendar(int64_t calendar_id);
   bool DeleteCalendar(int64_t calendar_id);  // the row, and by triggers all that belongs to it
   bool DeleteAccountCalendars(int64_t account_id);
   bool HasEvents(int64_t calendar_id, int64_t* count);
@@ -49,15 +61,16 @@ class CalendarProvider {
   bool GetEvent(ical::Event* event);  // by its Id; false: there is none
   // Id 0 or unknown: new. Replaces attendees, alarms and alerts. dirty: to be uploaded.
   bool SaveEvent(ical::Event* event, bool dirty);
-  bool MoveEvent(const ical::Event& event, int64_t calendar_id);  // the whole series
-  bool RemoveEvent(int64_t event_id);                             // by the user, with its exceptions: see below
-  bool DeleteEvent(int64_t event_id);                             // the row
+  bool MoveEvent(const ical::Event& event, int64_t calendar_id);  // the whole series; only the event's ids count
+  bool RemoveEvent(int64_t event_id);                             // by the user, as RemoveCalendar; with its exceptions
+  bool DeleteEvent(int64_t event_id);                             // the rows, also of its exceptions
   bool MarkEventDirty(int64_t event_id, bool dirty);              // with its exceptions
-  bool AddExDate(int64_t event_id, const std::string& date);
+  bool AddExDate(int64_t event_id, const std::string& date);      // false also when there is no such event
   bool DeleteEventsByUid(int64_t calendar_id, const std::string& uid);  // rows
-  bool RemoveEventsByUid(int64_t account_id, const std::string& uid);   // marks them deleted
+  bool RemoveEventsByUid(int64_t account_id, const std::string& uid);   // as RemoveEvent
+  bool GetEventsByUid(int64_t account_id, const std::string& uid, std::vector<ical::EventPtr>* events);  // not deleted
 
-  // Begin before `to`, end not before `from`, not deleted.
+  // Begin before `to`, end not before `from`, not deleted; the earliest first. Without attendees, alarms and alerts.
   bool GetEventsInRange(int64_t from, int64_t to, std::vector<ical::EventPtr>* events);
   // RecurrenceID of the exceptions, by master.
   bool GetExceptionMap(int64_t before, std::map<int64_t, std::vector<int64_t>>* starts);  // 0: all
@@ -74,11 +87,25 @@ class CalendarProvider {
   bool SetUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
 
   // Alerts.
-  bool GenerateAlerts(int64_t from, int64_t to);
-  bool GetDueAlerts(int64_t now, std::vector<ical::Alert>* alerts, int64_t* seconds_to_next);
+  bool GenerateAlerts(int64_t from, int64_t to);  // of all events that ring then; one that was put off stays
+  bool GetDueAlerts(int64_t now, std::vector<ical::Alert>* alerts, int64_t* seconds_to_next);  // 0: there is no next
   bool DeletePendingAlerts(int64_t from);
   bool UpdateAlert(const ical::Alert& alert);  // AlarmTime, State
   bool DeleteAlerts(const std::set<int64_t>& alert_ids);
+
+ private:
+  bool WriteEvent(ical::Event* event);
+  bool WriteParts(ical::Event* event);
+  bool WriteAlerts(const ical::Event& event, int64_t from, int64_t to, const std::vector<int64_t>& replaced);
+  bool TakeServerPlace(ical::Event* exception);
+  int64_t Count(std::string_view condition);
+
+  Connection2* const connection_;
+  const std::unique_ptr<AlertsTable> alerts_;
+  const std::unique_ptr<AttendeesTable> attendees_;
+  const std::unique_ptr<EventsTable> events_;
+  const std::unique_ptr<RemindersTable> reminders_;
+  const std::unique_ptr<CalendarsTable> calendars_;
 };
 
 CalendarProvider* GetCalendarProvider();  // null: the database is not open

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 namespace storage {
 
 class Connection2;
+class ContactAddressTable;
 
 class ContactAddressProvider {  // LocalContact, RecentContact
  public:
@@ -22,10 +24,19 @@ class ContactAddressProvider {  // LocalContact, RecentContact
   bool GetNewest(int limit, std::vector<entity::ContactAddress>* addresses);
   // Name, initials or pinyin contain the text, or the address begins with it; newest first.
   bool MatchContacts(const std::string& text, std::vector<qx::MatchContactResult>* addresses);
+  // A positive LocalId replaces that row. Without one a row of the same account, address and name gets the later date.
   bool InsertAll(const std::vector<entity::ContactAddress>& addresses);
   bool KeepNewest(int count);
   bool Delete(const std::string& email, std::optional<int64_t> account_id);
   bool DeleteByAccount(int64_t account_id);
+
+ protected:
+  bool OpenTable(std::unique_ptr<ContactAddressTable> table);
+  Connection2* connection() const { return connection_; }
+
+ private:
+  Connection2* const connection_;
+  std::unique_ptr<ContactAddressTable> table_;  // null: not open; then every call answers false
 };
 class LocalContactProvider final : public ContactAddressProvider {  // collected from mail
  public:

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <utility>
@@ -12,10 +13,13 @@
 namespace storage {
 
 class Connection2;
+class ContactExDataTable;
+class ContactExTable;
 
 class ContactExProvider {  // table ContactEx; reads ContactExData for names and addresses
  public:
   explicit ContactExProvider(Connection2* connection);
+  ~ContactExProvider();
   bool Initialize();
   bool GetByCid(int64_t cid, entity::ContactEx* contact);  // false: none
   bool GetContactsByType(int type, std::vector<entity::ContactEx>* contacts);
@@ -29,10 +33,17 @@ class ContactExProvider {  // table ContactEx; reads ContactExData for names and
   bool Insert(entity::ContactEx* contact);
   bool DeleteByCid(int64_t cid);
   bool DeleteByAccount(int64_t account_id);
+  bool DetachAccounts(const std::set<int64_t>& account_ids);  // personal ones belong to no account from now on
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<ContactExTable> table_;
+  const std::unique_ptr<ContactExDataTable> values_;
 };
 class ContactExDataProvider {  // table ContactExData
  public:
   explicit ContactExDataProvider(Connection2* connection);
+  ~ContactExDataProvider();
   bool Initialize();
   bool GetByCid(int64_t cid, std::vector<entity::ContactExData>* values);
   bool GetByCids(const std::set<int64_t>& cids, const std::set<int>& mime_ids,
@@ -40,6 +51,11 @@ class ContactExDataProvider {  // table ContactExData
   bool Insert(const std::vector<entity::ContactExData>& values);
   bool DeleteByCid(int64_t cid);
   bool DeleteByAccount(int64_t account_id);
+  bool DetachAccounts(const std::set<int64_t>& account_ids);  // as above
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<ContactExDataTable> table_;
 };
 
 }  // namespace storage

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -10,10 +12,12 @@
 namespace storage {
 
 class Connection2;
+class VCardTable;
 
 class VCardSyncProvider {  // table VCard
  public:
   explicit VCardSyncProvider(Connection2* connection);
+  ~VCardSyncProvider();
   bool Initialize();
   bool GetVCard(int64_t cid, entity::VCard* vcard);  // not one with Status 2; false: none
   // enterprise: Type 2, else Types 1 and 3. Without status: all. Without text: Raw stays empty.
@@ -28,6 +32,12 @@ class VCardSyncProvider {  // table VCard
   bool SetProcessed(int64_t cid);
   bool DeleteByCid(int64_t cid);
   bool DeleteByAccount(int64_t account_id);
+  // Personal cards belong to no account from now on, whose server has yet to get them.
+  bool DetachAccounts(const std::set<int64_t>& account_ids);
+
+ private:
+  Connection2* const connection_;
+  const std::unique_ptr<VCardTable> table_;
 };
 
 }  // namespace storage

@@ -43,7 +43,7 @@ bool CalendarReplyProvider::GetUpdate(const std::string& uid, MeetingStat* updat
 
 bool CalendarReplyProvider::GetReplies(const std::string& uid, int32_t sequence, std::vector<CalendarReply>* replies) {
   replies->clear();
-  const StatementPtr statement = replies_->PrepareSelectRecords("WHERE Uid=? AND Sequence=? ORDER BY ReplyTime");
+  const StatementPtr statement = replies_->PrepareSelectRecords("WHERE Uid=? AND Sequence=? ORDER BY ReplyTime DESC");
   const bool read =
       statement && BindValues(statement.get(), 0, uid, sequence) &&
       ReadRows(statement.get(), [&](const Statement& row) { replies_->ReadRecord(row, &replies->emplace_back()); });

@@ -4,7 +4,7 @@
 #include "entity/mail_content.h"
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
-#include "storage/mail/record_table.h"
+#include "storage/base/record_table.h"
 
 namespace storage {
 

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "entity/mailbox.h"
+#include "storage/base/record_table.h"
 #include "storage/mail/calendar_reply_provider.h"
-#include "storage/mail/record_table.h"
 
 namespace storage {
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <type_traits>
+#include <vector>
 
 #include "entity/lazy_list.h"
 #include "shared/json.h"
@@ -94,6 +95,14 @@ constexpr RecordColumn<Record> MapColumn(const char* name, const char* type, Acc
   }
 }
 
+// One that no record uses: NULL.
+template <class Record>
+constexpr RecordColumn<Record> MapUnused(const char* name, const char* type) {
+  return {name, type, kEveryKind,
+          [](Statement* statement, int index, const Record&) { return statement->BindNull(index); },
+          [](const Statement&, int, Record*) {}};
+}
+
 // A number whose 0 is stored as NULL: an id that the database has yet to give, a state that few rows have.
 template <class Record, auto member>
 constexpr RecordColumn<Record> MapNumberOrNull(const char* name, const char* type, AccountKinds kinds = kEveryKind) {
@@ -118,6 +127,28 @@ class RecordTable : public SchemaTable {
   void ReadRecord(const Statement& statement, Record* record) const {
     for (size_t i = 0; i < mapping_.size(); ++i) mapping_[i]->read(statement, static_cast<int>(i), record);
   }
+  // Into a list of records or of pointers to them. It is cleared first; after false it is empty. The values are those
+  // of `where`.
+  template <class Item, class... T>
+  bool ReadRecords(std::string_view where, std::vector<Item>* records, const T&... values) const {
+    records->clear();
+    const StatementPtr statement = PrepareSelectRecords(where);
+    const bool read =
+        statement && BindValues(statement.get(), 0, values...) && ReadRows(statement.get(), [&](const Statement& row) {
+          if constexpr (std::is_same_v<Item, Record>) {
+            ReadRecord(row, &records->emplace_back());
+          } else {
+            ReadRecord(row, records->emplace_back(std::make_shared<Record>()).get());
+          }
+        });
+    if (!read) records->clear();
+    return read;
+  }
+  // Also replaces the row with the record's key.
+  bool WriteRecord(const Record& record) {
+    const StatementUse statement = write_.Use([this] { return PrepareInsertRecord(InsertMode::kReplace); });
+    return statement && BindRecord(statement.get(), record) && statement->Run();
+  }
   // Some columns only: behind the key begin the values of an update.
   bool BindRecord(Statement* statement, const Record& record, size_t first = 0, size_t count = SIZE_MAX) const {
     count = std::min(count, mapping_.size() - first);
@@ -138,14 +169,18 @@ class RecordTable : public SchemaTable {
     }
   }
 
-  // False also for a kind of account that has no layout.
-  bool CreateColumns(const std::string& schema = "main") const {
+  // The same columns whatever the account.
+  RecordTable(Connection2* connection, std::string name, std::span<const RecordColumn<Record>> all)
+      : RecordTable(connection, std::move(name), kWebmail, all) {}
+
+  // False also for a kind of account that has no layout. `constraints` stand behind the columns.
+  bool CreateColumns(const std::string& schema = "main", const std::string& constraints = {}) const {
     std::string declarations;
     for (const RecordColumn<Record>* column : mapping_) {
       declarations += (declarations.empty() ? "" : ",") + std::string(column->name) + " " + column->type;
     }
-    return !mapping_.empty() &&
-           connection()->Execute("CREATE TABLE IF NOT EXISTS " + schema + "." + name() + "(" + declarations + ")");
+    return !mapping_.empty() && connection()->Execute("CREATE TABLE IF NOT EXISTS " + schema + "." + name() + "(" +
+                                                      declarations + constraints + ")");
   }
 
   bool AddColumn(const std::string& declaration, const std::string& schema = "main") const {
@@ -155,6 +190,7 @@ class RecordTable : public SchemaTable {
  private:
   std::vector<const RecordColumn<Record>*> mapping_;
   Columns columns_;
+  KeptStatement write_;
 };
 
 }  // namespace storage

@@ -1,0 +1,118 @@
+#include "entity/event_instances.h"
+
+#include "entity/ical_event_text.h"
+#include "entity/ical_recurrence.h"
+#include "entity/ical_zone.h"
+#include "platform/base/log.h"
+
+namespace shared {
+namespace {
+
+constexpr int64_t kDay = 86400;
+
+// Finds the occurrences of one event. A series repeats by the clock of its own zone, so that a meeting at nine in
+// Berlin stays at nine there when the clocks change; an event of whole days by the local calendar.
+class InstanceFinder {
+ public:
+  explicit InstanceFinder(const ical::Event& event)
+      : event_(event),
+        zone_(event.AllDay ? "" : event.TimeZone),
+        first_{Place(event.DTStart), Place(event.GetEndTime())} {}
+
+  std::set<EventInstance> Find(const TimeWindow& window, const std::vector<int64_t>& replaced) {
+    if (Touches(first_, window)) instances_.insert(first_);
+    AddByRule(window);
+    AddByDates();
+    for (const std::string& text : event_.ExDate) {
+      if (const std::optional<int64_t> start = ical::ParseTimeText(text, "")) Remove(*start);
+    }
+    for (const int64_t start : replaced) Remove(start);
+    return std::move(instances_);
+  }
+
+ private:
+  static bool Touches(const EventInstance& instance, const TimeWindow& window) {
+    return instance.start < window.end &&
+           (instance.end > window.start || (instance.start == instance.end && instance.end == window.start));
+  }
+
+  // Days are stored as midnights of the zone in which the computer was; they are days wherever it is now.
+  int64_t Place(int64_t time) const {
+    if (!event_.AllDay) return time;
+    platform::CalendarTime day = platform::ToLocal((time + kDay / 2) * 1000);
+    day.hour = day.minute = day.second = day.millisecond = 0;
+    return platform::FromLocal(day) / 1000;
+  }
+
+  int64_t ToClock(int64_t time) const { return platform::FromUtc(ical::ToWallClock(time, zone_)) / 1000; }
+  int64_t FromClock(int64_t time) const { return ical::FromWallClock(platform::ToUtc(time * 1000), zone_); }
+
+  EventInstance MakeInstance(int64_t start) const {
+    const int64_t length = first_.end - first_.start;
+    if (!event_.AllDay) return {start, start + length};
+    return {start, FromClock(ToClock(start) + ToClock(first_.end) - ToClock(first_.start))};  // days may have 23 hours
+  }
+
+  void AddByRule(const TimeWindow& window) {
+    if (!event_.ExRule.empty()) LOG(WARNING) << "Exrule has been abandoned. Use exdate instead.";
+    if (event_.RRule.empty()) return;
+    std::optional<ical::RecurrenceRule> rule = ical::ParseRecurrenceRule(event_.RRule);
+    if (!rule) return;
+    if (rule->until && rule->until_is_utc) rule->until = ToClock(*rule->until);
+    // Wide enough for any change of the clock; the exact test follows.
+    const int64_t from = window.start - (first_.end - first_.start) - kDay;
+    for (const int64_t time :
+         ical::ExpandRecurrenceRule(*rule, ToClock(first_.start), ToClock(from), ToClock(window.end + kDay))) {
+      const EventInstance instance = MakeInstance(FromClock(time));
+      if (Touches(instance, window)) instances_.insert(instance);
+    }
+  }
+
+  void AddByDates() {
+    for (const std::string& text : event_.RDate) {
+      const size_t slash = std::min(text.find('/'), text.size());
+      const std::optional<int64_t> start = ical::ParseTimeText(text.substr(0, slash), "");
+      if (!start) continue;
+      EventInstance instance = MakeInstance(Place(*start));
+      if (slash < text.size()) {
+        const std::string end = text.substr(slash + 1);
+        instance.end = end.starts_with('P') ? *start + ical::ParseDuration(end).value_or(0)
+                                            : ical::ParseTimeText(end, "").value_or(*start);
+      }
+      if (instance.end >= instance.start) instances_.insert(instance);
+    }
+  }
+
+  void Remove(int64_t start) { instances_.erase({.start = Place(start)}); }
+
+  const ical::Event& event_;
+  const std::string zone_;
+  const EventInstance first_;
+  std::set<EventInstance> instances_;
+};
+
+}  // namespace
+
+std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow& window,
+                                     const std::vector<int64_t>& replaced) {
+  return InstanceFinder(event).Find(window, replaced);
+}
+
+std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const TimeWindow& window,
+                                               const AlarmTrigger& trigger, const std::vector<int64_t>& replaced) {
+  std::map<int64_t, EventInstance> times;
+  const auto add = [&](int64_t time, const EventInstance& instance) {
+    if (time >= window.start && time <= window.end) times.emplace(time, instance);
+  };
+  if (trigger.relation == 2) {
+    add(trigger.offset, {event.DTStart, event.GetEndTime()});
+    return times;
+  }
+  const TimeWindow occurring = {window.start - trigger.offset - 1, window.end - trigger.offset + 1};
+  for (const EventInstance& instance : GetInstances(event, occurring, replaced)) {
+    add((trigger.relation == 1 ? instance.end : instance.start) + trigger.offset, instance);
+  }
+  return times;
+}
+
+}  // namespace shared

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "entity/ical.h"
+
+namespace shared {
+
+// Seconds since 1970.
+struct TimeWindow {
+  int64_t start = 0, end = 0;
+};
+
+// One occurrence of an event. Two with the same start are one.
+struct EventInstance {
+  int64_t start = 0, end = 0;
+  bool operator<(const EventInstance& other) const { return start < other.start; }
+};
+
+// When an alarm fires.
+struct AlarmTrigger {
+  int64_t offset = 0;
+  int relation = 0;  // the offset counts from: 0 an occurrence's start, 1 its end, 2 the offset is a time itself
+};
+
+// The occurrences that touch the window, and all that the event names one by one (RDATE). `replaced`: starts of
+// occurrences that have an event of their own.
+std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow& window,
+                                     const std::vector<int64_t>& replaced);
+
+// When the alarm fires within the window, both ends included, and for which occurrence.
+std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const TimeWindow& window,
+                                               const AlarmTrigger& trigger, const std::vector<int64_t>& replaced);
+
+}  // namespace shared

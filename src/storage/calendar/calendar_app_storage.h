@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "entity/ical.h"
+
+namespace storage {
+class CalendarProvider;
+}
+
+namespace shared {
+
+// That the organiser has changed or cancelled a meeting.
+struct MeetingChange {
+  std::string uid, organizer;  // the organiser's address, from which the mail came
+  int32_t sequence = 0;
+  int64_t time = 0;           // of the message, seconds
+  int64_t recurrence_id = 0;  // the occurrence it is about; 0: the whole series
+};
+
+// Brings the calendar of one account in line with what mails say of meetings. Each call is one transaction. QX_DB.
+class CalendarAppStorage {
+ public:
+  explicit CalendarAppStorage(int64_t account_id);
+
+  // The meeting of an iCalendar text, in place of what the calendar has of it. clear_attendees: for servers that would
+  // write to the attendees. False also when there is no meeting or no calendar to write to.
+  bool SaveEvent(const std::string& text, bool only_requests, bool clear_attendees);
+  bool RemoveEvent(const std::string& text);
+  // Takes out the meetings that are the organiser's own and older than the change. `removed`: how many.
+  bool RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed);
+
+  // Where new events of the account go; 0: nowhere.
+  static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
+
+ private:
+  bool FindMeeting(const std::string& uid, std::vector<ical::EventPtr>* events);
+  bool Remove(const std::string& uid, int64_t recurrence_id);
+  bool ReplaceSeries(const std::vector<ical::EventPtr>& events);
+
+  const int64_t account_id_;
+  storage::CalendarProvider* const provider_;  // null: the database is not open
+};
+
+// The windows that show events load them again. Installed once; both on the UI thread.
+void SetCalendarChangedHook(std::function<void()> hook);
+void RunCalendarChangedHook();
+
+}  // namespace shared

@@ -1,0 +1,295 @@
+#include "storage/calendar/calendar_provider.h"
+
+#include "entity/ical_event_text.h"
+#include "platform/base/ids.h"
+#include "platform/base/time.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/base/connection.h"
+#include "storage/calendar/calendar_tables.h"
+
+namespace storage {
+namespace {
+
+using ical::CalendarMeta;
+using ical::Event;
+using ical::EventPtr;
+
+const std::string kSeries = "(Id=? OR OriginalID=?)";  // an event with its exceptions: bind its id twice
+const std::string kOfAccountByUid = "CalendarId IN (SELECT Id FROM Calendars WHERE AccountId=?) AND Uid=?";
+
+// What the server has is marked, the rest deleted. None of them rings any more.
+template <class... T>
+bool RemoveEvents(Connection2* connection, const std::string& condition, const T&... values) {
+  const auto run = [&](const std::string& sql) {
+    return RunWith(connection->Prepare(sql + condition).get(), values...);
+  };
+  return connection->RunInSavepoint([&] {
+    return run("DELETE FROM Events WHERE HRef='' AND ") && run("UPDATE Events SET Deleted=1 WHERE ") &&
+           RunWith(connection
+                       ->Prepare("DELETE FROM Alerts WHERE EventId IN (SELECT Id FROM Events WHERE " + condition + ")")
+                       .get(),
+                   values...);
+  });
+}
+
+}  // namespace
+
+CalendarProvider::CalendarProvider(Connection2* connection)
+    : connection_(connection),
+      alerts_(std::make_unique<AlertsTable>(connection)),
+      attendees_(std::make_unique<AttendeesTable>(connection)),
+      events_(std::make_unique<EventsTable>(connection)),
+      reminders_(std::make_unique<RemindersTable>(connection)),
+      calendars_(std::make_unique<CalendarsTable>(connection)) {}
+
+CalendarProvider::~CalendarProvider() = default;
+
+bool CalendarProvider::Initialize() {
+  return alerts_->CreateTable() && attendees_->CreateTable() && events_->CreateTable() && reminders_->CreateTable() &&
+         calendars_->CreateTable() && connection_->RegisterInSetFunction();
+}
+
+bool CalendarProvider::GetCalendars(RowScope scope, std::vector<ical::CalendarMetaPtr>* calendars) {
+  return calendars_->ReadRecords(scope == RowScope::kLive ? "WHERE Deleted=0" : "", calendars);
+}
+
+bool CalendarProvider::GetCalendars(int64_t account_id, RowScope scope, std::vector<ical::CalendarMetaPtr>* calendars) {
+  return calendars_->ReadRecords(scope == RowScope::kLive ? "WHERE AccountId=? AND Deleted=0" : "WHERE AccountId=?",
+                                 calendars, account_id);
+}
+
+bool CalendarProvider::AddCalendar(CalendarMeta* calendar) {
+  if (calendar->Id != 0) return false;
+  CalendarMeta added = *calendar;
+  if (added.CollectionName.empty()) added.CollectionName = platform::NewGuid();
+  if (!calendars_->WriteRecord(added)) return false;
+  added.Id = connection_->last_insert_id();
+  *calendar = std::move(added);
+  return true;
+}
+
+bool CalendarProvider::UpdateCalendar(const CalendarMeta& calendar) {
+  const StatementPtr statement = calendars_->PrepareUpdateByKey(
+      {"DisplayName", "Description", "TimeZone", "SyncId", "OwnerAccount", "Privileges", "Color", "CalendarOrder"});
+  return RunWith(statement.get(), calendar.DisplayName, calendar.Description, calendar.TimeZone, calendar.SyncId,
+                 calendar.OwnerAccount, calendar.Privileges, calendar.Color, calendar.CalendarOrder, calendar.Id);
+}
+
+bool CalendarProvider::SetCalendarColor(int64_t calendar_id, uint32_t argb) {
+  return RunWith(calendars_->PrepareUpdateByKey({"Dirty", "Color"}).get(), true, argb, calendar_id);
+}
+
+bool CalendarProvider::SetCalendarName(int64_t calendar_id, const std::string& name) {
+  return RunWith(calendars_->PrepareUpdateByKey({"Dirty", "DisplayName"}).get(), true, name, calendar_id);
+}
+
+bool CalendarProvider::SetCalendarVisible(int64_t calendar_id, bool visible) {
+  return RunWith(calendars_->PrepareUpdateByKey({"Visible"}).get(), visible, calendar_id);
+}
+
+bool CalendarProvider::SetCalendarDirty(int64_t calendar_id, bool dirty) {
+  return RunWith(calendars_->PrepareUpdateByKey({"Dirty"}).get(), dirty, calendar_id);
+}
+
+bool CalendarProvider::RemoveCalendar(int64_t calendar_id) {
+  return connection_->RunInSavepoint([&] {
+    return RunWith(calendars_->PrepareDelete("WHERE Id=? AND (SyncId='' OR Privileges=?)").get(), calendar_id,
+                   kLocalCalendar) &&
+           RemoveEvents(connection_, "CalendarId=?", calendar_id) &&
+           RunWith(calendars_->PrepareUpdateByKey({"Deleted"}).get(), true, calendar_id);
+  });
+}
+
+bool CalendarProvider::DeleteCalendar(int64_t calendar_id) {
+  return calendars_->DeleteByKey(calendar_id);
+}
+
+bool CalendarProvider::DeleteAccountCalendars(int64_t account_id) {
+  return RunWith(calendars_->PrepareDelete("WHERE AccountId=?").get(), account_id);
+}
+
+bool CalendarProvider::HasEvents(int64_t calendar_id, int64_t* count) {
+  *count = 0;
+  const StatementPtr statement = events_->PrepareSelect({"COUNT(*)"}, "WHERE CalendarId=? AND Deleted=0");
+  return statement && statement->BindInt64(0, calendar_id) && ReadFirstValue(statement.get(), count);
+}
+
+bool CalendarProvider::GetEvent(Event* event) {
+  std::vector<Event> found;
+  if (!events_->ReadRecords("WHERE Id=?", &found, event->Id) || found.empty() ||
+      !attendees_->ReadRecords("WHERE EventId=?", &found[0].attendees, event->Id) ||
+      !reminders_->ReadRecords("WHERE EventId=?", &found[0].alarms, event->Id) ||
+      !alerts_->ReadRecords("WHERE EventId=?", &found[0].alerts, event->Id)) {
+    return false;
+  }
+  *event = std::move(found[0]);
+  return true;
+}
+
+bool CalendarProvider::SaveEvent(Event* event, bool dirty) {
+  Event saved = *event;
+  saved.Dirty = dirty;
+  if (!connection_->RunInSavepoint([&] { return WriteEvent(&saved); })) return false;
+  *event = std::move(saved);
+  return true;
+}
+
+bool CalendarProvider::WriteEvent(Event* event) {
+  if (event->Uid.empty()) event->Uid = platform::NewGuid();
+  for (ical::Alarm& alarm : event->alarms) {
+    if (alarm.Uid.empty()) alarm.Uid = platform::NewGuid();
+  }
+  event->HasAlarm = !event->alarms.empty();
+  event->HasAttendee = !event->attendees.empty();
+  if (event->OriginalID != 0 && event->HRef.empty() && !TakeServerPlace(event)) return false;
+  if (event->Raw.empty() || event->Dirty) {
+    if (std::string text = event->ToICalString(); !text.empty()) event->Raw = std::move(text);
+  }
+  // First the row: replacing it deletes what belongs to it.
+  if (!events_->WriteRecord(*event)) return false;
+  event->Id = connection_->last_insert_id();
+  return WriteParts(event) && MarkEventDirty(event->Id, event->Dirty);
+}
+
+// An exception lies in the same file on the server as its series.
+bool CalendarProvider::TakeServerPlace(Event* exception) {
+  const StatementPtr statement = events_->PrepareSelectByKey({"HRef", "ETag"});
+  return statement && statement->BindInt64(0, exception->OriginalID) &&
+         ReadRows(statement.get(),
+                  [&](const Statement& row) { ReadColumns(row, 0, &exception->HRef, &exception->ETag); });
+}
+
+bool CalendarProvider::WriteParts(Event* event) {
+  for (ical::Attendee& attendee : event->attendees) {
+    attendee.Id = 0;
+    attendee.EventId = event->Id;
+    if (!attendees_->WriteRecord(attendee)) return false;
+    attendee.Id = connection_->last_insert_id();
+  }
+  for (ical::Alarm& alarm : event->alarms) {
+    alarm.Id = 0;
+    alarm.EventId = event->Id;
+    const int64_t base[] = {event->DTStart, event->GetEndTime(), 0};
+    alarm.AlarmTime = event->IsRecurring() ? 0 : base[std::clamp(alarm.TriggerType, 0, 2)] + alarm.Timestamp;
+    if (!reminders_->WriteRecord(alarm)) return false;
+    alarm.Id = connection_->last_insert_id();
+  }
+  // The occurrence that this event replaces rings no more.
+  if (event->OriginalID != 0 &&
+      !RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), event->OriginalID, event->RecurrenceID)) {
+    return false;
+  }
+  // Alerts are made for some weeks at a time: this event has missed that.
+  const AppConfigProvider* config = GetAppConfigProvider();
+  const int64_t now = platform::NowSeconds(), generated_until = config ? config->GetGenerateAlertsDate() : 0;
+  std::vector<int64_t> replaced;
+  return (generated_until <= now || event->alarms.empty() || event->Deleted ||
+          (GetRecurrenceIds(event->Id, &replaced) && WriteAlerts(*event, now, generated_until, replaced))) &&
+         alerts_->ReadRecords("WHERE EventId=?", &event->alerts, event->Id);
+}
+
+bool CalendarProvider::MoveEvent(const Event& event, int64_t calendar_id) {
+  const int64_t master_id = event.OriginalID != 0 ? event.OriginalID : event.Id;
+  Event master;
+  master.Id = master_id;
+  if (!GetEvent(&master)) return false;
+  if (master.CalendarId == calendar_id) return true;
+  std::vector<Event> exceptions;
+  if (!events_->ReadRecords("WHERE OriginalID=? AND Deleted=0", &exceptions, master_id)) return false;
+  return connection_->RunInSavepoint([&] {
+    for (Event& exception : exceptions) {
+      if (!GetEvent(&exception)) return false;
+    }
+    if (!RemoveEvent(master_id)) return false;
+    const auto add = [&](Event* moved, int64_t original_id) {
+      moved->Id = 0;
+      moved->OriginalID = original_id;
+      moved->CalendarId = calendar_id;
+      moved->HRef.clear();
+      moved->ETag.clear();
+      moved->Deleted = false;
+      return SaveEvent(moved, false);
+    };
+    return add(&master, 0) &&
+           std::ranges::all_of(exceptions, [&](Event& exception) { return add(&exception, master.Id); });
+  });
+}
+
+bool CalendarProvider::RemoveEvent(int64_t event_id) {
+  return RemoveEvents(connection_, kSeries, event_id, event_id);
+}
+
+bool CalendarProvider::DeleteEvent(int64_t event_id) {
+  return RunWith(events_->PrepareDelete("WHERE " + kSeries).get(), event_id, event_id);
+}
+
+bool CalendarProvider::MarkEventDirty(int64_t event_id, bool dirty) {
+  return RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), dirty, event_id, event_id);
+}
+
+bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
+  return connection_->RunInSavepoint([&] {
+    const StatementPtr statement =
+        connection_->Prepare("UPDATE Events SET ExDate=IFNULL(ExDate,'')||'|'||? WHERE Id=?");
+    if (!RunWith(statement.get(), date, event_id) || connection_->changed_rows() == 0) return false;
+    const std::optional<int64_t> start = ical::ParseTimeText(date, "");
+    return !start || RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), event_id, *start);
+  });
+}
+
+bool CalendarProvider::DeleteEventsByUid(int64_t calendar_id, const std::string& uid) {
+  return RunWith(events_->PrepareDelete("WHERE CalendarId=? AND Uid=?").get(), calendar_id, uid);
+}
+
+bool CalendarProvider::RemoveEventsByUid(int64_t account_id, const std::string& uid) {
+  return RemoveEvents(connection_, kOfAccountByUid, account_id, uid);
+}
+
+bool CalendarProvider::GetEventsByUid(int64_t account_id, const std::string& uid, std::vector<EventPtr>* events) {
+  return events_->ReadRecords("WHERE Deleted=0 AND " + kOfAccountByUid, events, account_id, uid);
+}
+
+bool CalendarProvider::GetEventsInRange(int64_t from, int64_t to, std::vector<EventPtr>* events) {
+  return events_->ReadRecords("WHERE DTStart<? AND LastKnownEnd>=? AND Deleted=0 ORDER BY DTStart", events, to, from);
+}
+
+bool CalendarProvider::GetExceptionMap(int64_t before, std::map<int64_t, std::vector<int64_t>>* starts) {
+  starts->clear();
+  const StatementPtr statement =
+      events_->PrepareSelect({"OriginalID", "RecurrenceID"}, "WHERE OriginalID>0 AND (?1=0 OR RecurrenceID<?1)");
+  const bool read =
+      statement && statement->BindInt64(0, before) &&
+      ReadRows(statement.get(), [&](const Statement& row) { (*starts)[row.GetInt64(0)].push_back(row.GetInt64(1)); });
+  if (!read) starts->clear();
+  return read;
+}
+
+bool CalendarProvider::GetRecurrenceIds(int64_t event_id, std::vector<int64_t>* starts) {
+  starts->clear();
+  const StatementPtr statement = events_->PrepareSelect({"RecurrenceID"}, "WHERE OriginalID=?");
+  const bool read = statement && statement->BindInt64(0, event_id) &&
+                    ReadRows(statement.get(), [&](const Statement& row) { starts->push_back(row.GetInt64(0)); });
+  if (!read) starts->clear();
+  return read;
+}
+
+int64_t CalendarProvider::Count(std::string_view condition) {
+  int64_t count = 0;
+  const StatementPtr statement = events_->PrepareSelect({"COUNT(*)"}, std::string("WHERE Deleted=0").append(condition));
+  ReadFirstValue(statement.get(), &count);
+  return count;
+}
+
+int64_t CalendarProvider::CountEvents() {
+  return Count("");
+}
+
+int64_t CalendarProvider::CountEventsWithAlarm() {
+  return Count(" AND HasAlarm=1");
+}
+
+int64_t CalendarProvider::CountRecurringEvents() {
+  return Count(" AND (RRule<>'' OR RDate<>'')");
+}
+
+}  // namespace storage

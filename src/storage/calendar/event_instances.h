@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "entity/calendar_json.h"
+
+// Occurrences of stored events. QX_DB.
+namespace shared {
+
+// What touches the window, with an occurrence that was changed at its new time only. Empty also when the database is
+// not open.
+std::vector<EventInstances> GetEventInstances(const TimeWindow& window);
+
+// Moves one occurrence; of a series it becomes an event of its own. False also when nothing would change, or the new
+// end lies before the start. An event that is gone counts as done.
+bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance);
+
+// mode: 0 the whole event, 1 the occurrence that begins at `start`. An event that is gone counts as done.
+bool DeleteEventInstance(int64_t event_id, int mode, int64_t start);
+
+}  // namespace shared

@@ -1,0 +1,118 @@
+#include "storage/calendar/meeting_mails.h"
+
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "shared/mail_domains.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_app_storage.h"
+#include "storage/mail/mail_text.h"
+
+namespace shared {
+namespace {
+
+enum Method { kRequest = 1, kReply = 2, kCancel = 3 };
+enum AttendeeStatus { kAccepted = 2, kDeclined = 3, kTentative = 4 };
+
+std::string GetCalendarText(const entity::MailContentPtr& part) {
+  std::string text, charset;
+  if (part) storage::ConvertContentToText({part}, &text, &charset);
+  return text;
+}
+
+// What the mails of one batch say.
+struct MeetingNews {
+  std::vector<storage::MeetingStat> updates;
+  std::vector<storage::CalendarReply> replies;
+  std::vector<MeetingChange> changes;  // the updates that come from the organisers themselves
+};
+
+void AddUpdate(const entity::MailMeta& mail, const ical::Event& event, int32_t method, MeetingNews* news) {
+  const int64_t mail_time = mail.OrigDate != 0 ? mail.OrigDate / 1000 : platform::NowSeconds();
+  news->updates.push_back({.CalUid = event.Uid,
+                           .MailTime = event.last_modified != 0 ? event.last_modified : mail_time,
+                           .MeetingStatus = method == kCancel ? 1 : 2,
+                           .CorrespondSequence = event.sequence,
+                           .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()});
+  const std::string organizer = event.GetOrganizerEmail();
+  if (!platform::EqualsIgnoringCase(organizer, mail.Froms.mail)) return;
+  news->changes.push_back({.uid = event.Uid,
+                           .organizer = organizer,
+                           .sequence = event.sequence,
+                           .time = event.TimeStamp != 0 ? event.TimeStamp : mail_time,
+                           .recurrence_id = event.RecurrenceID});
+}
+
+void AddNews(const entity::Mail& mail, MeetingNews* news) {
+  ical::Calendar calendar;
+  const std::string text = GetCalendarText(mail.GetCalendarContent());
+  if (text.empty() || !mail.meta || !calendar.Parse(text) || calendar.events.empty()) return;
+  const ical::Event& event = *calendar.events.front();
+  if (event.Uid.empty()) return;
+  if (calendar.method == kReply) {
+    const std::string& replier = mail.meta->Froms.mail;
+    news->replies.push_back(
+        {.ReplyTime = mail.meta->OrigDate != 0 ? mail.meta->OrigDate / 1000 : platform::NowSeconds(),
+         .Status = event.GetAttendeeStatus(replier),
+         .Uid = event.Uid,
+         .Sequence = event.sequence,
+         .Replyer = replier});
+  } else if ((calendar.method == kRequest || calendar.method == kCancel) && event.sequence > 0) {
+    AddUpdate(*mail.meta, event, calendar.method, news);
+  }
+}
+
+// Their servers keep the attendees themselves.
+bool ServerKeepsAttendees(const std::string& address) {
+  const std::string domain = address.substr(address.find('@') + 1);
+  return IsGmailDomain(domain) || IsBrellinCorpDomain(domain) || IsBrellinCorpMesgDomain(domain);
+}
+
+}  // namespace
+
+bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id) {
+  storage::AccountStorage* storage = storage::GetAccountStorage(account_id);
+  storage::CalendarReplyProvider* provider = storage ? storage->calendar_reply_provider() : nullptr;
+  if (!provider) return false;
+  MeetingNews news;
+  for (const entity::MailPtr& mail : mails) {
+    if (mail) AddNews(*mail, &news);
+  }
+  if (news.updates.empty() && news.replies.empty()) return true;
+  const bool saved = storage->ExecuteInTransaction([&] {
+    bool stored = false;
+    return std::ranges::all_of(news.updates,
+                               [&](const auto& update) { return provider->SaveUpdateIfNewer(update, &stored); }) &&
+           std::ranges::all_of(news.replies, [&](const auto& reply) { return provider->AddReplyIfAbsent(reply); });
+  });
+  if (!saved || news.changes.empty()) return saved;
+  int removed = 0;
+  if (!CalendarAppStorage(account_id).RemoveMeetings(news.changes, &removed)) return false;
+  if (removed > 0) PostTaskToMain(RunCalendarChangedHook);
+  return true;
+}
+
+bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const entity::MailContentPtr& part,
+                                  int type, int kind, bool only_requests) {
+  const std::string text = GetCalendarText(part);
+  if (text.empty()) return false;
+  CalendarAppStorage calendars(account_id);
+  const bool takes_part = type == 1 || (type == 2 && (kind == 1 || kind == 3));
+  return takes_part ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address))
+                    : calendars.RemoveEvent(text);
+}
+
+void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int* accepted, int* declined,
+                         int* tentative) {
+  *accepted = *declined = *tentative = 0;
+  std::set<std::string> people;
+  for (const storage::CalendarReply& reply : replies) {
+    if (!people.insert(platform::ToLowerAscii(reply.Replyer)).second) continue;
+    *accepted += reply.Status == kAccepted;
+    *declined += reply.Status == kDeclined;
+    *tentative += reply.Status == kTentative;
+  }
+}
+
+}  // namespace shared

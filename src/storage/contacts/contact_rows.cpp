@@ -1,0 +1,66 @@
+#include "storage/contacts/contact_rows.h"
+
+#include "platform/base/time.h"
+#include "shared/pinyin.h"
+#include "shared/text.h"
+#include "storage/contacts/contact_text.h"
+
+namespace storage {
+namespace {
+
+enum MimeId { kName = 1, kPhone, kEmail, kAddress, kOrganization, kTitle, kNote };
+
+std::string JoinName(const entity::ContactName& name) {
+  if (shared::ContainsCjk(name.family + name.given)) return name.family + name.given;
+  std::string text;
+  for (const std::string* part : {&name.prefix, &name.given, &name.additional, &name.family, &name.suffix}) {
+    if (!part->empty()) text += (text.empty() ? "" : " ") + *part;
+  }
+  return text;
+}
+
+std::string GetDisplayName(const entity::ContactDetail& detail) {
+  if (!detail.fn.value.empty()) return detail.fn.value;
+  const std::string name = JoinName(detail.n);
+  return name.empty() && !detail.emails.empty() ? detail.emails.front().value : name;
+}
+
+}  // namespace
+
+ContactRows MakeContactRows(const entity::VCard& vcard, const entity::ContactDetail& detail) {
+  ContactRows rows;
+  entity::ContactEx& contact = rows.contact;
+  contact.CID = vcard.CID;
+  contact.AccountId = vcard.AccountId;
+  contact.Name = GetDisplayName(detail);
+  contact.ContactType = static_cast<uint8_t>(detail.type);
+  contact.Starred = detail.marked.value == "1";
+  contact.InComplete = detail.IsNameFromAddress();
+  contact.Grouping = detail.grouping.value;
+  contact.Timestamp = platform::NowSeconds();
+  contact.Uid = detail.uid.value;
+  std::string pinyin, initials;
+  shared::PinyinTranslator::GetInstance()->Translate(contact.Name, &pinyin, &initials, &contact.NameIndex);
+
+  const auto add = [&](MimeId kind, std::string value, std::string second = {}) {
+    if (value.empty() && second.empty()) return;
+    rows.values.push_back({.CID = contact.CID,
+                           .AccountId = contact.AccountId,
+                           .ContactType = contact.ContactType,
+                           .MimeId = kind,
+                           .Data = {std::move(value), std::move(second)},
+                           .Timestamp = contact.Timestamp});
+  };
+  add(kName, contact.NameIndex, contact.Name);
+  rows.values.front().Data[2] = std::move(initials);
+  rows.values.front().Data[3] = std::move(pinyin);
+  for (const entity::ContactDetailItem& tel : detail.tels) add(kPhone, tel.value);
+  for (const entity::ContactDetailItem& email : detail.emails) add(kEmail, email.value);
+  for (const entity::ContactPostalAddress& address : detail.addresses) add(kAddress, FormatContactAddress(address));
+  add(kOrganization, detail.org.organization, detail.org.unit);
+  add(kTitle, detail.title.value);
+  add(kNote, detail.note.value);
+  return rows;
+}
+
+}  // namespace storage

@@ -1,0 +1,152 @@
+#include "entity/event_instances.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "entity/ical_event_text.h"
+#include "platform/base/time.h"
+#include "tests/support/test_support.h"
+
+namespace shared {
+namespace {
+
+constexpr int64_t kDay = 86400;
+
+class EventInstancesTest : public testing::Test {
+ protected:
+  void SetUp() override { SetZone("Asia/Shanghai"); }
+  static void SetZone(const char* zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  }
+
+  // lines: of the VEVENT.
+  static ical::Event Parse(const std::string& lines) {
+    ical::Calendar calendar;
+    EXPECT_TRUE(calendar.Parse("BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:u\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n"));
+    return *calendar.events.at(0);
+  }
+  static int64_t Time(const char* text) { return ical::ParseTimeText(text, "").value(); }  // local, or with Z
+  static std::vector<std::string> List(const ical::Event& event, const char* from, const char* to,
+                                       const std::vector<int64_t>& replaced = {}) {
+    std::vector<std::string> starts;
+    for (const EventInstance& instance : GetInstances(event, {Time(from), Time(to)}, replaced)) {
+      starts.push_back(ical::FormatUtc(instance.start));
+    }
+    return starts;
+  }
+  using Texts = std::vector<std::string>;
+};
+
+TEST_F(EventInstancesTest, RepeatAsDateutilSays) {
+  std::istringstream table(test::ReadText(test::DataFile("recurrences.tsv")));
+  int count = 0;
+  for (std::string line; std::getline(table, line); ++count) {
+    std::istringstream columns(line);
+    std::string zone, start, rule;
+    columns >> zone >> start >> rule;
+    TimeWindow window;
+    columns >> window.start >> window.end;
+    std::vector<int64_t> expected, found;
+    for (int64_t time = 0; columns >> time;) expected.push_back(time);
+    const ical::Event event = Parse("DTSTART;TZID=" + zone + ":" + start + "\nRRULE:" + rule);
+    for (const EventInstance& instance : GetInstances(event, {window.start, window.end + 1}, {})) {
+      found.push_back(instance.start);
+    }
+    EXPECT_EQ(found, expected) << line.substr(0, 150);
+  }
+  EXPECT_GT(count, 200);
+}
+
+TEST_F(EventInstancesTest, ExceptionsAndExtraDates) {
+  ical::Event event = Parse(
+      "DTSTART;TZID=Europe/Berlin:20250303T090000\nDTEND;TZID=Europe/Berlin:20250303T100000\n"
+      "RRULE:FREQ=WEEKLY;COUNT=6\nEXDATE;TZID=Europe/Berlin:20250310T090000\n"
+      "RDATE;TZID=Europe/Berlin:20250312T150000\nRDATE;VALUE=PERIOD:20300101T100000Z/PT3H\n");
+  EXPECT_EQ(List(event, "20250301", "20250402"), (Texts{"20250303T080000Z", "20250312T140000Z", "20250317T080000Z",
+                                                        "20250324T080000Z", "20250331T070000Z", "20300101T100000Z"}));
+  EXPECT_EQ(GetInstances(event, {0, 1}, {}).rbegin()->end, Time("20300101T130000Z"));
+  EXPECT_EQ(List(event, "20250301", "20250402", {Time("20250331T070000Z"), Time("20250312T140000Z")}).size(), 4u);
+
+  // By the clock of its zone, wherever the computer is.
+  SetZone("America/New_York");
+  EXPECT_EQ(List(event, "20250328", "20250410"),
+            (Texts{"20250312T140000Z", "20250331T070000Z", "20250407T070000Z", "20300101T100000Z"}));
+}
+
+TEST_F(EventInstancesTest, WindowsTouchOccurrences) {
+  const ical::Event hour = Parse("DTSTART:20250701T080000Z\nDTEND:20250701T090000Z");
+  EXPECT_EQ(List(hour, "20250701T085959Z", "20250702").size(), 1u);
+  EXPECT_EQ(List(hour, "20250701T090000Z", "20250702").size(), 0u);
+  EXPECT_EQ(List(hour, "20250701", "20250701T080000Z").size(), 0u);
+  EXPECT_EQ(List(Parse("DTSTART:20250701T080000Z"), "20250701T080000Z", "20250702").size(), 1u);
+}
+
+TEST_F(EventInstancesTest, WholeDays) {
+  SetZone("Europe/Berlin");
+  const ical::Event event = Parse(
+      "DTSTART;VALUE=DATE:20250328\nDTEND;VALUE=DATE:20250330\nRRULE:FREQ=DAILY;INTERVAL=2;UNTIL=20250403\n"
+      "EXDATE;VALUE=DATE:20250401");
+  const auto check = [&](const char* zone) {
+    SetZone(zone);
+    Texts days;
+    for (const EventInstance& instance : GetInstances(event, {Time("20250329"), Time("20250410")}, {})) {
+      const platform::CalendarTime start = platform::ToLocal(instance.start * 1000);
+      const platform::CalendarTime end = platform::ToLocal(instance.end * 1000);
+      EXPECT_EQ(start.hour + end.hour, 0) << zone;
+      days.push_back(ical::FormatDate(start) + "-" + ical::FormatDate(end));
+    }
+    EXPECT_EQ(days, (Texts{"20250328-20250330", "20250330-20250401", "20250403-20250405"})) << zone;
+  };
+  check("Europe/Berlin");
+  check("Asia/Shanghai");  // after a journey
+  check("America/New_York");
+}
+
+TEST_F(EventInstancesTest, Alarms) {
+  const ical::Event daily = Parse("DTSTART:20250701T080000Z\nDTEND:20250701T090000Z\nRRULE:FREQ=DAILY");
+  const TimeWindow window = {Time("20250705T074500Z"), Time("20250707T074500Z")};
+  const auto times = GetAlarmTimes(daily, window, {-900, 0}, {Time("20250706T080000Z")});
+  ASSERT_EQ(times.size(), 2u);
+  EXPECT_EQ(times.begin()->first, window.start);
+  EXPECT_EQ(times.begin()->second.start, window.start + 900);
+  EXPECT_EQ(times.rbegin()->first, window.end);
+  // A week before, and after the end.
+  EXPECT_EQ(GetAlarmTimes(daily, window, {-7 * kDay, 0}, {}).begin()->second.start, Time("20250712T080000Z"));
+  EXPECT_EQ(GetAlarmTimes(daily, window, {600, 1}, {}).begin()->first, Time("20250705T091000Z"));
+  EXPECT_EQ(GetAlarmTimes(daily, window, {window.end, 2}, {}).size(), 1u);
+  EXPECT_EQ(GetAlarmTimes(daily, window, {window.end + 1, 2}, {}).size(), 0u);
+  // The first of two days that are named one by one rings, too.
+  const ical::Event dates = Parse("DTSTART:20250705T080000Z\nRDATE:20250706T080000Z,20250901T080000Z");
+  EXPECT_EQ(GetAlarmTimes(dates, window, {0, 0}, {}).size(), 2u);
+}
+
+TEST_F(EventInstancesTest, RulesWithoutEndAreBounded) {
+  const char* const rules[] = {
+      "FREQ=SECONDLY",
+      "FREQ=SECONDLY;COUNT=2000000000",
+      "FREQ=SECONDLY;BYMONTH=2;BYMONTHDAY=30",
+      "FREQ=MINUTELY;INTERVAL=2000000000;BYSETPOS=-366",
+      "FREQ=YEARLY;INTERVAL=2147483647",
+      "FREQ=DAILY;BYMONTHDAY=31;BYMONTH=2",
+      "FREQ=YEARLY;BYYEARDAY=366;BYMONTHDAY=1",
+  };
+  std::string everything = "FREQ=YEARLY;BYMONTH=1,2,3,4,5,6,7,8,9,10,11,12;BYDAY=SU,MO,TU,WE,TH,FR,SA";
+  for (const auto& [name, count] : {std::pair("BYHOUR", 24), std::pair("BYMINUTE", 60), std::pair("BYSECOND", 60)}) {
+    everything += std::string(";") + name + "=0";
+    for (int i = 1; i < count; ++i) everything += "," + std::to_string(i);
+  }
+  std::vector<std::string> all(std::begin(rules), std::end(rules));
+  all.push_back(everything);
+  all.push_back(everything + ";BYSETPOS=-1;COUNT=5");
+  const int64_t begin = platform::TicksMs();
+  for (const std::string& rule : all) {
+    const ical::Event event = Parse("DTSTART:19700101T000000Z\nRRULE:" + rule);
+    EXPECT_LE(GetInstances(event, {Time("20250701"), Time("20250801")}, {}).size(), 10000u) << rule;
+  }
+  EXPECT_LT(platform::TicksMs() - begin, 10000);  // seconds and more for each rule without a limit
+}
+
+}  // namespace
+}  // namespace shared

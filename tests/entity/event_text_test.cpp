@@ -1,0 +1,65 @@
+#include "entity/event_text.h"
+
+#include <gtest/gtest.h>
+
+#include "entity/ical_event_text.h"
+
+namespace shared {
+namespace {
+
+TEST(EventTextTest, RulesInWords) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""},
+      {"FREQ=DAILY", "每天"},
+      {"FREQ=DAILY;INTERVAL=3;COUNT=4", "每3天"},
+      {"FREQ=WEEKLY;BYDAY=MO,WE", "每周的周一、周三"},
+      {"FREQ=MONTHLY;BYMONTHDAY=1,-1", "每月的第1天、倒数第1天"},
+      {"FREQ=MONTHLY;BYDAY=SU;BYSETPOS=-1", "每月倒数第1个星期的周日"},
+      {"FREQ=MONTHLY;BYDAY=SU;BYSETPOS=-1,2,-3", "每月第2个星期、倒数第3个星期、倒数第1个星期的周日"},
+      {"FREQ=MONTHLY;BYDAY=2MO", "每月周一"},
+      {"freq=yearly;bymonth=3;byday=su;bysetpos=2", "每年3月第2个星期的周日"},
+      {"FREQ=YEARLY;BYMONTH=3,4;BYMONTHDAY=5", "每年3月、4月的第5天"},
+      {"FREQ=YEARLY;BYWEEKNO=-1", "每年的倒数第1周"},
+      {"FREQ=YEARLY;BYYEARDAY=100", "每年的第100天"},
+      {"FREQ=DAILY;UNTIL=20250630T155959Z", "每天，结束于：2025-6-30"},
+      {"FREQ=DAILY;UNTIL=20250630", "每天，结束于：2025-6-30"},
+      {"FREQ=WEEKLY;BYDAY=MO,XX,,99TU;INTERVAL=x", "每周的周一"},
+      {"FREQ=HOURLY", "不可描述的重复"},
+      {"INTERVAL=2", "不可描述的重复"},
+  };
+  setenv("TZ", "Asia/Shanghai", 1);
+  tzset();
+  for (const auto& [rule, text] : cases) EXPECT_EQ(DescribeRecurrenceRule(rule, true), text) << rule;
+  EXPECT_EQ(DescribeRecurrenceRule("FREQ=DAILY;UNTIL=20250630", false), "每天");
+}
+
+TEST(EventTextTest, TimesOfEvents) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"20190506T090000", "20190506T103000", "2019-5-6 周一 9:00～10:30"},
+      {"20190506T220000", "20190507T010000", "2019-5-6 22:00 到 2019-5-7 1:00"},
+      {"20190506", "20190507", "2019-5-6 周一 全天"},
+      {"20190506", "20190509", "2019-5-6 到 2019-5-8 全天"},
+      {"20191026", "20191028", "2019-10-26 到 2019-10-27 全天"},  // 49 hours
+  };
+  setenv("TZ", "Europe/Berlin", 1);
+  tzset();
+  for (const auto& [start, end, text] : cases) {
+    ical::Event event;
+    event.DTStart = ical::ParseTimeText(start, "").value();
+    event.DTEnd = ical::ParseTimeText(end, "").value();
+    EXPECT_EQ(FormatEventTime(event), text);
+    event.RRule = "FREQ=DAILY";
+    EXPECT_EQ(FormatEventTime(event), text + std::string("，重复时间：每天"));
+  }
+}
+
+TEST(EventTextTest, SubjectsOfAnswers) {
+  EXPECT_EQ(GetMeetingSubjectPrefix(1, 0, false), "会议更新：");
+  EXPECT_EQ(GetMeetingSubjectPrefix(2, 3, true), "Tentatively accepted: ");
+  EXPECT_EQ(GetMeetingSubjectPrefix(2, 4, true), "");
+  EXPECT_EQ(GetMeetingSubjectPrefix(3, 2, true), "Meeting cancelled: ");
+  EXPECT_EQ(GetMeetingSubjectPrefix(0, 1, false), "");
+}
+
+}  // namespace
+}  // namespace shared

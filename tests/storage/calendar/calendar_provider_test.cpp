@@ -1,0 +1,228 @@
+#include "storage/app/app_config_provider.h"
+#include "storage/calendar/event_instances.h"
+#include "tests/storage/calendar/calendar_fixture.h"
+
+namespace storage {
+namespace {
+
+using ical::Event;
+using CalendarProviderTest = CalendarFixture;
+
+const std::string kWeekly =
+    "DTSTART;TZID=Europe/Berlin:20250303T090000\nDTEND;TZID=Europe/Berlin:20250303T100000\nRRULE:FREQ=WEEKLY\n"
+    "BEGIN:VALARM\nACTION:DISPLAY\nTRIGGER:-PT15M\nEND:VALARM";
+
+TEST_F(CalendarProviderTest, EventsComeBackWhole) {
+  const int64_t calendar = AddCalendar();
+  Event event =
+      MakeEvent(calendar,
+                "DTSTAMP:20250101T000000Z\nDTSTART;TZID=America/New_York:20250303T090000\nDURATION:PT2H\n"
+                "RDATE:20250401T130000Z,20250402T130000Z\nEXDATE:20250401T130000Z\nSEQUENCE:4\nSUMMARY:s\n"
+                "ORGANIZER;CN=Li:mailto:li@example.com\nATTENDEE;PARTSTAT=ACCEPTED;ROLE=CHAIR:mailto:bo@x.org\n"
+                "X-OWN:kept\nBEGIN:VALARM\nACTION:AUDIO\nTRIGGER;RELATED=END:-PT5M\nEND:VALARM");
+  ASSERT_TRUE(provider_->SaveEvent(&event, false));
+  Event read;
+  read.Id = event.Id;
+  ASSERT_TRUE(provider_->GetEvent(&read));
+  EXPECT_EQ(read.ToICalString(), event.ToICalString());
+  EXPECT_EQ(read.RDate, event.RDate);
+  EXPECT_EQ(read.sequence, 4);
+  EXPECT_EQ(read.GetOrganizerEmail(), "li@example.com");
+  ASSERT_EQ(read.attendees.size(), 1u);
+  EXPECT_EQ(read.attendees[0].Role, 2);
+  ASSERT_EQ(read.alarms.size(), 1u);
+  EXPECT_EQ(read.alarms[0].TriggerType, 1);
+  EXPECT_FALSE(read.alarms[0].Uid.empty());
+
+  // Saved again it is still one event with one of each.
+  read.Summary = "new";
+  ASSERT_TRUE(provider_->SaveEvent(&read, true));
+  EXPECT_EQ(read.Id, event.Id);
+  EXPECT_EQ(CountRows("Events") + CountRows("Attendees") + CountRows("Reminders"), 3);
+  EXPECT_NE(read.Raw.find("X-OWN:kept"), std::string::npos);
+  read.Id = 99;
+  EXPECT_FALSE(provider_->GetEvent(&read));
+}
+
+TEST_F(CalendarProviderTest, NothingOutlivesItsCalendar) {
+  GetAppConfigProvider()->SetGenerateAlertsDate(platform::NowSeconds() + 20 * 86400);
+  const int64_t calendar = AddCalendar();
+  for (int i = 0; i < 2; ++i) {
+    Event event = MakeEvent(calendar, "ATTENDEE:mailto:a@b.c\n" + kWeekly);
+    ASSERT_TRUE(provider_->SaveEvent(&event, true));
+    EXPECT_GE(event.alerts.size(), 2u);
+  }
+  ASSERT_TRUE(provider_->DeleteCalendar(calendar));
+  for (const char* table : {"Calendars", "Events", "Attendees", "Reminders", "Alerts"}) {
+    EXPECT_EQ(CountRows(table), 0) << table;
+  }
+}
+
+TEST_F(CalendarProviderTest, OneOccurrenceMovesAndOneGoes) {
+  Event series = MakeEvent(AddCalendar(), kWeekly);
+  series.HRef = "/c/u.ics";
+  ASSERT_TRUE(provider_->SaveEvent(&series, false));
+  const shared::TimeWindow march = {Time("20250301"), Time("20250401")};
+  const auto list = [&] {
+    std::vector<std::string> starts;
+    for (const auto& [event, instances] : shared::GetEventInstances(march)) {
+      for (const shared::EventInstance& instance : instances) starts.push_back(ical::FormatUtc(instance.start));
+    }
+    std::ranges::sort(starts);
+    return starts;
+  };
+  const int64_t second = Time("20250310T090000"), moved = Time("20250311T150000");
+  EXPECT_FALSE(shared::ModifyEventInstance(series.Id, {second, second}, {second, second}));
+  EXPECT_FALSE(shared::ModifyEventInstance(series.Id, {second, second}, {moved, moved - 1}));
+  ASSERT_TRUE(shared::ModifyEventInstance(series.Id, {second, second + 3600}, {moved, moved + 3600}));
+  ASSERT_TRUE(shared::DeleteEventInstance(series.Id, 1, Time("20250317T090000")));
+  EXPECT_EQ(list(),
+            (std::vector<std::string>{"20250303T080000Z", "20250311T140000Z", "20250324T080000Z", "20250331T070000Z"}));
+
+  // On the server a series is one file: all of it goes up.
+  std::map<int64_t, DirtyEvents> dirty;
+  ASSERT_TRUE(provider_->GetDirtyEvents({series.CalendarId}, &dirty));
+  const auto& changed = dirty[series.CalendarId].changed;
+  ASSERT_EQ(changed.size(), 1u);
+  ASSERT_EQ(changed.at("/c/u.ics").size(), 2u);
+  const Event exception = *changed.at("/c/u.ics")[1];
+  EXPECT_EQ(exception.OriginalID, series.Id);
+  EXPECT_NE(exception.ToICalString().find("RECURRENCE-ID:20250310T080000Z"), std::string::npos);
+  EXPECT_NE(changed.at("/c/u.ics")[0]->ToICalString().find("EXDATE:20250317T080000Z"), std::string::npos);
+
+  ASSERT_TRUE(shared::DeleteEventInstance(exception.Id, 1, 0));
+  EXPECT_EQ(list().size(), 3u);
+  EXPECT_TRUE(shared::DeleteEventInstance(exception.Id, 1, 0));  // gone already
+  ASSERT_TRUE(shared::DeleteEventInstance(series.Id, 0, 0));
+  EXPECT_TRUE(list().empty());
+  ASSERT_TRUE(provider_->GetDirtyEvents({series.CalendarId}, &dirty));
+  EXPECT_EQ(dirty[series.CalendarId].deleted.size(), 1u);
+  EXPECT_TRUE(dirty[series.CalendarId].changed.empty());
+}
+
+TEST_F(CalendarProviderTest, AnEditDuringTheUploadIsNotLost) {
+  Event event = MakeEvent(AddCalendar(), "DTSTART:20250303T090000Z\nSUMMARY:a");
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  const auto states = [&] {
+    std::map<std::string, EventSyncState> found;
+    EXPECT_TRUE(provider_->GetEventSyncStates(event.CalendarId, &found));
+    return found;
+  };
+  EXPECT_TRUE(states().empty());
+  Event edited = event;
+  edited.Summary = "b";
+  ASSERT_TRUE(provider_->SaveEvent(&edited, true));
+  ASSERT_TRUE(provider_->SetUploaded(event, "/u.ics", "1"));
+  EXPECT_TRUE(states().at("/u.ics").dirty);
+  ASSERT_TRUE(provider_->GetEvent(&edited));
+  EXPECT_EQ(edited.Summary, "b");
+  ASSERT_TRUE(provider_->SetUploaded(edited, "/u.ics", "2"));
+  EXPECT_FALSE(states().at("/u.ics").dirty);
+  EXPECT_EQ(states().at("/u.ics").etag, "2");
+}
+
+TEST_F(CalendarProviderTest, ASeriesMovesToAnotherCalendar) {
+  const int64_t from = AddCalendar(), to = AddCalendar();
+  Event series = MakeEvent(from, kWeekly);
+  series.HRef = "/from/u.ics";
+  ASSERT_TRUE(provider_->SaveEvent(&series, false));
+  const int64_t start = Time("20250310T090000");
+  ASSERT_TRUE(shared::ModifyEventInstance(series.Id, {start, start + 3600}, {start + 60, start + 3600}));
+  ASSERT_TRUE(provider_->MoveEvent(series, to));
+  std::map<int64_t, DirtyEvents> dirty;
+  ASSERT_TRUE(provider_->GetDirtyEvents({from, to}, &dirty));
+  EXPECT_EQ(dirty[from].deleted.at("/from/u.ics").size(), 2u);
+  const auto& created = dirty[to].created.at("u");
+  ASSERT_EQ(created.size(), 2u);
+  EXPECT_EQ(created[1]->OriginalID, created[0]->Id);
+  EXPECT_EQ(created[1]->RecurrenceID, start);
+  EXPECT_EQ(provider_->CountEvents(), 2);
+  EXPECT_EQ(provider_->CountRecurringEvents(), 1);
+  EXPECT_EQ(provider_->CountEventsWithAlarm(), 2);
+}
+
+TEST_F(CalendarProviderTest, AlertsOfTheNextWeeks) {
+  const int64_t now = Time("20250401T120000"), week = 7 * 86400;
+  platform::SetClockForTests(now * 1000);
+  const int64_t calendar = AddCalendar();
+  Event weekly = MakeEvent(calendar, kWeekly);  // Mondays, 8:45
+  Event single = MakeEvent(calendar, "UID:s\nDTSTART:20250402T100000Z\nBEGIN:VALARM\nTRIGGER:PT0S\nEND:VALARM");
+  single.Uid = "s";
+  ASSERT_TRUE(provider_->SaveEvent(&weekly, true) && provider_->SaveEvent(&single, true));
+  EXPECT_EQ(CountRows("Alerts"), 0);  // no weeks have been generated
+  ASSERT_TRUE(provider_->GenerateAlerts(now, now + 3 * week));
+  ASSERT_TRUE(provider_->GenerateAlerts(now, now + 3 * week));
+  EXPECT_EQ(CountRows("Alerts"), 4);
+
+  std::vector<ical::Alert> due;
+  int64_t seconds = 0;
+  ASSERT_TRUE(provider_->GetDueAlerts(now, &due, &seconds));
+  EXPECT_TRUE(due.empty());
+  EXPECT_EQ(seconds, 24 * 3600);  // the single one, at noon
+  ASSERT_TRUE(provider_->GetDueAlerts(Time("20250407T084500"), &due, &seconds));
+  ASSERT_EQ(due.size(), 2u);
+  EXPECT_EQ(seconds, week);
+  EXPECT_EQ(due[1].Begin, Time("20250407T090000"));
+  EXPECT_EQ(due[1].End, Time("20250407T100000"));
+
+  // One that was put off stays when the rest is made again.
+  due[1].AlarmTime += 600;
+  due[1].State = 1;
+  ASSERT_TRUE(provider_->UpdateAlert(due[1]) && provider_->DeleteAlerts({due[0].Id}));
+  ASSERT_TRUE(provider_->DeletePendingAlerts(now));
+  EXPECT_EQ(CountRows("Alerts"), 1);
+  // Occurrences that are gone ring no more, nor do events.
+  ASSERT_TRUE(provider_->GenerateAlerts(now + week, now + 3 * week));
+  EXPECT_EQ(CountRows("Alerts"), 3);
+  ASSERT_TRUE(shared::DeleteEventInstance(weekly.Id, 1, Time("20250414T090000")));
+  EXPECT_EQ(CountRows("Alerts"), 2);
+  ASSERT_TRUE(provider_->RemoveEvent(weekly.Id));
+  EXPECT_EQ(CountRows("Alerts"), 0);
+  platform::SetClockForTests(std::nullopt);
+}
+
+TEST_F(CalendarProviderTest, CalendarsOfTheServerAreMarkedOnly) {
+  ical::CalendarMeta known;
+  known.AccountId = 7;
+  known.SyncId = "token";
+  ASSERT_TRUE(provider_->AddCalendar(&known));
+  EXPECT_EQ(known.CollectionName.size(), 36u);
+  Event event = MakeEvent(known.Id, "DTSTART:20250303T090000Z");
+  event.HRef = "/u.ics";
+  ASSERT_TRUE(provider_->SaveEvent(&event, false));
+  const int64_t unknown = AddCalendar();
+  ASSERT_TRUE(provider_->RemoveCalendar(known.Id) && provider_->RemoveCalendar(unknown));
+  std::vector<ical::CalendarMetaPtr> calendars;
+  ASSERT_TRUE(provider_->GetCalendars(7, RowScope::kLive, &calendars));
+  EXPECT_TRUE(calendars.empty());
+  ASSERT_TRUE(provider_->GetCalendars(7, RowScope::kAll, &calendars));
+  EXPECT_EQ(calendars.size(), 1u);
+  int64_t count = 0;
+  EXPECT_TRUE(provider_->HasEvents(known.Id, &count));
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(CountRows("Events"), 1);
+}
+
+TEST(CalendarStorageTest, DamagedAndLaterFiles) {
+  platform::ExitManager exit_manager;
+  const test::TemporaryFolder folder;
+  shared::RegisterPathProvider(folder.path());
+  test::WriteText(folder / "calendar.db", std::string(5000, 'x'));
+  ASSERT_TRUE(CalendarStorage::GetInstance()->Initialize());
+  size_t aside = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+    aside += entry.path().filename().string().starts_with("calendar.db.damaged-");
+  }
+  EXPECT_EQ(aside, 1u);
+  {
+    Connection2 connection;
+    connection.set_journal_mode(Connection2::kWal);
+    ASSERT_TRUE(connection.Open(folder / "calendar.db") && connection.SetUserVersion(2));
+  }
+  EXPECT_FALSE(CalendarStorage::GetInstance()->Initialize());
+  EXPECT_EQ(GetCalendarProvider(), nullptr);
+  shared::RegisterPathProvider("");
+}
+
+}  // namespace
+}  // namespace storage

@@ -1,0 +1,123 @@
+#include "storage/calendar/meeting_mails.h"
+
+#include "storage/calendar/calendar_app_storage.h"
+#include "storage/calendar/event_instances.h"
+#include "tests/storage/calendar/calendar_fixture.h"
+
+namespace shared {
+namespace {
+
+using storage::CalendarReply;
+
+class MeetingMailsTest : public storage::CalendarFixture {
+ protected:
+  void SetUp() override {
+    CalendarFixture::SetUp();
+    account_ = AddAccount(2);
+    AddCalendar(account_->account().id);
+  }
+
+  static std::string MakeCalendar(const char* method, const std::string& lines) {
+    return std::string("BEGIN:VCALENDAR\nMETHOD:") + method +
+           "\nBEGIN:VEVENT\nUID:m\nORGANIZER:mailto:boss@example.com\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n";
+  }
+  static entity::MailContentPtr MakePart(const std::string& text) {
+    auto part = entity::CreateMailContentForAccountType(2);
+    part->ContentType = 2;
+    part->OrigBody = std::make_shared<std::string>(text);
+    return part;
+  }
+  bool Receive(const std::string& from, const std::string& text) {
+    auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>();
+    mail->meta->Froms = {"", from};
+    mail->meta->OrigDate = 1740000000000;
+    mail->contents = {MakePart(text)};
+    return SaveCalendarHelper({nullptr, mail}, account_->account().id);
+  }
+  bool Answer(int kind, const std::string& text, const std::string& address = "li@example.com") {
+    return ApplyMeetingAnswerToCalendar(account_->account().id, address, MakePart(text), 2, kind, true);
+  }
+  size_t CountInMarch() {
+    size_t count = 0;
+    for (const auto& event : GetEventInstances({Time("20250301"), Time("20250401")})) count += event.instances.size();
+    return count;
+  }
+
+  const std::string series_ =
+      "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z\nRRULE:FREQ=WEEKLY;COUNT=4\nSEQUENCE:1";
+  storage::AccountStorage* account_ = nullptr;
+};
+
+TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
+  for (const char* address : {"li@example.com", "li@gmail.com"}) {  // with the attendees removed, and kept
+    ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_), address));
+    EXPECT_EQ(CountInMarch(), 4u);
+    const std::string cancel = MakeCalendar("CANCEL", "DTSTAMP:20250202T000000Z\nDTSTART:20250303T090000Z\nSEQUENCE:2");
+    ASSERT_TRUE(Receive("stranger@example.com", cancel));
+    ASSERT_TRUE(Receive("", cancel));
+    std::string forged = cancel;
+    forged.replace(forged.find("boss@"), 5, "evil@");
+    ASSERT_TRUE(Receive("evil@example.com", forged));
+    ASSERT_TRUE(Receive("boss@example.com", MakeCalendar("REQUEST", series_)));  // the old invitation once more
+    EXPECT_EQ(CountInMarch(), 4u);
+    ASSERT_TRUE(Receive("Boss@example.com", cancel));
+    EXPECT_EQ(CountInMarch(), 0u);
+  }
+}
+
+TEST_F(MeetingMailsTest, ChangesOfOneOccurrence) {
+  const std::string second = "RECURRENCE-ID:20250310T090000Z\nDTSTAMP:20250203T000000Z\nSEQUENCE:2\n";
+  std::string invitation = MakeCalendar("REQUEST", series_);
+  invitation.insert(invitation.find("END:VCALENDAR"),
+                    "BEGIN:VEVENT\nUID:m\nRECURRENCE-ID:20250317T090000Z\nDTSTART:20250318T120000Z\nEND:VEVENT\n");
+  ASSERT_TRUE(Answer(3, invitation));
+  EXPECT_EQ(CountInMarch(), 4u);
+  EXPECT_EQ(GetEventInstances({Time("20250318"), Time("20250319")}).size(), 1u);
+
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", second + "DTSTART:20250311T120000Z")));
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", second + "DTSTART:20250312T120000Z")));
+  EXPECT_EQ(CountInMarch(), 4u);
+  EXPECT_EQ(GetEventInstances({Time("20250312"), Time("20250313")}).size(), 1u);
+  ASSERT_TRUE(Receive("boss@example.com", MakeCalendar("CANCEL", "RECURRENCE-ID:20250310T090000Z\nSEQUENCE:3")));
+  ASSERT_TRUE(Answer(2, MakeCalendar("REQUEST", "RECURRENCE-ID:20250324T090000Z\nDTSTART:20250324T090000Z")));
+  EXPECT_EQ(CountInMarch(), 2u);
+  ASSERT_TRUE(Answer(2, invitation));
+  EXPECT_EQ(CountInMarch(), 0u);
+}
+
+TEST_F(MeetingMailsTest, WhereMeetingsGo) {
+  EXPECT_FALSE(Answer(1, MakeCalendar("CANCEL", series_)));
+  EXPECT_FALSE(Answer(1, "no calendar"));
+  ASSERT_TRUE(provider_->DeleteAccountCalendars(account_->account().id));
+  EXPECT_FALSE(Answer(1, MakeCalendar("REQUEST", series_)));  // no calendar to write to
+  ical::CalendarMeta local;
+  local.Privileges = storage::kLocalCalendar;
+  ASSERT_TRUE(provider_->AddCalendar(&local));
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  EXPECT_EQ(CountInMarch(), 4u);
+  const int64_t first = AddCalendar(account_->account().id), last = AddCalendar(account_->account().id);
+  EXPECT_GT(last, first);
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), last);
+}
+
+TEST_F(MeetingMailsTest, Replies) {
+  const auto reply = [](const char* state) {
+    return MakeCalendar("REPLY", std::string("SEQUENCE:1\nDTSTART:20250303T090000Z\nATTENDEE;PARTSTAT=") + state +
+                                     ":mailto:bo@example.com");
+  };
+  ASSERT_TRUE(Receive("bo@example.com", reply("TENTATIVE")));
+  ASSERT_TRUE(Receive("mo@example.com", reply("ACCEPTED")));  // not invited
+  std::vector<CalendarReply> replies;
+  ASSERT_TRUE(account_->calendar_reply_provider()->GetReplies("m", 1, &replies));
+  ASSERT_EQ(replies.size(), 2u);
+  int accepted = 0, declined = 0, tentative = 0;
+  CountMeetingReplies(replies, &accepted, &declined, &tentative);
+  EXPECT_EQ(std::tuple(accepted, declined, tentative), std::tuple(0, 0, 1));
+  replies = {{3, 2, "m", 1, "Bo@example.com"}, {2, 3, "m", 1, "bo@example.com"}, {1, 3, "m", 1, "al@example.com"}};
+  CountMeetingReplies(replies, &accepted, &declined, &tentative);
+  EXPECT_EQ(std::tuple(accepted, declined, tentative), std::tuple(1, 1, 0));
+}
+
+}  // namespace
+}  // namespace shared
