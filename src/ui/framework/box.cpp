@@ -20,7 +20,6 @@ Box::~Box() {
       child->SetWindow(child->GetWindow(), nullptr, false);
     }
   }
-  delete overlay_;
 }
 
 // Children.
@@ -41,7 +40,7 @@ void Box::Adopt(Control* control) {
   } else {
     control->SetWindow(nullptr, this, false);
   }
-  if (control->IsInternVisible() != IsVisible()) control->SetInternVisible(IsVisible());
+  if (control->IsInternVisible() != ShowsContent()) control->SetInternVisible(ShowsContent());
 }
 
 bool Box::Add(Control* control) {
@@ -103,12 +102,6 @@ bool Box::SetItemIndex(Control* control, int index) {
   return true;
 }
 
-void Box::SetOverlayControl(Control* control) {
-  delete std::exchange(overlay_, control);
-  if (control) Adopt(control);
-  Arrange();
-}
-
 Control* Box::FindSubControl(std::string_view name) const {
   const auto is_it = [this, name](Control* control) {
     return control != this && platform::EqualsIgnoringCase(control->GetName(), name);
@@ -146,11 +139,15 @@ Size Box::EstimateSize(Size available) {
   return {size.width, std::min(size.height, GetMaxHeight())};
 }
 
-// A callback may destroy the box, or change its children: those that are placed stay until the event is over.
 void Box::SetPos(const Rect& rect) {
   const WeakFlag alive = GetWeakFlag();
   Control::SetPos(rect);
-  if (alive.expired() || items_.empty()) return;
+  if (!alive.expired()) PlaceContent();
+}
+
+// Callbacks may change the children: those that are placed stay until the event is over.
+void Box::PlaceContent() {
+  if (items_.empty()) return;
   const std::vector<Control*> items = items_;
   layout_->ArrangeChild(items, GetPaddingPos());
 }
@@ -158,33 +155,30 @@ void Box::SetPos(const Rect& rect) {
 void Box::SetReEstimateSize() {
   Control::SetReEstimateSize();
   for (Control* child : items_) child->SetReEstimateSize();
-  if (overlay_) overlay_->SetReEstimateSize();
 }
 
 // What holds for all that is in the box.
 
 void Box::SetWindow(Window* window, Box* parent, bool init) {
   for (Control* child : items_) child->SetWindow(window, this, init);
-  if (overlay_) overlay_->SetWindow(window, this, init);
   Control::SetWindow(window, parent, init);
 }
 
 void Box::TellChildrenVisibility() {
   const WeakFlag alive = GetWeakFlag();
-  const bool visible = IsVisible();
+  const bool visible = ShowsContent();
   const std::vector<Control*> items = items_;
   for (Control* child : items) {
     child->SetInternVisible(visible);
     if (alive.expired()) return;
   }
-  if (overlay_) overlay_->SetInternVisible(visible);
 }
 
 void Box::SetVisible(bool visible) {
   const WeakFlag alive = GetWeakFlag();
-  const bool was_showing = IsVisible();
+  const bool was_showing = ShowsContent();
   Control::SetVisible(visible);
-  if (!alive.expired() && IsVisible() != was_showing) TellChildrenVisibility();
+  if (!alive.expired() && ShowsContent() != was_showing) TellChildrenVisibility();
 }
 
 void Box::SetInternVisible(bool visible) {

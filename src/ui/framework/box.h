@@ -37,8 +37,6 @@ class Box : public Control {
   virtual void ReSetLayout(std::unique_ptr<Layout> layout);
   virtual Rect GetPaddingPos() const;                    // the box without the padding
   Control* FindSubControl(std::string_view name) const;  // at any depth, ignores the letter case
-  void SetOverlayControl(Control* control);              // lies over the content of a scrollable box
-  Control* GetOverlayControl() const { return overlay_; }
   // How far this child is shown from its place; a scrollable box says so.
   virtual Point GetChildScroll(const Control* child) const { return {}; }
 
@@ -64,17 +62,18 @@ class Box : public Control {
   void ClearImageCache() override;
 
  protected:
-  const std::vector<Control*>& items() const { return items_; }
+  virtual void PlaceContent();  // after the box itself; a callback may destroy it
 
   std::vector<Control*> items_;
 
  private:
   void Adopt(Control* control);
   void Discard(Control* control);
+  // What is in the box learns only this; a node of a tree can be hidden besides.
+  bool ShowsContent() const { return PlaceHolder::IsVisible(); }
   void TellChildrenVisibility();
 
   std::unique_ptr<Layout> layout_;
-  Control* overlay_ = nullptr;
   EventCallbacks bubbled_events_, xml_bubbled_events_;
   bool auto_destroy_ = true;
   bool delayed_destroy_ = true;

@@ -5,20 +5,19 @@
 #include <vector>
 
 #include "ui/framework/list_box.h"
-#include "ui/framework/window.h"
 
 namespace ui {
 
 class CComboWnd;
 
-// Shows its selected item; a click opens all of them in a window below. The items stay the combo's children, and their
-// owner, while the window lists them.
+// Shows its selected item; a click opens all of them in a window below. The items stay the combo's children, and have
+// it as their owner, while the window lists them.
 class Combo : public Box, public IListOwner {
  public:
   Combo();
   ~Combo() override;
-  int GetCurSel() const override { return selection_; }
-  bool SelectItem(int index, bool take_focus = false, bool send_event = true) override;
+  int GetCurSel() const override { return selected_ ? selected_->GetIndex() : -1; }
+  bool SelectItem(int index, bool take_focus = false, bool send_event = true) override;  // closes the window
   void DispatchEvent(const EventArgs& args) override { HandleMessageTemplate(args); }
   void EnsureVisible(const Rect& rect) override {}
   void StopScroll() override {}
@@ -35,19 +34,25 @@ class Combo : public Box, public IListOwner {
   bool RemoveAt(int index) override;
   void RemoveAll() override;
   bool Activate() override;
-  void SetPos(const Rect& rect) override;
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;
   void Paint(platform::Canvas* canvas, const Rect& paint) override;
 
  protected:
+  void PlaceContent() override {}  // the items have a place in the window only
   void PaintStatusImage(platform::Canvas* canvas) override;
   void PaintText(platform::Canvas* canvas) override;
 
  private:
   friend class CComboWnd;
-  WeakReference<CComboWnd> window_;
-  int selection_ = -1;
+  bool Select(int index, bool send_event);  // the window stays
+  bool SelectByKey(int key);
+  void CloseWindow();  // at once
+  void DidCloseWindow();
+
+  CComboWnd* list_window_ = nullptr;  // deletes itself, and says so
+  bool closes_ = false;               // the press came while the window was open
+  ListContainerElement* selected_ = nullptr;
   Size drop_box_size_{0, 150};
   std::string drop_box_attributes_;
 };

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -31,12 +30,6 @@ enum FindFlags : uint32_t {
   kFindThisFirst = 0x80000000,  // a box before its children
 };
 using FindControlCallback = std::function<bool(Control*)>;  // true: this one
-
-// Where a picture is painted, in place of what its attribute says.
-struct ImageArea {
-  std::optional<Rect> destination;  // pixels from the control's corner
-  std::optional<Rect> source;       // pixels of the picture
-};
 
 // Everything that is visible in a window: state, looks, painting and events. Belongs to its parent box.
 class Control : public PlaceHolder {
@@ -187,7 +180,8 @@ class Control : public PlaceHolder {
   // Runs the callbacks of this control for an event of its own. False: the event ends here, or the control is gone.
   bool RunOwnCallbacks(const EventArgs& args, const WeakFlag& alive);
   void PassToParent(const EventArgs& args);
-  void ArrangeOrInvalidate();  // after a change that matters to the size of an auto-sized control
+  bool IsUnderPointer() const;  // or something in it
+  void ArrangeOrInvalidate();   // after a change that matters to the size of an auto-sized control
   bool IsAutoSized() const { return GetFixedWidth(true) == kAuto || GetFixedHeight(true) == kAuto; }
   const Rect& paint_rect() const { return paint_rect_; }  // of the painting that runs
 
@@ -218,7 +212,6 @@ class Control : public PlaceHolder {
   void PauseGif();
   void ShowNextFrame();
   void LeaveFocus();  // its callbacks may destroy the control
-  bool IsUnderPointer() const;
 
   EventCallbacks attached_events_, xml_events_;
   bool menu_ = false;

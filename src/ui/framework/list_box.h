@@ -20,7 +20,7 @@ class IListOwner {
   virtual void StopScroll() = 0;
 };
 
-// A row. The list keeps its index and its selection.
+// A row. Its list keeps its index and its selection.
 class ListContainerElement : public OptionTemplate<Box> {
  public:
   ListContainerElement();
@@ -39,7 +39,9 @@ class ListContainerElement : public OptionTemplate<Box> {
   IListOwner* owner_ = nullptr;
 };
 
-// The nearest item from `index` on that can be selected; backward, when there is none, the first one. -1: none.
+// Tells the rows of a box their owner and index, from the row `first` on.
+void NumberRows(const Box& box, int first, IListOwner* owner);
+// The nearest row from `index` on that can be selected; backward, when there is none, the first one. -1: none.
 int FindSelectable(const Box& box, int index, bool forward);
 
 // At most one item is selected.
@@ -47,7 +49,7 @@ class ListBox : public ScrollableBox, public IListOwner {
  public:
   explicit ListBox(std::unique_ptr<Layout> layout = std::make_unique<VLayout>());
 
-  int GetCurSel() const override { return selection_; }
+  int GetCurSel() const override { return selected_ ? selected_->GetIndex() : -1; }
   bool SelectItem(int index, bool take_focus = false, bool send_event = true) override;
   void SelectNextItem(bool send_event = true);
   void SelectPrevItem(bool send_event = true);
@@ -66,11 +68,18 @@ class ListBox : public ScrollableBox, public IListOwner {
   bool RemoveAt(int index) override;
   void RemoveAll() override;
   void HandleMessage(const EventArgs& args) override;
-  bool ButtonDown(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;
 
+ protected:
+  void PlaceContent() override;
+  void RemoveRange(int first, int count);  // one new selection for all
+
  private:
-  int selection_ = -1;
+  void SelectFrom(int index, bool forward);
+  void ShowSelection();
+
+  ListContainerElement* selected_ = nullptr;
+  bool shows_selection_ = false;  // once the item has its place
   bool scroll_select_ = false;
 };
 

@@ -15,7 +15,7 @@ class Progress : public LabelTemplate<Control> {
   void SetMinValue(int64_t value);
   void SetMaxValue(int64_t value);
   void SetValue(double value);
-  double GetValue() const { return value_; }
+  double GetValue() const;            // within the limits of now
   void SetStretchForeImage(bool on);  // false: the image is cut at the value
   void SetProgressColor(std::string_view name);
   void SetRoundProgressColor(std::string_view name);  // of an arc, with "roundprogress"
@@ -27,13 +27,16 @@ class Progress : public LabelTemplate<Control> {
  protected:
   void PaintStatusColor(platform::Canvas* canvas) override;
   void PaintStatusImage(platform::Canvas* canvas) override;
-
-  bool horizontal_ = true;
-  int64_t min_ = 0, max_ = 100;
-  double value_ = 0;
+  void PaintBar(platform::Canvas* canvas, const Rect& bar);
+  double GetPart() const;  // 0 to 1
+  bool IsHorizontal() const { return horizontal_; }
+  int64_t GetMinValue() const { return min_; }
+  int64_t GetMaxValue() const;  // above the least one
 
  private:
-  bool stretch_ = true, round_ = false;
+  int64_t min_ = 0, max_ = 100;
+  double value_ = 0;
+  bool horizontal_ = true, stretch_ = true, round_ = false;
   std::string color_, round_color_;
   Image image_;
 };
@@ -42,7 +45,7 @@ class Progress : public LabelTemplate<Control> {
 class Slider : public Progress {
  public:
   Slider();
-  Rect GetProgressPos() const override;
+  Rect GetProgressPos() const override;  // to the middle of the thumb
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;
 
@@ -50,6 +53,11 @@ class Slider : public Progress {
   void PaintStatusImage(platform::Canvas* canvas) override;
 
  private:
+  Size GetThumbSize() const;
+  Rect GetThumbRect() const;  // from the control's corner
+  void MoveThumb(Point point);
+  void TellValue();
+
   Size thumb_size_{10, 10};
   int step_ = 1;
   Rect bar_padding_;

@@ -19,8 +19,8 @@ class ScrollableBox : public Box {
   virtual Size GetScrollPos() const;
   virtual Size GetScrollRange() const;
   virtual void SetScrollPos(Size position);
-  void SetScrollPosY(int y);
-  virtual void LineUp(int delta = -1);  // animated; pixels, -1: one step
+  void SetScrollPosY(int y) { SetScrollPos({GetScrollPos().width, y}); }
+  virtual void LineUp(int delta = -1);  // animated; pixels, but at most a step; -1: one step
   virtual void LineDown(int delta = -1);
   virtual void PageUp();
   virtual void PageDown();
@@ -37,13 +37,12 @@ class ScrollableBox : public Box {
   virtual ScrollBar* GetVerticalScrollBar() const { return vertical_bar_.get(); }  // null: none
   virtual ScrollBar* GetHorizontalScrollBar() const { return horizontal_bar_.get(); }
   void SetVerScrollUnitPixels(int pixels) { vertical_unit_ = pixels; }
-  void SetDefaultDisplayScrollbar(bool on);  // false: the bar shows while the pointer is over the box
-  void SetHoldEnd(bool on) { hold_end_ = on; }
+  void SetDefaultDisplayScrollbar(bool on);     // false: the bar shows while the pointer is over the box
+  void SetHoldEnd(bool on) { hold_end_ = on; }  // what was scrolled to the end stays there when more is added
 
   Point GetChildScroll(const Control* child) const override;
   using PlaceHolder::SetWindow;
   void SetWindow(Window* window, Box* parent, bool init) override;
-  void SetPos(const Rect& rect) override;
   void SetMouseEnabled(bool enabled) override;
   Control* FindControl(const FindControlCallback& callback, Point point, uint32_t flags, Point scroll = {}) override;
   void HandleMessage(const EventArgs& args) override;
@@ -53,12 +52,30 @@ class ScrollableBox : public Box {
   void Paint(platform::Canvas* canvas, const Rect& paint) override;
 
  protected:
+  void PlaceContent() override;
+  // Gives the bars their places and ranges. `required`: what the content takes.
   virtual void ProcessVScrollBar(const Rect& rect, Size required);
+  virtual void DidScroll() {}  // the position is new, and nobody was told yet
 
  private:
+  void EnableBar(std::unique_ptr<ScrollBar>* bar, bool on, bool horizontal);
+  void ShowHiddenBars(bool show);
+  Point GetContentShift() const;
+  int GetStep(int delta) const;
+  int GetPageHeight() const;
+  void ScrollTo(int y);  // animated
+  void ScrollByWheel(int delta);
+  bool ScrollByKey(int key);
+
   std::unique_ptr<ScrollBar> vertical_bar_, horizontal_bar_;
+  Rect bar_padding_;
   int vertical_unit_ = 30;
+  bool bar_floats_ = true;  // false: it takes its width from the content
+  bool always_shows_bar_ = true;
   bool hold_end_ = false;
+  AnimationPlayer scroll_, bounce_;
+  int scroll_target_ = 0, scroll_step_ = -1;  // where `scroll_` goes, and where it is
+  int slide_ = 0;                             // how far the content still is below its place, after a jump to the end
 };
 
 }  // namespace ui

@@ -67,13 +67,14 @@ Image* StateImageMap::GetEstimateImage(StateImageSet set) {
   return nullptr;
 }
 
-bool StateImageMap::PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set) {
+bool StateImageMap::PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set,
+                                     const ImageArea& area) {
   if (entries_.empty()) return false;
   const auto find = [&](ControlState state) {
     Image* image = GetStateImage(set, state);
     return image && !image->attribute.text.empty() ? image : nullptr;
   };
-  const auto draw = [&](Image* image, int fade) { return image && owner->DrawImage(canvas, image, {}, fade); };
+  const auto draw = [&](Image* image, int fade) { return image && owner->DrawImage(canvas, image, area, fade); };
   if (!IsFadingHot(*owner)) {
     const ControlState state = owner->GetState(), shown = ChooseState(state, find);
     return draw(find(shown), state == kStatePushed && shown == kStateHot ? 255 : -1);

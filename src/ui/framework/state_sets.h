@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,6 +18,12 @@ class Canvas;
 namespace ui {
 
 class Control;
+
+// Where a picture is painted, in place of what its attribute says.
+struct ImageArea {
+  std::optional<Rect> destination;  // pixels from the control's corner
+  std::optional<Rect> source;       // pixels of the picture
+};
 
 enum ControlState : int { kStateNormal = 0, kStateHot = 1, kStatePushed = 2, kStateDisabled = 3 };
 
@@ -41,7 +48,7 @@ class StateImageMap {
   void SetStateImage(StateImageSet set, ControlState state, std::string_view value);
   Image* GetStateImage(StateImageSet set, ControlState state);  // null: none
   Image* GetEstimateImage(StateImageSet set);                   // the first one that has a file
-  bool PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set);
+  bool PaintStatusImage(platform::Canvas* canvas, Control* owner, StateImageSet set, const ImageArea& area = {});
 
  private:
   struct Entry {

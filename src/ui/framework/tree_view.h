@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
 #include <vector>
 
 #include "ui/framework/list_box.h"
@@ -10,15 +9,16 @@ namespace ui {
 
 class TreeView;
 
-// A row with rows below it. The tree view's list owns all nodes but the root.
+// A row with rows below it. The tree view's list owns all nodes but the root. Nodes are added to a node that is in the
+// tree already, so from the top down.
 class TreeNode : public ListContainerElement {
  public:
-  bool AddChildNode(TreeNode* node);
+  bool AddChildNode(TreeNode* node) { return AddChildNodeAt(node, GetChildNodeCount()); }
   bool AddChildNodeAt(TreeNode* node, int index);
   bool RemoveChildNode(TreeNode* node);
   bool RemoveChildNodeAt(int index);
   void RemoveAllChildNode();
-  bool RemoveSelf();
+  bool RemoveSelf();                        // with all nodes below
   TreeNode* GetChildNode(int index) const;  // null when there is none
   int GetChildNodeCount() const { return static_cast<int>(children_.size()); }
   int GetChildNodeIndex(const TreeNode* node) const;  // -1
@@ -29,12 +29,11 @@ class TreeNode : public ListContainerElement {
   void SetExpand(bool expand);
 
   bool IsVisible() const override;
-  void SetInternVisible(bool visible) override;
-  using PlaceHolder::SetWindow;
-  void SetWindow(Window* window, Box* parent, bool init) override;
 
  private:
   friend class TreeView;
+  void Detach();
+
   bool expanded_ = true;
   TreeView* tree_ = nullptr;
   TreeNode* parent_node_ = nullptr;
@@ -42,26 +41,24 @@ class TreeNode : public ListContainerElement {
   std::vector<TreeNode*> children_;
 };
 
-// Nodes are added to the root node and its children; the list's own functions for that do nothing and answer true.
+// Nodes are added to the root node and to its children; the list's own functions for that answer false. The list holds
+// each node before those below it.
 class TreeView : public ListBox {
  public:
   TreeView();
-  ~TreeView() override;
   TreeNode* GetRootNode() const { return root_.get(); }
 
-  bool Add(Control* control) override { return true; }
-  bool AddAt(Control* control, int index) override { return true; }
-  bool Remove(Control* control) override { return true; }
-  bool RemoveAt(int index) override { return true; }
+  bool Add(Control*) override { return false; }
+  bool AddAt(Control*, int) override { return false; }
+  bool AddRange(const std::vector<Control*>&) override { return false; }
+  bool SetItemIndex(Control*, int) override { return false; }
+  bool Remove(Control*) override { return false; }
+  bool RemoveAt(int) override { return false; }
   void RemoveAll() override {}
-  using PlaceHolder::SetWindow;
-  void SetWindow(Window* window, Box* parent, bool init) override;
-  void SetAttribute(std::string_view name, std::string_view value) override;
 
  private:
   friend class TreeNode;
-  std::unique_ptr<TreeNode> root_;
-  int indent_ = 0;
+  const std::unique_ptr<TreeNode> root_;
 };
 
 }  // namespace ui

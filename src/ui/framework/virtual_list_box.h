@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -7,29 +8,26 @@
 
 namespace ui {
 
-// A list of many rows of one height. It has controls only for the rows in view and some more, and fills them while the
-// user scrolls. Nothing here grows with the number of rows.
+// A list of many rows of one height. Its children, the elements, are only as many as can be seen at once. A row that
+// comes into view takes one that is free and is filled anew, so what changed meanwhile shows, and nothing here grows
+// with the number of rows. The selection of rows is the subclass's. The list has the focus in place of its elements.
 class VListBox2 : public ListBox {
  public:
   VListBox2();
   void SetElementHeight(int height);
-  virtual void SetElementCount(int max);  // the most controls that are made
-  virtual void Refresh();                 // the data changed
-  void Reset();
+  virtual void Refresh();  // the data changed
+  void Reset();            // back to the top, without elements
   void OnItemInserted(int index);
   void EnsureVisible(int index, bool to_top);
   using ListBox::EnsureVisible;
   bool IsItemFullyVisible(int index) const;
-  int GetTopItemIndex(int* top, int* hidden) const;
-  int64_t GetItemsHeight(int count) const;  // below 0: all
-  void GetVisibleItems(std::vector<int>* rows) const;
-  void GetHalfVisibleItems(std::vector<int>* rows) const;  // more than half in view
-  void GetVisibleElements(std::vector<Control*>* elements) const;
-  void SetForceArrange(bool force) { force_arrange_ = force; }
+  int GetTopItemIndex(int* top, int* hidden) const;  // where that row begins, and how much of it is scrolled away
+  int64_t GetItemsHeight(int count) const;           // below 0: all
+  std::vector<int> GetVisibleItems() const;
+  std::vector<int> GetHalfVisibleItems() const;      // more than half in view
+  std::vector<Control*> GetVisibleElements() const;  // of those rows, in the same order
 
-  void SetPos(const Rect& rect) override;
-  void SetScrollPos(Size position) override;
-  void SetInternVisible(bool visible) override;
+  void EndDown(bool arrange, bool) override { ListBox::EndDown(arrange, false); }
   void HandleMessage(const EventArgs& args) override;
 
  protected:
@@ -39,18 +37,30 @@ class VListBox2 : public ListBox {
   virtual void OnArrowKeyDown(int key) {}
   virtual void OnArrowKeyUp(int key) {}
 
- private:
-  friend class VLayout2;
-  void ReArrange(bool force);
-  bool NeedReArrange(int* direction);
+  void PlaceContent() override;
+  void DidScroll() override { ShowRows(false); }
 
-  int max_elements_ = 0, element_height_ = 0;
-  bool force_arrange_ = false;
+ private:
+  struct Rows {
+    int begin = 0, end = 0;
+    bool Contains(int row) const { return row >= begin && row < end; }
+  };
+  int GetRowHeight() const { return Scale(element_height_); }
+  int GetViewHeight() const { return GetPaddingPos().height(); }
+  Rows GetRowsInView() const;
+  void ShowRows(bool all);  // false: those in view that were not before
+  bool MakeElements();
+  Control* GetElementOf(int row) const { return GetItemAt(row % GetCount()); }
+
+  int element_height_ = 0;
+  Rows shown_;
 };
 
+// Says how high all rows are together.
 class VLayout2 : public VLayout {
  public:
   Size ArrangeChild(const std::vector<Control*>& items, const Rect& rect) override;
+  Size EstimateSizeByChild(const std::vector<Control*>& items, Size available) override;
 };
 
 }  // namespace ui

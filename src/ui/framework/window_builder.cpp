@@ -8,9 +8,13 @@
 
 #include "platform/base/log.h"
 #include "platform/window/screen.h"
+#include "ui/framework/combo.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
+#include "ui/framework/tab_box.h"
+#include "ui/framework/tree_view.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -21,6 +25,11 @@ constexpr int kMostCopies = 1000;
 template <class T>
 Control* Make() {
   return new T;
+}
+
+template <class T>
+Control* MakeList() {
+  return new ListBox(std::make_unique<T>());
 }
 
 Control* MakeControl(std::string_view element) {
@@ -38,6 +47,18 @@ Control* MakeControl(std::string_view element) {
       {"CheckBoxBox", Make<CheckBoxBox>},
       {"Option", Make<Option>},
       {"OptionBox", Make<OptionBox>},
+      {"ScrollBar", Make<ScrollBar>},
+      {"VListBox", MakeList<VLayout>},
+      {"HListBox", MakeList<HLayout>},
+      {"TileListBox", MakeList<TileLayout>},
+      {"ListContainerElement", Make<ListContainerElement>},
+      {"TabBox", Make<TabBox>},
+      {"ChildBox", Make<ChildBox>},
+      {"TreeView", Make<TreeView>},
+      {"TreeNode", Make<TreeNode>},
+      {"Combo", Make<Combo>},
+      {"Progress", Make<Progress>},
+      {"Slider", Make<Slider>},
   };
   const auto found = kMakers.find(element);
   return found == kMakers.end() ? nullptr : found->second();
