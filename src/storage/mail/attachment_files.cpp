@@ -1,5 +1,7 @@
 #include "storage/mail/attachment_files.h"
 
+#include <filesystem>
+
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -14,16 +16,18 @@ namespace storage {
 bool TakeOverFile(AccountStorage* storage, const std::string& path, FileTransfer transfer,
                   entity::MailAttachment* attachment) {
   const std::string target = storage->vfs()->PathOf(attachment->LocalId);
-  const std::optional<platform::FileInfo> file = platform::GetFileInfo(path);
-  if (!file || file->folder) {
+  std::error_code error;
+  std::string source = std::filesystem::canonical(path, error);  // of a link the file that it names
+  const std::optional<platform::FileInfo> file = platform::GetFileInfo(source);
+  if (error || !file || file->folder) {
     LOG(ERROR) << "TakeOverFile: no file of attachment " << attachment->LocalId;
     return false;
   }
-  if (!platform::IsSameFile(path, target)) {
-    std::string source = path;
+  if (!platform::IsSameFile(source, target)) {
     if (transfer == FileTransfer::kCopy) {
-      source = target + ".new";  // whole or not at all
-      if (!platform::CreateFolder(platform::FolderOf(target)) || !platform::CopyPath(path, source)) return false;
+      const std::string copy = target + ".new";  // whole or not at all
+      if (!platform::CreateFolder(platform::FolderOf(target)) || !platform::CopyPath(source, copy)) return false;
+      source = copy;
     }
     if (!storage->vfs()->Put(attachment->LocalId, source)) return false;
   }

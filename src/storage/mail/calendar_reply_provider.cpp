@@ -31,7 +31,7 @@ bool CalendarReplyProvider::SaveUpdateIfNewer(const MeetingStat& update, bool* s
 
 bool CalendarReplyProvider::AddReplyIfAbsent(const CalendarReply& reply) {
   bool found = false;
-  return !replies_->HasReply(reply, &found) || found || replies_->AddReply(reply);
+  return replies_->HasReply(reply, &found) && (found || replies_->AddReply(reply));
 }
 
 bool CalendarReplyProvider::GetUpdate(const std::string& uid, MeetingStat* update) {

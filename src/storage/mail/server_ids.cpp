@@ -9,27 +9,34 @@
 namespace storage {
 namespace {
 
-// The queue as a listing of one mailbox needs it.
+// What the queue says of the mails that a listing of one mailbox finds.
 class QueueOfMailbox {
  public:
   QueueOfMailbox(const std::vector<entity::SyncInfo>& changes, const std::string& mailbox) {
     for (const entity::SyncInfo& change : changes) {
-      if (change.Mailbox != mailbox) continue;
+      if (change.Mailbox != mailbox || !IsLeaving(change)) continue;
+      leaving_mails_.insert(change.MailId);
       if (change.RemoteId == "-1") {
         waiting_.insert(change.MailId);
-      } else if (change.Type == kDeleteMail || change.Type == kMoveMail) {
-        leaving_.insert(change.RemoteId);
+      } else {
+        leaving_ids_.insert(change.RemoteId);
       }
     }
   }
-  // The user has moved or deleted the mail with this id, and the server has yet to learn it.
-  bool IsLeaving(const std::string& remote_id) const { return leaving_.contains(remote_id); }
-  const std::set<int64_t>& waiting_mails() const { return waiting_; }
-  void DidResolve(int64_t mail_id) { waiting_.erase(mail_id); }
+  // The user has moved or deleted these, and the server has yet to learn it. A moved one may have come back: its row
+  // waits for another id then.
+  bool IsIdLeaving(const std::string& remote_id) const { return leaving_ids_.contains(remote_id); }
+  bool IsMailLeaving(int64_t mail_id) const { return leaving_mails_.contains(mail_id); }
+  // The same, while the id is not known; once for each.
+  int64_t TakeWaiting(const std::vector<int64_t>& mail_ids) {
+    const auto found = std::ranges::find_if(mail_ids, [this](int64_t id) { return waiting_.erase(id) > 0; });
+    return found == mail_ids.end() ? 0 : *found;
+  }
+  bool has_waiting() const { return !waiting_.empty(); }
 
  private:
-  std::unordered_set<std::string> leaving_;
-  std::set<int64_t> waiting_;
+  std::unordered_set<std::string> leaving_ids_;
+  std::set<int64_t> leaving_mails_, waiting_;
 };
 
 uint32_t ReadUidValidity(AccountStorage* storage, const std::string& mailbox) {
@@ -58,35 +65,31 @@ class Binder {
       copy->mail_id = known.begin()->second;
       return true;
     }
-    copy->skip = queue_.IsLeaving(copy->remote_id);
+    copy->skip = queue_.IsIdLeaving(copy->remote_id);
     if (copy->skip) return true;
+    int64_t leaving = 0;
+    if (!FindLeavingMail(copy->message_id, &leaving)) return false;
+    copy->skip = leaving != 0;
+    if (copy->skip) return Give(leaving, copy->remote_id);
     if (!mails_->FindWaitingMail(mailbox_, *copy, &copy->mail_id)) return false;
-    if (copy->mail_id != 0) {
-      copy->newly_bound = true;
-      return mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id);
-    }
-    int64_t gone_mail = 0;
-    if (!FindWaitingChange(copy->message_id, &gone_mail)) return false;
-    copy->skip = gone_mail != 0;
-    return !copy->skip || Give(gone_mail, copy->remote_id);
+    if (queue_.IsMailLeaving(copy->mail_id)) copy->mail_id = 0;
+    copy->newly_bound = copy->mail_id != 0;
+    return !copy->newly_bound ||
+           (mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id));
   }
 
  private:
-  // A mail that has left this mailbox before its id here was known.
-  bool FindWaitingChange(const std::string& message_id, int64_t* mail_id) {
+  bool FindLeavingMail(const std::string& message_id, int64_t* mail_id) {
     std::vector<int64_t> mail_ids;
-    if (message_id.empty() || queue_.waiting_mails().empty()) return true;
+    if (message_id.empty() || !queue_.has_waiting()) return true;
     if (!mails_->GetMailIdsByMessageId(message_id, &mail_ids)) return false;
-    const auto found = std::ranges::find_if(mail_ids, [&](int64_t id) { return queue_.waiting_mails().contains(id); });
-    if (found != mail_ids.end()) *mail_id = *found;
+    *mail_id = queue_.TakeWaiting(mail_ids);
     return true;
   }
 
   bool Give(int64_t mail_id, const std::string& remote_id) {
     given_->push_back({mail_id, mailbox_, remote_id, uid_validity_});
-    if (!queue_.waiting_mails().contains(mail_id)) return true;
-    queue_.DidResolve(mail_id);
-    return changes_->SetRemoteId(mail_id, mailbox_, remote_id);
+    return changes_->SetRemoteId(given_->back());
   }
 
   MailMetaProvider* const mails_;
@@ -107,8 +110,7 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
     }
   }
   std::vector<entity::SyncInfo> changes;
-  if (!storage->sync_provider()->SetRemoteId(place.mail_id, place.mailbox, place.remote_id) ||
-      !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
+  if (!storage->sync_provider()->SetRemoteId(place) || !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
     return false;
   }
   const bool moves_on = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {

@@ -219,9 +219,13 @@ void SyncCache::ForgetIds(const std::string& mailbox) {
 
 void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
   for (const ServerPlace& place : places) {
+    bool has_left = false;  // as SyncProvider::SetRemoteId does
     for (SyncQueue* queue : {&in_progress_, &written_, &writing_, &pending_}) {
       queue->ForMail(place.mail_id, [&](SyncQueue::Iterator entry) {
-        if (entry->second.Mailbox == place.mailbox) entry->second.RemoteId = place.remote_id;
+        entity::SyncInfo& change = entry->second;
+        if (has_left || change.Mailbox != place.mailbox) return;
+        change.RemoteId = place.remote_id;
+        has_left = IsLeaving(change);
       });
     }
   }
@@ -229,18 +233,21 @@ void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
 }
 
 void SyncCache::DropLost(const std::string& mailbox) {
-  std::set<int64_t> arriving;  // mails that an earlier change brings here
+  std::set<int64_t> arriving, lost;  // mails; ids of changes
   ForEach([&](const entity::SyncInfo& change) {
     if (change.Type == kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
+    if (IsWaiting(change) && change.Mailbox == mailbox && !arriving.contains(change.MailId)) {
+      lost.insert(change.LocalId);
+    }
   });
-  std::vector<int64_t> lost;
-  for (auto next = written_.begin(); next != written_.end();) {
+  std::vector<int64_t> dropped;
+  for (auto next = written_.begin(); next != written_.end() && !lost.empty();) {
     const auto [place, change] = *next++;
-    if (!IsWaiting(change) || change.Mailbox != mailbox || arriving.contains(change.MailId)) continue;
+    if (!lost.contains(change.LocalId)) continue;
     written_.Take(place);
-    lost.push_back(change.LocalId);
+    dropped.push_back(change.LocalId);
   }
-  DeleteRows(std::move(lost));
+  DeleteRows(std::move(dropped));
 }
 
 std::shared_ptr<SyncCache> SyncCacheManager::GetOrCreateCache(int64_t account_id) {

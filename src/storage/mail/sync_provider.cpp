@@ -200,9 +200,16 @@ bool SyncProvider::UpdateRemoteId(const entity::SyncInfo& change) {
   return RunWith(table_->PrepareUpdateByKey({"RemoteId"}).get(), change.RemoteId, change.LocalId);
 }
 
-bool SyncProvider::SetRemoteId(int64_t mail_id, const std::string& mailbox, const std::string& remote_id) {
-  return RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE MailId=? AND Mailbox=?").get(), remote_id, mail_id,
-                 mailbox);
+bool SyncProvider::SetRemoteId(const ServerPlace& place) {
+  std::vector<entity::SyncInfo> changes;
+  if (!ReadByMail(place.mail_id, &changes)) return false;
+  for (entity::SyncInfo& change : changes) {
+    if (change.Mailbox != place.mailbox) continue;
+    change.RemoteId = place.remote_id;
+    if (!UpdateRemoteId(change)) return false;
+    if (IsLeaving(change)) break;  // when it comes back, it will have another id
+  }
+  return true;
 }
 
 bool SyncProvider::ForgetRemoteIds(const std::string& mailbox) {

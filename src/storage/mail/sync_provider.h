@@ -13,6 +13,7 @@ namespace storage {
 class AccountStorage;
 class Connection2;
 class SyncTable;
+struct ServerPlace;
 
 // The queue of local changes that the server has yet to learn. QX_DB; the UI thread sees it through SyncCache.
 class SyncProvider {
@@ -34,7 +35,7 @@ class SyncProvider {
 
   // See server_ids.h.
   bool UpdateRemoteId(const entity::SyncInfo& change);  // of its row
-  bool SetRemoteId(int64_t mail_id, const std::string& mailbox, const std::string& remote_id);
+  bool SetRemoteId(const ServerPlace& place);
   bool ForgetRemoteIds(const std::string& mailbox);
 
  private:
@@ -61,6 +62,9 @@ enum SyncType : uint8_t {
   kSaveDraft,
   kMarkReplied
 };
+inline bool IsLeaving(const entity::SyncInfo& change) {
+  return change.Type == kDeleteMail || change.Type == kMoveMail;
+}
 uint8_t OppositeOf(uint8_t type);  // star and unstar, read and unread; 0: none
 // False: the server has nothing of the mail that could change.
 bool IsReplayable(const entity::SyncInfo& change);

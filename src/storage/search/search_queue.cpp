@@ -139,7 +139,9 @@ void SearchProvider::DoIndexBatch() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
       weak_.Bind([this, mail_ids](bool applied) { DidIndexBatch(applied, mail_ids); }));
-  if (!posted) DidIndexBatch(false, mail_ids);
+  if (posted) return;
+  scheduled_ = false;  // the program ends
+  EndWaiting();
 }
 
 void SearchProvider::DidIndexBatch(bool applied, const std::vector<int64_t>& mail_ids) {

@@ -1,0 +1,251 @@
+#include "storage/mail/mail_meta_provider.h"
+
+#include <random>
+
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_property_provider.h"
+#include "tests/storage/mail/account_fixture.h"
+
+namespace storage {
+namespace {
+
+using MailPtr = std::shared_ptr<entity::MailMeta>;
+
+class MailMetaProviderTest : public AccountFixture {
+ protected:
+  void Open(uint8_t kind) {
+    storage_ = AddAccount(kind);
+    mails_ = storage_->mailmeta_provider();
+  }
+  MailPtr Add(entity::MailMeta meta) {
+    auto mail = std::make_shared<entity::MailMeta>(std::move(meta));
+    EXPECT_TRUE(mails_->InsertMailMetas({mail}));
+    return mail;
+  }
+  entity::MailMetaPtr Get(int64_t id) {
+    entity::MailMetaPtr meta;
+    mails_->GetMailMeta(id, &meta, RowScope::kAll);
+    return meta;
+  }
+
+  AccountStorage* storage_ = nullptr;
+  MailMetaProvider* mails_ = nullptr;
+};
+
+std::vector<int64_t> IdsOf(const entity::MailMetas& metas) {
+  std::vector<int64_t> ids;
+  for (const entity::MailMetaPtr& meta : metas) ids.push_back(meta->LocalId);
+  return ids;
+}
+
+entity::MailMeta MakeFullMail() {
+  entity::MailMeta meta;
+  meta.RemoteId = "12";
+  meta.OrigDate = 1'700'000'000'123;
+  meta.ReceivedDate = 1'700'000'000'456;
+  meta.Size = 5'000'000'000;
+  meta.DispositionNotifycationSent = 4;
+  meta.HasAttachments = meta.Starred = meta.Unread = meta.ShowOneRcpt = meta.has_calendar = true;
+  meta.Mailbox = "it's \"here\"";
+  meta.Subject = std::string("zero\0byte 你好", 16);
+  meta.Summary = std::make_shared<const std::string>();
+  meta.Froms = {"Li, Wei", "li@example.com"};
+  meta.Tos = std::vector<entity::MailAddress>{{"A", "a@example.com"}, {"", "b@example.com"}};
+  meta.ReferenceIds = std::vector<std::string>{"a@b", "c@d"};
+  meta.MessageId = "id@example.com";
+  meta.Imported = 2;
+  meta.SentId = "sent";
+  meta.ASMessageClass = "IPM.Note";
+  meta.ViduduzeTag = R"(["tag"])";
+  meta.SetAtMe(true);
+  auto reference = std::make_shared<entity::RoravMailReferenceInfo>();
+  reference->MailId = "77";
+  meta.RoravReferenceInfo = reference;
+  return meta;
+}
+
+TEST_F(MailMetaProviderTest, EachKindKeepsItsColumns) {
+  for (const uint8_t kind : kEveryAccountKind) {
+    Open(kind);
+    const MailPtr mail = Add(MakeFullMail());
+    const entity::MailMetaPtr read = Get(mail->LocalId);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->key(), (entity::MailKey{storage_->account().id, mail->LocalId}));
+    EXPECT_EQ(read->account_kind, kind);
+    EXPECT_EQ(std::tie(read->RemoteId, read->OrigDate, read->ReceivedDate, read->Size, read->Mailbox, read->Subject),
+              std::tie(mail->RemoteId, mail->OrigDate, mail->ReceivedDate, mail->Size, mail->Mailbox, mail->Subject));
+    EXPECT_TRUE(read->HasAttachments && read->Starred && read->Unread && read->ShowOneRcpt && read->has_calendar);
+    EXPECT_FALSE(read->Deleted || read->Replied || read->IsPromotion);
+    EXPECT_TRUE(read->Summary && read->Summary->empty());
+    EXPECT_EQ(read->Froms.name, "Li, Wei");
+    EXPECT_TRUE(read->Sender.empty() && read->Ccs.empty());
+    ASSERT_EQ(read->Tos.items().size(), 2u);
+    EXPECT_EQ(read->Tos.items()[1].mail, "b@example.com");
+    EXPECT_EQ(read->ReferenceIds.items(), mail->ReferenceIds.items());
+    EXPECT_EQ(read->Imported, 2);
+    EXPECT_TRUE(read->IsAtMe());
+    EXPECT_EQ(read->SentId, kind == 2 || kind == 3 ? "sent" : "");
+    EXPECT_EQ(read->ASMessageClass, kind == 4 ? "IPM.Note" : "");
+    EXPECT_EQ(read->ViduduzeTag.empty(), kind != 1);
+    EXPECT_EQ(read->RoravReferenceInfo != nullptr, kind == 1);
+    EXPECT_GT(read->LocalReceivedDate, 0);
+  }
+}
+
+TEST_F(MailMetaProviderTest, AChangedMailKeepsWhatHangsOnIt) {
+  Open(2);
+  const MailPtr mail = Add(MakeFullMail());
+  ASSERT_TRUE(storage_->property_provider()->SetSendState(mail->LocalId, 2));
+  entity::MailMeta changed;
+  changed.LocalId = mail->LocalId;
+  changed.Subject = "changed";
+  auto added = std::make_shared<entity::MailMeta>();
+  ASSERT_TRUE(mails_->InsertMailMetas({std::make_shared<entity::MailMeta>(changed), added}));
+  const entity::MailMetaPtr read = Get(mail->LocalId);
+  EXPECT_EQ(read->Subject, "changed");
+  EXPECT_FALSE(read->Summary);
+  EXPECT_EQ(read->Imported, 0);
+  EXPECT_EQ(read->LocalReceivedDate, mail->LocalReceivedDate);
+  int64_t state = 0;
+  EXPECT_TRUE(storage_->property_provider()->GetSendState(mail->LocalId, &state));
+
+  // A mail that is gone does not come back, and takes the new one of its batch with it.
+  changed.LocalId = 99;
+  auto with_it = std::make_shared<entity::MailMeta>();
+  EXPECT_FALSE(mails_->InsertMailMetas({with_it, std::make_shared<entity::MailMeta>(changed)}));
+  EXPECT_EQ(with_it->LocalId, 0);
+  EXPECT_EQ(mails_->GetLastMailId(), added->LocalId);
+}
+
+// Page after page gives every mail once, although many have the same date.
+TEST_F(MailMetaProviderTest, PagesLoseNothing) {
+  Open(2);
+  std::mt19937 random(1);
+  std::vector<MailPtr> mails;
+  for (int i = 0; i < 300; ++i) {
+    entity::MailMeta& meta = *mails.emplace_back(std::make_shared<entity::MailMeta>());
+    meta.Mailbox = random() % 4 ? "INBOX" : "other";
+    meta.ReceivedDate = 1 + random() % 40;
+    meta.Unread = random() % 2;
+    meta.Starred = random() % 2;
+    meta.HasAttachments = random() % 2;
+    meta.Deleted = random() % 8 == 0;
+    if (random() % 8) meta.MessageId = "m" + std::to_string(i);
+    if (random() % 2) meta.Topicid = "t" + std::to_string(random() % 30);
+  }
+  ASSERT_TRUE(mails_->InsertMailMetas(mails));
+  std::ranges::sort(mails, [](const MailPtr& a, const MailPtr& b) {
+    return std::pair(a->ReceivedDate, a->LocalId) > std::pair(b->ReceivedDate, b->LocalId);
+  });
+  for (int filter = 0; filter < 4; ++filter) {
+    const auto passes = [&](const entity::MailMeta& mail) {
+      return !mail.Deleted && (filter == 0 || (filter == 1 && mail.Unread) || (filter == 2 && mail.Starred) ||
+                               (filter == 3 && mail.HasAttachments));
+    };
+    std::vector<int64_t> inbox, starred, paged, paged_starred, paged_conversations;
+    for (const MailPtr& mail : mails) {
+      if (!passes(*mail)) continue;
+      if (mail->Mailbox == "INBOX") inbox.push_back(mail->LocalId);
+      if (mail->Mailbox != "other" && mail->Starred) starred.push_back(mail->LocalId);
+    }
+    entity::MailMetas page;
+    for (int64_t before = 0; mails_->GetMailsOfMailbox("INBOX", before, 7, filter, &page) && !page.empty();) {
+      for (const int64_t id : IdsOf(page)) paged.push_back(id);
+      before = page.back()->ReceivedDate;
+    }
+    for (int64_t before = 0; mails_->GetStarredMails({"other"}, before, 7, filter, &page) && !page.empty();) {
+      for (const int64_t id : IdsOf(page)) paged_starred.push_back(id);
+      before = page.back()->ReceivedDate;
+    }
+    std::vector<ConversationRow> rows;
+    for (int64_t before = 0; mails_->GetConversationRows("INBOX", before, 5, filter, &rows) && !rows.empty();) {
+      for (const ConversationRow& row : rows) paged_conversations.push_back(row.mail_id);
+      before = rows.back().received_date;
+    }
+    EXPECT_EQ(paged, inbox);
+    EXPECT_EQ(paged_starred, starred);
+    EXPECT_EQ(paged_conversations, inbox);
+  }
+
+  std::vector<int64_t> found, expected;
+  for (const MailPtr& mail : mails) {
+    if (!mail->Deleted && (mail->Topicid == "t3" || (mail->Topicid.empty() && mail->MessageId == "m7"))) {
+      expected.push_back(mail->LocalId);
+    }
+  }
+  EXPECT_TRUE(mails_->GetConversationMailIds({"", "t3", "m7"}, {}, &found));
+  EXPECT_EQ(found, expected);
+  EXPECT_TRUE(mails_->GetConversationMailIds({"t3", "m7"}, {"nowhere"}, &found));
+  EXPECT_TRUE(found.empty());
+
+  int visited = 0;
+  EXPECT_TRUE(storage_->ExecuteInTransaction([&] {
+    int64_t after = 0;
+    do {
+      after = mails_->VisitMails("INBOX", after, 10, [&](const entity::MailMetaPtr& mail) {
+        ++visited;
+        return mails_->SetUnread({mail->LocalId}, true);
+      });
+    } while (after != 0);
+    return true;
+  }));
+  EXPECT_EQ(visited, mails_->CountMails("INBOX"));
+  std::map<std::string, int64_t> unread;
+  EXPECT_TRUE(mails_->GetUnreadCounts(&unread));
+  EXPECT_EQ(unread["INBOX"], visited);
+}
+
+TEST_F(MailMetaProviderTest, IdsOnTheServer) {
+  for (const uint8_t kind : {2, 4}) {
+    Open(kind);
+    const int64_t nine = Add({.RemoteId = "9", .Mailbox = "a"})->LocalId;
+    const int64_t ten = Add({.RemoteId = "10", .Deleted = true, .Mailbox = "a"})->LocalId;
+    const int64_t kept = Add({.RemoteId = "11", .Mailbox = "a", .Imported = 3})->LocalId;
+    Add({.RemoteId = "-1", .Mailbox = "a"});
+    Add({.RemoteId = "9", .Mailbox = "b"});
+    std::vector<UidEntry> uids;
+    const auto ids = [&] {
+      std::vector<int64_t> result;
+      for (const UidEntry& entry : uids) result.push_back(entry.mail_id);
+      return result;
+    };
+    EXPECT_TRUE(mails_->GetUidMap("a", false, &uids));
+    EXPECT_EQ(ids(), (std::vector{nine, ten}));
+    EXPECT_TRUE(mails_->GetUidMap("a", true, &uids));
+    EXPECT_EQ(ids(), (std::vector{nine, ten, kept}));
+    std::unordered_map<std::string, int64_t> found;
+    EXPECT_TRUE(mails_->FindRemoteIds("a", {"9", "12"}, &found));
+    EXPECT_EQ(found, (std::unordered_map<std::string, int64_t>{{"9", nine}}));
+    bool has_imported = false;
+    EXPECT_TRUE(mails_->HasImportedMails("a", &has_imported) && has_imported);
+    EXPECT_TRUE(mails_->ResetImportedState({nine, kept}, 0) && mails_->HasImportedMails("a", &has_imported));
+    EXPECT_FALSE(has_imported);
+  }
+}
+
+// Where the server gives a moved mail a new id, the old one must not stand beside the new mailbox.
+TEST_F(MailMetaProviderTest, MovedMails) {
+  for (const uint8_t kind : kEveryAccountKind) {
+    Open(kind);
+    const int64_t on_server = Add({.RemoteId = "9", .Mailbox = "a"})->LocalId;
+    const int64_t only_here = Add({.RemoteId = "-2", .Mailbox = "a"})->LocalId;
+    ASSERT_TRUE(mails_->MoveMails({on_server, only_here}, {.Id = "trash", .Type = 4}));
+    EXPECT_EQ(Get(on_server)->RemoteId, kind == 2 ? "-1" : "9");
+    EXPECT_EQ(Get(only_here)->RemoteId, "-2");
+    EXPECT_GT(Get(on_server)->DeleteDate, 0);
+    ASSERT_TRUE(mails_->MoveMails({on_server}, {.Id = "b"}) && mails_->SetRemoteId(on_server, "3"));
+    EXPECT_EQ(Get(on_server)->DeleteDate, 0);
+    EXPECT_TRUE(mails_->MoveMails({on_server}, {.Id = "b"}));  // it is there: the id still counts
+    EXPECT_EQ(Get(on_server)->RemoteId, "3");
+
+    auto status = std::make_shared<entity::MailMeta>(*Get(on_server));
+    status->Mailbox = "c";
+    status->Replied = true;
+    EXPECT_TRUE(mails_->UpdateMailStatus({status}));
+    EXPECT_TRUE(Get(on_server)->Replied);
+    EXPECT_EQ(Get(on_server)->Mailbox, kind == 1 || kind == 3 ? "c" : "b");
+  }
+}
+
+}  // namespace
+}  // namespace storage

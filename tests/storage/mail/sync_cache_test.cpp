@@ -1,0 +1,121 @@
+#include "storage/mail/sync_cache.h"
+
+#include "storage/mail/sync_provider.h"
+#include "tests/storage/mail/account_fixture.h"
+
+namespace storage {
+namespace {
+
+// Without the database: what is added is written at once, and lives in memory only.
+class SyncCacheTest : public testing::Test {
+ protected:
+  void Move(int64_t mail, const std::string& from, const std::string& to) {
+    cache_.AddAll({MakeMoveSyncInfo(kAccount, mail, std::to_string(mail), from, to)});
+  }
+  std::vector<int64_t> TakeBatch(size_t most = 100) {
+    SyncCache::Changes batch;
+    cache_.GetBatch(&batch, most);
+    return IdsOf(batch);
+  }
+  std::vector<int64_t> GetAll() {
+    SyncCache::Changes all;
+    cache_.GetAll(&all);
+    return IdsOf(all);
+  }
+  static std::vector<int64_t> IdsOf(const SyncCache::Changes& changes) {
+    std::vector<int64_t> ids;
+    for (const entity::SyncInfo& change : changes) ids.push_back(change.MailId);
+    return ids;
+  }
+
+  static constexpr entity::AccountKey kAccount = {1, 2};
+  platform::ExitManager exit_manager_;
+  platform::PlainLoop loop_;
+  SyncCache cache_{1};
+};
+
+using Ids = std::vector<int64_t>;
+
+TEST_F(SyncCacheTest, BatchesOfOneKind) {
+  Move(1, "a", "b");
+  Move(2, "a", "b");
+  cache_.AddAll({MakeMoveSyncInfo(kAccount, 3, "-1", "a", "b")});  // waits for its id
+  Move(4, "a", "b");
+  Move(5, "a", "c");
+  for (const int64_t draft : {6, 7}) cache_.AddAll({{.MailId = draft, .RemoteId = "-2", .Type = kSaveDraft}});
+  EXPECT_EQ(TakeBatch(2), (Ids{1, 2}));
+  EXPECT_EQ(TakeBatch(), (Ids{1, 2}));  // nobody has said what became of it
+  EXPECT_TRUE(cache_.Contains(kMoveMail, 1) && cache_.Contains(kSaveDraft, 7));
+  cache_.Remove(false);
+  EXPECT_EQ(TakeBatch(), (Ids{1, 2, 4}));
+
+  // Some of a batch have to be tried again. None has a row of its own, and still they do not take each other's place.
+  SyncCache::Changes batch;
+  cache_.GetBatch(&batch, 100);
+  cache_.Remove(true, {{batch[0].LocalId, batch[0]}, {batch[1].LocalId, batch[1]}});
+  EXPECT_EQ(TakeBatch(), Ids{5});
+  cache_.Remove(true);
+  EXPECT_EQ(TakeBatch(), Ids{6});
+  cache_.Remove(true);
+  EXPECT_EQ(TakeBatch(), Ids{7});
+  cache_.Remove(true);
+  std::vector<std::pair<bool, Ids>> removed;
+  cache_.SetRemovedCallback([&](bool done, const SyncCache::Changes& changes) {
+    removed.emplace_back(done, IdsOf(changes));
+    cache_.ClearRemovedCallback();
+  });
+  Ids retried = TakeBatch();
+  std::ranges::sort(retried);
+  EXPECT_EQ(retried, (Ids{1, 2}));
+  cache_.Remove(true);
+  EXPECT_TRUE(test::RunUntil([&] { return !removed.empty(); }));
+  EXPECT_EQ(removed[0].second.size(), 2u);
+
+  EXPECT_EQ(GetAll(), Ids{3});
+  cache_.DropLost("b");
+  EXPECT_EQ(GetAll(), Ids{3});
+  cache_.DropLost("a");
+  EXPECT_EQ(GetAll(), Ids{});
+}
+
+TEST_F(SyncCacheTest, AChangeToTheContraryTakesItsPlace) {
+  const auto read = [&](bool on) { return MakeReadSyncInfo(kAccount, 1, "1", "a", on); };
+  cache_.AddAll({read(true), read(false)});
+  EXPECT_FALSE(cache_.Contains(kReadMail, 1));
+  cache_.AddAll({read(true)});
+  EXPECT_EQ(GetAll(), Ids{1});
+  EXPECT_EQ(TakeBatch(), Ids{1});
+  cache_.AddAll({read(false)});  // the server may have learned the first already
+  EXPECT_EQ(GetAll(), (Ids{1, 1}));
+  cache_.AddAll({MakeStarSyncInfo(kAccount, 2, "2", "a", false)});
+  std::set<std::string> ids;
+  cache_.GetUnstarredRemoteIds(&ids);
+  EXPECT_EQ(ids, std::set<std::string>{"2"});
+}
+
+using SyncProviderTest = AccountFixture;
+
+TEST_F(SyncProviderTest, ChangesAndTheirMailsGoTogether) {
+  AccountStorage* storage = AddAccount(2);
+  SyncProvider* changes = storage->sync_provider();
+  entity::SyncInfo first = MakeStarSyncInfo(storage->account(), 1, "5", "a", true), second = first;
+  second.Type = kUnstarMail;
+  std::vector<entity::SyncInfo> all;
+  ASSERT_TRUE(changes->AddSyncInfo(&first) && changes->AddSyncInfo(&second) && changes->ReadAll(&all));
+  ASSERT_EQ(all.size(), 1u);
+  // The first may be on its way to the server: its end must not remove the second.
+  EXPECT_NE(second.LocalId, first.LocalId);
+  EXPECT_TRUE(changes->RemoveSyncInfos({first.LocalId}) && changes->ReadAll(&all));
+  EXPECT_EQ(all.size(), 1u);
+
+  // Only here: nothing to replay, but a draft is to be uploaded.
+  std::vector<entity::SyncInfo> local = {MakeStarSyncInfo(storage->account(), 2, "-2", "a", true)};
+  EXPECT_TRUE(changes->ApplyAndQueueAll(&local) && changes->ReadByMail(2, &all));
+  EXPECT_TRUE(all.empty());
+  local[0].Type = kSaveDraft;
+  EXPECT_TRUE(changes->ApplyAndQueueAll(&local) && changes->ReadByMail(2, &all));
+  EXPECT_EQ(all.size(), 1u);
+}
+
+}  // namespace
+}  // namespace storage
