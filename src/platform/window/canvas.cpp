@@ -96,6 +96,12 @@ void Canvas::DrawRect(const Rect& rect, const Pen& pen) {
   painter()->drawRect(GetOutline(rect, pen));
 }
 
+void Canvas::DrawRoundRect(const Rect& rect, Size ellipse, const Pen& pen) {
+  painter()->setPen(ToQPen(pen));
+  painter()->setBrush(Qt::NoBrush);
+  painter()->drawRoundedRect(GetOutline(rect, pen), (ellipse.width - pen.width) / 2, (ellipse.height - pen.width) / 2);
+}
+
 void Canvas::DrawEllipse(const Rect& rect, const Pen& pen) {
   painter()->setPen(ToQPen(pen));
   painter()->setBrush(Qt::NoBrush);

@@ -45,6 +45,7 @@ class Canvas {
   // A line stops before `to`. Outlines lie inside their rectangle.
   void DrawLine(Point from, Point to, const Pen& pen);
   void DrawRect(const Rect& rect, const Pen& pen);
+  void DrawRoundRect(const Rect& rect, Size ellipse, const Pen& pen);
   void DrawEllipse(const Rect& rect, const Pen& pen);
   void DrawArc(const Rect& rect, double start, double sweep, const Pen& pen);  // degrees, clockwise, 0 = right
   void DrawCurve(const std::vector<Point>& points, const Pen& pen);            // through all points, tension 0.5

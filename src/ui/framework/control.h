@@ -99,6 +99,7 @@ class Control : public PlaceHolder {
   void SetNoFocus() { no_focus_ = true; }
   virtual bool IsMouseFocused() const { return mouse_pressed_; }  // pressed and not yet released
   virtual void SetMouseFocused(bool pressed) { mouse_pressed_ = pressed; }
+  virtual bool DragsWindow() const { return true; }  // by a press on it in the caption of the window
   bool IsMenuUsed() const { return menu_; }
   virtual CursorType GetCursorType() const { return cursor_type_; }
   void SetCursorType(CursorType type) { cursor_type_ = type; }

@@ -65,6 +65,7 @@ class ButtonTemplate : public LabelTemplate<T> {
  public:
   ButtonTemplate();
   bool Activate() override;  // also by the blank and Return
+  bool DragsWindow() const override { return false; }
   void HandleMessage(const EventArgs& args) override;
 };
 

@@ -70,6 +70,7 @@ class RichEdit : public ScrollableBox, public IUIMessageFilter, public platform:
   void SetSelChangeCallback(std::function<void(platform::TextEngine*)> callback);
   void SetReEstimateCallback(std::function<void(RichEdit*)> callback);
 
+  bool DragsWindow() const override { return false; }
   Point GetChildScroll(const Control* child) const override { return {}; }
   Size EstimateSize(Size available) override;
   void SetPos(const Rect& rect) override;

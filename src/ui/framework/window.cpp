@@ -29,7 +29,12 @@ WindowId Window::Create(const WindowOptions& options) {
 }
 
 void Window::Destroy() {
+  EnableOwner();  // which is active next
   platform::DestroyWindow(handle_);
+}
+
+void Window::EnableOwner() {
+  platform::SetEnabled(std::exchange(disabled_owner_, 0), true);
 }
 
 void Window::Close(int code) {
@@ -50,6 +55,7 @@ void Window::OnClose() {
 }
 
 void Window::OnDestroy() {
+  EnableOwner();
   handle_ = 0;
   OnFinalMessage();
 }
@@ -59,7 +65,9 @@ void Window::OnFinalMessage() {
 }
 
 int Window::ShowModal() {
+  if (!handle_) return 0;
   const WindowId owner = platform::GetOwner(handle_);
+  if (platform::IsEnabled(owner)) disabled_owner_ = owner;  // otherwise another dialog holds it
   platform::RunLoop loop;
   platform::WeakBinder here;  // the window may live on when the whole program is told to end
   int code = 0;
@@ -68,10 +76,11 @@ int Window::ShowModal() {
     loop.Quit();
     return true;
   }));
-  platform::SetEnabled(owner, false);
+  platform::SetEnabled(disabled_owner_, false);
+  const WeakFlag alive = GetWeakFlag();
   platform::ShowWindow(handle_, platform::Show::kNormal);
   loop.Run();
-  platform::SetEnabled(owner, true);
+  if (!alive.expired()) EnableOwner();
   platform::ActivateWindow(owner);
   return code;
 }
@@ -91,6 +100,49 @@ void Window::SetAcceptsDrops(bool on) {
 
 void Window::SetAlpha(int alpha) {
   platform::SetAlpha(handle_, alpha);
+}
+
+// Fades.
+
+void Window::ShowWindowWithFade(int ms, FadeCallback callback) {
+  fade_in_ms_ = ms;
+  fade_in_callback_ = std::move(callback);
+  platform::ShowWindow(handle_, platform::Show::kNoActivate);
+}
+
+void Window::OnInitLayout() {
+  const int ms = std::exchange(fade_in_ms_, 0);
+  if (ms < 1) return;
+  const WeakFlag alive = GetWeakFlag();
+  SetAlpha(0);
+  Fade(false, ms, std::exchange(fade_in_callback_, {}));
+  if (!alive.expired() && root_) root_->SetFadeVisible(true);
+}
+
+void Window::CloseWithFade(int ms, FadeCallback callback) {
+  SetAlpha(255);
+  Fade(true, ms, std::move(callback));
+}
+
+void Window::CancelCloseFade() {
+  if (!std::exchange(fades_out_, false)) return;
+  fade_.Reset();
+  SetAlpha(255);
+}
+
+void Window::Fade(bool out, int ms, FadeCallback callback) {
+  fades_out_ = out;
+  fade_.SetDuration(ms);
+  fade_.SetCallback([this, out, callback = std::move(callback)](AlphaType type, int value) {
+    if (type == AlphaType::kStep) SetAlpha(value);
+    if (type == AlphaType::kEnd && out) Close();
+    if (callback) callback(type, value);
+  });
+  if (out) {
+    fade_.FadeOut();
+  } else {
+    fade_.FadeIn();
+  }
 }
 
 // The tree.

@@ -101,20 +101,17 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   void SetPos(const Rect& rect, bool contain_shadow = false);
   void CenterWindow();
   void CenterInRect(const Rect& center, const Rect& bounds);
-  void CenterWindowOnMonitor(const Window* window);
+  void CenterWindowOnMonitor(const Window* window);  // null: its own
 
   Control* AttachShadow(Control* root);  // the control to use as the root
   void SetShadowAttached(bool on);
   bool IsShadowAttached() const { return shadow_attached_; }
   Rect GetShadowCorner() const;  // widths of the ring, in pixels
-  void SetCustomShadow(const Rect& sides);
-  void SetCustomShadowUnscaled();
-  Rect GetCustomShadow() const;
 
   using FadeCallback = std::function<void(AlphaType, int value)>;
-  void ShowWindowWithFade(int ms, FadeCallback callback = {});
+  void ShowWindowWithFade(int ms, FadeCallback callback = {});  // fades in once the tree is placed
   void CloseWithFade(int ms, FadeCallback callback = {});
-  void CancelCloseFade();
+  void CancelCloseFade();  // stays
 
   // Input.
   void SetFocus(Control* control);  // null: none
@@ -148,6 +145,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool OnComposition(const platform::CompositionEvent& event) override;
   void OnCaptureLost() override;
   void OnFocus(bool focused) override;
+  void OnShow(bool shown) override;
   void OnSize(Size size, platform::WindowState state) override;
   void OnClose() override;    // destroys the window
   void OnDestroy() override;  // ends in OnFinalMessage
@@ -157,6 +155,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
 
  protected:
   virtual void OnFinalMessage();  // the native window is gone. Whoever deletes the object does it here, last
+  void FitShadow();               // the ring around the content, whose size or scale changed
 
  private:
   friend class WindowPaintLock;
@@ -164,10 +163,15 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool UpdateLayout();
   bool PlacePending();
   Rect GetClientRect() const;
+  void SetKeysUsed(bool used);
+  Rect GetFocusRing() const;  // {}: none
+  void PaintFocusRing(platform::Canvas* canvas);
+  void Fade(bool out, int ms, FadeCallback callback);
+  void EnableOwner();
 
   template <class Event>
   bool IsFiltered(bool (IUIMessageFilter::*function)(const Event&), const Event& event);
-  void MovePointer(bool is_client);
+  void MovePointer(platform::HitArea area);
   void Hover(Control* control);
   bool PressButton(const platform::PointerEvent& event);
   void ReleaseButton(platform::Button button);
@@ -176,6 +180,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
 
   WindowId handle_ = 0;
   int close_code_ = 0;
+  WindowId disabled_owner_ = 0;  // while ShowModal runs
   Control* root_ = nullptr;
   EventCallbacks events_;
   std::vector<Control*> delayed_cleanup_;
@@ -184,6 +189,14 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool first_layout_ = false;
   int paint_locks_ = 0;
   Rect locked_dirt_;
+  Rect next_painted_;  // while the layout runs: what is painted right after it
+  Rect focus_ring_;    // as it was painted
+  bool keys_used_ = false;
+
+  AnimationAlpha fade_;
+  bool fades_out_ = false;
+  int fade_in_ms_ = 0;  // waits for the first layout
+  FadeCallback fade_in_callback_;
 
   // Registries.
   std::string resource_path_;
@@ -194,14 +207,14 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
 
   // Sizes for 96 DPI.
   Size skin_size_, min_info_, max_info_, round_corner_;
-  Rect size_box_, caption_, custom_shadow_;
-  bool custom_shadow_unscaled_ = false;
+  Rect size_box_, caption_;
   bool shadow_attached_ = true;
   bool min_with_shadow_ = false, max_with_shadow_ = false;
 
   // Input: none of these is owned, and ReapObjects clears them.
   Control *focus_ = nullptr, *hover_ = nullptr, *entered_ = nullptr, *capture_ = nullptr;
-  Control *key_target_ = nullptr, *drop_ = nullptr;
+  Control *key_target_ = nullptr, *drop_ = nullptr, *shadow_ = nullptr;
+  platform::Button pressed_ = platform::Button::kNone;  // with which capture_ was pressed
   Point mouse_;
   bool captured_ = false;
   bool accepts_drops_ = false;

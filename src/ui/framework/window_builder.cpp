@@ -137,8 +137,6 @@ void SetWindowAttribute(Window* window, std::string_view name, std::string_view 
     window->SetMaxInfo(size.width, size.height);
   } else if (name == "shadowattached") {
     window->SetShadowAttached(ReadBool(value));
-  } else if (name == "customshadow") {
-    window->SetCustomShadow(ReadRect(value));
   } else if (name == "enabledrop") {
     window->SetAcceptsDrops(ReadBool(value));
   }

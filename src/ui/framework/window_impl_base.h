@@ -19,11 +19,10 @@ class WindowImplBase : public Window {
   virtual void InitWindow() {}  // the tree is there: look up controls, attach callbacks
   virtual Control* CreateControl(const std::string& element) { return nullptr; }  // names that the builder leaves
 
-  void SetMaximizedRect(const Rect& rect) { maximized_rect_ = rect; }  // in the work area; {}: all of it
-  void ChangeDpi(int dpi, const Rect& rect);
+  void ChangeDpi(int dpi, const Rect& rect);  // `rect`: the new place, with the shadow
 
   platform::HitArea HitTest(Point position) override;
-  void OnSize(Size size, platform::WindowState state) override;
+  void OnScale(int dpi, const Rect& proposed) override;
 
  protected:
   bool OnButtonClick(const EventArgs& args);
@@ -31,9 +30,9 @@ class WindowImplBase : public Window {
 
  private:
   bool BuildTree();
-  void ApplyInitSize();
+  void ApplySizeLimits();
 
-  Rect maximized_rect_;
+  bool creating_ = false;
 };
 
 }  // namespace ui

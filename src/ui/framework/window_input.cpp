@@ -2,11 +2,17 @@
 
 #include "shared/utf8.h"
 #include "ui/framework/box.h"
+#include "ui/framework/scroll_bar.h"
 #include "ui/framework/timer_manager.h"
 #include "ui/framework/tool_tip.h"
 #include "ui/framework/window.h"
 
 namespace ui {
+namespace {
+
+constexpr int kToolTipMs = 500;
+
+}  // namespace
 
 // Filters.
 
@@ -49,26 +55,32 @@ bool Window::OnPointer(const platform::PointerEvent& event) {
   }
   if (IsFiltered(&IUIMessageFilter::OnPointer, event)) return true;
   mouse_ = event.position;
-  const bool is_client = event.area == platform::HitArea::kClient;
   switch (event.type) {
     case PointerEvent::kMove:
-      MovePointer(is_client);
+      MovePointer(event.area);
       return true;
     case PointerEvent::kUp:
       ReleaseButton(event.button);
       return true;
     default:
-      return is_client && PressButton(event);  // elsewhere the desktop moves or sizes the window
+      return event.area == platform::HitArea::kClient &&
+             PressButton(event);  // elsewhere the desktop moves or sizes the window
   }
 }
 
 // The control that is pressed hears the moves; entering and leaving follow the pointer.
-void Window::MovePointer(bool is_client) {
+void Window::MovePointer(platform::HitArea area) {
   const WeakFlag alive = GetWeakFlag();
+  const bool is_client = area == platform::HitArea::kClient;
   Hover(is_client || capture_ ? FindControlAtPoint(mouse_) : nullptr);
   if (alive.expired()) return;
   if (Control* control = capture_ ? capture_ : hover_) control->SendEvent(kEventMouseMove);
-  if (!alive.expired() && hover_ && !capture_ && !captured_) hover_->SendEvent(kEventSetCursor);
+  if (alive.expired() || capture_ || captured_) return;
+  if (hover_) {
+    hover_->SendEvent(kEventSetCursor);
+  } else if (is_client || area == platform::HitArea::kCaption) {
+    platform::SetCursor(handle_, platform::Cursor::kArrow);
+  }
 }
 
 void Window::Hover(Control* control) {
@@ -85,12 +97,14 @@ void Window::Hover(Control* control) {
 
 bool Window::PressButton(const platform::PointerEvent& event) {
   const WeakFlag alive = GetWeakFlag();
-  if (tool_tip_) tool_tip_->Hide();
-  tool_tip_timer_.Cancel();
-  const bool again = event.type == platform::PointerEvent::kDoubleClick;
+  ScheduleToolTip(nullptr);
+  SetKeysUsed(false);
   if (event.button == platform::Button::kMiddle) return true;
   if (platform::GetFocusedWindow() != handle_) platform::FocusWindow(handle_);  // a view in it may have the keys
+  if (!alive.expired()) CancelPress();                                          // that of the other button
   if (alive.expired()) return true;
+  const bool again = event.type == platform::PointerEvent::kDoubleClick;
+  pressed_ = event.button;
   capture_ = FindControlAtPoint(mouse_);
   if (capture_ && !again) capture_->SetFocus();
   if (alive.expired() || !capture_) return true;
@@ -100,6 +114,7 @@ bool Window::PressButton(const platform::PointerEvent& event) {
 }
 
 void Window::ReleaseButton(platform::Button button) {
+  if (button != pressed_) return;
   Control* const control = std::exchange(capture_, nullptr);
   if (!control) return;
   if (button == platform::Button::kRight) {
@@ -136,8 +151,9 @@ bool Window::OnWheel(const platform::WheelEvent& event) {
   return true;
 }
 
-// Without a sender: nobody's own callbacks are meant.
+// Without a sender: nobody's own callbacks are meant. What a finger drags by the frame is the window.
 bool Window::OnPan(const platform::PanEvent& event) {
+  if (event.movement == Point() && HitTest(event.position) != platform::HitArea::kClient) return false;
   Control* const control = FindControlAtPoint(event.position);
   if (!control || event.movement == Point()) return control;
   EventArgs args;
@@ -154,6 +170,9 @@ bool Window::OnKey(const platform::KeyEvent& event) {
   if (!event.down) {
     if (Control* target = std::exchange(key_target_, nullptr)) target->SendEvent(kEventKeyUp, event.key, 0, event.key);
     return false;
+  }
+  if (event.key != platform::kKeyShift && event.key != platform::kKeyCtrl && event.key != platform::kKeyAlt) {
+    SetKeysUsed(true);
   }
   if (!focus_) return false;
   if (event.key == platform::kKeyMenu) {
@@ -180,7 +199,11 @@ bool Window::OnComposition(const platform::CompositionEvent& event) {
 }
 
 void Window::OnFocus(bool focused) {
-  if (!focused) CancelPress();
+  if (!focused && !dynamic_cast<ScrollBar*>(capture_)) CancelPress();
+}
+
+void Window::OnShow(bool shown) {
+  if (!shown) Hover(nullptr);
 }
 
 void Window::SetFocus(Control* control) {
@@ -215,7 +238,7 @@ void Window::ScheduleToolTip(Control* control) {
     if (entered_) entered_->SendEvent(kEventMouseHover);
     if (!alive.expired() && entered_) UpdateToolTip(entered_);
   };
-  TimerManager::GetInstance()->AddTimer(tool_tip_timer_.GetWeakFlag(), rest, platform::GetDoubleClickMs(), 1);
+  TimerManager::GetInstance()->AddTimer(tool_tip_timer_.GetWeakFlag(), rest, kToolTipMs, 1);
 }
 
 void Window::UpdateToolTip(Control* control) {

@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "platform/window/canvas.h"
-#include "ui/framework/box.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/render.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -9,7 +11,9 @@ namespace {
 
 constexpr int kMostPasses = 10;  // a callback may move again what was just placed
 constexpr Rect kShadowCorner{13, 13, 13, 13};
-constexpr Size kUnlimited{99999, 99999};
+constexpr int kUnlimited = 99999;
+constexpr int kRingWidth = 2;  // and as far away from the control
+constexpr Size kRingCorners{20, 20};
 
 // The shadow adds to the members that are set.
 Size AddSides(Size size, const Rect& sides, int sign) {
@@ -23,6 +27,7 @@ Size AddSides(Size size, const Rect& sides, int sign) {
 // Painting.
 
 void Window::Invalidate(const Rect& rect) {
+  if (platform::Unite(next_painted_, rect) == next_painted_) return;
   if (paint_locks_ > 0) {
     locked_dirt_ = platform::Unite(locked_dirt_, rect);
   } else if (handle_) {
@@ -73,10 +78,43 @@ bool Window::UpdateLayout() {
 }
 
 void Window::OnPaint(platform::Canvas* canvas, const Rect& dirty) {
-  if (UpdateLayout() && root_ && root_->IsVisible()) root_->AlphaPaint(canvas, dirty);
+  next_painted_ = dirty;
+  if (!UpdateLayout()) return;
+  next_painted_ = {};
+  if (needs_update_ && root_)
+    Invalidate(dirty);  // callbacks change the layout again and again: the rest comes next time
+  if (!root_ || !root_->IsVisible()) return;
+  root_->AlphaPaint(canvas, dirty);
+  PaintFocusRing(canvas);
 }
 
-void Window::OnInitLayout() {}
+// Around the focused control, once the keys are used; a field shows its focus by itself.
+
+void Window::SetKeysUsed(bool used) {
+  if (std::exchange(keys_used_, used) != used) Invalidate(platform::Unite(focus_ring_, GetFocusRing()));
+}
+
+Rect Window::GetFocusRing() const {
+  const bool is_button = dynamic_cast<ButtonTemplate<Control>*>(focus_) || dynamic_cast<ButtonTemplate<Box>*>(focus_);
+  if (!keys_used_ || !is_button || !focus_->IsVisible()) return {};
+  const int away = 2 * ScaleInt(kRingWidth);
+  return Inflate(focus_->GetPosWithScrollOffset(), {away, away, away, away});
+}
+
+void Window::PaintFocusRing(platform::Canvas* canvas) {
+  const Rect ring = GetFocusRing();
+  if (ring != focus_ring_) Invalidate(platform::Unite(ring, focus_ring_));  // the control moved, or it is another one
+  focus_ring_ = ring;
+  if (ring.empty()) return;
+  const int away = 2 * ScaleInt(kRingWidth);
+  Rect shown = GetClientRect();
+  for (const Box* box = focus_->GetParent(); box; box = box->GetParent()) {
+    shown = platform::Intersect(shown, Inflate(box->GetPosWithScrollOffset(), {away, away, away, away}));
+  }
+  const ClipRect clip(canvas, shown);
+  canvas->DrawRoundRect(ring, ScaleSize(kRingCorners),
+                        {.color = GetColorByName("sk_theme_text"), .width = double(ScaleInt(kRingWidth))});
+}
 
 void Window::OnSize(Size size, platform::WindowState state) {
   const WeakFlag alive = GetWeakFlag();
@@ -103,13 +141,20 @@ Control* Window::AttachShadow(Control* root) {
   box->SetNoScale();
   box->SetWindow(this);
   const Rect& corner = kShadowCorner;
-  const int width = root->GetFixedWidth(), height = root->GetFixedHeight();
-  box->SetFixedWidth(width < 0 ? width : width + corner.left + corner.right);
-  box->SetFixedHeight(height < 0 ? height : height + corner.top + corner.bottom);
   box->GetLayout()->SetPadding(corner.left, corner.top, corner.right, corner.bottom);
   box->SetBkImage("file='../public/bk/bk_shadow.png' corner='13,13,13,13'");
   box->Add(root);
+  shadow_ = box;
+  FitShadow();
   return box;
+}
+
+void Window::FitShadow() {
+  const Control* const content = shadow_ ? static_cast<Box*>(shadow_)->GetItemAt(0) : nullptr;
+  if (!content) return;
+  const int width = content->GetFixedWidth(), height = content->GetFixedHeight();
+  shadow_->SetFixedWidth(width < 0 ? width : width + kShadowCorner.left + kShadowCorner.right);
+  shadow_->SetFixedHeight(height < 0 ? height : height + kShadowCorner.top + kShadowCorner.bottom);
 }
 
 void Window::SetShadowAttached(bool on) {
@@ -118,18 +163,6 @@ void Window::SetShadowAttached(bool on) {
 
 Rect Window::GetShadowCorner() const {
   return shadow_attached_ ? kShadowCorner : Rect();
-}
-
-void Window::SetCustomShadow(const Rect& sides) {
-  custom_shadow_ = sides;
-}
-
-void Window::SetCustomShadowUnscaled() {
-  custom_shadow_unscaled_ = true;
-}
-
-Rect Window::GetCustomShadow() const {
-  return custom_shadow_unscaled_ || shadow_attached_ ? custom_shadow_ : ScaleRect(custom_shadow_);
 }
 
 // Sizes.
@@ -142,14 +175,19 @@ Size Window::GetSkinSize() const {
   return ScaleSize(skin_size_);
 }
 
-// That of the root where it has one, else that of its content; without a size of the content, the skin's.
+// The root's own size counts before that of its content, and the skin's is for a root that fills its window.
 Size Window::GetInitSize() const {
-  if (!root_) return AddSides(GetSkinSize(), GetShadowCorner(), 1);
+  Size size = AddSides(GetSkinSize(), GetShadowCorner(), 1);
+  if (!root_) return size;
   const int width = root_->GetFixedWidth(), height = root_->GetFixedHeight();
-  const bool follows_content = width == Control::kAuto || height == Control::kAuto;
-  Size size = follows_content ? root_->EstimateSize(kUnlimited) : AddSides(GetSkinSize(), GetShadowCorner(), 1);
   if (width >= 0) size.width = width;
   if (height >= 0) size.height = height;
+  if (width == Control::kAuto || height == Control::kAuto) {
+    const bool is_wide = width != Control::kAuto && size.width > 0;
+    const Size content = root_->EstimateSize({is_wide ? size.width : kUnlimited, kUnlimited});
+    if (width == Control::kAuto) size.width = content.width;
+    if (height == Control::kAuto) size.height = content.height;
+  }
   return size;
 }
 

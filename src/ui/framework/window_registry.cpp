@@ -19,7 +19,7 @@ bool Window::InitControls(Control* control, Box* parent) {
 }
 
 void Window::ReapObjects(Control* control) {
-  for (Control** slot : {&focus_, &hover_, &entered_, &capture_, &key_target_, &drop_}) {
+  for (Control** slot : {&focus_, &hover_, &entered_, &capture_, &key_target_, &drop_, &shadow_}) {
     if (*slot == control) *slot = nullptr;
   }
   const auto named = names_.find(control->GetName());

@@ -62,6 +62,11 @@ TEST_F(CanvasTest, ShapesFillTheirPixelsAndNoOthers) {
          c.DrawRect({10, 10, 30, 20}, {kBlack, 3});
        },
        {10, 10, 30, 20}},
+      {"round rect",
+       [](Canvas& c) {
+         c.DrawRoundRect({10, 10, 30, 20}, {8, 8}, {kBlack, 2});
+       },
+       {10, 10, 30, 20}},
       {"line across",
        [](Canvas& c) {
          c.DrawLine({10, 10}, {30, 10}, {});
