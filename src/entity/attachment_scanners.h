@@ -10,7 +10,7 @@
 
 #include "entity/mail_attachment.h"
 #include "shared/html_parser.h"
-#include "shared/html_tags.h"
+#include "shared/html_tokens.h"
 
 namespace shared {
 

@@ -85,7 +85,7 @@ bool LooksLikeShiftJis(std::string_view bytes) {
 
 // Enough of the text for statistics, and of it the parts that tell something.
 std::string TakeSample(std::string_view bytes) {
-  constexpr size_t kEnough = 600, kAround = 8;
+  constexpr size_t kEnough = 400, kAround = 8;
   std::string sample;
   for (size_t i = 0; i < bytes.size() && sample.size() < kEnough;) {
     if (static_cast<uint8_t>(bytes[i]) < 0x80) {

@@ -6,7 +6,7 @@
 #include <functional>
 #include <vector>
 
-#include "shared/html_tags.h"
+#include "shared/html_tokens.h"
 
 namespace shared {
 namespace {

@@ -16,8 +16,8 @@ struct HtmlEdit {
 };
 
 // The tree of one HTML text. Making it is most of the work that a mail's HTML gives: whoever needs no tree reads tokens
-// (shared/html_tags.h), whoever has one hands it on. Mail is changed by edits of its text, never written anew from the
-// tree, except where it is cleaned for a page.
+// (shared/html_tokens.h), whoever has one hands it on. Mail is changed by edits of its text, never written anew from
+// the tree, except where it is cleaned for a page.
 class GumboParser {
  public:
   // A UTF-8 text is parsed where it is, so it must outlive the parser; any other is converted first.

@@ -114,7 +114,9 @@ HTMLRewriter::Treatment HTMLRewriter::Judge(const GumboNode* node) const {
   if (safe && element.tag_namespace != GUMBO_NAMESPACE_HTML) {
     // Pages read the content of these by other rules, which hide scripts from whoever looks for them. A formula's text
     // stays.
-    return element.tag_namespace == GUMBO_NAMESPACE_SVG ? Treatment::kDrop : Treatment::kOnlyContent;
+    const bool formula = element.tag_namespace == GUMBO_NAMESPACE_MATHML && element.tag != GUMBO_TAG_SCRIPT &&
+                         element.tag != GUMBO_TAG_STYLE;
+    return formula ? Treatment::kOnlyContent : Treatment::kDrop;
   }
   const auto drop_if = [](bool drop) { return drop ? Treatment::kDrop : Treatment::kWrite; };
   switch (element.tag) {
@@ -207,7 +209,9 @@ void HTMLRewriter::WriteText(const GumboNode* node) {
     return;
   }
   const GumboNode* parent = node->parent;
-  const GumboTag tag = parent && parent->type == GUMBO_NODE_ELEMENT ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
+  const bool in_html = parent && parent->type == GUMBO_NODE_ELEMENT &&
+                       parent->v.element.tag_namespace == GUMBO_NAMESPACE_HTML;  // elsewhere a style is no style
+  const GumboTag tag = in_html ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
   if (tag == GUMBO_TAG_STYLE) {
     if (!(flags_ & kNoActiveContent) || IsSafeStyle(text)) AppendStyle(text, &html_);
   } else if (tag == GUMBO_TAG_SCRIPT) {

@@ -7,7 +7,7 @@
 #include "platform/base/ascii.h"
 #include "shared/charset.h"
 #include "shared/html_entities.h"
-#include "shared/html_tags.h"
+#include "shared/html_tokens.h"
 #include "shared/regex.h"
 #include "shared/text.h"
 #include "shared/utf8.h"

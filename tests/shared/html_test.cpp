@@ -130,6 +130,7 @@ TEST(HtmlRewriterTest, NothingActiveSurvives) {
       "<svg onload=alert(1)><script>alert(1)</script><a xlink:href=javascript:alert(1)><text>x</text></a></svg>",
       "<svg><style><img src=x onerror=alert(1)></style></svg>",
       "<math><mtext><table><mglyph><style><!--</style><img title=\"--&gt;&lt;img src=x onerror=alert(1)&gt;\">",
+      "<math><script>&lt;img src=x onerror=alert(1)&gt;</script><style>&lt;img src=x onerror=alert(1)&gt;",
       "<noscript><p title=\"</noscript><img src=x onerror=alert(1)>\">",
       "<style><!--</style><img src=x onerror=alert(1)>--></style>",
       "<title><a title=\"</title><img src=x onerror=alert(1)>\"></title>",

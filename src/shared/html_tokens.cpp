@@ -1,4 +1,4 @@
-#include "shared/html_tags.h"
+#include "shared/html_tokens.h"
 
 #include <algorithm>
 
