@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "entity/account.h"
 #include "quorvane/config/config_service.h"
 
@@ -9,16 +11,17 @@ class AccountStorage;
 
 namespace qx {
 
-// What a loaded account brings from QX_DB to the UI thread.
+// What an account that was loaded brings from QX_DB to the UI thread.
 struct AccountContext {
   entity::AccountInfo info;
   config::ConfigValueMap config_values;
 };
 
-// QX_DB. False: its settings cannot be read, or it has no login. The account is then left out; its data stay.
-bool PrepareAccountOnDBThread(storage::AccountStorage* storage, const entity::AccountMeta& account,
+// QX_DB. False: its settings cannot be read, or they lack the login. The account is then left out; its data stay.
+bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account,
                               AccountContext* context);
-// UI thread. The settings of the account go to config::ConfigServiceManager.
+
+// UI thread. The account's settings go to config::ConfigServiceManager besides.
 void AddAccountToCaches(const entity::AccountInfo& info);
 
 std::string LogAccountKey(entity::AccountKey account);  // "IMAP 7"

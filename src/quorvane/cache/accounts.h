@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -31,7 +32,8 @@ std::set<int64_t> GetActiveAccountIds(bool with_all_marker);
 bool HasContactServer(int64_t account_id);
 std::vector<std::string> GetVelmarkCookies(int64_t account_id);
 
-// These change the record in memory only. Nothing happens for an account that is gone.
+// The following change the record in memory only. Nothing happens for an account that is gone.
+bool ChangeAccount(int64_t account_id, const std::function<void(entity::AccountInfo* info)>& change);  // false: gone
 void SetAccountName(int64_t account_id, const std::string& name);
 void UpdateAccountConfig(int64_t account_id, const entity::AccountConfig& config);
 void SetEnableCalendar(int64_t account_id, bool on);

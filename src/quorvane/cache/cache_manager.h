@@ -32,6 +32,7 @@ class SearchMailCache;
 class SendStatusCache;
 class SystemPromotionCache;
 class UserPromotionCache;
+struct SharedCaches;
 
 class CacheManager {
  public:
@@ -50,15 +51,16 @@ class CacheManager {
   void AddRemovedAccount(const entity::AccountMeta& account);
   void EraseRemovedAccount(int64_t account_id);
 
+  SharedCaches* shared() const { return shared_.get(); }  // for the accessors below
+
  private:
   friend class platform::Lazy<CacheManager>;
-  friend struct SharedCaches;
   CacheManager();
   ~CacheManager();
 
   std::map<int64_t, std::shared_ptr<AccountCache>> accounts_;
   std::vector<entity::AccountMeta> removed_accounts_;
-  const std::unique_ptr<struct SharedCaches> shared_;
+  const std::unique_ptr<SharedCaches> shared_;
 };
 inline CacheManager* GetCacheManager() {
   return CacheManager::GetInstance();

@@ -62,9 +62,7 @@ class ContactsCache {
   qx::ContactCounts GetContactCounts() const;
 
  private:
-  template <class F>
-  void ForEachMember(const qx::GroupInfoPtr& group, F visit) const;
-  void Forget(const qx::ContactInfoPtr& contact);
+  qx::ContactInfos GetMembers(const qx::GroupInfoPtr& group) const;
 
   ContactViews views_;
   std::map<std::string, qx::ContactInfoPtr, std::less<>> contacts_;  // by UID

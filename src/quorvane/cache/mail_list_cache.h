@@ -40,8 +40,7 @@ class MailListCache {
   void UpdateEntry(const MailListEntry& entry);    // as UpdateMail, with state and marks
 
  private:
-  void ReplaceMeta(MailListEntry* entry, const entity::MailMetaPtr& mail);
-  void Forget(const entity::MailMeta& mail);
+  void RemoveFromIndex(const entity::MailMeta& mail);
 
   Entries entries_;
   std::map<std::string, std::set<int64_t>, std::less<>> ids_by_mailbox_;

@@ -13,14 +13,16 @@ namespace qx {
 
 // Gathers the mails of a sender, or those with a text in the subject, in one entry of the mail list.
 struct MailManageRule : shared::JsonSeriable {
+  enum Kind { kSubject = 1, kSender = 2 };
+  MailManageRule();
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
   bool Matches(const entity::MailMeta& mail) const;
 
-  int32_t Type = 0;  // 1 subject, 2 sender
-  std::string Value;
+  int32_t Type = 0;        // a Kind
+  std::string Value;       // text in the subject, or the whole address
   int64_t ModifyTime = 0;  // seconds
-  std::string key;         // of this run of the program only
+  std::string key;         // made anew whenever the rule is made or read
 };
 
 }  // namespace qx

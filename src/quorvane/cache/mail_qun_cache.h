@@ -13,31 +13,31 @@ namespace cache {
 
 // A mail group: many people behind one address.
 struct MailQunEntity {
-  std::shared_ptr<const entity::QunProfile> info;                 // null: only members are known
-  std::map<std::string, entity::QunMember, std::less<>> members;  // by address
+  using Members = std::map<std::string, entity::QunMember>;  // by address
+  std::shared_ptr<const entity::QunProfile> info;            // null: only members are known
+  Members members;
 };
+using MailQunPtr = std::shared_ptr<const MailQunEntity>;
 
 class MailQunCache {
  public:
-  using Quns = std::map<std::string, std::shared_ptr<const MailQunEntity>, std::less<>>;  // by address
-  using Members = std::map<std::string, entity::QunMember, std::less<>>;
+  using Quns = std::map<std::string, MailQunPtr, std::less<>>;  // by address
 
   const Quns& GetAllQuns() const { return quns_; }
-  std::shared_ptr<const MailQunEntity> GetQun(std::string_view address) const;  // null: none
-  void SetQun(const std::string& address, MailQunEntity qun);
+  MailQunPtr GetQun(std::string_view address) const;  // null: none
+  void SetQun(const std::string& address, const MailQunPtr& qun) { quns_[address] = qun; }
   void RemoveQun(std::string_view address);
   void Clear() { quns_.clear(); }
 
-  // These four make the group when it is not there.
   std::shared_ptr<const entity::QunProfile> GetQunInfo(std::string_view address) const;  // null: none
+  MailQunEntity::Members GetMembers(std::string_view address) const;
+  // These three make the group when it is not there.
   void SetQunInfo(const std::string& address, std::shared_ptr<const entity::QunProfile> info);
-  void SetMembers(const std::string& address, Members members);
+  void SetMembers(const std::string& address, MailQunEntity::Members members);
   void AddMember(const std::string& address, const entity::QunMember& member);  // replaces one with its address
-
-  Members GetMembers(std::string_view address) const;
-  void RemoveMember(std::string_view address, std::string_view member);
-  void SetMemberName(std::string_view address, std::string_view member, const std::string& name);
-  void ClearMembers(std::string_view address);
+  void RemoveMember(const std::string& address, const std::string& member);
+  void SetMemberName(const std::string& address, const std::string& member, const std::string& name);
+  void ClearMembers(const std::string& address);
 
   // As whom the user writes to the group: the account of its owner, else of the first member who has one.
   struct OwnAccount {
@@ -47,6 +47,8 @@ class MailQunCache {
   OwnAccount FindOwnAccount(std::string_view address) const;
 
  private:
+  void Change(const std::string& address, const std::function<void(MailQunEntity* qun)>& change);
+
   Quns quns_;
 };
 

@@ -29,12 +29,12 @@ class ConfigService {
   // `keys`: every setting with its default. `provider`: where they are stored, asked on QX_DB; null: not open.
   ConfigService(const ConfigValueMap& keys, std::function<storage::KVProvider*()> provider);
 
-  bool GetBool(std::string_view key) const;
-  int32_t GetInt(std::string_view key) const;
-  const std::string& GetString(std::string_view key) const;
-  void SetBool(std::string_view key, bool value);
-  void SetInt(std::string_view key, int32_t value);
-  void SetString(std::string_view key, const std::string& value);
+  bool GetBool(std::string_view key) const { return Get<bool>(key); }
+  int32_t GetInt(std::string_view key) const { return Get<int32_t>(key); }
+  const std::string& GetString(std::string_view key) const { return Get<std::string>(key); }
+  void SetBool(std::string_view key, bool value) { Set(key, value); }
+  void SetInt(std::string_view key, int32_t value) { Set(key, value); }
+  void SetString(std::string_view key, const std::string& value) { Set(key, value); }
 
   // A record that is kept as JSON in a text. What is not stored keeps the record's default.
   template <class T>
@@ -49,10 +49,10 @@ class ConfigService {
 
   void Serialize();                       // writes what changed, one batch after the other
   void SerializeAfter(int64_t delay_ms);  // the earliest of several counts
-  // Writes what may not be stored yet, whatever is under way. For the end, when no reply comes any more.
+  // Writes all that may not be stored yet, whatever is under way. For the end, when no reply comes any more.
   void Flush();
 
-  void ApplyLoadedValues(ConfigValueMap loaded);
+  void ApplyLoadedValues(const ConfigValueMap& loaded);
 
  private:
   enum class State { kClean, kChanged, kWriting };
@@ -64,15 +64,14 @@ class ConfigService {
   const T& Get(std::string_view key) const;
   template <class T>
   void Set(std::string_view key, const T& value);
-  ConfigValueMap TakeChanges(bool also_writing);
   void DidSerialize(bool stored);
 
   const ConfigValueMap& keys_;
   const std::function<storage::KVProvider*()> provider_;
-  std::map<std::string, Entry, std::less<>> values_;  // what was set or loaded
+  std::map<std::string, Entry, std::less<>> values_;  // those that were loaded or set
   bool write_pending_ = false, write_again_ = false;
   platform::Timer timer_;
-  int64_t deadline_ = 0;  // of the timer
+  int64_t deadline_ = 0;  // of the timer, in steady time
   platform::WeakBinder weak_;
 };
 

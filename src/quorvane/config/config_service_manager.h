@@ -18,8 +18,8 @@ class ConfigServiceManager final : public notify::AccountNotification::Observer 
   static ConfigServiceManager* GetInstance() { return platform::Lazy<ConfigServiceManager>::Get(); }
 
   // What the start has loaded on QX_DB.
-  void Initialize(ConfigValueMap app_values, std::map<int64_t, ConfigValueMap> account_values);
-  void SetAccountService(int64_t account_id, ConfigValueMap loaded);
+  void Initialize(const ConfigValueMap& app_values, const std::map<int64_t, ConfigValueMap>& account_values);
+  void SetAccountService(int64_t account_id, const ConfigValueMap& loaded);
   ConfigService* GetAppService() const { return app_service_.get(); }  // null before Initialize
   ConfigService* GetAccountService(int64_t account_id) const;          // null: the account is not active
   void FlushAll();                                                     // at the end, before the databases are closed
@@ -37,7 +37,7 @@ class ConfigServiceManager final : public notify::AccountNotification::Observer 
 ConfigService* GetAppConfigService();                        // null before the start has loaded it
 ConfigService* GetAccountConfigService(int64_t account_id);  // null: the account is not active
 
-// Of the application. Without a service: false, 0, "", and nothing is set.
+// Of the application. Before its service is there: false, 0, "", and nothing is set.
 bool GetAppBool(std::string_view key);
 int32_t GetAppInt(std::string_view key);
 std::string GetAppString(std::string_view key);
@@ -45,7 +45,7 @@ void SetAppBool(std::string_view key, bool value);
 void SetAppInt(std::string_view key, int32_t value);
 void SetAppString(std::string_view key, const std::string& value);
 
-// QX_DB. What is stored of the settings that exist; false: the database cannot be read.
+// QX_DB. What is stored of the settings that exist. False: the database is not open.
 bool LoadAppConfigValues(ConfigValueMap* values);
 bool LoadAccountConfigValues(int64_t account_id, ConfigValueMap* values);
 

@@ -15,7 +15,6 @@ struct FollowUps {
 class AccountConfigUtil {
  public:
   static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {});
-  static void UpdateAuthentication(int64_t account, bool authenticated);
   static void UpdateCloudSyncData(int64_t account, const std::string& json);
   static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {});  // not webmail
   static void UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then = {});

@@ -239,10 +239,9 @@ bool MainStorage::DeleteAccount(int64_t account_id) {
 bool MainStorage::RemoveAccount(int64_t account_id, int state) {
   entity::AccountMeta account;
   account.id = account_id;
-  if (!GetAccountStorage(account_id) || !account_meta_provider_->ReadById(&account) ||
-      !account_meta_provider_->UpdateValid(account_id, state)) {
-    return false;
-  }
+  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account)) return false;
+  const bool can_remove = GetAccountStorage(account_id) || (state == kDeleted && account.valid == kDeactivated);
+  if (!can_remove || !account_meta_provider_->UpdateValid(account_id, state)) return false;
   if (state == kDeleted) unloaded_accounts_[account_id] = account;
   CloseAccountStorage(account_id);
   return true;

@@ -49,7 +49,8 @@ class MainStorage final : public SingleThreadStorage {
   int ImportAccount(const std::string& folder, entity::AccountInfo* account, AccountStorage** storage);
   bool ActivateAccount(int64_t account_id);    // one that was deactivated
   bool DeactivateAccount(int64_t account_id);  // its data stays
-  bool DeleteAccount(int64_t account_id);      // its data goes with the next run of the account cleaner
+  // Also one that was deactivated. Its data goes with the next run of the account cleaner.
+  bool DeleteAccount(int64_t account_id);
   void CloseAccountStorage(int64_t account_id);
 
  private:

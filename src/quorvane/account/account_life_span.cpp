@@ -1,0 +1,100 @@
+#include "quorvane/account/account_life_span.h"
+
+#include "platform/base/log.h"
+#include "quorvane/account/account_loading.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/notify/notification_center.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/sync_cache.h"
+
+namespace qx {
+namespace {
+
+using storage::MainStorage;
+using ContextPtr = std::shared_ptr<AccountContext>;
+
+struct Import {
+  int result = AccountLifeSpan::kImportFailed;
+  std::string email;
+  ContextPtr context;  // null: not imported
+};
+
+ContextPtr PrepareContextOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account) {
+  auto context = std::make_shared<AccountContext>();
+  if (!PrepareAccountOnDBThread(storage, account, context.get())) return nullptr;
+  storage::SyncCacheManager::GetInstance()->OnLoad(account.id);
+  return context;
+}
+
+ContextPtr ActivateAccountOnDBThread(int64_t account_id) {
+  MainStorage* main = MainStorage::GetInstance();
+  if (!main->ActivateAccount(account_id)) return nullptr;
+  entity::AccountMeta account;
+  account.id = account_id;
+  ContextPtr context;
+  if (main->account_meta_provider()->ReadById(&account)) {
+    context = PrepareContextOnDBThread(*main->GetAccountStorage(account_id), account);
+  } else {
+    LOG(ERROR) << "Prepare account meta failure " << account_id;
+  }
+  if (!context) main->DeactivateAccount(account_id);
+  return context;
+}
+
+Import ImportAccountOnDBThread(const std::string& folder) {
+  MainStorage* main = MainStorage::GetInstance();
+  entity::AccountInfo account;
+  storage::AccountStorage* storage = nullptr;
+  Import import;
+  import.result = main->ImportAccount(folder, &account, &storage);
+  import.email = account.meta.email;
+  if (import.result != AccountLifeSpan::kImported) return import;
+  import.context = PrepareContextOnDBThread(*storage, account.meta);
+  if (!import.context) {
+    // Without its row the folder is the user's again, and can be imported later.
+    main->CloseAccountStorage(account.meta.id);
+    main->account_meta_provider()->DeleteById(account.meta.id);
+    import.result = AccountLifeSpan::kImportFailed;
+  }
+  return import;
+}
+
+void AccountLoadedOnUIThread(const AccountContext& context) {
+  const entity::AccountMeta& account = context.info.meta;
+  AddAccountToCaches(context.info);
+  config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
+  cache::GetCacheManager()->EraseRemovedAccount(account.id);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
+}
+
+}  // namespace
+
+void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [account_id] { return ActivateAccountOnDBThread(account_id); },
+      [done = std::move(done)](const ContextPtr& context) {
+        if (context) AccountLoadedOnUIThread(*context);
+        if (done) done(context != nullptr);
+      });
+}
+
+void AccountLifeSpan::DoImport(const std::string& folder,
+                               std::function<void(int result, const std::string& email)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [folder] { return ImportAccountOnDBThread(folder); },
+      [done = std::move(done)](const Import& import) {
+        if (import.context) AccountLoadedOnUIThread(*import.context);
+        if (done) done(import.result, import.email);
+      });
+}
+
+void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
+  shared::PostTaskToDb([account_id] { MainStorage::GetInstance()->DeleteAccount(account_id); });
+}
+
+}  // namespace qx

@@ -1,0 +1,35 @@
+#include "quorvane/account/account_loading.h"
+
+#include "platform/base/log.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/config/config_service_manager.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_storage.h"
+
+namespace qx {
+
+bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account,
+                              AccountContext* context) {
+  context->info.meta = account;
+  if (!storage.config_provider()->LoadAccountConfig(&context->info.config) ||
+      !config::LoadAccountConfigValues(account.id, &context->config_values)) {
+    LOG(ERROR) << "Prepare account failure " << LogAccountKey(account.key());
+    return false;
+  }
+  if (!context->info.config.HasCredentials()) {
+    LOG(WARNING) << "Account " << account.id << " config incomplete, ignore it";
+    return false;
+  }
+  return true;
+}
+
+void AddAccountToCaches(const entity::AccountInfo& info) {
+  cache::GetCacheManager()->AddAccountCache(info);
+}
+
+std::string LogAccountKey(entity::AccountKey account) {
+  static constexpr const char* kKinds[] = {"Unknown ", "RORAV ", "IMAP ", "POP3 ", "Exchange "};
+  return kKinds[account.kind < std::size(kKinds) ? account.kind : 0] + std::to_string(account.id);
+}
+
+}  // namespace qx

@@ -1,0 +1,68 @@
+#include "quorvane/config/key_tables.h"
+
+namespace config {
+
+const ConfigValueMap& GetAppKeyTable() {
+  static const ConfigValueMap keys = {
+      {"AutoRun", true},
+      {"BalloonTipped", false},
+      {"DefaultClient", false},
+      {"EnableGPU", false},
+      {"EnableQuestionnaire", false},
+      {"FloatWindowShowSubject", true},
+      {"FunnyTemplateDeleted", false},
+      {"IsVip", false},
+      {"LockGuidingBubbled", false},
+      {"NewMailFloatWindow", true},
+      {"PlayAudio", true},
+      {"RemoveWebmailAdTail", true},
+      {"TimedMailRemind", true},
+
+      {"MainWindowCloseAction", 0},  // 1: closing the main window ends the client
+      {"SignatureMaxNum", 10},
+      // So many the user may have; 0: any number.
+      {"Aggregations", 30},
+      {"ClassifyRules", 30},
+      {"Templates", 10},
+
+      {"CalendarPageType", ""},
+      {"CloudContacts", ""},
+      {"CloudHotkeys", ""},
+      {"CloudInfo", ""},
+      {"CloudMailTemplates_Common", ""},
+      {"CloudMailTemplates_Custom", ""},
+      {"CloudProfiles", ""},
+      {"CloudSignatures", ""},
+      {"DataPath", ""},
+      {"HotkeySetting", ""},
+      {"HotmailOAuthSwitchStatus", ""},
+      {"MacGuidanceSettings", ""},
+      {"OAuthSwitchStatus", ""},
+      {"PromotionRule", ""},
+      {"PromotionSysList", ""},
+      {"QQLogin", ""},
+      {"QuestionnaireUrl", ""},
+      {"RecentBrowseFolder", ""},
+      {"SelectSkin", ""},
+      {"SignatureTemplates", ""},
+      {"SkipInstallVersion", ""},
+      {"VipExpirationTime", ""},
+
+      // Records: see ConfigService::GetRecord.
+      {"SysSetting", ""},
+      {"WindowSizeInfo", ""},
+  };
+  return keys;
+}
+
+const ConfigValueMap& GetAccountKeyTable() {
+  static const ConfigValueMap keys = {
+      {"CloudRules", ""},      {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
+      {"ForwardTemplate", ""}, {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
+      {"SentAutoSaveType", 0}, {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
+      {"WriteTemplate", ""},
+  };
+  return keys;
+}
+
+}  // namespace config

@@ -1,0 +1,105 @@
+#include "quorvane/account/account_life_span.h"
+
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/notify/delegates.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/app/account_meta_provider.h"
+#include "tests/quorvane/client_fixture.h"
+
+namespace qx {
+namespace {
+
+using storage::MainStorage;
+
+class AccountLifeSpanTest : public ClientFixture {
+ protected:
+  void SetUp() override {
+    ClientFixture::SetUp();
+    observer_.account_added = [this](const entity::AccountMeta& account) { added_.push_back(account.id); };
+  }
+  bool Activate(int64_t id) {
+    std::optional<bool> result;
+    AccountLifeSpan::DoActive(id, [&](bool active) { result = active; });
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }));
+    return result.value_or(false);
+  }
+  std::pair<int, std::string> Import(const std::string& folder) {
+    std::optional<std::pair<int, std::string>> answer;
+    AccountLifeSpan::DoImport(folder, [&](int result, const std::string& email) { answer.emplace(result, email); });
+    EXPECT_TRUE(test::RunUntil([&] { return answer.has_value(); }));
+    return answer.value_or(std::pair<int, std::string>());
+  }
+  bool Deactivate(int64_t id) {
+    return OnDb([=] { return MainStorage::GetInstance()->DeactivateAccount(id); });
+  }
+  int StateOf(int64_t id) {
+    return OnDb([=] {
+      entity::AccountMeta account;
+      account.id = id;
+      return MainStorage::GetInstance()->account_meta_provider()->ReadById(&account) ? account.valid : -1;
+    });
+  }
+
+  notify::AccountNotificationDelegate observer_;
+  std::vector<int64_t> added_;
+};
+
+TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
+  const entity::AccountInfo account = StoreAccount("li@example.com");
+  const int64_t id = account.meta.id;
+  EXPECT_FALSE(Activate(id));  // it is active
+  OnDb([=] { return storage::GetAccountConfigProvider(id)->Set("SignatureInfo", "mine"); });
+  ASSERT_TRUE(Deactivate(id));
+  cache::GetCacheManager()->AddRemovedAccount(account.meta);
+
+  EXPECT_TRUE(Activate(id));
+  EXPECT_EQ(cache::GetAccountConfig(id)->SignatureInfo, "mine");
+  EXPECT_EQ(config::GetAccountConfigService(id)->GetString("SignatureInfo"), "mine");
+  EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
+  EXPECT_EQ(added_, std::vector<int64_t>{id});
+}
+
+TEST_F(AccountLifeSpanTest, AnAccountWithoutLoginStaysAsItWas) {
+  const int64_t id = StoreAccount("li@example.com").meta.id;
+  OnDb([=] { return storage::GetAccountConfigProvider(id)->Remove("IMAPServerConfig"); });
+  ASSERT_TRUE(Deactivate(id));
+  EXPECT_FALSE(Activate(id));
+  EXPECT_EQ(StateOf(id), 2);
+  EXPECT_EQ(cache::GetAccount(id), nullptr);
+  EXPECT_TRUE(added_.empty());
+}
+
+TEST_F(AccountLifeSpanTest, AFolderIsImportedOnce) {
+  const entity::AccountInfo account = StoreAccount("li@example.com");
+  EXPECT_EQ(Import(account.meta.data_path), std::pair(1, std::string("li@example.com")));
+  EXPECT_EQ(Import(folder_ / "nothing").first, -1);
+
+  // As if it came from another computer.
+  OnDb([&] {
+    MainStorage::GetInstance()->CloseAccountStorage(account.meta.id);
+    return MainStorage::GetInstance()->account_meta_provider()->DeleteById(account.meta.id);
+  });
+  EXPECT_EQ(Import(account.meta.data_path), std::pair(0, std::string("li@example.com")));
+  ASSERT_EQ(added_.size(), 1u);
+  EXPECT_EQ(cache::GetAccountConfig(added_[0])->GetUserName(), "li@example.com");
+}
+
+TEST_F(AccountLifeSpanTest, AnImportWithoutLoginLeavesNoAccount) {
+  const entity::AccountInfo account = StoreAccount("li@example.com");
+  OnDb([&] {
+    storage::GetAccountConfigProvider(account.meta.id)->Remove("IMAPServerConfig");
+    MainStorage::GetInstance()->CloseAccountStorage(account.meta.id);
+    return MainStorage::GetInstance()->account_meta_provider()->DeleteById(account.meta.id);
+  });
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Import(account.meta.data_path).first, -1);
+  EXPECT_TRUE(OnDb([] {
+    std::vector<entity::AccountMeta> accounts;
+    return MainStorage::GetInstance()->account_meta_provider()->ReadAll(&accounts) && accounts.empty();
+  }));
+  EXPECT_TRUE(std::filesystem::exists(account.meta.data_path));
+}
+
+}  // namespace
+}  // namespace qx
