@@ -94,7 +94,9 @@ TEST_F(CachesTest, MailsAreFoundByMailboxWhateverHappensToThem) {
     for (const std::string mailbox : {"a", "b", "c"}) {
       entity::MailMetas expected = cache.GetAllMails();
       std::erase_if(expected, [&](const auto& other) { return other->Mailbox != mailbox; });
-      ASSERT_EQ(cache.GetMailsOfMailbox(mailbox), expected);
+      entity::MailMetas found;
+      for (const auto& [mail_id, other] : cache.GetMailsOfMailbox(mailbox)) found.push_back(other);
+      ASSERT_EQ(found, expected);
     }
   }
 }

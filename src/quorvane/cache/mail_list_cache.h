@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "entity/mail_meta.h"
@@ -19,17 +19,17 @@ struct MailListEntry {
   bool inline_ready = true;   // likewise the inline pictures
 };
 
-// The mails of one account that lists show or have shown. Changes go through this object, or the look-up by mailbox
-// would miss them. All lists and walks are by mail id.
+// The mails of one account that lists show or have shown.
 class MailListCache {
  public:
-  using Entries = std::map<int64_t, MailListEntry>;
+  using Entries = std::unordered_map<int64_t, MailListEntry>;
+  using MailsById = std::map<int64_t, entity::MailMetaPtr>;
 
-  const Entries& entries() const { return entries_; }  // not to be changed during a walk
+  // Both are not to be changed during a walk.
+  const Entries& entries() const { return entries_; }
+  const MailsById& GetMailsOfMailbox(std::string_view mailbox) const;
   entity::MailMetaPtr GetMail(int64_t mail_id) const;  // null: none
-  entity::MailMetas GetAllMails() const;
-  entity::MailMetas GetMailsOfMailbox(std::string_view mailbox) const;
-  const std::set<int64_t>& GetMailIdsOfMailbox(std::string_view mailbox) const;
+  entity::MailMetas GetAllMails() const;               // by id
 
   void AddMails(const entity::MailMetas& mails);     // one that is there stays as it is
   void UpdateMail(const entity::MailMetaPtr& mail);  // keeps state and marks; one that is not there is not added
@@ -40,10 +40,10 @@ class MailListCache {
   void UpdateEntry(const MailListEntry& entry);    // as UpdateMail, with state and marks
 
  private:
-  void RemoveFromIndex(const entity::MailMeta& mail);
+  void RemoveFromMailbox(const entity::MailMeta& mail);
 
   Entries entries_;
-  std::map<std::string, std::set<int64_t>, std::less<>> ids_by_mailbox_;
+  std::map<std::string, MailsById, std::less<>> by_mailbox_;
 };
 
 }  // namespace cache
