@@ -33,6 +33,7 @@ class Combo : public Box, public IListOwner {
   bool Remove(Control* control) override;
   bool RemoveAt(int index) override;
   void RemoveAll() override;
+  bool DragsWindow() const override { return false; }
   bool Activate() override;
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;

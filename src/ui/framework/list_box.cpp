@@ -127,11 +127,6 @@ void ListBox::ReselectCurrent() {
   if (selected_) SelectItem(GetCurSel());
 }
 
-void ListBox::SelectFrom(int index, bool forward) {
-  const int found = FindSelectable(*this, index, forward);
-  if (found >= 0) SelectItem(found, true);
-}
-
 // Scrolling.
 
 void ListBox::EnsureVisible(const Rect& rect) {
@@ -230,21 +225,24 @@ void ListBox::RemoveAll() {
 
 void ListBox::HandleMessage(const EventArgs& args) {
   if (IsMouseEvent(args.type) && !IsMouseEnabled()) return ScrollableBox::HandleMessage(args);
-  const bool select_by_wheel = args.type == kEventScrollWheel && scroll_select_;
-  const int key = args.type == kEventKeyDown ? args.key : 0;
-  if (key == platform::kKeyUp || (select_by_wheel && args.wparam > 0)) {
-    SelectFrom(GetCurSel() - 1, false);
-  } else if (key == platform::kKeyDown || select_by_wheel) {
-    SelectFrom(GetCurSel() + 1, true);
-  } else if (key == platform::kKeyHome) {
-    SelectFrom(0, true);
-  } else if (key == platform::kKeyEnd) {
-    SelectFrom(GetCount() - 1, false);
-  } else if (args.type == kEventButtonDown || args.type == kEventPressAgain) {
-    StopScroll();
-  } else if (args.type != kEventButtonUp) {  // the items handle the pointer
+  if (args.type == kEventButtonUp) return;  // the items handle the pointer
+  if (args.type == kEventButtonDown || args.type == kEventPressAgain) return StopScroll();
+  const int next = FindNext(args);
+  if (next >= 0) {
+    SelectItem(next, true);
+  } else {
     ScrollableBox::HandleMessage(args);
   }
+}
+
+int ListBox::FindNext(const EventArgs& args) const {
+  const bool turned = args.type == kEventScrollWheel && scroll_select_;
+  const int key = args.type == kEventKeyDown ? args.key : 0;
+  if (key == platform::kKeyHome) return FindSelectable(*this, 0, true);
+  if (key == platform::kKeyEnd) return FindSelectable(*this, GetCount() - 1, false);
+  if (key == platform::kKeyUp || (turned && args.wparam > 0)) return FindSelectable(*this, GetCurSel() - 1, false);
+  if (key == platform::kKeyDown || turned) return FindSelectable(*this, GetCurSel() + 1, true);
+  return -1;
 }
 
 void ListBox::SetAttribute(std::string_view name, std::string_view value) {

@@ -75,7 +75,7 @@ class ListBox : public ScrollableBox, public IListOwner {
   void RemoveRange(int first, int count);  // one new selection for all
 
  private:
-  void SelectFrom(int index, bool forward);
+  int FindNext(const EventArgs& args) const;  // the item to which a key or the wheel leads; -1: to none
   void ShowSelection();
 
   ListContainerElement* selected_ = nullptr;

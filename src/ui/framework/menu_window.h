@@ -13,7 +13,8 @@ class CMenuWnd : public WindowImplBase {
   enum Alignment { kDownward = 0, kUpward = 1 };
 
   explicit CMenuWnd(WindowId owner) : owner_(owner) {}
-  WindowId Init(const std::string& skin_file, Point screen, Alignment alignment);  // 0: the object ends by itself
+  // Makes the menu, hidden. 0: the object ends by itself.
+  WindowId Init(const std::string& skin_file, Point screen, Alignment alignment);
   virtual void AdjustPosition();  // once the items are there: sizes, places and shows the menu
 
   std::string GetWindowClassName() const override { return "MenuWnd"; }
@@ -31,10 +32,12 @@ class CMenuWnd : public WindowImplBase {
   std::string skin_file_;
 };
 
+// An item. Chosen by the pointer or by the keys it sends kEventClick and closes the menu.
 class CMenuElementUI : public ListContainerElement {
  public:
   CMenuElementUI();
-  bool ButtonUp(const EventArgs& args) override;
+  bool Activate() override;
+  bool MouseEnter(const EventArgs& args) override;
 };
 
 }  // namespace ui

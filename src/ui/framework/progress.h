@@ -45,6 +45,7 @@ class Progress : public LabelTemplate<Control> {
 class Slider : public Progress {
  public:
   Slider();
+  bool DragsWindow() const override { return false; }
   Rect GetProgressPos() const override;  // to the middle of the thumb
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;

@@ -108,7 +108,11 @@ void ScrollBar::SetAttribute(std::string_view name, std::string_view value) {
   }
 }
 
-// State. What the owner's bars do never moves what lies around the owner.
+// State. What an owned bar does never moves what lies around its owner.
+
+bool ScrollBar::IsVisible() const {
+  return Control::IsVisible() && (!owner_ || owner_->IsVisible());
+}
 
 void ScrollBar::ArrangeAncestor() {
   if (owner_) {

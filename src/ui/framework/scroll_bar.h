@@ -30,6 +30,8 @@ class ScrollBar : public Control {
   Rect GetThumbRect() const;  // in the window; {}: there is no room for it
   void SetThumbStateImage(ControlState state, std::string_view image);
 
+  bool DragsWindow() const override { return false; }
+  bool IsVisible() const override;
   void ArrangeAncestor() override;
   void SetFocus() override;
   void SetAttribute(std::string_view name, std::string_view value) override;

@@ -44,6 +44,7 @@ void ScrollableBox::SetScrollPos(Size position) {
   Invalidate();
   const WeakFlag alive = GetWeakFlag();
   DidScroll();
+  if (!alive.expired() && window_) window_->UpdateHover();
   if (alive.expired() || !window_) return;
   window_->SendEvent(this, kEventScrollChange);
   if (!alive.expired() && window_ && GetScrollPos().height == 0) window_->SendEvent(this, kEventScrollUpOver);
@@ -103,7 +104,7 @@ void ScrollableBox::HomeUp() {
 // The content is at the end at once, and is seen to slide there.
 void ScrollableBox::EndDown(bool arrange, bool animate) {
   const WeakFlag alive = GetWeakFlag();
-  if (arrange) PlaceContent();
+  if (arrange && !position_.empty()) PlaceContent();
   if (alive.expired()) return;
   const int range = GetScrollRange().height, way = range - GetContentShift().y;
   if (animate && way > 0) {

@@ -118,6 +118,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   void KillFocus();
   Control* GetFocusControl() const { return focus_; }
   Control* GetHoverControl() const { return hover_; }
+  void UpdateHover();  // the content moved under the pointer
   Control* GetCaptureControl() const { return capture_; }
   void SetCapture();
   void ReleaseCapture();

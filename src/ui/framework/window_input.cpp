@@ -95,6 +95,10 @@ void Window::Hover(Control* control) {
   control->SendEvent(kEventMouseEnter);
 }
 
+void Window::UpdateHover() {
+  if (hover_ && !captured_) Hover(FindControlAtPoint(mouse_));
+}
+
 bool Window::PressButton(const platform::PointerEvent& event) {
   const WeakFlag alive = GetWeakFlag();
   ScheduleToolTip(nullptr);

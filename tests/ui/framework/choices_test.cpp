@@ -77,6 +77,21 @@ TEST_F(TabBoxTest, PagesSlide) {
   EXPECT_EQ(test::PixelAt(act::Grab(window.GetHandle()), {100, 50}), 0xFFFF0000);
 }
 
+// In the event that tells of the new page.
+TEST_F(TabBoxTest, ACallbackMayDestroyIt) {
+  for (const char* fades : {"true", "false"}) {
+    auto window = std::make_unique<SkinWindow>(std::string(R"(<TabBox name="tabs" fadeswitch=")") + fades +
+                                               R"("><Control /><Control /></TabBox>)");
+    auto* const tabs = window->FindControl<ui::TabBox>("tabs");
+    tabs->AttachSelect([&window](const ui::EventArgs&) {
+      window.reset();
+      return true;
+    });
+    EXPECT_TRUE(tabs->SelectItem(1));
+    EXPECT_FALSE(window);
+  }
+}
+
 class ProgressTest : public test::ToolkitTest {};
 
 TEST_F(ProgressTest, FillsUpToItsValue) {

@@ -1,3 +1,5 @@
+#include <functional>
+#include <memory>
 #include <vector>
 
 #include "tests/ui/framework/toolkit_test_support.h"
@@ -119,6 +121,15 @@ TEST_F(ScrollingTest, ContentIsPaintedAndHitWhereItIsScrolledTo) {
   EXPECT_EQ(window.FindControl("b")->GetPosWithScrollOffset(), (Rect{0, 30, 200, 110}));
 }
 
+TEST_F(ScrollingTest, TheRowUnderThePointerIsHot) {
+  SkinWindow window(MakeList(""));
+  act::Move(window.GetHandle(), {50, 10});
+  EXPECT_EQ(window.FindControl("row0")->GetState(), ui::kStateHot);
+  window.FindControl<ui::ListBox>("list")->SetScrollPosY(60);
+  EXPECT_EQ(window.FindControl("row0")->GetState(), ui::kStateNormal);
+  EXPECT_EQ(window.FindControl("row2")->GetState(), ui::kStateHot);
+}
+
 TEST_F(ScrollingTest, BarsComeAndGoWithTheContent) {
   SkinWindow window(MakeList(R"(scrollbarfloat="false")", 3));
   auto* const list = window.FindControl<ui::ListBox>("list");
@@ -173,6 +184,58 @@ TEST_F(ScrollingTest, AHiddenBarShowsUnderThePointer) {
   EXPECT_TRUE(bar->IsVisible());
   act::Drag(window.GetHandle(), {194, 40}, {194, 5});  // released outside
   EXPECT_FALSE(bar->IsVisible());
+}
+
+// Who is destroyed in which event. The address sanitizer sees whoever touches it afterwards.
+TEST_F(ScrollingTest, CallbacksDestroyWhatCallsThem) {
+  using Window = std::unique_ptr<SkinWindow>;
+  const std::vector<std::pair<const char*, std::function<void(SkinWindow*)>>> ways = {
+      {"wheel",
+       [](SkinWindow* window) {
+         window->OnWheel({.delta = -120, .position = {50, 50}});
+       }},
+      {"thumb",
+       [](SkinWindow* window) {
+         act::Drag(window->GetHandle(), {194, 20}, {194, 99});
+       }},
+      {"track",
+       [](SkinWindow* window) {
+         act::Click(window->GetHandle(), {194, 90});
+       }},
+      {"layout",
+       [](SkinWindow* window) {
+         window->FindControl("row0")->SetFixedHeight(900);
+         window->Layout();
+       }},
+      {"end", [](SkinWindow* window) { window->FindControl<ui::ListBox>("list")->EndDown(); }},
+  };
+  const std::vector<std::pair<const char*, std::function<void(Window&)>>> acts = {
+      {"the list",
+       [](Window& window) {
+         ui::Control* const list = window->FindControl("list");
+         list->GetParent()->SetDelayedDestroy(false);
+         list->GetParent()->Remove(list);
+       }},
+      {"the window", [](Window& window) { window.reset(); }},
+  };
+  for (const auto& [way, scroll] : ways) {
+    int calls = 0;
+    for (const ui::EventType type : {ui::kEventScrollChange, ui::kEventScrollDownOver, ui::kEventScrollAppear}) {
+      for (const auto& [name, destroy] : acts) {
+        SCOPED_TRACE(name + std::string(" in event ") + std::to_string(type) + " of " + way);
+        auto window = std::make_unique<SkinWindow>(MakeList(R"(holdend="true")"));
+        bool called = false;
+        window->FindControl("list")->AttachEvent(type, [&](const ui::EventArgs&) {
+          if (!std::exchange(called, true)) destroy(window);
+          return true;
+        });
+        scroll(window.get());
+        test::RunUntil([&called] { return called; }, 100);
+        calls += called;
+      }
+    }
+    EXPECT_GE(calls, 2) << way;
+  }
 }
 
 }  // namespace

@@ -110,6 +110,14 @@ TEST_F(VirtualListBoxTest, HasARowForEveryPlaceInView) {
   EXPECT_TRUE(list->GetVisibleItems().empty());
 }
 
+TEST_F(VirtualListBoxTest, FollowsTheScale) {
+  act::SetDpi(144);
+  Rows* const list = Open(100);
+  EXPECT_EQ(list->GetScrollRange().height, 2940);
+  list->EnsureVisible(5, false);
+  EXPECT_EQ(list->GetShown(), "4 4 4 5 5 5 ");
+}
+
 TEST_F(VirtualListBoxTest, BringsRowsIntoView) {
   struct Case {
     int from, row;
