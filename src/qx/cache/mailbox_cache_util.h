@@ -18,7 +18,8 @@ entity::Mailbox GetMailboxByType(int64_t account, int type);                  //
 // Selectable ones whose type is (include) or is not in the set.
 entity::Mailboxes SelectMailboxes(int64_t account, const std::set<int>& types, bool include);
 entity::Mailboxes FindMailboxesByName(int64_t account, const std::string& parent);  // its direct children
-entity::Mailboxes GetRemindMailboxes(int64_t account);                              // that announce new mail
+bool CanRemind(const entity::Mailbox& mailbox);         // the user may have its new mail announced
+entity::Mailboxes GetRemindMailboxes(int64_t account);  // those whose new mail is announced
 
 bool ReplaceMailbox(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox);
 bool RenameMailbox(int64_t account, const std::string& mailbox, const std::string& name);

@@ -60,11 +60,14 @@ void AccountConfigUtil::UpdateCloudSyncData(int64_t account, const std::string& 
 }
 
 void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then) {
-  if (!UpdateTexts(account, {{"CloudSenderName", &AccountConfig::CloudSenderName, name}})) return;
+  constexpr int kWebmail = 1;  // its server keeps the name
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type == kWebmail) return;
+  UpdateTexts(account, {{"CloudSenderName", &AccountConfig::CloudSenderName, name}});
   MarkCloud(account, CloudCache::kSenderName, then);
   if (!then.notify) return;
   notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
-                                                    account, cache::GetAccountMeta(account)->email, name);
+                                                    account, meta->email, name);
 }
 
 void AccountConfigUtil::UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then) {
