@@ -5,17 +5,10 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QWidget>
-#include <cstdlib>
 #include <string>
 
 #include "bench/support.h"
-#include "platform/base/exit_manager.h"
-#include "platform/files/files.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
-#include "platform/window/desktop_loop.h"
-#include "ui/framework/framework.h"
-#include "ui/framework/resource_package.h"
+#include "bench/toolkit.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
 
@@ -68,18 +61,11 @@ void BuildWidgets() {
 }  // namespace
 
 int main() {
-  setenv("QT_QPA_PLATFORM", "offscreen", 1);
-  platform::ExitManager exit_manager;
-  platform::DesktopLoop loop;
-  const std::string file = platform::JoinPath(platform::FolderOf(platform::GetProgramFile()), "package.zip");
-  const std::string package = platform::ReadFile(file, 100 << 20).value_or("");
-  if (!ui::OpenResourcePackage(package)) return 1;
-  ui::InitUiFramework("package/themes/default", "", "package/lang", {});
+  const bench::Toolkit toolkit;
   const std::string skin = MakeSkin();
   const bench::Times times = bench::Compare(
       kRounds, [&skin] { BuildOurs(skin); }, BuildWidgets);
   printf("Limit: %.0f ms\n", kLimit * 1e3);
   bench::Report("a window of 360 controls", 1, times, 1e3, "ms");
-  ui::ShutdownUiFramework();
   return times.ours <= kLimit ? 0 : 1;
 }

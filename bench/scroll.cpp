@@ -2,21 +2,14 @@
 // row is filled and placed, and the list painted. The same list with 1,000 mails stands beside it: neither time nor
 // memory may follow the number of rows.
 // Links: ui_framework
-#include <cstdlib>
 #include <memory>
 #include <new>
 #include <string>
 #include <vector>
 
 #include "bench/support.h"
-#include "platform/base/exit_manager.h"
-#include "platform/files/files.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
+#include "bench/toolkit.h"
 #include "platform/window/canvas.h"
-#include "platform/window/desktop_loop.h"
-#include "ui/framework/framework.h"
-#include "ui/framework/resource_package.h"
 #include "ui/framework/virtual_list_box.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
@@ -120,13 +113,7 @@ void operator delete(void* memory, size_t) noexcept {
 }
 
 int main() {
-  setenv("QT_QPA_PLATFORM", "offscreen", 1);
-  platform::ExitManager exit_manager;
-  platform::DesktopLoop loop;
-  const std::string file = platform::JoinPath(platform::FolderOf(platform::GetProgramFile()), "package.zip");
-  const std::string package = platform::ReadFile(file, 100 << 20).value_or("");
-  if (!ui::OpenResourcePackage(package)) return 1;
-  ui::InitUiFramework("package/themes/default", "", "package/lang", {});
+  const bench::Toolkit toolkit;
   double many_bytes = 0, few_bytes = 0;
   bench::Times times;
   {
@@ -139,6 +126,5 @@ int main() {
   printf("Limit: %.0f ms. Allocated in a step: %.0f bytes, with %d rows %.0f\n", kLimit * 1e3, many_bytes, kFewRows,
          few_bytes);
   bench::Report("a step in 100,000 rows", 1.2, times, 1e3, "ms");
-  ui::ShutdownUiFramework();
   return times.ours <= kLimit && many_bytes <= 2 * few_bytes ? 0 : 1;
 }

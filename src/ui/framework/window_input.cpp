@@ -192,9 +192,12 @@ bool Window::OnKey(const platform::KeyEvent& event) {
 
 bool Window::OnText(const platform::TextEvent& event) {
   if (IsFiltered(&IUIMessageFilter::OnText, event) || event.text.empty()) return true;
-  size_t position = 0;
-  const int character = static_cast<int>(shared::NextCharacter(event.text, &position));
-  if (focus_) focus_->SendEvent(kEventChar, character, 0, character);
+  const WeakFlag alive = GetWeakFlag();
+  const std::string text = event.text;
+  for (size_t position = 0; position < text.size() && !alive.expired() && focus_;) {
+    const int character = static_cast<int>(shared::NextCharacter(text, &position));
+    focus_->SendEvent(kEventChar, character, 0, character);
+  }
   return true;
 }
 
@@ -213,7 +216,8 @@ void Window::OnShow(bool shown) {
 void Window::SetFocus(Control* control) {
   const WeakFlag alive = GetWeakFlag();
   const WeakReference<Control> next(control);
-  if (control && control != focus_ && handle_ && platform::GetFocusedWindow() != handle_) {
+  // The focus moves between our windows only, and is not taken from another program.
+  if (control && control != focus_ && platform::GetActiveWindow() && platform::GetFocusedWindow() != handle_) {
     platform::FocusWindow(handle_);
     if (alive.expired()) return;
   }

@@ -1,4 +1,7 @@
+#include <algorithm>
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "platform/base/task_runner.h"
 #include "tests/ui/framework/toolkit_test_support.h"
@@ -44,6 +47,212 @@ TEST_F(WindowTest, AHeldButtonIsNotClickedWhenTheWindowGoes) {
     EXPECT_EQ(window->GetHandle() == 0, close);
     EXPECT_EQ(clicks, 0);
   }
+}
+
+// What is pressed with one button is let go when the other one goes down elsewhere.
+TEST_F(WindowTest, OneButtonOfThePointerCounts) {
+  SkinWindow window(R"(<HBox><Button name="a" width="50" height="50" menu="true" />
+      <Button name="b" width="50" height="50" menu="true" /></HBox>)");
+  std::string heard;
+  for (const char* name : {"a", "b"}) {
+    for (const ui::EventType type : {ui::kEventClick, ui::kEventMenu}) {
+      window.FindControl(name)->AttachEvent(type, [&heard, name, type](const ui::EventArgs&) {
+        heard += name + std::string(type == ui::kEventClick ? " clicked " : " menu ");
+        return true;
+      });
+    }
+  }
+  using platform::Button;
+  using platform::PointerEvent;
+  window.OnPointer({.type = PointerEvent::kDown, .button = Button::kLeft, .position = {9, 9}});
+  window.OnPointer({.type = PointerEvent::kDown, .button = Button::kRight, .position = {59, 9}});
+  EXPECT_EQ(window.FindControl("a")->GetState(), ui::kStateNormal);
+  window.OnPointer({.type = PointerEvent::kUp, .button = Button::kLeft, .position = {9, 9}});
+  EXPECT_EQ(heard, "");
+  window.OnPointer({.type = PointerEvent::kUp, .button = Button::kRight, .position = {59, 9}});
+  EXPECT_EQ(heard, "b menu ");
+}
+
+// The window is destroyed in whatever a control hears.
+TEST_F(WindowTest, CallbacksDestroyTheWindow) {
+  const ui::Point place{25, 25};
+  const std::vector<std::pair<ui::EventType, std::function<void(platform::WindowId)>>> cases = {
+      {ui::kEventMouseMove, [&](auto id) { act::Move(id, place); }},
+      {ui::kEventSetCursor, [&](auto id) { act::Move(id, place); }},
+      {ui::kEventMouseHover,
+       [&](auto id) {
+         act::Move(id, place);
+         test::RunUntil([id] { return !platform::IsWindow(id); });
+       }},
+      {ui::kEventButtonUp, [&](auto id) { act::Click(id, place); }},
+      {ui::kEventRButtonDown, [&](auto id) { act::Click(id, place, platform::Button::kRight); }},
+      {ui::kEventMenu, [&](auto id) { act::Click(id, place, platform::Button::kRight); }},
+      {ui::kEventScrollWheel, [&](auto id) { act::Wheel(id, place, 120); }},
+      {ui::kEventPan,
+       [&](auto id) {
+         act::Pan(id, place, {25, 90});
+       }},
+      {ui::kEventDrop, [&](auto id) { act::Drop(id, place, {.text = "x"}); }},
+      {ui::kEventKeyDown, [](auto) { act::Press('A'); }},
+      {ui::kEventKeyUp, [](auto) { act::Press('A'); }},
+      {ui::kEventChar, [](auto) { act::Press('A'); }},
+      {ui::kEventSysKey, [](auto) { act::Press('A', {.alt = true}); }},
+      {ui::kEventMenu, [](auto) { act::Press(platform::kKeyMenu); }},
+      {ui::kEventWindowSize,
+       [](auto id) {
+         platform::SetRect(id, {0, 0, 90, 90});
+       }},
+  };
+  for (const auto& [type, act] : cases) {
+    SCOPED_TRACE(type);
+    auto window = std::make_unique<SkinWindow>(
+        R"(<VBox name="box"><Button name="a" width="50" height="50" menu="true" droptarget="true" /></VBox>)");
+    const platform::WindowId id = window->GetHandle();
+    window->SetAcceptsDrops(true);
+    act::Move(id, {100, 90});
+    window->FindControl("a")->SetFocus();
+    const auto destroy = [&window](const ui::EventArgs&) {
+      window.reset();
+      return true;
+    };
+    window->FindControl("a")->AttachEvent(type, destroy);
+    if (type == ui::kEventPan) window->FindControl<ui::Box>("box")->AttachBubbledEvent(type, destroy);
+    act(id);
+    EXPECT_FALSE(platform::IsWindow(id));
+  }
+}
+
+class Filter : public ui::IUIMessageFilter {
+ public:
+  explicit Filter(std::function<bool()> heard) : heard_(std::move(heard)) {}
+  bool OnKey(const platform::KeyEvent& event) override { return event.down && heard_(); }
+
+ private:
+  const std::function<bool()> heard_;
+};
+
+TEST_F(WindowTest, FiltersHearFirstAndMayGo) {
+  auto window = std::make_unique<SkinWindow>(R"(<VBox><Button name="a" /></VBox>)");
+  std::string heard;
+  window->FindControl("a")->SetFocus();
+  window->FindControl("a")->AttachEvent(ui::kEventKeyDown, [&heard](const ui::EventArgs&) {
+    heard += "control ";
+    return true;
+  });
+  std::unique_ptr<Filter> second;
+  Filter first([&] {
+    heard += "first ";
+    if (second) window->RemoveMessageFilter(second.get());
+    second.reset();
+    return false;
+  });
+  second = std::make_unique<Filter>([&heard] { return (heard += "second ").empty(); });
+  window->AddMessageFilter(&first);
+  window->AddMessageFilter(second.get());
+  act::Press('A');
+  EXPECT_EQ(heard, "first control ");
+  Filter last([&heard] { return !(heard += "last ").empty(); });
+  window->AddMessageFilter(&last);
+  act::Press('A');
+  EXPECT_EQ(heard, "first control first last ");
+  Filter end([&window] {
+    window.reset();
+    return false;
+  });
+  window->RemoveMessageFilter(&last);
+  window->AddMessageFilter(&end);
+  act::Press('A');
+  EXPECT_FALSE(window);
+}
+
+class PaintCounter : public ui::Control {
+ public:
+  void Paint(platform::Canvas* canvas, const ui::Rect& paint) override {
+    ++paints;
+    Control::Paint(canvas, paint);
+  }
+  int paints = 0;
+};
+
+TEST_F(WindowTest, ManyChangesArePaintedOnce) {
+  SkinWindow window(R"(<VBox name="box"><Control name="a" height="10" /></VBox>)");
+  auto* const counter = new PaintCounter;
+  window.FindControl<ui::Box>("box")->Add(counter);
+  act::Settle();
+  EXPECT_EQ(counter->paints, 1);
+  const auto change = [&window, counter](int height) {
+    window.FindControl("a")->SetFixedHeight(height);
+    window.FindControl("a")->SetBkColor("red");
+    counter->SetBkColor("green");
+  };
+  change(20);
+  act::Settle();
+  EXPECT_EQ(counter->paints, 2);
+  EXPECT_EQ(counter->GetPos(), (ui::Rect{0, 20, 200, 100}));
+  {
+    ui::WindowPaintLock lock(&window);
+    change(30);
+    act::Settle();
+    EXPECT_EQ(counter->paints, 2);
+  }
+  act::Settle();
+  EXPECT_EQ(counter->paints, 3);
+}
+
+TEST_F(WindowTest, KeysShowWhereTheyGo) {
+  SkinWindow window(R"(<VBox bkcolor="green" padding="20,20,20,20"><Button name="a" width="50" height="30" />
+      <Control name="b" /></VBox>)");
+  const auto has_ring = [&window](int x) {
+    return test::PixelAt(act::Grab(window.GetHandle()), {x, 35}) != 0xFF00FF00;  // 3 pixels away from the button
+  };
+  window.FindControl("a")->SetFocus();
+  EXPECT_FALSE(has_ring(17));
+  act::Press(platform::kKeyTab);
+  EXPECT_TRUE(has_ring(17));
+  window.FindControl("a")->SetMargin(30, 0, 0, 0);
+  EXPECT_FALSE(has_ring(17));
+  EXPECT_TRUE(has_ring(47));
+  act::Click(window.GetHandle(), window.CenterOf("a"));
+  EXPECT_FALSE(has_ring(47));
+}
+
+TEST_F(WindowTest, AToolTipShowsWhileThePointerRests) {
+  SkinWindow window(R"(<VBox><Control name="a" height="50" tooltip="Explains" /><Control name="b" /></VBox>)");
+  const platform::WindowId tip = window.GetHandle() + 1;  // the next one that is made
+  act::Move(window.GetHandle(), window.CenterOf("a"));
+  EXPECT_FALSE(platform::IsVisible(tip));
+  EXPECT_TRUE(test::RunUntil([tip] { return platform::IsVisible(tip); }));
+  act::Move(window.GetHandle(), window.CenterOf("b"));
+  EXPECT_FALSE(platform::IsVisible(tip));
+  act::Move(window.GetHandle(), window.CenterOf("a"));
+  EXPECT_TRUE(test::RunUntil([tip] { return platform::IsVisible(tip); }));
+  platform::ShowWindow(window.GetHandle(), platform::Show::kHide);
+  EXPECT_FALSE(platform::IsVisible(tip));
+}
+
+TEST_F(WindowTest, FadesInAndOut) {
+  ui::Window window;
+  window.Create({.rect = {0, 0, 50, 50}});
+  window.AttachDialog(new ui::Control);
+  std::vector<int> values;
+  bool done = false;
+  const auto note = [&](ui::AlphaType type, int value) {
+    if (type == ui::AlphaType::kStep) values.push_back(value);
+    done = type == ui::AlphaType::kEnd;
+  };
+  window.ShowWindowWithFade(60, note);
+  EXPECT_TRUE(test::RunUntil([&done] { return done; }));
+  EXPECT_GT(values.size(), 2u);
+  EXPECT_TRUE(std::ranges::is_sorted(values));
+  EXPECT_EQ(values.back(), 255);
+  window.CloseWithFade(60, note);
+  window.CancelCloseFade();
+  EXPECT_FALSE(test::RunUntil([&] { return window.GetHandle() == 0; }, 200));
+  values.clear();
+  window.CloseWithFade(60, note);
+  EXPECT_TRUE(test::RunUntil([&] { return window.GetHandle() == 0; }));
+  EXPECT_TRUE(std::ranges::is_sorted(values, std::greater()));
+  EXPECT_EQ(values.back(), 0);
 }
 
 TEST_F(WindowTest, AModalWindowAnswersItsCode) {
