@@ -6,6 +6,8 @@
 #include "quorvane/notify/delegates.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/contacts/contacts_storage.h"
 #include "tests/quorvane/client_fixture.h"
 
 namespace qx {
@@ -59,6 +61,38 @@ TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
   EXPECT_EQ(config::GetAccountConfigService(id)->GetString("SignatureInfo"), "mine");
   EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
   EXPECT_EQ(added_, std::vector<int64_t>{id});
+}
+
+TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
+  ASSERT_TRUE(OnDb([] {
+    return storage::ContactsStorage::GetInstance()->Initialize() &&
+           storage::CalendarStorage::GetInstance()->Initialize();
+  }));
+  std::vector<int64_t> removed;
+  observer_.account_removed = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
+  const auto remove = [&](int64_t id, bool delete_data) {
+    std::optional<bool> answer;
+    AccountLifeSpan::DoRemove(id, delete_data, [&](bool done) { answer = done; });
+    EXPECT_TRUE(test::RunUntil([&] { return answer.has_value(); }));
+    return answer.value_or(false);
+  };
+  std::vector<int64_t> ids;
+  for (const char* email : {"kept@example.com", "gone@example.com"}) {
+    ids.push_back(StoreAccount(email).meta.id);
+    ASSERT_TRUE(Deactivate(ids.back()) && Activate(ids.back()));
+    config::GetAccountConfigService(ids.back())->SetString("SignatureInfo", "set last");
+    EXPECT_TRUE(remove(ids.back(), ids.size() == 2));
+  }
+  EXPECT_EQ(removed, ids);
+  EXPECT_TRUE(remove(ids[0], false));  // it is
+  EXPECT_EQ(StateOf(ids[0]), 2);
+  EXPECT_EQ(StateOf(ids[1]), 0);
+  EXPECT_EQ(cache::GetAccountCount(), 0);
+  EXPECT_EQ(config::GetAccountConfigService(ids[0]), nullptr);
+  ASSERT_EQ(cache::GetCacheManager()->removed_accounts().size(), 1u);
+  EXPECT_TRUE(Activate(ids[0]));
+  EXPECT_EQ(config::GetAccountConfigService(ids[0])->GetString("SignatureInfo"), "set last");
+  EXPECT_FALSE(Activate(ids[1]));
 }
 
 TEST_F(AccountLifeSpanTest, AnAccountWithoutLoginStaysAsItWas) {

@@ -7,6 +7,7 @@
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_removal.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
@@ -72,6 +73,12 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
 }
 
+void AccountRemovedOnUIThread(const entity::AccountMeta& account, bool delete_data) {
+  cache::GetCacheManager()->RemoveAccountCache(account.id);
+  if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account);
+}
+
 }  // namespace
 
 void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done) {
@@ -90,6 +97,30 @@ void AccountLifeSpan::DoImport(const std::string& folder,
       [done = std::move(done)](const Import& import) {
         if (import.context) AccountLoadedOnUIThread(*import.context);
         if (done) done(import.result, import.email);
+      });
+}
+
+void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done) {
+  const cache::AccountInfoPtr account = cache::GetAccount(account_id);
+  if (!account) {
+    LOG(ERROR) << "DoRemove"
+               << ": Account not exist: " << account_id;
+    if (done) done(true);
+    return;
+  }
+  LOG(INFO) << "DoRemove"
+            << "Start remove account :" << account->meta.email;
+  // Whoever activates the account again finds what was set last.
+  if (config::ConfigService* settings = config::GetAccountConfigService(account_id)) settings->Flush();
+  shared::PostTaskForResult(
+      shared::QX_DB, [=] { return storage::LogicallyDeleteAccount(account_id, delete_data); },
+      [=](bool removed) {
+        if (removed) {
+          AccountRemovedOnUIThread(account->meta, delete_data);
+        } else {
+          LOG(ERROR) << ": DoRemove account: (" << account_id << ") failed!";
+        }
+        if (done) done(removed);
       });
 }
 

@@ -17,7 +17,7 @@ class AccountLifeSpan {
   // The account whose data lie in the folder. `email`: its address, or that of the account in its way.
   static void DoImport(const std::string& folder, std::function<void(int result, const std::string& email)> done);
 
-  // With delete_data false the account is only deactivated. `done` also runs when there is no such account.
+  // With delete_data false the account is only deactivated. One that is not there is removed.
   static void DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done);
   static void DoRemoveDeactive(int64_t account_id);  // its data go with the next run of the account cleaner
 };

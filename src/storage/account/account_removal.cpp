@@ -1,0 +1,23 @@
+#include "storage/account/account_removal.h"
+
+#include "platform/base/log.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/contacts/contacts_storage.h"
+
+namespace storage {
+
+// The account's own row changes last: whoever is interrupted finds the account again and can remove it once more.
+bool LogicallyDeleteAccount(int64_t account_id, bool delete_data) {
+  MainStorage* main = MainStorage::GetInstance();
+  if (!main->GetAccountStorage(account_id)) return false;
+  if (!delete_data) return main->DeactivateAccount(account_id);
+  if (!ContactsStorage::GetInstance()->DeleteAccountContacts(account_id)) {
+    LOG(ERROR) << "Clean contacts failed. account=" << account_id;
+    return false;
+  }
+  CalendarProvider* calendars = GetCalendarProvider();
+  return calendars && calendars->DeleteAccountCalendars(account_id) && main->DeleteAccount(account_id);
+}
+
+}  // namespace storage

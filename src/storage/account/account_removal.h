@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+namespace storage {
+
+// Takes an account out of the client. With delete_data its contacts and calendars are deleted, too; its folder goes
+// with the next run of the account cleaner. False: it stays. QX_DB.
+bool LogicallyDeleteAccount(int64_t account_id, bool delete_data);
+
+}  // namespace storage
