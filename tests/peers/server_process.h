@@ -15,6 +15,7 @@ class ServerProcess {
   ~ServerProcess();
   ServerProcess(const ServerProcess&) = delete;
   bool WaitForPort(uint16_t port, int ms = 10000);  // false: nobody listens there
+  void Kill();                                      // with the processes that it has started
 
  private:
   int process_ = -1;

@@ -1,0 +1,54 @@
+#include "protocol/base/operation_manager.h"
+
+#include "platform/base/log.h"
+#include "protocol/base/session_manager.h"
+
+namespace mail {
+
+uint64_t AsyncMailOperationManager::Add(std::shared_ptr<MailOperation> operation) {
+  static std::atomic<uint64_t> last_id = 0;
+  const uint64_t id = ++last_id;
+  operation->id_ = id;
+  operation->home_ = platform::TaskRunner::Current();
+  if (!operation->home_) {
+    LOG(ERROR) << "A mail operation was added on a thread that cannot get its answer.";
+    return id;
+  }
+  std::shared_ptr<SessionQueue> queue = SessionManager::GetInstance()->GetQueue(*operation->info_);
+  if (!queue) {
+    operation->SetError(ErrorCode::Cancelled);
+    MailOperation::Finish(std::move(operation));
+    return id;
+  }
+  {
+    std::lock_guard guard(operation->lock_);
+    operation->queue_ = queue;
+  }
+  queue->Add(std::move(operation));
+  return id;
+}
+
+bool AsyncMailOperationManager::RaisePriority(uint64_t id, int priority) {
+  return SessionManager::GetInstance()->RaisePriority(id, priority);
+}
+
+void AsyncMailOperationManager::Shutdown() {
+  SessionManager::GetInstance()->Shutdown();
+}
+
+AsyncMailOperationManager* GetIMAPOperationManager() {
+  static AsyncMailOperationManager manager;
+  return &manager;
+}
+
+AsyncMailOperationManager* GetPOPOperationManager() {
+  static AsyncMailOperationManager manager;
+  return &manager;
+}
+
+AsyncMailOperationManager* GetSMTPOperationManager() {
+  static AsyncMailOperationManager manager;
+  return &manager;
+}
+
+}  // namespace mail

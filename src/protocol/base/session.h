@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/sockets/blocking_stream.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/session_info.h"
+
+namespace mail {
+
+// One connection to one server, logged in. Base of the three protocols; on its own thread but for Cancel and Interrupt.
+class Session {
+ public:
+  Session();
+  virtual ~Session();
+  Session(const Session&) = delete;
+
+  // Ready to work as `info` says. fresh: never on the old connection.
+  ErrorCode Open(SessionInfoPtr info, bool fresh);
+  void Close();  // LOGOUT or QUIT, then the connection
+  // Any thread: cuts the connection, also while it is being made; until Recover nothing goes any more.
+  void Cancel();
+  // Any thread: cuts the connection, but Open makes a new one.
+  void Interrupt();
+  void Recover();  // after an operation: ready for the next one, whatever happened to this one
+  bool cancelled() const;
+  bool interrupted() const;
+  const std::string& server_text() const { return server_text_; }  // of the last refusal
+
+ protected:
+  virtual ErrorCode Greet() = 0;  // greeting, capabilities, STARTTLS
+  virtual ErrorCode LogIn() = 0;
+  virtual bool IsAlive() = 0;  // after a rest
+  virtual void SayGoodbye() = 0;
+  virtual void DidDisconnect() {}  // forget what was known of the connection
+
+  // The table of refused logins. code: "AUTHENTICATIONFAILED", "535 5.7.8" or "".
+  ErrorCode ClassifyRefusal(std::string_view code, std::string_view text) const;
+  platform::BlockingStream* stream() { return stream_.get(); }
+  const SessionInfo& info() const { return *info_; }
+  bool encrypted() const { return encrypted_; }
+  const std::string& access_token() const { return access_token_; }
+  ErrorCode StartTls();    // the handshake; nothing that came before it may be left
+  ErrorCode Disconnect();  // at once. Connection
+  ErrorCode Reopen() { return Open(info_, true); }
+  bool CanWaitReadable();  // something came, or the end, since the last answer
+  void SetServerText(std::string_view text);
+
+ private:
+  ErrorCode Connect();
+  ErrorCode ConnectAndLogIn();
+  ErrorCode GetAccessToken(const std::string& refused);
+  std::shared_ptr<platform::Canceller> GetCanceller();  // of the next connection
+
+  std::unique_ptr<platform::BlockingStream> stream_;
+  SessionInfoPtr info_;
+  std::string server_text_, access_token_;
+  bool encrypted_ = false;
+
+  mutable std::mutex lock_;  // guards this group
+  std::shared_ptr<platform::Canceller> canceller_;
+  bool cancelled_ = false, interrupted_ = false;
+};
+
+// A name or word with one could begin a command of its own.
+bool HasControlCharacter(std::string_view text);
+
+}  // namespace mail

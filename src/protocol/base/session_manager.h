@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/base/exit_manager.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/base/session_queue.h"
+
+namespace mail {
+
+// All sessions of the process. Any thread.
+class SessionManager : public platform::NetworkObserver {
+ public:
+  static SessionManager* GetInstance() { return platform::Lazy<SessionManager>::Get(); }
+
+  // Ends resting sessions now and busy ones after their operation; lifts the key's confinement.
+  void RemoveSessions(const std::string& key);
+  // The proxy or the network changed: the same for all keys, and waiting IDLEs connect anew at once.
+  void RemoveAllSessions();
+
+ private:
+  friend class platform::Lazy<SessionManager>;
+  friend class AsyncMailOperationManager;
+  SessionManager();
+  ~SessionManager() override;
+
+  std::shared_ptr<SessionQueue> GetQueue(const SessionInfo& info);  // null after the shut-down
+  bool RaisePriority(uint64_t id, int priority);
+  void Shutdown();
+  void EndThreads();
+  void OnNetworkChanged(platform::ConnectionType type) override { RemoveAllSessions(); }
+  std::vector<std::shared_ptr<SessionQueue>> GetQueues() const;
+
+  mutable std::mutex lock_;
+  struct Entry {
+    ServerKind kind;
+    std::shared_ptr<SessionQueue> queue;
+  };
+  std::map<std::string, Entry> queues_;  // by session key
+  bool closed_ = false;
+};
+
+}  // namespace mail

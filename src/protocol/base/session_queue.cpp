@@ -1,0 +1,271 @@
+#include "protocol/base/session_queue.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "protocol/imap/imap_session.h"
+#include "protocol/pop/pop_session.h"
+#include "protocol/smtp/smtp_session.h"
+
+namespace mail {
+namespace {
+
+constexpr int kBackgroundPriority = 1;  // and below
+constexpr int64_t kConfinementMs = 15 * 60 * 1000;
+
+std::chrono::seconds RestTime(ServerKind kind) {
+  return std::chrono::seconds(kind == ServerKind::IMAP ? 180 : kind == ServerKind::POP3 ? 30 : 10);
+}
+
+}  // namespace
+
+int SessionQueue::MostSessions(ServerKind kind) {
+  return kind == ServerKind::IMAP ? 3 : kind == ServerKind::SMTP ? 2 : 1;
+}
+
+std::unique_ptr<Session> SessionQueue::MakeSession() const {
+  if (kind_ == ServerKind::IMAP) return std::make_unique<IMAPSession>();
+  if (kind_ == ServerKind::POP3) return std::make_unique<POPSession>();
+  return std::make_unique<SMTPSession>();
+}
+
+void SessionQueue::Add(std::shared_ptr<MailOperation> operation) {
+  {
+    std::lock_guard guard(lock_);
+    // Whoever cancels it from now on finds it here.
+    if (!operation->cancelled_) {
+      Enqueue(std::move(operation));
+      return StartWhatMayRun();
+    }
+  }
+  operation->SetError(ErrorCode::Cancelled);
+  MailOperation::Finish(std::move(operation));
+}
+
+bool SessionQueue::RaisePriority(uint64_t id, int priority) {
+  std::lock_guard guard(lock_);
+  const auto raise = [&](MailOperation& operation) {
+    if (operation.priority_ >= priority) return false;
+    operation.priority_ = priority;
+    return true;
+  };
+  for (const Worker& worker : workers_) {
+    if (worker.operation && worker.operation->id_ == id) return raise(*worker.operation);
+  }
+  const auto found = std::ranges::find(waiting_, id, [](const auto& operation) { return operation->id_; });
+  if (found == waiting_.end() || !raise(**found)) return false;
+  std::shared_ptr<MailOperation> operation = *found;
+  waiting_.erase(found);
+  Enqueue(std::move(operation));
+  StartWhatMayRun();
+  return true;
+}
+
+void SessionQueue::Cancel(MailOperation* operation) {
+  std::shared_ptr<MailOperation> waiting;
+  {
+    std::lock_guard guard(lock_);
+    for (const Worker& worker : workers_) {
+      if (worker.operation.get() == operation) return worker.session->Cancel();
+    }
+    const auto found = std::ranges::find(waiting_, operation, [](const auto& each) { return each.get(); });
+    if (found == waiting_.end()) return;
+    waiting = std::move(*found);
+    waiting_.erase(found);
+  }
+  waiting->SetError(ErrorCode::Cancelled);
+  MailOperation::Finish(std::move(waiting));
+}
+
+void SessionQueue::CancelAll() {
+  std::vector<std::shared_ptr<MailOperation>> all;
+  {
+    std::lock_guard guard(lock_);
+    all.assign(waiting_.begin(), waiting_.end());
+    for (const Worker& worker : workers_) {
+      if (worker.operation) all.push_back(worker.operation);
+      if (worker.ending) worker.session->Cancel();  // maybe waiting for the answer to its goodbye
+    }
+  }
+  for (const auto& operation : all) operation->Cancel();
+}
+
+int SessionQueue::EndSessions() {
+  std::lock_guard guard(lock_);
+  for (Worker& worker : workers_) {
+    worker.ending = true;
+    worker.wake.notify_one();
+  }
+  return static_cast<int>(workers_.size());
+}
+
+void SessionQueue::InterruptIdle() {
+  std::lock_guard guard(lock_);
+  for (const Worker& worker : workers_) {
+    if (worker.operation && worker.operation->long_running_) worker.session->Interrupt();
+  }
+}
+
+void SessionQueue::LiftConfinement() {
+  std::lock_guard guard(lock_);
+  refused_ = nullptr;
+}
+
+bool SessionQueue::HasOperations() const {
+  std::lock_guard guard(lock_);
+  return !waiting_.empty() ||
+         std::ranges::any_of(workers_, [](const Worker& each) { return each.operation || each.answering; });
+}
+
+bool SessionQueue::HasSessions() const {
+  std::lock_guard guard(lock_);
+  return !workers_.empty();
+}
+
+void SessionQueue::Enqueue(std::shared_ptr<MailOperation> operation) {
+  const auto place = std::ranges::find_if(waiting_, [&](const auto& other) {
+    return other->priority_ != operation->priority_ ? other->priority_ < operation->priority_
+                                                    : other->id_ > operation->id_;
+  });
+  waiting_.insert(place, std::move(operation));
+}
+
+void SessionQueue::StartWhatMayRun() {
+  for (auto next = waiting_.begin(); next != waiting_.end();) {
+    if (!MayRun(**next)) {
+      ++next;
+      continue;
+    }
+    std::shared_ptr<MailOperation> operation = std::move(*next);
+    next = waiting_.erase(next);
+    if (Worker* worker = FindResting(*operation)) {
+      worker->operation = std::move(operation);
+      worker->wake.notify_one();
+    } else {
+      StartWorker(std::move(operation));
+    }
+  }
+}
+
+bool SessionQueue::MayRun(const MailOperation& operation) const {
+  if (operation.long_running_) return true;
+  int busy = 0, in_background = 0;
+  for (const Worker& worker : workers_) {
+    if (worker.operation && worker.operation->long_running_) continue;
+    // One that says goodbye still counts: some servers refuse the next one until it is gone.
+    if (worker.operation || worker.ending) ++busy;
+    if (worker.operation && worker.operation->priority_ <= kBackgroundPriority) ++in_background;
+  }
+  const int for_background = std::max(1, most_sessions_ - 1);
+  return busy < most_sessions_ && (operation.priority_ > kBackgroundPriority || in_background < for_background);
+}
+
+SessionQueue::Worker* SessionQueue::FindResting(const MailOperation& operation) {
+  Worker* resting = nullptr;
+  for (Worker& worker : workers_) {
+    if (worker.operation || worker.ending) continue;
+    if (worker.folder == operation.GetFolder()) return &worker;
+    resting = &worker;
+  }
+  return resting;
+}
+
+void SessionQueue::StartWorker(std::shared_ptr<MailOperation> operation) {
+  Worker* const worker = &workers_.emplace_back();
+  worker->session = MakeSession();
+  worker->operation = std::move(operation);
+  std::thread([self = shared_from_this(), worker] { self->Run(worker); }).detach();
+}
+
+int SessionQueue::CountOtherRegular(const Worker* worker) const {
+  return static_cast<int>(std::ranges::count_if(workers_, [&](const Worker& other) {
+    return &other != worker && !other.ending && !(other.operation && other.operation->long_running_);
+  }));
+}
+
+// "After a while one may try": until it has its answer, the others stay confined.
+bool SessionQueue::IsConfined(const MailOperation& operation) {
+  if (!refused_ || operation.passes_confinement_ || !refused_->HasCredentialsOf(*operation.info_)) return false;
+  if (platform::TicksMs() < confined_until_) return true;
+  confined_until_ = platform::TicksMs() + kConfinementMs;
+  return false;
+}
+
+void SessionQueue::Run(Worker* worker) {
+  std::unique_lock lock(lock_);
+  while (WaitForOperation(worker, &lock)) {
+    const bool confined = IsConfined(*worker->operation);
+    lock.unlock();
+    bool answered = true;
+    if (confined) {
+      worker->operation->SetError(ErrorCode::QXAuthConfined);
+    } else {
+      answered = RunOperation(worker, worker->operation.get());
+    }
+    lock.lock();
+    std::shared_ptr<MailOperation> operation = std::exchange(worker->operation, nullptr);
+    worker->session->Recover();  // nobody cancels it any more
+    worker->folder = operation->GetFolder();
+    if (!answered && !operation->cancelled_) {
+      worker->ending = true;
+      most_sessions_ = std::max(1, CountOtherRegular(worker));
+      Enqueue(std::exchange(operation, nullptr));
+    }
+    StartWhatMayRun();
+    if (!operation) continue;
+    // Without the lock, because the callback may die here, and with it whatever it holds.
+    worker->answering = true;
+    lock.unlock();
+    if (operation->cancelled_ && (!answered || operation->code_ != ErrorCode::None)) {
+      operation->code_ = ErrorCode::Cancelled;
+      operation->error_text_.clear();
+    }
+    MailOperation::Finish(std::move(operation));
+    lock.lock();
+    worker->answering = false;
+  }
+  lock.unlock();
+  worker->session->Close();
+  lock.lock();
+  std::erase_if(workers_, [worker](const Worker& each) { return &each == worker; });
+  if (workers_.empty()) most_sessions_ = MostSessions(kind_);
+  StartWhatMayRun();
+}
+
+bool SessionQueue::WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock) {
+  const auto is_needed = [worker] { return worker->operation || worker->ending; };
+  if (!worker->wake.wait_for(*lock, RestTime(kind_), is_needed)) worker->ending = true;
+  return worker->operation != nullptr;
+}
+
+bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
+  Session* const session = worker->session.get();
+  ErrorCode code;
+  do {
+    code = session->Open(operation->info_, operation->fresh_connection_);
+  } while (code == ErrorCode::Connection && session->interrupted());
+  if (code == ErrorCode::None || code == ErrorCode::Authentication) DidLogIn(code, operation->info_);
+  if (code == ErrorCode::None) {
+    operation->Work(session);
+    return true;
+  }
+  const bool too_many = code == ErrorCode::GmailTooManySimultaneousConnections || code == ErrorCode::SystemBusy ||
+                        code == ErrorCode::TooOften;
+  if (too_many && !operation->long_running_) {
+    std::lock_guard guard(lock_);
+    if (CountOtherRegular(worker) > 0) return false;
+  }
+  operation->SetError(code, session->server_text());
+  return true;
+}
+
+void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {
+  std::lock_guard guard(lock_);
+  refused_ = code == ErrorCode::None ? nullptr : info;
+  confined_until_ = platform::TicksMs() + kConfinementMs;
+}
+
+}  // namespace mail

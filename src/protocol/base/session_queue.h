@@ -1,0 +1,69 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "protocol/base/mail_operation.h"
+#include "protocol/base/session.h"
+
+namespace mail {
+
+// The operations that wait for one session key, and the sessions that work for it, each on a thread of its own. Any
+// thread may call it.
+class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
+ public:
+  explicit SessionQueue(ServerKind kind) : kind_(kind), most_sessions_(MostSessions(kind)) {}
+
+  void Add(std::shared_ptr<MailOperation> operation);
+  bool RaisePriority(uint64_t id, int priority);
+  void Cancel(MailOperation* operation);
+  void CancelAll();
+  // Resting sessions end now, busy ones after their operation. Gives how many they are.
+  int EndSessions();
+  void InterruptIdle();  // waiting IDLEs connect anew
+  void LiftConfinement();
+  bool HasOperations() const;
+  bool HasSessions() const;
+
+ private:
+  struct Worker {
+    std::unique_ptr<Session> session;
+    std::shared_ptr<MailOperation> operation;  // null: it rests
+    std::string folder;                        // of its last operation
+    std::condition_variable wake;
+    bool answering = false, ending = false;
+  };
+  static int MostSessions(ServerKind kind);
+  std::unique_ptr<Session> MakeSession() const;
+
+  // Under the lock.
+  void Enqueue(std::shared_ptr<MailOperation> operation);
+  void StartWhatMayRun();
+  bool MayRun(const MailOperation& operation) const;
+  Worker* FindResting(const MailOperation& operation);
+  void StartWorker(std::shared_ptr<MailOperation> operation);
+  int CountOtherRegular(const Worker* worker) const;  // sessions that can work instead of this one
+  bool IsConfined(const MailOperation& operation);
+
+  // On the worker's thread.
+  void Run(Worker* worker);
+  bool WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock);
+  // False: the server takes no further session now, so the operation has to wait for another one.
+  bool RunOperation(Worker* worker, MailOperation* operation);
+  void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
+
+  const ServerKind kind_;
+  mutable std::mutex lock_;
+  std::list<std::shared_ptr<MailOperation>> waiting_;  // in the order in which they are to run
+  std::list<Worker> workers_;
+  int most_sessions_;
+  SessionInfoPtr refused_;      // null: not confined. Its credentials are not tried again
+  int64_t confined_until_ = 0;  // ticks
+};
+
+}  // namespace mail

@@ -1,0 +1,85 @@
+#include "protocol/imap/body_structure.h"
+
+#include "platform/base/ascii.h"
+#include "protocol/mime/header_text.h"
+#include "shared/file_util.h"
+
+namespace mail {
+namespace {
+
+using platform::ToLowerAscii;
+
+const IMAPValue& At(const std::vector<IMAPValue>& list, size_t index) {
+  static const IMAPValue kNil;
+  return index < list.size() ? list[index] : kNil;
+}
+
+// ("charset" "utf-8" "name" "a.txt")
+std::map<std::string, std::string> ReadParameters(const IMAPValue& value) {
+  std::vector<std::pair<std::string, std::string>> raw;
+  for (size_t i = 0; i + 1 < value.list.size(); i += 2) raw.emplace_back(value.list[i].text, value.list[i + 1].text);
+  return mime::DecodeParameters(raw);
+}
+
+// ("attachment" ("filename" "a.txt")). Gives the word in front.
+std::string ReadDisposition(const IMAPValue& value, mime::Part* part) {
+  const std::map<std::string, std::string> parameters = ReadParameters(At(value.list, 1));
+  if (const auto name = parameters.find("filename"); name != parameters.end()) part->filename = name->second;
+  return value.kind == IMAPValue::List ? At(value.list, 0).text : value.text;
+}
+
+// type, subtype, parameters, id, description, encoding, size; then as many more as that kind of part has; then MD5,
+// disposition, language, location.
+bool ReadSinglePart(const std::vector<IMAPValue>& fields, mime::Part* part) {
+  if (fields.size() < 7 || fields[0].kind == IMAPValue::List || fields[1].kind == IMAPValue::List) return false;
+  const std::string type = ToLowerAscii(fields[0].text);
+  part->type = type.empty() ? "text/plain" : type + "/" + ToLowerAscii(fields[1].text);
+  part->parameters = ReadParameters(fields[2]);
+  const std::vector<std::string> ids = mime::ParseMessageIds(fields[3].text);
+  if (!ids.empty()) part->content_id = ids.front();
+  part->description = mime::DecodeHeaderText(fields[4].text);
+  part->encoding = mime::ParseTransferEncoding(fields[5].text);
+  part->size = fields[6].Number();
+
+  // A message holds its envelope, structure and lines; some servers leave them out.
+  const bool is_message = part->type == "message/rfc822" && At(fields, 7).kind == IMAPValue::List;
+  const size_t more = is_message ? 10 : type == "text" ? 8 : 7;
+  const std::string disposition = ReadDisposition(At(fields, more + 1), part);
+  part->content_location = At(fields, more + 3).text;
+  if (is_message && part->GetName().empty()) {
+    const std::string subject = mime::DecodeHeaderText(At(fields[7].list, 1).text);
+    if (!subject.empty()) part->parameters["name"] = shared::SanitizeFileName(subject) + ".eml";
+  }
+  part->SetDisposition(disposition);
+  return true;
+}
+
+bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part) {
+  const std::vector<IMAPValue>& fields = value.list;
+  part->id = id;
+  if (value.kind != IMAPValue::List || fields.empty()) return false;
+  if (fields[0].kind != IMAPValue::List) {
+    if (id.empty()) part->id = "1";
+    return ReadSinglePart(fields, part);
+  }
+  size_t at = 0;
+  for (; at < fields.size() && fields[at].kind == IMAPValue::List; ++at) {
+    const std::string child = (id.empty() ? "" : id + ".") + std::to_string(at + 1);
+    if (!ReadPart(fields[at], child, &part->children.emplace_back())) return false;
+  }
+  const std::string subtype = ToLowerAscii(At(fields, at).text);
+  part->kind = mime::GetKindOfMultipart(subtype);
+  part->type = "multipart/" + (subtype.empty() ? "mixed" : subtype);
+  part->parameters = ReadParameters(At(fields, at + 1));
+  part->SetDisposition(ReadDisposition(At(fields, at + 2), part));
+  return true;
+}
+
+}  // namespace
+
+// Values nest 1,000 deep at most, so that each level may be a call.
+bool ReadBodyStructure(const IMAPValue& value, mime::Part* root) {
+  return ReadPart(value, "", root);
+}
+
+}  // namespace mail

@@ -1,0 +1,31 @@
+#include "protocol/imap/imap_message.h"
+
+#include "protocol/imap/imap_folder.h"
+#include "protocol/mime/message_header.h"
+
+namespace mail {
+
+std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& account, const std::string& mailbox) const {
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  entity::MailMeta& meta = *mail->meta;
+  if (!header.empty()) {
+    mime::MessageHeader fields;
+    fields.Parse(header);
+    fields.FillMailMeta(&meta);
+    meta.Forwarded = flags & kForwarded;
+  }
+  if (internal_date != 0) meta.ReceivedDate = internal_date;
+  if (!structure.type.empty()) mime::FillMailFromStructure(structure, account.kind, mail.get());
+  meta.account_id = account.id;
+  meta.account_kind = account.kind;
+  meta.Mailbox = mailbox;
+  meta.RemoteId = std::to_string(uid);
+  meta.Size = static_cast<int64_t>(size);
+  meta.Unread = !(flags & kSeen);
+  meta.Starred = flags & kFlagged;
+  meta.Replied = flags & kAnswered;
+  return mail;
+}
+
+}  // namespace mail

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "protocol/imap/imap_message.h"
+#include "shared/index_set.h"
+
+// What IMAP operations are asked for and what they answer.
+namespace mail {
+
+enum class StoreKind { Add = 0, Remove = 1, Replace = 2 };
+enum class FolderKind { Create = 1, Delete = 2, Subscribe = 3, Rename = 4 };
+enum FetchKind {
+  kFetchFlags = 1,
+  kFetchIdentity = 2,    // date, size, Message-ID and sent id: to recognise stored mails
+  kFetchDates = 3,       // date and size
+  kFetchListing = 1597,  // flags, date, size, header fields, structure
+};
+
+struct UidResult {
+  uint32_t uid_validity = 0;
+  shared::IndexSet uids;
+};
+struct MessagesResult {
+  uint32_t uid_validity = 0;
+  std::vector<std::shared_ptr<IMAPMessage>> messages;  // of the asked UIDs those that exist
+};
+struct DatesResult {
+  uint32_t uid_validity = 0;
+  struct Entry {
+    uint32_t uid = 0;
+    int64_t internal_date = 0;  // ms
+    uint64_t size = 0;
+  };
+  std::vector<Entry> entries;
+};
+struct ContentResult {
+  uint32_t uid_validity = 0;
+  std::shared_ptr<std::string> data;  // decoded; null when a target folder was given
+  std::string path;                   // the written file, named by a GUID
+};
+struct MovedResult {
+  uint32_t uid_validity = 0, target_uid_validity = 0;
+  std::vector<std::pair<uint32_t, uint32_t>> uids;  // old and new; empty when the server tells none
+};
+struct FoldersResult {
+  std::map<std::string, std::string> created;  // wanted path → path on the server
+  char delimiter = 0;
+};
+struct AppendResult {
+  uint32_t uid_validity = 0, uid = 0;  // 0: the server does not tell
+};
+
+}  // namespace mail

@@ -1,0 +1,331 @@
+#include "protocol/imap/imap_session.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "protocol/base/sasl_login.h"
+#include "protocol/base/session_services.h"
+#include "shared/text.h"
+#include "shared/version.h"
+
+// The connection, its login and the exchange of commands. What works on messages and folders stands in files of its
+// own.
+namespace mail {
+namespace {
+
+std::string ToUpper(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper) {
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  }
+  return upper;
+}
+
+}  // namespace
+
+void IMAPSession::MakeReader() {
+  reader_ =
+      std::make_unique<ResponseReader>([this](char* buffer, size_t size) { return stream()->Read(buffer, size); });
+}
+
+void IMAPSession::DidDisconnect() {
+  reader_.reset();
+  capabilities_.clear();
+  told_capabilities_ = logged_in_ = without_charset_ = false;
+  selected_.clear();
+  knows_namespace_ = false;
+}
+
+ErrorCode IMAPSession::Greet() {
+  MakeReader();
+  Response greeting;
+  if (!reader_->Next(&greeting)) return DropConnection();
+  const bool is_greeting = greeting.size() == 3 && greeting[0].text == "*";
+  if (!is_greeting) return ErrorCode::Parse;
+  HandleUntagged(greeting);
+  if (greeting[1].Is("BYE")) return ErrorCode::Connection;
+  logged_in_ = greeting[1].Is("PREAUTH");
+  if (!logged_in_ && !greeting[1].Is("OK")) return ErrorCode::Parse;
+  ErrorCode code = AskCapabilities();
+  if (code != ErrorCode::None || info().connection() != ConnectionType::StartTLS) return code;
+
+  // After PREAUTH there is no way to TLS, which somebody on the line could make use of.
+  if (logged_in_ || !Has("STARTTLS")) return ErrorCode::TLSNotAvailable;
+  code = Run(IMAPCommand("STARTTLS"), ErrorCode::TLSNotAvailable);
+  if (code != ErrorCode::None) return code;
+  // What came in the clear must not count as said under TLS.
+  if (reader_->HasBuffered()) return ErrorCode::TLSNotAvailable;
+  if (code = StartTls(); code != ErrorCode::None) return code;
+  MakeReader();
+  told_capabilities_ = false;
+  return AskCapabilities();
+}
+
+ErrorCode IMAPSession::AskCapabilities() {
+  if (told_capabilities_) return ErrorCode::None;
+  return Run(IMAPCommand("CAPABILITY"), ErrorCode::Parse);
+}
+
+void IMAPSession::SetCapabilities(std::string_view words) {
+  capabilities_.clear();
+  for (const std::string_view word : shared::SplitAndTrim(words, ' ')) capabilities_.insert(ToUpper(word));
+  told_capabilities_ = true;
+}
+
+ErrorCode IMAPSession::LogIn() {
+  if (logged_in_) return DidLogIn();
+  std::string mechanisms;
+  for (const std::string& capability : capabilities_) {
+    if (capability.starts_with("AUTH=")) mechanisms += capability.substr(5) + " ";
+  }
+  told_capabilities_ = false;
+  bool tried = false;
+  ErrorCode code = Authenticate(mechanisms, &tried);
+  if (!tried) code = LogInPlainly();
+  if (code == ErrorCode::Authentication) {
+    code = ClassifyRefusal(status_.code, status_.text);
+    if (code == ErrorCode::Authentication && info().uses_oauth() && tried) code = ErrorCode::LoginAgain;
+  }
+  return code == ErrorCode::None ? DidLogIn() : code;
+}
+
+ErrorCode IMAPSession::Authenticate(std::string_view mechanisms, bool* tried) {
+  constexpr int kMostSteps = 20;
+  SaslLogin login(info(), access_token());
+  std::string mechanism;
+  std::optional<std::string> first;
+  *tried = login.Start(mechanisms, encrypted(), &mechanism, &first);
+  if (!*tried) return ErrorCode::Authentication;
+  IMAPCommand command("AUTHENTICATE " + mechanism);
+  if (first && Has("SASL-IR")) {
+    command.Add(" ").Add(first->empty() ? "=" : *first);
+    first.reset();
+  }
+  bool answered = false;
+  ErrorCode code = SendWithoutEnd(command, ErrorCode::Authentication, {}, &answered);
+  if (code == ErrorCode::None) code = Write("\r\n");
+  for (int step = 0; code == ErrorCode::None && step < kMostSteps; ++step) {
+    bool go_ahead = false;
+    code = ReadAnswer(ErrorCode::Authentication, {}, &go_ahead);
+    if (code != ErrorCode::None || !go_ahead) return code;
+    std::string answer;
+    if (first) {
+      answer = *std::exchange(first, std::nullopt);
+    } else if (!login.Step(challenge_, &answer)) {
+      answer = "*";
+    }
+    code = Write(answer + "\r\n");
+  }
+  return code == ErrorCode::None ? ErrorCode::Parse : code;
+}
+
+ErrorCode IMAPSession::LogInPlainly() {
+  status_ = {};
+  if (info().uses_oauth()) return ErrorCode::Authentication;
+  if (Has("LOGINDISABLED")) return ErrorCode::TLSNotAvailable;
+  IMAPCommand command("LOGIN ");
+  command.AddText(info().user()).Add(" ").AddText(info().password());
+  return Run(command, ErrorCode::Authentication);
+}
+
+ErrorCode IMAPSession::DidLogIn() {
+  ErrorCode code = AskCapabilities();
+  // Some servers refuse SELECT to strangers.
+  if (code == ErrorCode::None && Has("ID")) {
+    IMAPCommand id("ID (\"name\" \"Quorvane\" \"version\" ");
+    code = Run(id.AddText(shared::CurrentModuleVersionGetter()).Add(")"), ErrorCode::None);
+  }
+  return code;
+}
+
+bool IMAPSession::IsAlive() {
+  constexpr int64_t kTrustedMs = 10 * 1000;
+  is_current_ = false;
+  const bool trusted = platform::TicksMs() - last_answer_ < kTrustedMs;
+  if (trusted && !reader_->HasBuffered() && !CanWaitReadable()) return true;
+  return Run(IMAPCommand("NOOP"), ErrorCode::Connection) == ErrorCode::None && (is_current_ = true);
+}
+
+void IMAPSession::SayGoodbye() {
+  Run(IMAPCommand("LOGOUT"), ErrorCode::None);
+}
+
+ErrorCode IMAPSession::Write(std::string_view data) {
+  return stream() && stream()->Write(data) ? ErrorCode::None : Disconnect();
+}
+
+ErrorCode IMAPSession::DropConnection() {
+  const bool malformed = reader_ && reader_->malformed();
+  Disconnect();
+  return malformed ? ErrorCode::Parse : ErrorCode::Connection;
+}
+
+ErrorCode IMAPSession::Run(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged) {
+  bool answered = false;
+  ErrorCode code = SendWithoutEnd(command, refused, untagged, &answered);
+  if (code != ErrorCode::None || answered) return code;
+  code = Write("\r\n");
+  return code == ErrorCode::None ? ReadAnswer(refused, untagged, nullptr) : code;
+}
+
+ErrorCode IMAPSession::RunLong(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged) {
+  return AllowLong([&] { return Run(command, refused, untagged); });
+}
+
+ErrorCode IMAPSession::AllowLong(const std::function<ErrorCode()>& work) {
+  const SessionServices& services = GetSessionServices();
+  if (stream()) stream()->SetTimeout(services.long_answer);
+  const ErrorCode code = work();
+  if (stream()) stream()->SetTimeout(services.answer);
+  return code;
+}
+
+// answered: the server has ended the command before it was complete.
+ErrorCode IMAPSession::SendWithoutEnd(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged,
+                                      bool* answered) {
+  if (!stream()) return ErrorCode::Connection;
+  tag_ = "Q" + std::to_string(++tag_number_);
+  std::string text = tag_ + " ";
+  for (size_t i = 0; i < command.pieces().size(); ++i) {
+    const std::string& piece = command.pieces()[i];
+    if (i % 2 == 1) {
+      const bool waits = !Has("LITERAL+");
+      text += "{" + std::to_string(piece.size()) + (waits ? "}\r\n" : "+}\r\n");
+      if (waits) {
+        ErrorCode code = Write(std::exchange(text, {}));
+        bool go_ahead = false;
+        if (code == ErrorCode::None) code = ReadAnswer(refused, untagged, &go_ahead);
+        *answered = !go_ahead;
+        if (!go_ahead) return code;
+      }
+    }
+    text += piece;
+  }
+  return Write(text);
+}
+
+ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead) {
+  Response response;
+  for (;;) {
+    if (!stream() || !reader_->Next(&response)) return DropConnection();
+    last_answer_ = platform::TicksMs();
+    const std::string& first = response[0].text;
+    if (first == "*") {
+      HandleUntagged(response);
+      if (untagged) untagged(response);
+    } else if (first == "+") {
+      if (!go_ahead) continue;
+      *go_ahead = true;
+      challenge_ = response.back().text;
+      return ErrorCode::None;
+    } else if (first == tag_ && response.size() == 3) {
+      status_ = ParseStatus(response);
+      if (platform::EqualsIgnoringCase(status_.code, "CAPABILITY")) SetCapabilities(status_.argument);
+      bad_ = response[1].Is("BAD");
+      if (response[1].Is("OK")) return ErrorCode::None;
+      SetServerText(status_.text);
+      return refused;
+    } else {
+      Disconnect();
+      return ErrorCode::Parse;
+    }
+  }
+}
+
+IMAPSession::Status IMAPSession::ParseStatus(const Response& response) {
+  Status status;
+  std::string_view text = response.back().text;
+  const size_t end = text.find(']');
+  if (text.starts_with('[') && end != text.npos) {
+    const std::string_view inside = text.substr(1, end - 1);
+    const size_t blank = std::min(inside.find(' '), inside.size());
+    status.code = inside.substr(0, blank);
+    status.argument = shared::TrimAscii(inside.substr(blank));
+    text = shared::TrimAscii(text.substr(end + 1));
+  }
+  status.text = text;
+  return status;
+}
+
+void IMAPSession::HandleUntagged(Response& response) {
+  if (response.size() < 2) return;
+  if (response[1].Is("CAPABILITY")) {
+    std::string words;
+    for (size_t i = 2; i < response.size(); ++i) words += response[i].text + " ";
+    SetCapabilities(words);
+  } else if (response.size() == 3 && response[2].kind == IMAPValue::String) {
+    const Status status = ParseStatus(response);
+    if (platform::EqualsIgnoringCase(status.code, "CAPABILITY")) SetCapabilities(status.argument);
+    if (response[1].Is("BYE")) SetServerText(status.text);
+  } else if (response.size() == 3 && response[2].Is("EXISTS")) {
+    has_news_ |= exists_ != response[1].Number();
+    exists_ = response[1].Number();
+  } else if (response.size() == 3 && response[2].Is("EXPUNGE")) {
+    has_news_ = true;
+    if (exists_ > 0) --exists_;
+  }
+}
+
+ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_validity) {
+  if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::NonExistantFolder;
+  last_selected_ = folder;
+  if (folder != selected_) {
+    selected_.clear();
+    uid_validity_ = 0;
+    exists_ = 0;
+    const auto read = [this](const Response& response) {
+      const Status status = ParseStatus(response);
+      if (platform::EqualsIgnoringCase(status.code, "UIDVALIDITY")) {
+        uid_validity_ = static_cast<uint32_t>(std::strtoul(status.argument.c_str(), nullptr, 10));
+      }
+    };
+    const ErrorCode code = Run(IMAPCommand("SELECT ").AddText(folder), ErrorCode::NonExistantFolder, read);
+    if (code != ErrorCode::None) return code;
+    selected_ = folder;
+    is_current_ = true;
+    has_news_ = false;
+  }
+  const bool changed = expected_uid_validity != 0 && expected_uid_validity != uid_validity_;
+  return changed ? ErrorCode::UidValidityChanged : ErrorCode::None;
+}
+
+ErrorCode IMAPSession::AskForNews() {
+  if (is_current_) return ErrorCode::None;
+  const ErrorCode code = Run(IMAPCommand("NOOP"), ErrorCode::None);
+  is_current_ = code == ErrorCode::None;
+  return code == ErrorCode::Connection ? Reselect() : code;
+}
+
+ErrorCode IMAPSession::Reselect() {
+  const std::string folder = last_selected_;
+  const uint32_t uid_validity = uid_validity_;
+  const ErrorCode code = Reopen();
+  return code == ErrorCode::None ? Select(folder, uid_validity) : code;
+}
+
+ErrorCode IMAPSession::Idle(bool* messages_changed) {
+  const SessionServices& services = GetSessionServices();
+  if (!Has("IDLE")) return ErrorCode::IdleNotEnabled;
+  bool answered = false, go_ahead = false;
+  ErrorCode code = SendWithoutEnd(IMAPCommand("IDLE"), ErrorCode::Idle, {}, &answered);
+  if (code == ErrorCode::None) code = Write("\r\n");
+  if (code == ErrorCode::None) code = ReadAnswer(ErrorCode::Idle, {}, &go_ahead);
+  if (code != ErrorCode::None) return code;
+  if (!go_ahead) return ErrorCode::Idle;
+  if (has_news_) LOG(INFO) << "found info before idling ";
+  if (!has_news_ && !reader_->HasBuffered() && !stream()->WaitReadable(services.idle)) {
+    if (stream()->error() == platform::BlockingStream::Result::Cancelled) {
+      LOG(INFO) << "IMAP: idle interrupted by user";
+      return Disconnect();
+    }
+    LOG(INFO) << "imap idle timeout";
+  }
+  code = Write("DONE\r\n");
+  if (code == ErrorCode::None) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
+  *messages_changed = std::exchange(has_news_, false);
+  return code;
+}
+
+}  // namespace mail

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "protocol/base/mail_operation.h"
+#include "protocol/base/message_source.h"
+#include "protocol/base/session.h"
+#include "protocol/imap/imap_command.h"
+#include "protocol/imap/imap_folder.h"
+#include "protocol/imap/imap_results.h"
+#include "protocol/imap/response_reader.h"
+
+namespace mail {
+
+// The conversation behind the operations. Session thread. Messages are named by their UIDs, always.
+class IMAPSession final : public Session {
+ public:
+  // With another expected_uid_validity (0: none is known) than the server's it ends with UidValidityChanged.
+  ErrorCode Select(const std::string& folder, uint32_t expected_uid_validity);
+  ErrorCode Reselect();                                    // the last folder, over a new connection
+  uint32_t uid_validity() const { return uid_validity_; }  // of the selected folder, on which all that follows works
+
+  ErrorCode Search(const IMAPSearchExpression& key, shared::IndexSet* uids);
+  ErrorCode FetchMessages(const shared::IndexSet& uids, int kind, const std::vector<std::string>& extra_headers,
+                          std::vector<std::shared_ptr<IMAPMessage>>* messages);
+  // The sink gets the part as it is encoded; false from it ends the connection.
+  ErrorCode FetchPart(uint32_t uid, const std::string& part_id,
+                      const std::function<bool(std::string_view piece, uint64_t total)>& sink);
+  ErrorCode FetchWhole(const shared::IndexSet& uids,
+                       const std::function<bool(uint32_t uid, std::shared_ptr<const std::string> raw)>& message);
+  ErrorCode StoreFlags(const shared::IndexSet& uids, StoreKind kind, uint32_t flags,
+                       const std::vector<std::string>& keywords);
+  ErrorCode Expunge(const shared::IndexSet& uids);  // of these, those that are marked as deleted
+  ErrorCode DeleteMessages(const shared::IndexSet& uids);
+  ErrorCode CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
+  ErrorCode Idle(bool* messages_changed);  // one IDLE, until there is news or its time is over
+
+  // Without a selected folder. date -1: none is sent.
+  ErrorCode AppendMessage(const std::string& folder, MessageSource* message, uint32_t flags,
+                          const std::vector<std::string>& keywords, int64_t date, const Progress& progress,
+                          AppendResult* result);
+  ErrorCode FetchAllFolders(std::vector<IMAPFolder>* folders);
+  ErrorCode ChangeFolders(FolderKind kind, const std::vector<std::string>& paths, FoldersResult* result);
+  ErrorCode RenameFolder(const std::string& from, const std::string& to);
+
+ protected:
+  ErrorCode Greet() override;
+  ErrorCode LogIn() override;
+  bool IsAlive() override;
+  void SayGoodbye() override;
+  void DidDisconnect() override;
+
+ private:
+  using Response = std::vector<IMAPValue>;
+  using Untagged = std::function<void(Response& response)>;
+  struct Status {  // "[COPYUID 38505 304 3956] Done"
+    std::string code, argument, text;
+  };
+  static Status ParseStatus(const Response& response);
+
+  // Sends a command and reads up to its end. refused: what NO and BAD mean; `status_` tells more.
+  ErrorCode Run(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
+  ErrorCode RunLong(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
+  ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
+  // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
+  ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);
+  ErrorCode SendWithoutEnd(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged, bool* answered);
+  ErrorCode SendMessage(MessageSource* message, const Progress& progress);
+  void HandleUntagged(Response& response);
+  ErrorCode Write(std::string_view data);
+  ErrorCode DropConnection();  // Parse when the server has sent nonsense, else Connection
+
+  void MakeReader();
+  void SetCapabilities(std::string_view words);
+  bool Has(const char* capability) const { return capabilities_.contains(capability); }
+  ErrorCode AskCapabilities();
+  ErrorCode Authenticate(std::string_view mechanisms, bool* tried);
+  ErrorCode LogInPlainly();
+  ErrorCode DidLogIn();
+
+  ErrorCode AskForNews();  // what other clients did is seen only after a command
+  ErrorCode SearchOnce(const IMAPSearchExpression& key, shared::IndexSet* uids);
+  ErrorCode FetchStructure(uint32_t uid, mime::Part* structure);
+  ErrorCode ExpungeAll(const shared::IndexSet& uids);
+  ErrorCode CopyPiece(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
+
+  ErrorCode List(const IMAPCommand& command, std::vector<IMAPFolder>* folders);
+  ErrorCode ChangeFolder(FolderKind kind, const std::string& path);
+  ErrorCode CreateFolder(const std::string& path);
+  ErrorCode ReadNamespace();
+  std::string AddPrefix(const std::string& path) const;
+  ErrorCode LeaveFolder();
+
+  std::unique_ptr<ResponseReader> reader_;
+  std::set<std::string> capabilities_;  // upper case
+  bool told_capabilities_ = false;      // since the last command that may change them
+  bool logged_in_ = false;              // PREAUTH
+  bool without_charset_ = false;        // SEARCH takes none
+  int64_t last_answer_ = 0;             // ticks
+  uint64_t tag_number_ = 0;
+  std::string tag_;
+  Status status_;     // of the last tagged answer
+  bool bad_ = false;  // it was BAD: the server does not know that command
+  std::string challenge_;
+
+  std::string selected_;  // "": no folder
+  std::string last_selected_;
+  uint32_t uid_validity_ = 0;
+  uint64_t exists_ = 0;
+  bool has_news_ = false;    // messages came or went since the last look
+  bool is_current_ = false;  // this operation has asked for news
+
+  bool knows_namespace_ = false;
+  char delimiter_ = 0;
+  std::string own_prefix_;
+  std::vector<std::string> prefixes_;  // of all namespaces
+};
+
+}  // namespace mail

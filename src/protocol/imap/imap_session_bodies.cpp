@@ -1,0 +1,116 @@
+#include <algorithm>
+#include <vector>
+
+#include "protocol/imap/body_structure.h"
+#include "protocol/imap/imap_session.h"
+
+// How an IMAP session brings messages and their parts, and sends one.
+namespace mail {
+namespace {
+
+// A longer one is no mail.
+constexpr uint64_t kLongestMessage = uint64_t{1} << 30;
+
+bool IsPartId(std::string_view id) {
+  return std::ranges::all_of(id, [](char c) { return (c >= '0' && c <= '9') || c == '.'; });
+}
+
+uint32_t FindUid(const std::vector<IMAPValue>& fetch) {
+  if (fetch.size() < 4 || !fetch[2].Is("FETCH")) return 0;
+  for (size_t i = 0; i + 1 < fetch[3].list.size(); i += 2) {
+    if (fetch[3].list[i].Is("UID")) return static_cast<uint32_t>(fetch[3].list[i + 1].Number());
+  }
+  return 0;
+}
+
+const mime::Part* FindPart(const mime::Part& root, std::string_view id) {
+  if (root.id == id) return &root;
+  for (const mime::Part& child : root.children) {
+    if (const mime::Part* found = FindPart(child, id)) return found;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+ErrorCode IMAPSession::FetchPart(uint32_t uid, const std::string& part_id,
+                                 const std::function<bool(std::string_view piece, uint64_t total)>& sink) {
+  if (uid == 0 || !IsPartId(part_id)) return ErrorCode::Fetch;
+  bool came = false, empty = false;
+  reader_->body_sink = [&](std::string_view piece, uint64_t total) {
+    came = true;
+    empty = total == 0;
+    return sink(piece, total);
+  };
+  const IMAPCommand command("UID FETCH " + std::to_string(uid) + " (UID BODY.PEEK[" + part_id + "])");
+  const ErrorCode code = Run(command, ErrorCode::Fetch);
+  if (reader_) reader_->body_sink = nullptr;
+  if (code != ErrorCode::None) return code;
+  if (!came) return ErrorCode::Fetch;
+  if (!empty) return ErrorCode::None;
+  // Some servers give an empty text for a part that does not exist.
+  mime::Part structure;
+  const ErrorCode known = FetchStructure(uid, &structure);
+  if (known != ErrorCode::None) return known;
+  const mime::Part* const part = part_id.empty() ? &structure : FindPart(structure, part_id);
+  return part && part->size == 0 ? ErrorCode::None : ErrorCode::Fetch;
+}
+
+ErrorCode IMAPSession::FetchStructure(uint32_t uid, mime::Part* structure) {
+  bool read = false;
+  const IMAPCommand command("UID FETCH " + std::to_string(uid) + " (UID BODYSTRUCTURE)");
+  const ErrorCode code = Run(command, ErrorCode::Fetch, [&](const Response& response) {
+    if (FindUid(response) != uid) return;
+    const std::vector<IMAPValue>& items = response[3].list;
+    for (size_t i = 0; i + 1 < items.size(); i += 2) {
+      if (items[i].Is("BODYSTRUCTURE")) read = ReadBodyStructure(items[i + 1], structure);
+    }
+  });
+  return code == ErrorCode::None && !read ? ErrorCode::Fetch : code;
+}
+
+ErrorCode IMAPSession::FetchWhole(
+    const shared::IndexSet& uids,
+    const std::function<bool(uint32_t uid, std::shared_ptr<const std::string> raw)>& message) {
+  // The UID may stand behind the text, so that a message is complete with its answer only.
+  std::string body;
+  bool came = false, stopped = false;
+  const auto take = [&](std::string_view piece, uint64_t total) {
+    if (stopped || total > kLongestMessage) return false;
+    if (body.empty()) body.reserve(std::min<uint64_t>(total, 64 << 20));  // the server may not mean what it says
+    body += piece;
+    came = true;
+    return true;
+  };
+  ErrorCode code = ErrorCode::None;
+  for (const std::string& set : SplitUids(uids)) {
+    reader_->body_sink = take;
+    code = Run(IMAPCommand("UID FETCH " + set + " (UID BODY.PEEK[])"), ErrorCode::Fetch, [&](const Response& response) {
+      const uint32_t uid = FindUid(response);
+      auto raw = std::make_shared<std::string>(std::exchange(body, {}));
+      if (!std::exchange(came, false) || uid == 0 || !uids.ContainsIndex(uid)) return;
+      stopped = stopped || !message(uid, std::move(raw));
+    });
+    if (reader_) reader_->body_sink = nullptr;
+    if (code != ErrorCode::None || stopped) break;
+  }
+  return code;
+}
+
+ErrorCode IMAPSession::SendMessage(MessageSource* message, const Progress& progress) {
+  std::vector<char> buffer(64 * 1024);
+  for (uint64_t sent = 0;;) {
+    const ptrdiff_t count = message->Read(buffer.data(), buffer.size());
+    if (count == 0) return ErrorCode::None;
+    if (count < 0) {  // half a message must not become one
+      Disconnect();
+      return ErrorCode::File;
+    }
+    const ErrorCode code = Write({buffer.data(), static_cast<size_t>(count)});
+    if (code != ErrorCode::None) return code;
+    sent += count;
+    if (progress) progress(sent, message->size());
+  }
+}
+
+}  // namespace mail

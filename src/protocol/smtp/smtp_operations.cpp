@@ -1,0 +1,69 @@
+#include "protocol/smtp/smtp_operations.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "protocol/base/message_source.h"
+#include "protocol/mime/message_header.h"
+#include "protocol/smtp/smtp_session.h"
+
+namespace mail {
+
+void SMTPSendOperation::Work(Session* session) {
+  auto* const smtp = static_cast<SMTPSession*>(session);
+  if (sender_.mail.empty() && mail_) sender_ = mail_->meta->Froms;
+  const std::vector<std::string> recipients = CollectRecipients();
+  ErrorCode code = ErrorCode::Send;
+  if (mail_ || message_) {
+    const bool separately = mail_ && mail_->meta->ShowOneRcpt && recipients.size() > 1;
+    code = separately ? SendSeparately(smtp, recipients) : SendToAll(smtp, recipients);
+  }
+  SetError(code, smtp->server_text());
+}
+
+std::vector<std::string> SMTPSendOperation::CollectRecipients() const {
+  std::vector<entity::MailAddress> all = recipients_;
+  if (all.empty() && mail_) {
+    for (const auto* list : {&mail_->meta->Tos, &mail_->meta->Ccs, &mail_->meta->Bccs}) {
+      all.insert(all.end(), list->begin(), list->end());
+    }
+  }
+  std::vector<std::string> once;
+  for (const entity::MailAddress& address : all) {
+    const bool known = std::ranges::any_of(
+        once, [&](const std::string& other) { return platform::EqualsIgnoringCase(other, address.mail); });
+    if (!known) once.push_back(address.mail);
+  }
+  return once;
+}
+
+ErrorCode SMTPSendOperation::SendToAll(SMTPSession* session, const std::vector<std::string>& recipients) {
+  ErrorCode code = ErrorCode::None;
+  if (mime::MessageHeader header; message_ && header.Parse(*message_) && !header.GetAll("Bcc").empty()) {
+    auto without = std::make_shared<std::string>(*message_);
+    mime::RemoveHeader(without.get(), "Bcc");
+    message_ = std::move(without);
+  }
+  const std::unique_ptr<MessageSource> source =
+      mail_ ? MessageSource::FromMail(*mail_, {.without_bcc = true}, ErrorCode::Send, &code)
+            : MessageSource::FromText(message_);
+  if (!source) return code;
+  return session->Send(sender_.mail, recipients, source.get(),
+                       [this](uint64_t done, uint64_t total) { ReportProgress(done, total); });
+}
+
+ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, const std::vector<std::string>& recipients) {
+  // A bad address stops the mail before anybody has it.
+  ErrorCode code = session->Try(sender_.mail, recipients);
+  for (size_t i = 0; i < recipients.size() && code == ErrorCode::None; ++i) {
+    const mime::BuildOptions options{.without_bcc = true, .only_to = recipients[i]};
+    const auto source = MessageSource::FromMail(*mail_, options, ErrorCode::Send, &code);
+    if (!source) break;
+    code = session->Send(sender_.mail, {recipients[i]}, source.get(), [&](uint64_t done, uint64_t total) {
+      ReportProgress(i * total + done, recipients.size() * total);
+    });
+  }
+  return code;
+}
+
+}  // namespace mail

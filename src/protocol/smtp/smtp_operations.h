@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "entity/mail.h"
+#include "protocol/base/mail_operation.h"
+
+namespace mail {
+
+class SMTPSession;
+
+// Sends one message. Progress counts bytes; the sender turns them into percent.
+class SMTPSendOperation final : public OperationWithResult<Nothing> {
+ public:
+  using OperationWithResult::OperationWithResult;
+  void SetMail(entity::MailPtr mail) { mail_ = std::move(mail); }                         // either this
+  void SetMessage(std::shared_ptr<const std::string> raw) { message_ = std::move(raw); }  // or a finished message
+  void SetSender(entity::MailAddress sender) { sender_ = std::move(sender); }  // envelope; empty: the mail's From
+  // Empty: the mail's To, Cc and Bcc.
+  void SetRecipients(std::vector<entity::MailAddress> recipients) { recipients_ = std::move(recipients); }
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  std::vector<std::string> CollectRecipients() const;  // each once
+  ErrorCode SendToAll(SMTPSession* session, const std::vector<std::string>& recipients);
+  // Each gets a mail in which no other is named.
+  ErrorCode SendSeparately(SMTPSession* session, const std::vector<std::string>& recipients);
+
+  entity::MailPtr mail_;
+  std::shared_ptr<const std::string> message_;
+  entity::MailAddress sender_;
+  std::vector<entity::MailAddress> recipients_;
+};
+
+class SMTPCheckAccountOperation final : public OperationWithResult<Nothing> {
+ public:
+  SMTPCheckAccountOperation(SessionInfoPtr info, int priority) : OperationWithResult(std::move(info), priority) {
+    fresh_connection_ = passes_confinement_ = true;
+  }
+
+ protected:
+  void Work(Session* session) override {}
+};
+
+}  // namespace mail

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "protocol/base/line_reader.h"
+#include "protocol/base/mail_operation.h"
+#include "protocol/base/message_source.h"
+#include "protocol/base/session.h"
+
+namespace mail {
+
+// The conversation with a server that takes mails. Session thread.
+class SMTPSession final : public Session {
+ public:
+  // One mail to all of them or to nobody. After AddressUnavailable server_text() is the bare address.
+  ErrorCode Send(const std::string& sender, const std::vector<std::string>& recipients, MessageSource* message,
+                 const Progress& progress);
+  // The envelope without a mail: would the server take it?
+  ErrorCode Try(const std::string& sender, const std::vector<std::string>& recipients);
+
+ protected:
+  ErrorCode Greet() override;
+  ErrorCode LogIn() override;
+  bool IsAlive() override;
+  void SayGoodbye() override;
+  void DidDisconnect() override;
+
+ private:
+  struct Reply {
+    int code = 0;
+    std::string enhanced, text;  // "5.7.8"; all lines
+  };
+
+  ErrorCode Command(const std::string& line, Reply* reply);  // None: there is a reply, whatever it says
+  ErrorCode ReadReply(Reply* reply);
+  ErrorCode SayHello();
+  ErrorCode LogInBy(const std::string& mechanisms, bool* tried, Reply* reply);
+  ErrorCode SendEnvelope(const std::string& sender, const std::vector<std::string>& recipients,
+                         const MessageSource* message);
+  ErrorCode SendData(MessageSource* message, const Progress& progress);
+  ErrorCode Refused(const Reply& reply, const std::string& address = {});  // remembers why
+  void Reset();                                                            // forget the envelope
+
+  std::unique_ptr<LineReader> reader_;
+  std::set<std::string> extensions_;  // upper case: "8BITMIME", "SIZE"
+  std::string mechanisms_;            // of AUTH; "" without it
+};
+
+}  // namespace mail
