@@ -1,6 +1,7 @@
 #include "entity/ical.h"
 
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/ascii.h"
 #include "shared/utf8.h"
 
@@ -9,6 +10,7 @@ namespace {
 
 constexpr size_t kMostBytes = 16 << 20;
 constexpr size_t kMostEvents = 20000;
+constexpr size_t kMostZones = 100;  // that only the file knows
 constexpr const char* kMethods[] = {"", "REQUEST", "REPLY", "CANCEL"};
 
 ZoneRulesByTzid ReadForeignZones(const Component& calendar) {
@@ -16,7 +18,8 @@ ZoneRulesByTzid ReadForeignZones(const Component& calendar) {
   for (const Component& component : calendar.components) {
     const std::string tzid = component.GetText("TZID");
     if (component.name != "VTIMEZONE" || !FindZone(tzid).empty()) continue;
-    if (ZoneRules zone(component.Write()); zone.ok()) rules.emplace(tzid, std::move(zone));
+    if (ZoneRules zone(component); zone.ok()) rules.emplace(tzid, std::move(zone));
+    if (rules.size() == kMostZones) break;
   }
   return rules;
 }

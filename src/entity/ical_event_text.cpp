@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "entity/ical_zone.h"
 #include "platform/base/ascii.h"
 
 namespace ical {

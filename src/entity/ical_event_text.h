@@ -8,7 +8,7 @@
 
 #include "entity/ical.h"
 #include "entity/ical_component.h"
-#include "entity/ical_zone.h"
+#include "entity/ical_zone_rules.h"
 
 // Between the lines of a VEVENT and the fields of a record.
 namespace ical {

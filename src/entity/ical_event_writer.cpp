@@ -1,4 +1,5 @@
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 

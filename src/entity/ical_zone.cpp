@@ -85,14 +85,4 @@ std::string WriteZone(const std::string& tzid, int64_t from) {
   return ToUtf8(text);
 }
 
-ZoneRules::ZoneRules(std::string_view vtimezone) {
-  UErrorCode status = U_ZERO_ERROR;
-  std::shared_ptr<icu::VTimeZone> zone(icu::VTimeZone::createVTimeZone(ToUnicode(vtimezone), status));
-  if (U_SUCCESS(status)) zone_ = std::move(zone);
-}
-
-int64_t ZoneRules::FromWallClock(const platform::CalendarTime& time) const {
-  return FromWallClockIn(*static_cast<const icu::VTimeZone*>(zone_.get()), time);
-}
-
 }  // namespace ical

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -21,16 +20,5 @@ platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone);
 
 // A VTIMEZONE for this TZID, good from that time on; "" when FindZone does not know it.
 std::string WriteZone(const std::string& tzid, int64_t from);
-
-// The rules of a VTIMEZONE, for a TZID that nobody else knows.
-class ZoneRules {
- public:
-  explicit ZoneRules(std::string_view vtimezone);
-  bool ok() const { return zone_ != nullptr; }
-  int64_t FromWallClock(const platform::CalendarTime& time) const;
-
- private:
-  std::shared_ptr<const void> zone_;
-};
 
 }  // namespace ical

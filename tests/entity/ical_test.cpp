@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
 
 namespace ical {
@@ -164,6 +165,20 @@ TEST_F(ICalTest, ZonesOfOtherMakers) {
   EXPECT_EQ(own->DTStart, kJuly);
   EXPECT_NE(own->Raw.find("DTSTART:20250701T010000Z"), std::string::npos);  // the file's rules are gone later
   EXPECT_EQ(start("../../etc/passwd")->DTStart, kJuly - 6 * 3600);          // nobody knows it: local
+
+  // The file's own rules, as other programs write them, say the same as the zone database: also where the clock
+  // changes.
+  std::string rules = WriteZone("Europe/Berlin", 0);
+  rules.replace(rules.find("Europe/Berlin"), 13, "My zone");
+  for (const char* time :
+       {"19750701T120000", "19850115T120000", "20250330T013000", "20250330T023000", "20250330T033000",
+        "20250701T120000", "20251026T013000", "20251026T023000", "20251026T033000", "20600701T120000"}) {
+    const EventPtr event =
+        ParseOne(std::string("BEGIN:VEVENT\nUID:z\nDTSTART;TZID=My zone:") + time + "\nEND:VEVENT\n", rules);
+    EXPECT_EQ(event->DTStart, ParseTimeText(time, "Europe/Berlin")) << time;
+  }
+  start("Broken",
+        "BEGIN:VTIMEZONE\nTZID:Broken\nBEGIN:STANDARD\nDTSTART:16010101T000000\nEND:STANDARD\nEND:VTIMEZONE\n");
 
   // Both ways through a change of the clock, and far in the future.
   for (const int64_t time : {int64_t{1743294600}, int64_t{1743298200}, int64_t{2540000000}, int64_t{2556000000}}) {

@@ -103,7 +103,8 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, 
       const EventPtr old = FindTarget(stored, event->RecurrenceID);
       event->CalendarId = (*series)->CalendarId;
       event->OriginalID = (*series)->Id;
-      return (old == *series || provider_->DeleteEvent(old->Id)) && provider_->SaveEvent(event.get(), true);
+      const bool had_own = old->RecurrenceID == event->RecurrenceID;
+      return (!had_own || provider_->DeleteEvent(old->Id)) && provider_->SaveEvent(event.get(), true);
     });
   });
 }

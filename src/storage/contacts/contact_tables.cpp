@@ -130,8 +130,12 @@ ContactExDataTable::ContactExDataTable(Connection2* connection)
     : RecordTable(connection, "ContactExData", kValueColumns) {}
 
 bool ContactExDataTable::CreateTable() {
+  // The second one finds addresses whatever their letter case.
   return CreateColumns() && CreateIndex({"CID"}) &&
-         connection()->Execute("CREATE INDEX IF NOT EXISTS ContactExData_Data0Index ON ContactExData(Data0)");
+         connection()->Execute(
+             "CREATE INDEX IF NOT EXISTS ContactExData_Data0Index ON ContactExData(Data0);"
+             "CREATE INDEX IF NOT EXISTS ContactExData_AddressIndex ON ContactExData(Data0 COLLATE NOCASE) "
+             "WHERE MimeId=3");
 }
 
 bool ContactExDataTable::Upgrade20To30() {

@@ -1,0 +1,67 @@
+#include "entity/ical_zone_rules.h"
+
+#include <charconv>
+
+#include "entity/ical_event_text.h"
+#include "entity/ical_recurrence.h"
+
+namespace ical {
+namespace {
+
+constexpr size_t kMostChanges = 2000;
+constexpr int64_t kFirst = 0, kLast = 4'102'444'800;  // 1970 to 2100: before and after that the nearest change counts
+
+// "+0200", "-033015"
+std::optional<int64_t> ParseOffset(const std::string& text) {
+  int number = 0;
+  const char* const end = text.data() + text.size();
+  if ((text.size() != 5 && text.size() != 7) || (text[0] != '+' && text[0] != '-') ||
+      std::from_chars(text.data() + 1, end, number).ptr != end || number < 0) {
+    return std::nullopt;
+  }
+  if (text.size() == 5) number *= 100;
+  const int64_t seconds = number / 10000 * 3600 + number / 100 % 100 * 60 + number % 100;
+  return text[0] == '-' ? -seconds : seconds;
+}
+
+}  // namespace
+
+ZoneRules::ZoneRules(const Component& vtimezone) {
+  for (const Component& observance : vtimezone.components) {
+    if (observance.name == "STANDARD" || observance.name == "DAYLIGHT") AddChanges(observance);
+  }
+  std::ranges::stable_sort(changes_, {}, &Change::time);
+}
+
+void ZoneRules::AddChanges(const Component& observance) {
+  const std::optional<int64_t> from = ParseOffset(observance.GetText("TZOFFSETFROM"));
+  const std::optional<int64_t> to = ParseOffset(observance.GetText("TZOFFSETTO"));
+  const std::optional<int64_t> start = ParseTimeText(observance.GetText("DTSTART"), "UTC");
+  if (!from || !to || !start || changes_.size() == kMostChanges) return;
+  std::vector<int64_t> times = {*start};
+  for (const ContentLine& line : observance.lines) {
+    if (!line.Is("RDATE")) continue;
+    if (const std::optional<int64_t> time = ParseTimeText(line.value(), "UTC")) times.push_back(*time);
+  }
+  if (std::optional<RecurrenceRule> rule = ParseRecurrenceRule(observance.GetText("RRULE"));
+      rule && rule->frequency == RecurrenceRule::kYearly) {
+    rule->count = 0;  // nobody counts them, and counting from 1601 on takes long
+    if (rule->until && rule->until_is_utc) *rule->until += *from;
+    const std::vector<int64_t> repeated = ExpandRecurrenceRule(*rule, *start, kFirst, kLast);
+    times.insert(times.end(), repeated.begin(), repeated.end());
+  }
+  for (const int64_t time : times) {
+    if (changes_.size() < kMostChanges) changes_.push_back({time, *from, *to});
+  }
+}
+
+int64_t ZoneRules::FromWallClock(const platform::CalendarTime& time) const {
+  const int64_t clock = platform::FromUtc(time) / 1000;
+  const auto next = std::ranges::upper_bound(changes_, clock, {}, &Change::time);
+  if (next == changes_.begin()) return clock - next->from;
+  const Change& last = next[-1];
+  const bool is_skipped = clock < last.time + last.to - last.from;
+  return clock - (is_skipped ? last.from : last.to);
+}
+
+}  // namespace ical

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "entity/ical_component.h"
+#include "platform/base/time.h"
+
+namespace ical {
+
+// The time zone that a file describes itself (VTIMEZONE), for a TZID that nobody else knows.
+class ZoneRules {
+ public:
+  explicit ZoneRules(const Component& vtimezone);
+  bool ok() const { return !changes_.empty(); }
+  int64_t FromWallClock(const platform::CalendarTime& time) const;  // as the function in ical_zone.h
+
+ private:
+  // The clock is put from one offset to another, in seconds east of Greenwich.
+  struct Change {
+    int64_t time = 0;  // by the clock before
+    int64_t from = 0, to = 0;
+    bool operator<(const Change& other) const { return time < other.time; }
+  };
+  void AddChanges(const Component& observance);
+
+  std::vector<Change> changes_;  // in ascending order
+};
+
+}  // namespace ical
