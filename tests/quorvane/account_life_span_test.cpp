@@ -93,6 +93,11 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
   EXPECT_TRUE(Activate(ids[0]));
   EXPECT_EQ(config::GetAccountConfigService(ids[0])->GetString("SignatureInfo"), "set last");
   EXPECT_FALSE(Activate(ids[1]));
+
+  EXPECT_TRUE(remove(ids[0], false));
+  AccountLifeSpan::DoRemoveDeactive(ids[0]);
+  EXPECT_EQ(StateOf(ids[0]), 0);
+  EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
 }
 
 TEST_F(AccountLifeSpanTest, AnAccountWithoutLoginStaysAsItWas) {

@@ -1,7 +1,9 @@
 #include "quorvane/account/account_life_span.h"
 
 #include "platform/base/log.h"
+#include "protocol/base/session_manager.h"
 #include "quorvane/account/account_loading.h"
+#include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
@@ -73,10 +75,20 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
 }
 
-void AccountRemovedOnUIThread(const entity::AccountMeta& account, bool delete_data) {
-  cache::GetCacheManager()->RemoveAccountCache(account.id);
-  if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account);
-  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account);
+void CloseSessions(const entity::AccountConfig& config) {
+  const mail::SessionInfoPtr receiving = CreateReceivingSessionInfo(config);
+  const mail::SessionInfoPtr sending =
+      config.SMTPServerConfig ? CreateSMTPSessionInfo(*config.SMTPServerConfig) : nullptr;
+  for (const auto& info : {receiving, sending}) {
+    if (info) mail::SessionManager::GetInstance()->RemoveSessions(info->GetKey());
+  }
+}
+
+void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_data) {
+  cache::GetCacheManager()->RemoveAccountCache(account.meta.id);
+  if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
+  CloseSessions(account.config);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }
 
 }  // namespace
@@ -116,7 +128,7 @@ void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::functi
       shared::QX_DB, [=] { return storage::LogicallyDeleteAccount(account_id, delete_data); },
       [=](bool removed) {
         if (removed) {
-          AccountRemovedOnUIThread(account->meta, delete_data);
+          AccountRemovedOnUIThread(*account, delete_data);
         } else {
           LOG(ERROR) << ": DoRemove account: (" << account_id << ") failed!";
         }
@@ -125,7 +137,8 @@ void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::functi
 }
 
 void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
-  shared::PostTaskToDb([account_id] { MainStorage::GetInstance()->DeleteAccount(account_id); });
+  cache::GetCacheManager()->EraseRemovedAccount(account_id);
+  shared::PostTaskToDb([account_id] { storage::LogicallyDeleteAccount(account_id, true); });
 }
 
 }  // namespace qx

@@ -10,7 +10,6 @@ namespace storage {
 // The account's own row changes last: whoever is interrupted finds the account again and can remove it once more.
 bool LogicallyDeleteAccount(int64_t account_id, bool delete_data) {
   MainStorage* main = MainStorage::GetInstance();
-  if (!main->GetAccountStorage(account_id)) return false;
   if (!delete_data) return main->DeactivateAccount(account_id);
   if (!ContactsStorage::GetInstance()->DeleteAccountContacts(account_id)) {
     LOG(ERROR) << "Clean contacts failed. account=" << account_id;

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "entity/account.h"
+#include "platform/base/weak.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Checks a password that the user typed: against the stored one, else at the account's server. Dropping the object
+// drops the answer. UI thread.
+class AccountVerifier {
+ public:
+  enum Result { kVerified, kOtherFailure, kWrongPassword, kNetworkFailure, kServerNotFound };
+  using Callback = std::function<void(bool verified, int result)>;
+
+  AccountVerifier(entity::AccountInfo account, std::string password)
+      : account_(std::move(account)), password_(std::move(password)) {}
+  void Verify(Callback done);  // once
+
+ private:
+  void VerifyIMAP();
+  void VerifyPOP();
+  void DidVerifyOperation(const shared::ErrorPtr& error);
+  void ReportResult(Result result);
+
+  const entity::AccountInfo account_;
+  const std::string password_;
+  Callback done_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

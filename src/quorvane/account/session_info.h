@@ -1,0 +1,20 @@
+#pragma once
+
+#include <functional>
+
+#include "entity/account.h"
+#include "protocol/base/session_info.h"
+
+namespace qx {
+
+// Where and as whom a mail session logs in. Make one for each operation: passwords change.
+mail::SessionInfoPtr CreateIMAPSessionInfo(const entity::IMAPServerConfig& config);
+mail::SessionInfoPtr CreatePOPSessionInfo(const entity::POPServerConfig& config);
+mail::SessionInfoPtr CreateSMTPSessionInfo(const entity::SMTPServerConfig& config);
+
+// Of the server that receives. Null: the account is neither IMAP nor POP3, or has no settings for it.
+mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& config);
+// For the other named threads: the answer comes there. Null also for an account that is gone.
+void AsyncGetSessionInfoFromAccountId(int64_t account_id, std::function<void(const mail::SessionInfoPtr& info)> reply);
+
+}  // namespace qx
