@@ -62,9 +62,8 @@ bool Window::OnPointer(const platform::PointerEvent& event) {
     case PointerEvent::kUp:
       ReleaseButton(event.button);
       return true;
-    default:
-      return event.area == platform::HitArea::kClient &&
-             PressButton(event);  // elsewhere the desktop moves or sizes the window
+    default:  // a press: on the frame it is for the desktop, which moves or sizes the window
+      return event.area == platform::HitArea::kClient && PressButton(event);
   }
 }
 

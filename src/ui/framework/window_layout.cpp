@@ -81,8 +81,8 @@ void Window::OnPaint(platform::Canvas* canvas, const Rect& dirty) {
   next_painted_ = dirty;
   if (!UpdateLayout()) return;
   next_painted_ = {};
-  if (needs_update_ && root_)
-    Invalidate(dirty);  // callbacks change the layout again and again: the rest comes next time
+  // Where callbacks change the layout again and again, the rest comes next time.
+  if (needs_update_ && root_) Invalidate(dirty);
   if (!root_ || !root_->IsVisible()) return;
   root_->AlphaPaint(canvas, dirty);
   PaintFocusRing(canvas);

@@ -267,6 +267,44 @@ TEST_F(WindowTest, AModalWindowAnswersItsCode) {
   EXPECT_TRUE(platform::IsEnabled(owner.GetHandle()));
 }
 
+TEST_F(WindowTest, GrowsWithItsContent) {
+  ui::Window window;
+  window.SetShadowAttached(false);
+  window.Create({.rect = {50, 50, 60, 60}});
+  window.AttachDialog(ui::WindowBuilder().Create(
+      R"(<Window size="200,0"><VBox height="auto" bkcolor="green"><Label name="text" width="stretch"
+         singleline="false" text="One line" /><Control height="10" bkcolor="red" /></VBox></Window>)",
+      {}, &window));
+  platform::ShowWindow(window.GetHandle(), platform::Show::kNormal);
+  act::Settle();
+  const ui::Rect one = window.GetPos();
+  EXPECT_EQ(one.width(), 200);
+  window.FindControl<ui::Label>("text")->SetText("One line\nand another");
+  act::Settle();
+  const ui::Rect more = window.GetPos();
+  EXPECT_EQ(more, (ui::Rect{50, 50, 250, one.bottom + one.height() - 10}));
+  const platform::ImagePtr picture = act::Grab(window.GetHandle());
+  ASSERT_EQ(picture->height(), more.height());
+  EXPECT_EQ(test::PixelAt(picture, {199, more.height() - 11}), 0xFF00FF00);
+  EXPECT_EQ(test::PixelAt(picture, {199, more.height() - 1}), 0xFFFF0000);
+}
+
+TEST_F(WindowTest, StandsInTheMiddleAndStaysInside) {
+  SkinWindow window("<Control />", {100, 50});
+  const ui::Rect screen{0, 0, 800, 600};
+  const std::vector<std::pair<ui::Rect, ui::Point>> cases = {
+      {{200, 200, 400, 300}, {250, 225}}, {{-90, 0, 10, 10}, {0, 0}}, {{750, 560, 850, 660}, {700, 550}}};
+  for (const auto& [around, corner] : cases) {
+    window.CenterInRect(around, screen);
+    EXPECT_EQ(window.GetPos(), (ui::Rect{corner.x, corner.y, corner.x + 100, corner.y + 50}));
+  }
+  ui::Window dialog;
+  dialog.Create({.owner = window.GetHandle(), .rect = {0, 0, 20, 10}});
+  window.SetPos({300, 300, 400, 350});
+  dialog.CenterWindow();
+  EXPECT_EQ(dialog.GetPos(true), (ui::Rect{340, 320, 360, 330}));
+}
+
 TEST_F(WindowTest, TheShadowBelongsToTheWindowOnly) {
   ui::Window window;
   window.SetDpi(120);
