@@ -1,5 +1,7 @@
 #include "entity/migration_context.h"
 
+#include "platform/base/command_line.h"
+
 namespace entity {
 namespace {
 
@@ -53,3 +55,34 @@ bool AccountMigrationContext::FromJson(const shared::Json& value) {
 }
 
 }  // namespace entity
+
+namespace migration {
+namespace {
+
+bool IsSwitchedOff() {
+  return platform::CommandLine::ForProcess().Has("no-migration-downlink");
+}
+
+}  // namespace
+
+bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
+  if (IsSwitchedOff()) return true;
+  switch (context.currentMigrationType) {
+    case 3:
+    case 5:
+    case 6:
+    case 7:
+    case 8:
+      return false;
+    case 10:
+      return !context.mailboxesSynced;
+    default:
+      return true;
+  }
+}
+
+bool IsAccountFolderSyncBlocked(const entity::AccountMigrationContext& context) {
+  return IsSwitchedOff() || context.currentMigrationType != 8;
+}
+
+}  // namespace migration

@@ -31,3 +31,12 @@ struct AccountMigrationContext : shared::JsonSeriable {
 };
 
 }  // namespace entity
+
+namespace migration {
+
+// The account's mails are still being brought over: its server is left alone until then.
+bool IsAccountMigrating(const entity::AccountMigrationContext& context);
+// Likewise its folders.
+bool IsAccountFolderSyncBlocked(const entity::AccountMigrationContext& context);
+
+}  // namespace migration

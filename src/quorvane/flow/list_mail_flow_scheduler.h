@@ -1,0 +1,28 @@
+#pragma once
+
+#include "entity/mailbox.h"
+#include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/flow_table.h"
+#include "quorvane/flow/list_mail_flow.h"
+#include "qx/flow_types.h"
+
+namespace qx {
+
+// Lists mails of the server, one flow at a time for each mailbox and direction. filter: a MailFilter; only webmail
+// servers apply it. Callbacks run in a task of their own, but for refusals, which are answered at once.
+class ListMailFlowScheduler final : public FlowScheduler {
+ public:
+  void ListNew(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
+               ListMailCallback callback, ProgressCallback progress = {});
+  void ListOld(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
+               ListMailCallback callback, ProgressCallback progress = {});
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  using Table = FlowTable<MailboxKey, ListMailFlow>;
+  static ListMailFlow* FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority);
+
+  Table new_flows_, old_flows_;
+};
+
+}  // namespace qx
