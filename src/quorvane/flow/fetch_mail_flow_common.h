@@ -52,6 +52,15 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   void DidGetLocalMail(LoadedMail loaded);
   void TellAttachmentChanges();
 
+  // Calls one callback of everybody who waits. Some may ask for further mails, or for this one, meanwhile.
+  template <class... Parameters, class... Args>
+  void Tell(std::function<void(Parameters...)> FetchMailCallbacks::*callback, const Args&... args) {
+    const std::vector<FetchMailCallbacks> waiting = pending_;
+    for (const FetchMailCallbacks& callbacks : waiting) {
+      if (callbacks.*callback) (callbacks.*callback)(args...);
+    }
+  }
+
   const int64_t account_id_;
   const int priority_;
   int64_t mail_id_ = 0;

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "entity/mail_meta.h"
+
+namespace qx {
+
+// Functions over mail records, and over those that the caches hold. UI thread.
+class MailUtil {
+ public:
+  // The mails whose mailbox is (include) or is not in the set; an empty set takes all.
+  static entity::MailMetas FilterMailsByMailbox(const entity::MailMetas& mails, const std::set<std::string>& mailboxes,
+                                                bool include);
+  static void SortMailsByDate(entity::MailMetas* mails, bool newest_first);  // ReceivedDate, then id
+
+  // Takes states that the server told over into the mail list cache. Mails that changed their mailbox go to `moved`,
+  // those with another Unread, Starred, Replied or Forwarded to `changed`.
+  static void UpdateCachedMailStatus(int64_t account, const entity::MailMetas& records, entity::MailMetas* moved,
+                                     entity::MailMetas* changed);
+  // Tells the observers and the search index about mails that were found in another mailbox.
+  static void HandleMovedMails(int64_t account, const entity::MailMetas& moved);
+};
+
+}  // namespace qx
