@@ -1,9 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
-#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/window/font.h"
 #include "platform/window/text_engine.h"
@@ -13,78 +14,102 @@
 namespace ui {
 
 // Every text that can be edited or selected. Positions count UTF-16 units, an object among the text is one; -1: the
-// end.
-class RichEdit : public ScrollableBox, public IUIMessageFilter, public platform::TextEngineClient {
+// end. Points are in the window, where things are seen. What changes the text tells of it and so may destroy the edit.
+class RichEdit : public ScrollableBox, private IUIMessageFilter, private platform::TextEngineClient {
  public:
   RichEdit();
   ~RichEdit() override;
 
-  std::string GetText() const;
-  virtual void SetText(std::string_view text);
-  int GetTextLength() const;
-  void GetSel(int* from, int* to) const;
+  // Text.
+  std::string GetText() const { return engine_.GetText(); }  // without objects
+  virtual void SetText(std::string_view text);               // forgets undo and links
+  int GetTextLength() const { return engine_.length(); }
+  void GetSel(int* from, int* to) const { engine_.GetSelection(from, to); }  // equal: the caret
   void SetSel(int from, int to);
   void SetSelAll() { SetSel(0, -1); }
-  void SetSelNone();
+  void SetSelNone();  // the caret stays at the end of what was selected
   std::string GetSelText() const;
   void ReplaceSel(std::string_view text, bool can_undo);
   void AppendText(std::string_view text, bool can_undo);
-  std::string GetLine(int line) const;
-  int GetLineCount() const;
-  int CharFromPos(Point point) const;  // in the window
+  std::string GetLine(int line) const { return engine_.GetLine(line); }
+  int GetLineCount() const { return engine_.line_count(); }
+  int CharFromPos(Point point) const;
   Point PosFromChar(int position) const;
-  void Copy();
-  void Paste();
+  void Copy() { engine_.Copy(); }
+  void Paste() { engine_.Paste(); }
+  // In place of the selection, in a rich edit only. A press on it raises kEventLinkClick.
   void AppendLinkText(std::string_view text, std::string_view color, std::string_view data);
   bool GetLinkAtPoint(Point point, std::string* data) const;
-  platform::TextEngine* GetTextServices() const { return engine_.get(); }  // null before the edit is in a window
-  Size GetNaturalSize(int width) const;                                    // 0: as wide as the longest line
-  // Draws an object that was inserted into the engine.
+  Size GetNaturalSize(int width);  // with room for the caret. 0: as wide as the longest line
+
+  // For objects among the text. They are drawn by a callback and made anew in SetReEstimateCallback, which runs after a
+  // change of the scale.
+  platform::TextEngine* GetTextServices() { return &engine_; }
   using DrawObjectCallback = std::function<void(int id, platform::Canvas* canvas, const Rect& rect, bool selected)>;
   void SetDrawObjectCallback(DrawObjectCallback callback) { draw_object_ = std::move(callback); }
+  void SetReEstimateCallback(std::function<void(RichEdit*)> callback) { re_estimated_ = std::move(callback); }
+  void SetSelChangeCallback(std::function<void(platform::TextEngine*)> callback) { selected_ = std::move(callback); }
 
-  void SetRich(bool on);
+  // Rules.
+  void SetRich(bool on) { rich_ = on; }
   void SetReadOnly(bool on);
-  bool IsReadOnly() const;
+  bool IsReadOnly() const { return read_only_; }
   void SetPassword(bool on);
   void SetPasswordChar(std::string_view character);
   void SetMultiLine(bool on);
-  bool IsMultiLine() const;
+  bool IsMultiLine() const { return multi_line_; }
   void SetWordWrap(bool on);
-  void SetNoHideSel(bool on);
-  void SetLimitText(int length);  // 0 or less: 32,767
-  void SetNumberOnly();
-  void SetNoSpace();
-  void SetCaretHiddenWhenReadOnly();
-  void SetDeselectOnKillFocus(bool on);
-  void SetTextChangeSuppressed(bool on);
+  void SetLimitText(int length) { engine_.SetMaxLength(length); }  // 0 or less: 32,767
+  void SetNumberOnly() { number_only_ = true; }                    // this and the next one: for what is typed
+  void SetNoSpace() { no_space_ = true; }
+  void SetTextChangeSuppressed(bool on) { text_change_suppressed_ = on; }
+  void SetDeselectOnKillFocus(bool on) { deselects_ = on; }
+
+  // Looks.
+  void SetNoHideSel(bool on);  // what is selected shows also without the focus
+  void SetCaretHiddenWhenReadOnly() { caret_hidden_when_read_only_ = true; }
   void SetFont(int index);
-  void SetFont(const platform::FontSpec& font);
+  void SetFont(const platform::FontSpec& font);  // its size as given, at every scale
   platform::FontPtr GetFont() const;
   void SetPromptFont(int index);
   void SetPromptText(std::string_view text);
   void SetPromptTextId(std::string_view id);
   std::string GetPromptText() const;
   void SetFocusedImage(std::string_view image);
+  bool ShowsFocus() const { return !read_only_ && !focused_image_.empty(); }
   virtual void SetTextColor(std::string_view name);
-  void SetSelChangeCallback(std::function<void(platform::TextEngine*)> callback);
-  void SetReEstimateCallback(std::function<void(RichEdit*)> callback);
 
   bool DragsWindow() const override { return false; }
-  Point GetChildScroll(const Control* child) const override { return {}; }
-  Size EstimateSize(Size available) override;
-  void SetPos(const Rect& rect) override;
+  CursorType GetCursorType() const override;
+  using PlaceHolder::SetWindow;
+  void SetWindow(Window* window, Box* parent, bool init) override;
   void SetReEstimateSize() override;
   void SetEnabled(bool enabled) override;
-  void SetScrollPos(Size position) override;
+  void EndDown(bool arrange = true, bool animate = true) override;
   void SetAttribute(std::string_view name, std::string_view value) override;
   void HandleMessage(const EventArgs& args) override;
-  void Paint(platform::Canvas* canvas, const Rect& paint) override;
+  void CancelPress() override;
 
-  bool OnPointer(const platform::PointerEvent& event) override;
+ protected:
+  void DoInit() override;
+  Size EstimateText(Size available, bool* by_width) override;
+  void PlaceContent() override;
+  void DidScroll() override;
+  Point GetContentShift() const override { return {}; }  // only the text scrolls
+  void PaintStatusImage(platform::Canvas* canvas) override;
+  void PaintText(platform::Canvas* canvas) override;
+
+ private:
+  struct Link {
+    int from, to;
+    std::string data;
+  };
+
+  // While it has the focus, the edit sees keys before its window does.
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnText(const platform::TextEvent& event) override;
   bool OnComposition(const platform::CompositionEvent& event) override;
+  bool HasKeys() const { return IsFocused() && IsVisible() && IsEnabled(); }
 
   void OnTextChanged() override;
   void OnSelectionChanged() override;
@@ -93,13 +118,60 @@ class RichEdit : public ScrollableBox, public IUIMessageFilter, public platform:
   void OnInvalidate(const Rect& rect) override;
   void DrawObject(int id, platform::Canvas* canvas, const Rect& rect, bool selected) override;
 
- protected:
-  void DoInit() override;
-  void PaintStatusImage(platform::Canvas* canvas) override;
+  void TakeFocus();
+  bool GiveUpFocus();  // false: the edit is gone
+  void UpdateInputMethod();
+  void Press(const EventArgs& args);
+  void SelectTo(Point point);
 
- private:
-  std::unique_ptr<platform::TextEngine> engine_;
+  void ApplyFont();
+  void ApplyColors();
+  void SetAlign(std::string_view words);
+  void PlaceText();
+  void FitText();
+  void ScrollText(Point to);
+  void ScrollToCaret();
+  Point GetTextOrigin() const;            // in the layout
+  Point ToText(Point point) const;        // from the window
+  Rect ToWindow(const Rect& rect) const;  // from the text
+
+  int GetCaretWidth() const { return Scale(1); }
+  void ShowCaret();
+  void PaintPrompt(platform::Canvas* canvas) const;
+  void PaintCaret(platform::Canvas* canvas) const;
+
+  platform::TextEngine engine_{this};
   DrawObjectCallback draw_object_;
+  std::function<void(RichEdit*)> re_estimated_;
+  std::function<void(platform::TextEngine*)> selected_;
+  std::vector<Link> links_;
+
+  bool rich_ = false, read_only_ = false, password_ = false, multi_line_ = true;
+  bool want_tab_ = true;           // tabs go into the text
+  bool want_return_ = false;       // Enter does not
+  bool return_with_ctrl_ = false;  // only Ctrl+Enter does not
+  bool number_only_ = false, no_space_ = false;
+  bool text_change_suppressed_ = false;
+  bool deselects_ = true;
+  bool always_shows_selection_ = false, caret_hidden_when_read_only_ = false;
+  std::string password_character_;
+
+  int font_, prompt_font_;
+  platform::FontPtr own_font_;  // null: the one with the number
+  std::string text_color_, normal_text_color_, disabled_text_color_, prompt_color_, caret_color_;
+  std::string prompt_text_, prompt_text_id_;
+  Image focused_image_;
+  uint32_t align_ = 0;  // TextFlags
+
+  Rect view_;       // where text is seen, in the layout
+  Size text_size_;  // what it takes there
+  Point scroll_;    // how far it is moved, also without bars
+  bool placing_text_ = false;
+  bool follows_caret_ = false;  // until somebody scrolls away from it
+  bool composing_ = false;
+  Rect caret_;  // in the text
+  bool caret_on_ = false;
+  WeakCallbackFlag blink_, drag_scroll_;
 };
 
 int CountDisplayWidth(std::string_view text);  // 1 for printable ASCII, 2 for every other character

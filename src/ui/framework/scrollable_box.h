@@ -56,11 +56,11 @@ class ScrollableBox : public Box {
   // Gives the bars their places and ranges. `required`: what the content takes.
   virtual void ProcessVScrollBar(const Rect& rect, Size required);
   virtual void DidScroll() {}  // the position is new, and nobody was told yet
+  virtual Point GetContentShift() const;
 
  private:
   void EnableBar(std::unique_ptr<ScrollBar>* bar, bool on, bool horizontal);
   void ShowHiddenBars(bool show);
-  Point GetContentShift() const;
   int GetStep(int delta) const;
   int GetPageHeight() const;
   void ScrollTo(int y);  // animated

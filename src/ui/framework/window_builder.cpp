@@ -12,6 +12,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/tab_box.h"
 #include "ui/framework/tree_view.h"
@@ -59,6 +60,7 @@ Control* MakeControl(std::string_view element) {
       {"Combo", Make<Combo>},
       {"Progress", Make<Progress>},
       {"Slider", Make<Slider>},
+      {"RichEdit", Make<RichEdit>},
   };
   const auto found = kMakers.find(element);
   return found == kMakers.end() ? nullptr : found->second();

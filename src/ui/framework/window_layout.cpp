@@ -4,6 +4,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/render.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -12,14 +13,19 @@ namespace {
 constexpr int kMostPasses = 10;  // a callback may move again what was just placed
 constexpr Rect kShadowCorner{13, 13, 13, 13};
 constexpr int kUnlimited = 99999;
-constexpr int kRingWidth = 2;  // and as far away from the control
-constexpr Size kRingCorners{20, 20};
+constexpr int kRingWidth = 2;  // and as far away from a button
+constexpr Size kRingCorners{20, 20}, kFieldRingCorners{16, 16};
 
 // The shadow adds to the members that are set.
 Size AddSides(Size size, const Rect& sides, int sign) {
   if (size.width > 0) size.width += sign * (sides.left + sides.right);
   if (size.height > 0) size.height += sign * (sides.top + sides.bottom);
   return size;
+}
+
+bool IsField(const Control* control) {
+  const auto* const edit = dynamic_cast<const RichEdit*>(control);
+  return edit && edit->ShowsFocus();
 }
 
 }  // namespace
@@ -88,7 +94,7 @@ void Window::OnPaint(platform::Canvas* canvas, const Rect& dirty) {
   PaintFocusRing(canvas);
 }
 
-// Around the focused control, once the keys are used; a field shows its focus by itself.
+// Around the focused control: a field always has its ring, a button once the keys are used.
 
 void Window::SetKeysUsed(bool used) {
   if (std::exchange(keys_used_, used) != used) Invalidate(platform::Unite(focus_ring_, GetFocusRing()));
@@ -96,8 +102,9 @@ void Window::SetKeysUsed(bool used) {
 
 Rect Window::GetFocusRing() const {
   const bool is_button = dynamic_cast<ButtonTemplate<Control>*>(focus_) || dynamic_cast<ButtonTemplate<Box>*>(focus_);
-  if (!keys_used_ || !is_button || !focus_->IsVisible()) return {};
-  const int away = 2 * ScaleInt(kRingWidth);
+  const bool is_field = IsField(focus_);
+  if (!(is_field || (keys_used_ && is_button)) || !focus_->IsVisible()) return {};
+  const int away = (is_field ? 1 : 2) * ScaleInt(kRingWidth);
   return Inflate(focus_->GetPosWithScrollOffset(), {away, away, away, away});
 }
 
@@ -112,8 +119,10 @@ void Window::PaintFocusRing(platform::Canvas* canvas) {
     shown = platform::Intersect(shown, Inflate(box->GetPosWithScrollOffset(), {away, away, away, away}));
   }
   const ClipRect clip(canvas, shown);
-  canvas->DrawRoundRect(ring, ScaleSize(kRingCorners),
-                        {.color = GetColorByName("sk_theme_text"), .width = double(ScaleInt(kRingWidth))});
+  const bool is_field = IsField(focus_);
+  canvas->DrawRoundRect(
+      ring, ScaleSize(is_field ? kFieldRingCorners : kRingCorners),
+      {.color = GetColorByName(is_field ? "accent_tint_2" : "sk_theme_text"), .width = double(ScaleInt(kRingWidth))});
 }
 
 void Window::OnSize(Size size, platform::WindowState state) {
