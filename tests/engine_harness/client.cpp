@@ -1,0 +1,201 @@
+#include "tests/engine_harness/client.h"
+
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/account/account_life_span.h"
+#include "quorvane/account/account_loading.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/config/config_service_manager.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/storage/mailbox_util.h"
+#include "shared/paths.h"
+#include "shared/security.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_cache.h"
+
+namespace test {
+namespace {
+
+enum AccountKind : uint8_t { kIMAP = 2, kPOP3 = 3 };
+
+template <class Config>
+std::shared_ptr<const Config> MakeServerConfig(uint16_t port, const std::string& user, const std::string& password) {
+  auto config = std::make_shared<Config>();
+  config->host = "127.0.0.1";
+  config->port = port;
+  config->sslType = 0;
+  config->user = user;
+  config->pass = password;
+  return config;
+}
+
+entity::AccountInfo MakeAccount(AccountKind kind, const std::string& user, const std::string& password,
+                                const Postfix* sending) {
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = kind;
+  account.meta.email = account.config.Email = account.meta.name = user;
+  if (sending) {
+    account.config.SMTPServerConfig = MakeServerConfig<entity::SMTPServerConfig>(sending->smtp_port(), user, password);
+  }
+  return account;
+}
+
+int TypeOfFolder(const mail::IMAPFolder& folder) {
+  constexpr std::pair<uint32_t, int> kTypes[] = {{mail::kFolderInbox, 1},
+                                                 {mail::kFolderDrafts, 2},
+                                                 {mail::kFolderSent, 3},
+                                                 {mail::kFolderTrash, 4},
+                                                 {mail::kFolderSpam, 5}};
+  for (const auto& [flag, type] : kTypes) {
+    if (folder.flags & flag) return type;
+  }
+  return 20;
+}
+
+struct Accounts {
+  config::ConfigValueMap app_settings;
+  std::vector<qx::AccountContext> accounts;
+};
+
+Accounts OpenDatabases() {
+  Accounts loaded;
+  storage::MainStorage* const main = storage::MainStorage::GetInstance();
+  EXPECT_TRUE(main->Initialize() && storage::ContactsStorage::GetInstance()->Initialize());
+  storage::SyncCacheManager::GetInstance()->LoadAll();
+  EXPECT_TRUE(config::LoadAppConfigValues(&loaded.app_settings));
+  std::vector<entity::AccountMeta> rows;
+  EXPECT_TRUE(main->account_meta_provider()->ReadAll(&rows));
+  for (const entity::AccountMeta& row : rows) {
+    const storage::AccountStorage* const storage = main->GetAccountStorage(row.id);
+    qx::AccountContext context;
+    if (storage && qx::PrepareAccountOnDBThread(*storage, row, &context)) loaded.accounts.push_back(context);
+  }
+  return loaded;
+}
+
+// Stores a new account as one that is away, so that it can enter the running client. 0: failed.
+int64_t StoreAccount(entity::AccountInfo* account) {
+  storage::MainStorage* const main = storage::MainStorage::GetInstance();
+  const storage::AccountStorage* const storage = main->AddAccount(account);
+  if (!storage) return 0;
+  for (const entity::Mailbox& mailbox : storage::MakeDefaultMailboxes(storage->account())) {
+    if (!storage->mailbox_provider()->InsertMailbox(mailbox)) return 0;
+  }
+  return main->DeactivateAccount(account->meta.id) ? account->meta.id : 0;
+}
+
+bool CloseDatabases() {
+  storage::MainStorage::GetInstance()->Close();
+  storage::ContactsStorage::GetInstance()->Close();
+  return true;
+}
+
+}  // namespace
+
+Client::Client(const std::string& profile) : profile_(profile) {
+  shared::RegisterPathProvider(profile);
+  shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+  Start();
+}
+
+void Client::Start() {
+  ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+  const Accounts loaded = OnDb(OpenDatabases);
+  std::map<int64_t, config::ConfigValueMap> settings;
+  for (const qx::AccountContext& account : loaded.accounts) {
+    settings[account.info.meta.id] = account.config_values;
+    qx::AddAccountToCaches(account.info);
+  }
+  config::ConfigServiceManager::GetInstance()->Initialize(loaded.app_settings, settings);
+  for (const int64_t account : cache::GetAccountIds()) LoadMailboxes(account);
+}
+
+Client::~Client() {
+  EXPECT_TRUE(RunUntil([this] { return CountAnswers() >= CountRequests(); }, 20000));
+  mail::AsyncMailOperationManager::Shutdown();
+  config::ConfigServiceManager::GetInstance()->FlushAll();
+  OnDb(CloseDatabases);
+  shared::ThreadManager::GetInstance()->Stop();
+  shared::RegisterPathProvider("");
+  for (const auto& request : requests_) {
+    EXPECT_EQ(request->answers, 1) << "to " << request->asked.file_name() << ":" << request->asked.line();
+  }
+}
+
+size_t Client::CountAnswers() const {
+  size_t answers = 0;
+  for (const auto& request : requests_) answers += request->answers;
+  return answers;
+}
+
+int64_t Client::AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+                               const Postfix* sending) {
+  entity::AccountInfo account = MakeAccount(kIMAP, user, password, sending);
+  account.config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(server.imap_port(), user, password);
+  const int64_t id = AddAccount(std::move(account));
+  StoreServerFolders(id);
+  return id;
+}
+
+int64_t Client::AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+                              const Postfix* sending) {
+  entity::AccountInfo account = MakeAccount(kPOP3, user, password, sending);
+  account.config.POPServerConfig = MakeServerConfig<entity::POPServerConfig>(server.pop3_port(), user, password);
+  return AddAccount(std::move(account));
+}
+
+int64_t Client::AddAccount(entity::AccountInfo account) {
+  EXPECT_TRUE(account.meta.SetDataPathUnder(profile_));
+  const int64_t id = OnDb([&] { return StoreAccount(&account); });
+  const auto activated = Expect<std::function<void(bool)>>();
+  qx::AccountLifeSpan::DoActive(id, activated);
+  EXPECT_TRUE(std::get<0>(activated.Wait()));
+  LoadMailboxes(id);
+  return id;
+}
+
+void Client::LoadMailboxes(int64_t account) {
+  const auto loaded = Expect<std::function<void(const entity::Mailboxes&)>>();
+  storage::MailboxUtil::GetMailboxs(account, loaded);
+  cache::UpdateMailboxes(account, std::get<0>(loaded.Wait()));
+}
+
+void Client::StoreServerFolders(int64_t account) {
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(
+      qx::CreateReceivingSessionInfo(*cache::GetAccountConfig(account)), 3);
+  const auto listed = Expect<mail::IMAPFetchFoldersOperation::Callback>();
+  operation->SetCallback(listed);
+  mail::GetIMAPOperationManager()->Add(operation);
+  const auto& [error, folders] = listed.Wait();
+  EXPECT_FALSE(error) << shared::ToText(error);
+  EXPECT_TRUE(OnDb([&] {
+    return std::ranges::all_of(folders, [&](const mail::IMAPFolder& folder) {
+      entity::Mailbox mailbox;
+      mailbox.Id = folder.path;
+      mailbox.Parent = folder.GetParentPath();
+      mailbox.DisplayName = folder.GetDisplayName();
+      mailbox.Type = TypeOfFolder(folder);
+      mailbox.Selectable = folder.IsSelectable();
+      mailbox.SyncState = 3;
+      return storage::GetMailboxProvider(account)->InsertMailbox(mailbox);
+    });
+  }));
+  LoadMailboxes(account);
+}
+
+entity::MailMetas Client::ReadStoredMails(int64_t account, const std::string& mailbox) {
+  return OnDb([&] {
+    entity::MailMetas mails;
+    EXPECT_TRUE(storage::GetMailMetaProvider(account)->GetMailsOfMailbox(mailbox, 0, 1 << 30, 0, &mails));
+    return mails;
+  });
+}
+
+}  // namespace test

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <semaphore>
+#include <source_location>
+#include <string>
+#include <vector>
+
+#include "entity/account.h"
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/run_loop.h"
+#include "shared/thread_manager.h"
+#include "tests/engine_harness/answer.h"
+#include "tests/peers/dovecot.h"
+#include "tests/peers/postfix.h"
+
+namespace test {
+
+// The whole client but for its windows: threads, databases, caches, flows. The test's thread is its UI thread, and the
+// test calls what windows call (src/qx). One at a time in a process; make it again on the same profile folder for a
+// restart, and see ClientProcess for one that is killed, or that works beside this one.
+class Client {
+ public:
+  explicit Client(const std::string& profile);
+  ~Client();  // in order, when everything that was asked has its answer
+  Client(const Client&) = delete;
+
+  // Accounts of a user "anna@example.org" of the server, who is there with that password. They send through the
+  // Postfix, when there is one. The folders are those of the server.
+  int64_t AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+                         const Postfix* sending = nullptr);
+  int64_t AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+                        const Postfix* sending = nullptr);
+  int64_t AddAccount(entity::AccountInfo account);  // any other
+
+  // A callback that has to run exactly once.
+  template <class Callback>
+  Answer<Callback> Expect(std::source_location asked = std::source_location::current()) {
+    Answer<Callback> answer(asked);
+    requests_.push_back(answer.request());
+    return answer;
+  }
+  size_t CountRequests() const { return requests_.size(); }
+  size_t CountAnswers() const;  // equal to the requests when all have their answer, and nobody two
+
+  // The result of `work` on QX_DB, after everything that was posted there before.
+  template <class Work>
+  auto OnDb(Work work) -> std::invoke_result_t<Work&> {
+    std::invoke_result_t<Work&> result;
+    std::binary_semaphore done(0);
+    shared::PostTaskToDb([&] {
+      result = work();
+      done.release();
+    });
+    done.acquire();
+    return result;
+  }
+  // All that is stored of a folder, the newest first.
+  entity::MailMetas ReadStoredMails(int64_t account, const std::string& mailbox);
+
+ private:
+  void Start();
+  void LoadMailboxes(int64_t account);
+  void StoreServerFolders(int64_t account);
+
+  const std::string profile_;
+  platform::ExitManager exit_manager_;
+  platform::PlainLoop loop_;
+  std::vector<std::shared_ptr<const Request>> requests_;
+};
+
+// A client in a process of its own. Start it while there is no Client in this one.
+class ClientProcess {
+ public:
+  // Runs `work` there, then ends in order.
+  ClientProcess(const std::string& profile, std::function<void(Client& client)> work);
+  ~ClientProcess();  // kills it
+  ClientProcess(const ClientProcess&) = delete;
+
+  void Kill();                // at once, as a power cut does
+  bool Wait(int ms = 60000);  // until it has ended. True: by itself, and without a failure
+
+ private:
+  int process_ = -1;
+};
+
+}  // namespace test

@@ -1,0 +1,44 @@
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/base/time.h"
+#include "tests/engine_harness/client.h"
+
+namespace test {
+
+ClientProcess::ClientProcess(const std::string& profile, std::function<void(Client& client)> work) {
+  EXPECT_FALSE(platform::TaskRunner::Current()) << "A process with threads cannot be doubled";
+  process_ = fork();
+  if (process_ != 0) return;
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  {
+    Client client(profile);
+    work(client);
+  }
+  _exit(testing::Test::HasFailure());
+}
+
+ClientProcess::~ClientProcess() {
+  Kill();
+}
+
+void ClientProcess::Kill() {
+  if (process_ < 0) return;
+  kill(process_, SIGKILL);
+  waitpid(process_, nullptr, 0);
+  process_ = -1;
+}
+
+bool ClientProcess::Wait(int ms) {
+  int status = 0;
+  for (const int64_t end = platform::TicksMs() + ms; process_ >= 0 && platform::TicksMs() < end; usleep(2000)) {
+    if (waitpid(process_, &status, WNOHANG) == 0) continue;
+    process_ = -1;
+    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+  }
+  return false;
+}
+
+}  // namespace test
