@@ -5,10 +5,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "shared/paths.h"
+#include "storage/app/main_storage.h"
 #include "tests/support/test_support.h"
 
 // The real program, off-screen, with a home of its own.
@@ -56,6 +59,49 @@ class ProgramTest : public testing::Test {
     return -1000;
   }
 
+  void End(pid_t process) {
+    kill(process, SIGTERM);
+    EXPECT_EQ(Wait(process), 0);
+    platform::DeletePath(root_ + "/logs/app.log", false);
+  }
+
+  // Stores one account for each kind, before the program runs. Their folders.
+  std::vector<std::string> AddAccounts(const std::vector<uint8_t>& kinds) {
+    const platform::ExitManager exit_manager;
+    shared::RegisterPathProvider(root_ + "/data");
+    storage::MainStorage* main = storage::MainStorage::GetInstance();
+    EXPECT_TRUE(main->Initialize());
+    std::vector<std::string> folders;
+    for (const uint8_t kind : kinds) {
+      entity::AccountInfo account;
+      account.meta.type = account.config.Type = kind;
+      account.meta.email = account.config.Email = "li" + std::to_string(folders.size()) + "@example.com";
+      account.meta.data_path = root_ + "/data/" + account.meta.email;
+      SetServer(&account.config.RoravServerConfig);
+      SetServer(&account.config.IMAPServerConfig);
+      SetServer(&account.config.POPServerConfig);
+      SetServer(&account.config.ActiveSyncServerConfig);
+      EXPECT_TRUE(main->AddAccount(&account));
+      folders.push_back(account.meta.data_path);
+    }
+    return folders;
+  }
+  template <class Config>
+  static void SetServer(std::shared_ptr<const Config>* server) {
+    auto config = std::make_shared<Config>();
+    config->user = "li";
+    config->pass = "secret";
+    *server = config;
+  }
+  // Ids of the accounts that the running program has loaded.
+  std::string LoadedAccounts() {
+    constexpr std::string_view kLoaded = "Prepare cache account id ";
+    const std::string log = Log();
+    std::string ids;
+    for (size_t at = log.find(kLoaded); at != log.npos; at = log.find(kLoaded, at + 1)) ids += log[at + kLoaded.size()];
+    return ids;
+  }
+
   std::string Log() { return test::ReadText(root_ + "/logs/app.log"); }
   bool WaitForLog(const std::string& text, int seconds = 30) {
     for (const int64_t end = platform::TicksMs() + seconds * 1000; platform::TicksMs() < end; usleep(10000)) {
@@ -92,6 +138,26 @@ TEST_F(ProgramTest, StartsAgainAfterAKillAtAnyMoment) {
   ASSERT_TRUE(WaitForLog("First window painted"));
   kill(last, SIGINT);
   EXPECT_EQ(Wait(last), 0);
+}
+
+TEST_F(ProgramTest, AccountsThatCannotBeLoadedKeepTheirDataAndStopNobody) {
+  const auto folders = AddAccounts({1, 2, 3, 4, 2, 3});  // every kind, and two more
+  const std::string database = folders[4] + "/mail.db", good = test::ReadText(database), damaged(good.size(), 'x');
+  test::WriteText(database, damaged);
+  ASSERT_TRUE(platform::MovePath(folders[5], home_ / "away"));
+  const pid_t first = Start();
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  EXPECT_EQ(LoadedAccounts(), "1234");
+  End(first);
+  EXPECT_EQ(test::ReadText(database), damaged);
+  EXPECT_FALSE(platform::PathExists(folders[5]));
+
+  test::WriteText(database, good);
+  ASSERT_TRUE(platform::MovePath(home_ / "away", folders[5]));
+  const pid_t second = Start();
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  EXPECT_EQ(LoadedAccounts(), "123456");
+  End(second);
 }
 
 TEST_F(ProgramTest, AProfileThatCannotBeWrittenEndsTheStart) {

@@ -4,9 +4,16 @@
 
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "protocol/base/operation_manager.h"
 #include "quorvane/application/lifespan_works.h"
+#include "quorvane/application/run_modes.h"
+#include "quorvane/application/session_end_monitor.h"
+#include "quorvane/application/startup_works.h"
+#include "quorvane/config/config_service_manager.h"
+#include "shared/channel_name.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
+#include "shared/win.h"
 
 namespace qx {
 namespace {
@@ -31,21 +38,44 @@ void Application::Quit() {
   if (run_loop_) run_loop_->Quit();
 }
 
+void Application::ReLaunch() {
+  shared::win::ReLaunchApp(platform::CommandLine(platform::CommandLine::ForProcess().program()));
+  Quit();
+}
+
 int Application::Run() {
   std::shared_ptr<void> loop = frontend_.make_loop ? frontend_.make_loop() : std::make_shared<platform::PlainLoop>();
   if (!loop) return 1;
-  VLOG(1) << "Starting thread manager...";
-  shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
-  auto* threads = shared::ThreadManager::GetInstance();
-  if (threads->Start()) {
-    VLOG(1) << "Entering main loop...";
-    if (InitializeICU()) DoRunAsHost();
-  } else {
-    LOG(ERROR) << "Failed to start thread manager";
-    Fail("系统资源不足，关闭其他程序后重试");
+  session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] {
+    if (frontend_.close_dialogs) frontend_.close_dialogs();
+    platform::RunLoop::QuitAll(0);
+  });
+  if (BecomeTheOnlyOne()) {
+    VLOG(1) << "Starting thread manager...";
+    shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
+    if (shared::ThreadManager::GetInstance()->Start()) {
+      VLOG(1) << "Entering main loop...";
+      if (InitializeICU()) DoRunAsHost();
+    } else {
+      LOG(ERROR) << "Failed to start thread manager";
+      Fail("系统资源不足，关闭其他程序后重试");
+    }
+    Shutdown();
   }
-  Shutdown();
+  startup_command_host_.reset();
+  session_end_monitor_.reset();
   return exit_code_;
+}
+
+// Before anything is opened: of two starts at the same moment only one may go on.
+bool Application::BecomeTheOnlyOne() {
+  startup_command_host_ = std::make_unique<StartupCommandHost>(frontend_.windows);
+  if (startup_command_host_->Create()) return true;
+  LOG(WARNING) << "Another copy has just started";
+  const std::string line = platform::CommandLine::ForProcess().ToString();
+  if (platform::InstanceChannel::Send(shared::kInstanceChannelName, line) != true)
+    Fail("Quorvane 正在启动，请稍后重试");
+  return false;
 }
 
 bool Application::InitializeICU() {
@@ -60,9 +90,37 @@ bool Application::InitializeICU() {
 void Application::DoRunAsHost() {
   platform::RunLoop loop;
   run_loop_ = &loop;
-  platform::TaskRunner::Current()->Post(weak_.Bind([this] { DoAsyncInitWorks(); }));
+  if (!CheckRelocation() && !CheckDBOptimization()) {
+    platform::TaskRunner::Current()->Post(weak_.Bind([this] { DoAsyncInitWorks(); }));
+  }
   loop.Run();
   run_loop_ = nullptr;
+}
+
+bool Application::CheckRelocation() {
+  if (!frontend_.show_relocation) return false;
+  const std::string destination = GetRelocationDestination(platform::CommandLine::ForProcess());
+  if (destination.empty()) return false;
+  run_mode_ = kRelocation;
+  shared::PostTaskForResult(shared::QX_DB, QueryRelocation, weak_.Bind([=, this](const storage::RelocationInfo& info) {
+    DidQueryRelocation(info, destination);
+  }));
+  return true;
+}
+
+void Application::DidQueryRelocation(const storage::RelocationInfo& info, const std::string& destination) {
+  ui_started_ = true;
+  frontend_.show_relocation(info, CanRelocate(info, destination) ? destination : "");
+}
+
+bool Application::CheckDBOptimization() {
+  if (!frontend_.show_db_optimization) return false;
+  const auto job = GetDBOptimization(platform::CommandLine::ForProcess());
+  if (!job) return false;
+  run_mode_ = kDBOptimization;
+  ui_started_ = true;
+  frontend_.show_db_optimization(job->kind, job->value);
+  return true;
 }
 
 void Application::DoAsyncInitWorks() {
@@ -72,7 +130,7 @@ void Application::DoAsyncInitWorks() {
     return Quit();
   }
   RunWaitingTasks();
-  InitializeAfterStart();
+  if (!session_end_monitor_->ending()) InitializeAfterStart();
 }
 
 // What the works posted here meanwhile fills the caches that everything after this reads.
@@ -84,14 +142,16 @@ void Application::RunWaitingTasks() {
 
 // The browser engine takes longer to start than all the rest, so the first window is painted before it.
 void Application::InitializeAfterStart() {
-  DispatchStartupWorks();
   if (frontend_.start_ui) {
     ui_started_ = true;
     frontend_.start_ui();
   }
+  DispatchStartupWorks();
+  startup_command_host_->Open();
   constexpr int64_t kPaintMs = 1;
   platform::TaskRunner::Current()->PostDelayed(kPaintMs, weak_.Bind([this] {
-    if (!HostInitializeCef()) Quit();
+    if (!HostInitializeCef()) return Quit();
+    session_end_monitor_->Hold();
   }));
 }
 
@@ -105,17 +165,25 @@ bool Application::HostInitializeCef() {
   return false;
 }
 
-void Application::DispatchStartupWorks() {
-  LOG(INFO) << "Initialization done";
-}
-
 void Application::Shutdown() {
-  CloseWorks(GetLifespanWorks());
+  DispatchFinalizationWorks();
   if (browser_started_) frontend_.stop_browser();
-  if (ui_started_) frontend_.stop_ui();
+  if (ui_started_ && frontend_.stop_ui) frontend_.stop_ui();
   VLOG(1) << "Leave main loop";
   shared::ThreadManager::GetInstance()->Stop();
   VLOG(1) << "Thread manager stopped";
+}
+
+// The user's data first: the end of the session waits a few seconds at most.
+void Application::DispatchFinalizationWorks() {
+  if (run_mode_ == kRelocation) {
+    CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
+  } else if (run_mode_ == kNormal) {
+    config::ConfigServiceManager::GetInstance()->FlushAll();
+    CloseWorks(GetLifespanWorks());
+    mail::AsyncMailOperationManager::Shutdown();
+  }
+  session_end_monitor_->Release();
 }
 
 void Application::Fail(const std::string& reason) {

@@ -1,96 +1,113 @@
 #include "quorvane/application/lifespan_works.h"
 
-#include <mutex>
-#include <semaphore>
-
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/http/fetcher.h"
+#include "quorvane/application/core_data.h"
+#include "quorvane/scheme/web_ui_data_loader.h"
+#include "qx/calendar/default_calendars.h"
+#include "shared/file_util.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
+#include "shared/version.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/mail/sync_cache.h"
 
 namespace qx {
 namespace {
 
-// Shared by the works of one start. Whoever comes first, the first failure or the end of the last work, wakes the UI
-// thread; what comes later finds the answer given.
-class Outcome {
- public:
-  ~Outcome() { Give(true, {}); }
-  void Give(bool success, const std::string& reason) {
-    std::lock_guard guard(answer_->lock);
-    if (std::exchange(answer_->given, true)) return;
-    answer_->success = success;
-    answer_->reason = reason;
-    answer_->ready.release();
+// Copies of attachments that were shown in earlier runs. They leave their place at once; deleting them takes long.
+void MoveTempFilesToBlackhole() {
+  const std::string blackhole = shared::GetPath(shared::paths::DIR_BLACKHOLE);
+  const std::string view = platform::FolderOf(storage::AccountPathProvider::GetInstance()->GetViewDir(0));
+  if (platform::PathExists(view) && platform::CreateFolder(blackhole)) {
+    platform::MovePath(view, shared::MakeUniqueFilePath(platform::JoinPath(blackhole, platform::NameOf(view))));
   }
+  platform::WorkerPool::Post([blackhole] { shared::DeleteFileSafely(blackhole, true); });
+}
 
-  struct Answer {
-    std::mutex lock;
-    bool given = false, success = false;
-    std::string reason;
-    std::binary_semaphore ready{0};
-  };
-  const std::shared_ptr<Answer>& answer() const { return answer_; }
+void LoadWebPages() {
+  const int64_t begin = platform::TicksMs();
+  const std::string archive =
+      platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "webui.zip");
+  if (!WebUIDataLoader::GetInstance()->Load(archive)) LOG(ERROR) << "Failed load webui at path : " << archive;
+  VLOG(2) << "Initialize WebUIDataLoader took " << platform::TicksMs() - begin << " ms.";
+}
 
- private:
-  const std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
-};
-
-class AsyncInitializationWorkCallbackImpl final : public AsyncInitializationWorkCallback {
- public:
-  explicit AsyncInitializationWorkCallbackImpl(std::shared_ptr<Outcome> outcome) : outcome_(std::move(outcome)) {}
-  void Done(bool success, const std::string& reason = {}) override {
-    if (!success) outcome_->Give(false, reason);
-  }
-
- private:
-  const std::shared_ptr<Outcome> outcome_;
-};
-
-void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr& callback) {
+// Why nothing can be kept here; "": it can.
+std::string FindFaultOfFolders() {
   for (const auto key : {shared::paths::DIR_DATA, shared::paths::DIR_TMP}) {
     const std::string folder = shared::GetPath(key);
-    if (!platform::CreateFolder(folder) || !platform::CanCreateIn(folder)) {
-      return callback->Done(false, "无法写入文件夹 " + folder);
-    }
+    if (!platform::CreateFolder(folder) || !platform::CanCreateIn(folder)) return "无法写入文件夹 " + folder;
   }
   // Less room than this, and the databases could not even be opened.
   constexpr int64_t kLeastBytes = 4 << 20;
   const std::string folder = shared::GetPath(shared::paths::DIR_DATA);
   const int64_t free = platform::FreeBytes(folder);
-  if (free >= 0 && free < kLeastBytes) return callback->Done(false, "磁盘已满，无法写入 " + folder);
-  callback->Done(true);
+  return free >= 0 && free < kLeastBytes ? "磁盘已满，无法写入 " + folder : "";
+}
+
+// Servers know this installation by its id.
+bool LoadClientId() {
+  storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
+  if (!settings) return false;
+  shared::ClientId* client = shared::ClientId::GetInstance();
+  const std::string id = settings->GetFakeDeviceId();
+  if (id.empty()) return settings->SetFakeDeviceId(client->Get());
+  client->Set(id);
+  return true;
+}
+
+void PrepareAccountDataPath() {
+  const std::string root = storage::GetAppConfigProvider()->GetDataPath();
+  storage::AccountPathProvider::GetInstance()->SetDataRoot(root);
+  LOG(INFO) << "Account data path: " << root;
+}
+
+void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
+  MoveTempFilesToBlackhole();
+  LoadWebPages();
+}
+
+void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
+  if (const std::string fault = FindFaultOfFolders(); !fault.empty()) return callback->Done(false, fault);
+  const bool opened = storage::MainStorage::GetInstance()->Initialize() && LoadClientId() &&
+                      storage::ContactsStorage::GetInstance()->Initialize() &&
+                      storage::CalendarStorage::GetInstance()->Initialize();
+  if (!opened) {
+    return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
+  }
+  LOG(INFO) << "Loading sync cache...";
+  storage::SyncCacheManager::GetInstance()->LoadAll();
+  PrepareAccountDataPath();
+  InitDefaultCalendars(false, nullptr);
+  PrepareCoreData();
+}
+
+void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
+  platform::http::Start();
+}
+
+void CloseDatabases() {
+  storage::MainStorage::GetInstance()->Close();
+  storage::ContactsStorage::GetInstance()->Close();
 }
 
 }  // namespace
 
-bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason) {
-  auto outcome = std::make_shared<Outcome>();
-  const auto answer = outcome->answer();
-  for (const LifespanWork& work : works) {
-    if (!work.open) continue;
-    auto callback = std::make_shared<AsyncInitializationWorkCallbackImpl>(outcome);
-    const bool posted = shared::PostTask(work.thread, [open = work.open, callback] { open(callback); });
-    if (!posted) callback->Done(false);
-  }
-  outcome.reset();
-  answer->ready.acquire();
-  *reason = answer->reason;
-  return answer->success;
-}
-
-void CloseWorks(const std::vector<LifespanWork>& works) {
-  std::binary_semaphore closed(0);
-  auto last = platform::AtLastRelease([&closed] { closed.release(); });
-  for (const LifespanWork& work : works) {
-    if (work.close) shared::PostTask(work.thread, [close = work.close, last] { close(); });
-  }
-  last.reset();
-  closed.acquire();
-}
-
 const std::vector<LifespanWork>& GetLifespanWorks() {
   static const std::vector<LifespanWork> works = {
       {shared::QX_FILE, DoInitWorkOnFileThread, {}},
+      {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
+      {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
   };
   return works;
 }

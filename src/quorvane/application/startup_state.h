@@ -1,18 +1,26 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/base/exit_manager.h"
 
 namespace qx {
 
-// What the start found out, for the choice of the first window.
+// An account of the user that could not be loaded. Its data stay as they are.
+struct UnavailableAccount {
+  std::string email, folder;
+  bool folder_missing = false;  // perhaps its disk is not there today; else the data cannot be read
+};
+
+// What the start found out, for the first window. UI thread.
 struct StartupState {
   static StartupState* GetInstance() { return platform::Lazy<StartupState>::Get(); }
   bool no_account = false;                  // none was loaded, nor imported since
   bool migration_pending = false;           // an import was interrupted
   bool first_run = false;                   // there was no application database
   bool migration_found_no_account = false;  // an import ended without any
+  std::vector<UnavailableAccount> unavailable_accounts;
 };
 
 }  // namespace qx

@@ -7,6 +7,7 @@
 namespace storage {
 
 // The tables of app.db, but for the settings.
+constexpr int kAppDbVersion = 2;
 
 class AccountTable final : public SchemaTable {
  public:

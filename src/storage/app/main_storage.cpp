@@ -10,6 +10,7 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
+#include "storage/app/app_tables.h"
 #include "storage/app/cloud_row_providers.h"
 #include "storage/app/head_portrait_provider.h"
 #include "storage/app/stat_provider.h"
@@ -18,7 +19,6 @@ namespace storage {
 namespace {
 
 constexpr int kCachePages = 250;
-constexpr int kVersion = 2;
 
 enum AccountState { kDeleted = 0, kActive = 1, kDeactivated = 2 };
 
@@ -58,7 +58,7 @@ bool MainStorage::Initialize() {
   }
   std::vector<entity::AccountMeta> accounts;
   const auto initialize = [&] {
-    return Upgrade(kVersion, platform::NameOf(path)) && InitializeProviders() &&
+    return Upgrade(kAppDbVersion, platform::NameOf(path)) && InitializeProviders() &&
            account_meta_provider_->ReadAll(&accounts);
   };
   if (!OpenDatabase(path, kCachePages, initialize)) {

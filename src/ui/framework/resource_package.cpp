@@ -4,7 +4,7 @@
 
 #include "platform/base/log.h"
 #include "platform/files/files.h"
-#include "ui/framework/zip_reader.h"
+#include "shared/zip_reader.h"
 
 namespace ui {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 // Set before other threads read resources.
 struct Settings {
   std::string default_folder, override_folder;
-  std::unique_ptr<ZipReader> package;
+  std::unique_ptr<shared::ZipReader> package;
 };
 Settings settings;
 
@@ -27,7 +27,7 @@ bool FolderExists(const std::string& folder) {
 }  // namespace
 
 bool OpenResourcePackage(std::string_view data) {
-  auto package = std::make_unique<ZipReader>();
+  auto package = std::make_unique<shared::ZipReader>();
   if (!package->Open(data)) {
     LOG(ERROR) << "The resource package is no archive, or damaged";
     return false;

@@ -2,9 +2,9 @@
 
 namespace ui {
 
-// The first window. Closing it ends the client.
+// The first window: which accounts are here, and which could not be loaded. Closing it ends the client.
 void OpenStartWindow();
-void ActivateStartWindow();
+bool ActivateStartWindow();  // false: it is not open
 void CloseStartWindow();
 
 }  // namespace ui

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-namespace ui {
+namespace shared {
 
 // Reads single entries of a zip archive in memory, which has to stay. Any thread, once it is open.
 class ZipReader {
@@ -25,4 +25,4 @@ class ZipReader {
   std::map<std::string, const Entry*, std::less<>> by_lower_name_;
 };
 
-}  // namespace ui
+}  // namespace shared

@@ -1,10 +1,10 @@
-#include "ui/framework/zip_reader.h"
+#include "shared/zip_reader.h"
 
 #include <zlib.h>
 
 #include "platform/base/ascii.h"
 
-namespace ui {
+namespace shared {
 namespace {
 
 constexpr size_t kEndSize = 22, kDirectorySize = 46, kLocalSize = 30, kLongestComment = 65535;
@@ -74,4 +74,4 @@ std::optional<std::string> ZipReader::Read(std::string_view name, int64_t limit)
   return content;
 }
 
-}  // namespace ui
+}  // namespace shared

@@ -1,0 +1,96 @@
+#include "quorvane/application/core_data.h"
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "quorvane/account/account_loading.h"
+#include "quorvane/application/startup_state.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/calendar_cache.h"
+#include "quorvane/cache/mail_qun_cache.h"
+#include "quorvane/config/config_service_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/qun_providers.h"
+
+namespace qx {
+namespace {
+
+constexpr int kActive = 1, kDeactivated = 2;  // entity::AccountMeta::valid
+
+struct CoreData {
+  config::ConfigValueMap app_settings;
+  std::vector<AccountContext> accounts;
+  std::vector<entity::AccountMeta> removed_accounts;
+  std::vector<UnavailableAccount> unavailable_accounts;
+  cache::MailQunCache::Quns mail_quns;
+  std::vector<ical::CalendarMetaPtr> calendars;
+};
+
+void ReadAccounts(CoreData* data) {
+  storage::MainStorage* main = storage::MainStorage::GetInstance();
+  std::vector<entity::AccountMeta> rows;
+  main->account_meta_provider()->ReadAll(&rows);
+  for (const entity::AccountMeta& account : rows) {
+    if (account.valid == kDeactivated) data->removed_accounts.push_back(account);
+    if (account.valid != kActive) continue;
+    const storage::AccountStorage* storage = main->GetAccountStorage(account.id);
+    AccountContext context;
+    if (storage && PrepareAccountOnDBThread(*storage, account, &context)) {
+      data->accounts.push_back(std::move(context));
+    } else {
+      const bool missing = !platform::PathExists(account.data_path);
+      LOG(WARNING) << "Account " << account.id << (missing ? " has no folder" : " cannot be read");
+      data->unavailable_accounts.push_back({account.email, account.data_path, missing});
+    }
+  }
+}
+
+void ReadMailQuns(CoreData* data) {
+  storage::ContactsStorage* contacts = storage::ContactsStorage::GetInstance();
+  std::vector<entity::QunProfile> profiles;
+  contacts->qun_provider()->GetAll(&profiles);
+  for (entity::QunProfile& profile : profiles) {
+    auto qun = std::make_shared<cache::MailQunEntity>();
+    std::vector<entity::QunMember> members;
+    contacts->qun_member_provider()->GetMembers(profile.Address, &members);
+    for (entity::QunMember& member : members) qun->members[member.Email] = std::move(member);
+    const std::string address = profile.Address;
+    qun->info = std::make_shared<const entity::QunProfile>(std::move(profile));
+    data->mail_quns[address] = std::move(qun);
+  }
+}
+
+void DidPrepareCoreData(const CoreData& data) {
+  std::map<int64_t, config::ConfigValueMap> account_settings;
+  for (const AccountContext& account : data.accounts) {
+    const entity::AccountMeta& meta = account.info.meta;
+    LOG(INFO) << "Prepare cache account id " << meta.id << " email " << meta.email;
+    AddAccountToCaches(account.info);
+    account_settings[meta.id] = account.config_values;
+  }
+  for (const entity::AccountMeta& account : data.removed_accounts) cache::GetCacheManager()->AddRemovedAccount(account);
+  for (const auto& [address, qun] : data.mail_quns) cache::GetMailQunCache()->SetQun(address, qun);
+  cache::GetCalendarCache()->AddCalendars(data.calendars);
+  config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
+
+  StartupState* state = StartupState::GetInstance();
+  state->no_account = data.accounts.empty();
+  state->unavailable_accounts = data.unavailable_accounts;
+}
+
+}  // namespace
+
+void PrepareCoreData() {
+  auto data = std::make_shared<CoreData>();
+  if (!config::LoadAppConfigValues(&data->app_settings)) LOG(WARNING) << "Load appconfig failed";
+  ReadAccounts(data.get());
+  ReadMailQuns(data.get());
+  storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &data->calendars);
+  shared::PostTaskToMain([data] { DidPrepareCoreData(*data); });
+}
+
+}  // namespace qx

@@ -1,0 +1,69 @@
+#include "quorvane/application/startup_command.h"
+
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/base/task_runner.h"
+#include "quorvane/cache/accounts.h"
+#include "shared/channel_name.h"
+
+namespace qx {
+namespace {
+
+template <class Result, class... Parameters, class... Arguments>
+bool Ask(const std::function<Result(Parameters...)>& window, const Arguments&... arguments) {
+  return window && window(arguments...);
+}
+
+}  // namespace
+
+void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
+  LOG(INFO) << "Command line passed in : " << line.ToString();
+  const bool opened = !line.Has("check-for-update") && OpenWhatIsNamed(line);
+  for (const char* name : {"EntranceWindow", "LoadMailDataWindow"}) {
+    if (Ask(windows_.activate, name)) return;
+  }
+  if (cache::GetAccountCount() > 0) {
+    if (!opened) Ask(windows_.show_main_window);
+  } else if (!Ask(windows_.activate, "TavikLoginWindow") && windows_.show_login) {
+    windows_.show_login();
+  }
+}
+
+bool StartupCommandExecuter::OpenWhatIsNamed(const platform::CommandLine& line) const {
+  const std::vector<std::string>& arguments = line.arguments();
+  const auto mailto = std::ranges::find_if(arguments, [](const std::string& argument) {
+    constexpr std::string_view kScheme = "mailto:";
+    return platform::EqualsIgnoringCase(std::string_view(argument).substr(0, kScheme.size()), kScheme);
+  });
+  if (mailto != arguments.end()) {
+    LOG(INFO) << "Processing mailto protocol...";
+    return Ask(windows_.write_mail_to, *mailto);
+  }
+  if (arguments.empty()) return false;
+  return line.Has("send-as-attachment") ? Ask(windows_.write_mail_with_attachments, arguments)
+                                        : Ask(windows_.open_file, arguments.front());
+}
+
+bool StartupCommandHost::Create() {
+  return channel_.Listen(shared::kInstanceChannelName,
+                         [this](const std::string& text) { return ParseAndNotify(text); });
+}
+
+void StartupCommandHost::Open() {
+  open_ = true;
+  ExecuteWaiting();
+}
+
+// The sender waits for the answer, so the work comes after it.
+bool StartupCommandHost::ParseAndNotify(const std::string& text) {
+  LOG(INFO) << "ParseAndNotify: Startup command is delivered, command: " << text;
+  waiting_.push_back(platform::CommandLine::Parse(text));
+  return platform::TaskRunner::Current()->Post(weak_.Bind([this] { ExecuteWaiting(); }));
+}
+
+void StartupCommandHost::ExecuteWaiting() {
+  if (!open_) return;
+  for (const platform::CommandLine& line : std::exchange(waiting_, {})) executer_.Execute(line);
+}
+
+}  // namespace qx

@@ -1,0 +1,86 @@
+#include "ui/application/ui_resources.h"
+
+#include <memory>
+
+#include "platform/base/log.h"
+#include "platform/base/timer.h"
+#include "platform/files/file.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "quorvane/config/config_service_manager.h"
+#include "shared/json.h"
+#include "ui/application/image_loader_factory.h"
+#include "ui/framework/dpi_awareness.h"
+#include "ui/framework/framework.h"
+#include "ui/framework/image.h"
+#include "ui/framework/resource_package.h"
+#include "ui/skin/skin_manager.h"
+
+namespace qx {
+namespace {
+
+struct Resources {
+  std::shared_ptr<const platform::MappedFile> package;  // null: windows have no pictures and texts
+  platform::Timer image_cache_cleaner;
+};
+std::unique_ptr<Resources> resources;
+
+void StoreSkin(const ui::SkinInfo& skin) {
+  config::SetAppString("SelectSkin", ui::SkinManager::SkinToJson(skin));
+  if (config::ConfigService* settings = config::GetAppConfigService()) settings->Serialize();
+}
+
+void UseDefaultSkin() {
+  ui::SkinInfo skin;
+  skin.SetToDefault();
+  StoreSkin(skin);
+  ui::SkinManager::GetInstance()->SetCurrentSkin(skin);
+}
+
+void LoadResourcePackage() {
+  const std::string path = platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "package.zip");
+  resources->package = platform::MappedFile::Open(path);
+  if (!resources->package || !ui::OpenResourcePackage(resources->package->data())) {
+    LOG(ERROR) << "Init UI failed.";
+    return;
+  }
+  const ui::SkinInfo skin = ui::SkinManager::GetInstance()->GetCurrentSkin();
+  const std::string theme = skin.IsDefault() ? "" : "package/themes/" + skin.id;
+  ui::InitUiFramework("package/themes/default", theme, "package/lang", {});
+  if (theme.empty() || ui::HasOverrideFolder()) return;
+  LOG(WARNING) << "There is no skin " << skin.id;
+  UseDefaultSkin();
+}
+
+}  // namespace
+
+void ApplyDisplayScale(int dpi) {
+  if (const std::string settings = config::GetAppString("SysSetting"); dpi <= 0 && !settings.empty()) {
+    dpi = shared::JsonRead(settings).Get("CustomDpi", 0);
+  }
+  ui::SetDpiOverride(std::max(dpi, 0));
+}
+
+void SelectSkin(const std::string& stored) {
+  const std::string text = stored.empty() ? config::GetAppString("SelectSkin") : stored;
+  ui::SkinInfo skin;
+  if (!ui::SkinManager::SkinFromJson(text, &skin) && !text.empty()) LOG(ERROR) << "Parse selected skin info failed.";
+  if (skin.id.empty()) return UseDefaultSkin();
+  ui::SkinManager::GetInstance()->SetCurrentSkin(skin);
+}
+
+void InitUIResources() {
+  constexpr int64_t kCleanMs = 60'000;
+  resources = std::make_unique<Resources>();
+  ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
+  LoadResourcePackage();
+  resources->image_cache_cleaner.StartRepeating(kCleanMs, ui::CleanImageCache);
+}
+
+void ReleaseUIResources() {
+  ui::SetImageLoader(nullptr);
+  ui::ShutdownUiFramework();
+  resources.reset();
+}
+
+}  // namespace qx
