@@ -39,6 +39,20 @@ bool RunStream(z_stream* stream, std::string_view input, size_t initial, size_t 
   return code == Z_STREAM_END;
 }
 
+// Setting up a stream takes longer than compressing the text of a usual mail, so each thread keeps one.
+class KeptDeflate {
+ public:
+  KeptDeflate() : ready_(deflateInit(&stream_, 1) == Z_OK) {}
+  ~KeptDeflate() {
+    if (ready_) deflateEnd(&stream_);
+  }
+  z_stream* Use() { return ready_ && deflateReset(&stream_) == Z_OK ? &stream_ : nullptr; }
+
+ private:
+  z_stream stream_ = {};
+  const bool ready_;
+};
+
 }  // namespace
 
 bool Compress(std::string_view input, int level, size_t initial, size_t step, std::string* output) {
@@ -52,7 +66,10 @@ bool Compress(std::string_view input, int level, size_t initial, size_t step, st
 }
 
 bool CompressString(std::string_view input, std::string* output) {
-  return Compress(input, 1, input.size() * 3 / 10, 4095, output);
+  thread_local KeptDeflate kept;
+  z_stream* stream = kept.Use();
+  output->clear();
+  return stream && !input.empty() && RunStream(stream, input, input.size() * 3 / 10, 4095, SIZE_MAX, output, deflate);
 }
 
 bool Uncompress(std::string_view input, size_t initial, size_t step, std::string* output, size_t limit) {

@@ -40,7 +40,7 @@ bool MailContentProvider::Initialize() {
 
 bool MailContentProvider::Insert(const std::vector<entity::MailContentPtr>& contents) {
   std::vector<entity::MailContent*> inserted;
-  const StatementPtr statement = table_->PrepareInsertRecord(InsertMode::kReplace);
+  const StatementUse statement = insert_.Use([this] { return table_->PrepareInsertRecord(InsertMode::kReplace); });
   const auto insert = [&](const entity::MailContentPtr& content) {
     const ScopedBodyCompression compression(content.get());
     const bool stored = table_->BindRecord(statement.get(), *content) && statement->Run();

@@ -7,6 +7,7 @@
 
 #include "entity/mail_address.h"
 #include "entity/mail_content.h"
+#include "storage/base/statement_values.h"
 
 namespace storage {
 
@@ -34,6 +35,7 @@ class MailContentProvider {
   const entity::AccountKey account_;
   Connection2* const connection_;
   const std::unique_ptr<MailContentTable> table_;
+  KeptStatement insert_;
 };
 
 }  // namespace storage

@@ -45,7 +45,7 @@ bool MailboxProvider::ReadMailboxes(entity::Mailboxes* mailboxes) {
 
 bool MailboxProvider::GetMailbox(const std::string& id, entity::Mailbox* mailbox) {
   mailbox->Id = id;
-  const StatementPtr statement = table_->PrepareSelectRecords(table_->WhereKey());
+  const StatementUse statement = by_id_.Use([this] { return table_->PrepareSelectRecords(table_->WhereKey()); });
   if (!statement || !statement->BindText(0, id) || !statement->Step()) return false;
   ReadMailboxRow(*statement, mailbox);
   return true;

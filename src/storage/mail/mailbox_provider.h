@@ -48,7 +48,7 @@ class MailboxProvider {
 
   const entity::AccountKey account_;
   const std::unique_ptr<MailboxTable> table_;
-  KeptStatement sync_key_, uid_validity_, imap_state_;
+  KeptStatement by_id_, sync_key_, uid_validity_, imap_state_;
 };
 
 MailboxProvider* GetMailboxProvider(int64_t account_id);  // null when the account is not loaded

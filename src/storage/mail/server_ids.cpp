@@ -125,9 +125,18 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
 }
 
 bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->sync_provider()->ReadByMail(move.MailId, &changes)) return false;
+  RefusedMove refused(move);
+  for (entity::SyncInfo& change : changes) {
+    if (change.LocalId <= move.LocalId) continue;
+    const RefusedMove::Result result = refused.Correct(&change);
+    if (result == RefusedMove::kCorrected && !storage->sync_provider()->UpdatePlace(change)) return false;
+    if (result == RefusedMove::kNeedless && !storage->sync_provider()->RemoveSyncInfos({change.LocalId})) return false;
+  }
   entity::MailMetaPtr mail;
   if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail, RowScope::kAll) ||
-      mail->Mailbox != move.MailboxDest) {
+      mail->Mailbox != refused.believed_mailbox()) {
     return true;
   }
   entity::Mailbox source;

@@ -47,7 +47,7 @@ bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::
 // The server told the new ids of moved mails (COPYUID, MoveItems). Then SyncCache::Resolve.
 bool SetMovedRemoteIds(AccountStorage* storage, const std::vector<ServerPlace>& moved);
 // The server refuses these queued moves for good: a mail that still lies in the target gets
-// its old mailbox and id back.
+// its old mailbox and id back; what the user did with it since starts from there. Then SyncCache::Restore.
 bool RestoreRefusedMoves(AccountStorage* storage, const std::vector<entity::SyncInfo>& moves);
 // Where to fetch a body from: the mail may wait for its move. False: the server has none.
 bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place);

@@ -115,11 +115,12 @@ void SyncCache::DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& cha
     const auto stored = written.find(place);
     if (!current || stored == written.end()) continue;
     entity::SyncInfo result = stored->second;
-    if (current->RemoteId != change.RemoteId) {
-      // The mailbox's ids became void, or known, just before this was stored with the old one.
+    if (current->RemoteId != change.RemoteId || current->Mailbox != change.Mailbox) {
+      // Ids became void, or known, or a move was refused, just before this was stored as it had been.
       result.RemoteId = current->RemoteId;
+      result.Mailbox = current->Mailbox;
       shared::PostTaskToDb([id = account_id_, result] {
-        if (SyncProvider* provider = GetSyncProvider(id)) provider->UpdateRemoteId(result);
+        if (SyncProvider* provider = GetSyncProvider(id)) provider->UpdatePlace(result);
       });
     }
     written_.PushBack(std::move(result));
@@ -230,6 +231,17 @@ void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
     }
   }
   if (!places.empty()) NotifyChange();
+}
+
+void SyncCache::Restore(const Changes& refused_moves) {
+  for (const entity::SyncInfo& move : refused_moves) {
+    RefusedMove refused(move);
+    for (SyncQueue* queue : {&written_, &writing_, &pending_}) {
+      queue->ForMail(move.MailId, [&](SyncQueue::Iterator entry) {
+        if (refused.Correct(&entry->second) == RefusedMove::kNeedless) queue->Take(entry->first);
+      });
+    }
+  }
 }
 
 void SyncCache::DropLost(const std::string& mailbox) {

@@ -43,6 +43,16 @@ bool IsReplayable(const entity::SyncInfo& change) {
   return change.RemoteId == "-3" && (change.account_kind == kImap || change.account_kind == kActiveSync);
 }
 
+RefusedMove::Result RefusedMove::Correct(entity::SyncInfo* change) {
+  if (believed_.empty() || change->Mailbox != believed_) return kKept;
+  change->Mailbox = move_.Mailbox;
+  change->RemoteId = move_.RemoteId;
+  if (!IsLeaving(*change)) return kCorrected;
+  const bool needless = change->Type == kMoveMail && change->MailboxDest == move_.Mailbox;
+  believed_ = needless ? move_.Mailbox : "";
+  return needless ? kNeedless : kCorrected;
+}
+
 entity::SyncInfo MakeMoveSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
                                   const std::string& mailbox, const std::string& target) {
   entity::SyncInfo change = MakeSyncInfo(account, mail_id, remote_id, mailbox, kMoveMail);
@@ -196,8 +206,9 @@ bool SyncProvider::ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes) {
   return applied;
 }
 
-bool SyncProvider::UpdateRemoteId(const entity::SyncInfo& change) {
-  return RunWith(table_->PrepareUpdateByKey({"RemoteId"}).get(), change.RemoteId, change.LocalId);
+bool SyncProvider::UpdatePlace(const entity::SyncInfo& change) {
+  return RunWith(table_->PrepareUpdateByKey({"Mailbox", "RemoteId"}).get(), change.Mailbox, change.RemoteId,
+                 change.LocalId);
 }
 
 bool SyncProvider::SetRemoteId(const ServerPlace& place) {
@@ -206,7 +217,7 @@ bool SyncProvider::SetRemoteId(const ServerPlace& place) {
   for (entity::SyncInfo& change : changes) {
     if (change.Mailbox != place.mailbox) continue;
     change.RemoteId = place.remote_id;
-    if (!UpdateRemoteId(change)) return false;
+    if (!UpdatePlace(change)) return false;
     if (IsLeaving(change)) break;  // when it comes back, it will have another id
   }
   return true;

@@ -34,7 +34,7 @@ class SyncProvider {
   bool ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes);
 
   // See server_ids.h.
-  bool UpdateRemoteId(const entity::SyncInfo& change);  // of its row
+  bool UpdatePlace(const entity::SyncInfo& change);  // mailbox and id, in its row
   bool SetRemoteId(const ServerPlace& place);
   bool ForgetRemoteIds(const std::string& mailbox);
 
@@ -68,6 +68,21 @@ inline bool IsLeaving(const entity::SyncInfo& change) {
 uint8_t OppositeOf(uint8_t type);  // star and unstar, read and unread; 0: none
 // False: the server has nothing of the mail that could change.
 bool IsReplayable(const entity::SyncInfo& change);
+
+// A move that the server refused, seen by the later changes of that mail: they must speak of where the mail still is.
+class RefusedMove {
+ public:
+  explicit RefusedMove(const entity::SyncInfo& move) : move_(move), believed_(move.MailboxDest) {}
+  // In queue order.
+  enum Result { kKept, kCorrected, kNeedless };  // needless: moves the mail back to where it never left
+  Result Correct(entity::SyncInfo* change);
+  // Where the client believes the mail to be. "": a later change takes it elsewhere.
+  const std::string& believed_mailbox() const { return believed_; }
+
+ private:
+  const entity::SyncInfo& move_;
+  std::string believed_;
+};
 
 // Changes that are about to be queued.
 entity::SyncInfo MakeMoveSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,

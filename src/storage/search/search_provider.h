@@ -58,7 +58,6 @@ class SearchProvider {
     std::set<int64_t> mail_ids;
     std::function<void()> indexed;
   };
-  bool Queue(const entity::MailMeta& meta);
   bool QueueType(int64_t mail_id, int type);
   bool BelongsIntoIndex(const entity::MailMeta& meta);
   void Wait(std::set<int64_t> mail_ids, std::function<void()> indexed);

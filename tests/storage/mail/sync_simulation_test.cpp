@@ -122,6 +122,17 @@ class SyncSimulation : public AccountFixture {
     }
   }
 
+  // A body is fetched while its mail waits for a move.
+  void FetchSomething() {
+    const int64_t id = 1 + static_cast<int64_t>(Random(kMails));
+    ServerPlace place;
+    if (!OnDb([&] { return GetServerPlace(Storage(), id, &place); })) return;
+    Server::Mailbox& mailbox = server_.Get(place.mailbox);
+    if (mailbox.validity != place.uid_validity) return;
+    const auto found = mailbox.mails.find(std::stoll(place.remote_id));
+    ASSERT_TRUE(found != mailbox.mails.end() && found->second.id == id) << "mail " << id << " in " << place.mailbox;
+  }
+
   void Replay(const entity::SyncInfo& change, std::vector<ServerPlace>* moved) {
     Server::Mailbox& mailbox = server_.Get(change.Mailbox);
     const auto found = mailbox.mails.find(std::stoll(change.RemoteId));
@@ -152,6 +163,13 @@ class SyncSimulation : public AccountFixture {
     if ((validity != 0 && validity != server_.Get(mailbox).validity) || Random(5) == 0) {
       cache_->Remove(false);
       if (Random(2)) List(mailbox);
+      return;
+    }
+    if (batch[0].Type == kMoveMail && Random(6) == 0) {
+      if (Random(2)) ChangeSomething();
+      EXPECT_TRUE(OnDb([&] { return RestoreRefusedMoves(Storage(), batch); }));
+      cache_->Restore(batch);
+      cache_->Remove(true);
       return;
     }
     std::vector<ServerPlace> moved;
@@ -229,6 +247,7 @@ class SyncSimulation : public AccountFixture {
   void Run(unsigned seed, int steps) {
     random_.seed(seed);
     for (int i = 0; i < steps && !HasFailure(); ++i) {
+      FetchSomething();
       const size_t what = Random(20);
       if (what < 10)
         ChangeSomething();
@@ -267,7 +286,7 @@ TEST_P(SyncSimulationTest, BothSidesAgreeInTheEnd) {
   Run(GetParam(), 120);
 }
 
-INSTANTIATE_TEST_SUITE_P(Seeds, SyncSimulationTest, testing::Values(2u, 6u, 13u, 24u));
+INSTANTIATE_TEST_SUITE_P(Seeds, SyncSimulationTest, testing::Range(1u, 6u));
 
 }  // namespace
 }  // namespace storage
