@@ -9,7 +9,8 @@ namespace shared {
 // as it is.
 std::string NormalizeCharsetName(std::string_view label);
 
-// The most likely charset of a text without a label; "gbk" when nothing tells.
+// The most likely charset of a text without a label: what an HTML text says of itself, else what it looks like; "gbk"
+// when nothing tells.
 std::string DetectCharset(std::string_view bytes);
 
 // Any bytes to UTF-8, the way a reader would expect: the declared charset counts unless the text contradicts it, and an

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "platform/base/ascii.h"
 #include "shared/charset.h"
 #include "shared/utf8.h"
 
@@ -101,6 +102,19 @@ std::string TakeSample(std::string_view bytes) {
   return sample;
 }
 
+// <meta charset=big5>, or the same in a content type; "" when the text is not in it.
+std::string FindDeclaredCharset(std::string_view html) {
+  constexpr size_t kFar = 1024;
+  const std::string start = platform::ToLowerAscii(html.substr(0, kFar));
+  const size_t meta = start.find("<meta"), found = start.find("charset=", meta);
+  if (meta == std::string::npos || found == std::string::npos) return {};
+  const size_t begin = start.find_first_not_of("\"' ", found + 8);
+  const size_t end = start.find_first_of("\"' ;/>", begin);
+  if (end == std::string::npos) return {};
+  std::string text, charset = start.substr(begin, end - begin);
+  return ConvertFromCharset(html, charset, true, &text) ? charset : std::string();
+}
+
 struct Guess {
   std::string name;
   int confidence = 0;
@@ -140,6 +154,7 @@ std::string Answer(const std::string& name) {
 
 std::string DetectCharset(std::string_view bytes) {
   if (IsUtf8(bytes)) return bytes.find("\x1B$") == std::string_view::npos ? "utf-8" : "iso-2022-jp";
+  if (std::string declared = FindDeclaredCharset(bytes); !declared.empty()) return declared;
   const std::string sample = TakeSample(bytes);
   const Pairs gbk = ReadAsGbk(sample);
   if (gbk.valid && gbk.kana == 0 && IsPlainlyChinese(sample, kGbkFrequent)) return "gbk";

@@ -7,13 +7,14 @@
 #include <vector>
 
 #include "shared/html_tokens.h"
+#include "shared/text.h"
 
 namespace shared {
 namespace {
 
-// Steps over open elements (a nanosecond each), and elements that the parser makes anew because formatting was left
+// Steps over open elements (some nanoseconds each), and elements that the parser makes anew because formatting was left
 // open.
-constexpr int64_t kMostSteps = 400'000'000, kMostCopies = 500'000, kBytesForCopy = 8;
+constexpr int64_t kMostSteps = 100'000'000, kMostCopies = 500'000, kBytesForCopy = 8;
 // What is left once a text is over that.
 constexpr int kAttributes = 100;
 constexpr size_t kDepth = 150, kFormatting = 8;
@@ -41,9 +42,15 @@ bool HoldsText(GumboTag tag) {
             GUMBO_TAG_NOEMBED, GUMBO_TAG_NOFRAMES, GUMBO_TAG_PLAINTEXT>(tag);
 }
 
-// Inside these a style or a comment may begin for us and not for the parser.
+// Inside these other rules hold: a style is no text, a cell may hold a cell, and each step takes longer.
 bool IsForeign(GumboTag tag) {
-  return Is<GUMBO_TAG_SVG, GUMBO_TAG_MATH, GUMBO_TAG_SELECT, GUMBO_TAG_FRAMESET>(tag);
+  return Is<GUMBO_TAG_SVG, GUMBO_TAG_MATH, GUMBO_TAG_SELECT, GUMBO_TAG_FRAMESET, GUMBO_TAG_TEMPLATE>(tag);
+}
+
+// Also there: they are empty, or end whatever is foreign.
+bool NeverNests(GumboTag tag) {
+  return Is<GUMBO_TAG_BR, GUMBO_TAG_HR, GUMBO_TAG_IMG, GUMBO_TAG_EMBED, GUMBO_TAG_META, GUMBO_TAG_P, GUMBO_TAG_LI,
+            GUMBO_TAG_BODY, GUMBO_TAG_HEAD>(tag);
 }
 
 // An element of these ends the one before it, unless one that is counted lies between them: they never nest by
@@ -67,17 +74,19 @@ class MarkupLimiter {
         reader_(html, kAttributes),
         most_copies_(kMostCopies + static_cast<int64_t>(html.size()) / kBytesForCopy) {}
 
-  // With `limited` (the same text at first) never too much, since what would be is blanked there.
-  bool IsTooMuch(std::string* limited) {
-    limited_ = limited;
+  // False: too much. `cut`: what would be too much is blanked instead.
+  bool Read(bool cut) {
+    cut_ = cut;
     for (HtmlToken tag; reader_.Next(&tag);) {
       if (tag.kind == HtmlToken::kText) continue;
       const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
       tag.kind == HtmlToken::kStartTag ? Start(tag, kind) : End(tag, kind);
-      if (!limited && (steps_ > kMostSteps || copies_ > most_copies_)) return true;
+      if (!cut && (steps_ > kMostSteps || copies_ > most_copies_)) return false;
     }
-    return false;
+    return true;
   }
+
+  std::optional<std::string> TakeResult() { return std::move(result_); }
 
  private:
   struct Open {
@@ -85,99 +94,114 @@ class MarkupLimiter {
     size_t name;  // hash, for elements that the parser has no number for
     bool blanked;
   };
+  struct Formatting {
+    GumboTag kind;
+    size_t hash;
+  };
 
-  void Blank(size_t begin, size_t end) { std::fill(limited_->begin() + begin, limited_->begin() + end, ' '); }
+  void Blank(size_t begin, size_t end) {
+    if (!result_) result_ = html_;
+    std::fill(result_->begin() + begin, result_->begin() + end, ' ');
+  }
 
   void Start(const HtmlToken& tag, GumboTag kind) {
     if (HoldsText(kind)) return SkipText(tag, kind);
     if (!IsInline(kind)) CountCopies();
-    steps_ += depth_ + (tag.attributes > 16 ? int64_t{2} * tag.attributes * tag.attributes : 0);
+    CountSteps(1);
+    if (tag.attributes > 16) steps_ += int64_t{2} * tag.attributes * tag.attributes;
     bool blanked = false;
     if (kind == GUMBO_TAG_BODY || kind == GUMBO_TAG_HTML) {  // the attributes of all of them are joined
       root_attributes_ += tag.attributes;
       steps_ += int64_t{4} * root_attributes_ * tag.attributes;
       blanked = root_attributes_ > kAttributes;
     }
-    foreign_ = foreign_ || IsForeign(kind);
-    const bool counts = !IsVoid(kind) && !EndsItsKind(kind);
+    const bool counts = foreign_ > 0 ? !NeverNests(kind) && !ClosesItself(tag) : !IsVoid(kind) && !EndsItsKind(kind);
     blanked = blanked || (counts && depth_ >= kDepth) || (IsFormatting(kind) && formatting_.size() >= kFormatting);
-    if (limited_ && blanked) {
+    blanked = blanked && cut_;
+    if (blanked) {
       Blank(tag.begin, tag.end);
-    } else if (limited_ && tag.excess) {
+    } else if (cut_ && tag.excess) {
       Blank(tag.excess, tag.end - 1);
     }
     if (!counts) return;
     open_.push_back({kind, kind == GUMBO_TAG_UNKNOWN ? std::hash<std::string_view>()(tag.name) : 0, blanked});
-    if (limited_ && blanked) return;
+    if (blanked) return;
     ++depth_;
+    foreign_ += IsForeign(kind);
     if (IsFormatting(kind)) AddFormatting(tag, kind);
+  }
+
+  // Only what no reader could take for a part of the last attribute.
+  bool ClosesItself(const HtmlToken& tag) const {
+    if (!html_.substr(0, tag.end).ends_with("/>")) return false;
+    const char before = html_[tag.end - 3];
+    return tag.attributes == 0 || before == '"' || before == '\'' || IsAsciiSpace(before);
   }
 
   // Of equal formatting the parser repeats the last three only.
   void AddFormatting(const HtmlToken& tag, GumboTag kind) {
     const size_t hash = std::hash<std::string_view>()(html_.substr(tag.begin, tag.end - tag.begin));
     const auto equal = [hash](const Formatting& other) { return other.hash == hash; };
+    steps_ += 30 * formatting_.size();  // their attributes are compared
     if (std::ranges::count_if(formatting_, equal) >= 3) formatting_.erase(std::ranges::find_if(formatting_, equal));
     formatting_.push_back({kind, hash});
   }
 
   void End(const HtmlToken& tag, GumboTag kind) {
-    const bool innermost = !unsure_ && !open_.empty() && open_.back().kind == kind &&
-                           (kind != GUMBO_TAG_UNKNOWN || open_.back().name == std::hash<std::string_view>()(tag.name));
-    if (innermost && limited_ && open_.back().blanked) Blank(tag.begin, tag.end);
     const auto formatting = std::ranges::find(formatting_.rbegin(), formatting_.rend(), kind, &Formatting::kind);
     if (formatting != formatting_.rend()) formatting_.erase(std::next(formatting).base());
-    if (innermost) {
-      if (!limited_ || !open_.back().blanked) --depth_;
-      open_.pop_back();
+    if (open_.empty() || open_.back().kind != kind ||
+        (kind == GUMBO_TAG_UNKNOWN && open_.back().name != std::hash<std::string_view>()(tag.name))) {
+      CountSteps(IsFormatting(kind) ? 8 : 1);
+      CountCopies();
       return;
     }
-    steps_ += IsFormatting(kind) ? 8 * depth_ : depth_;
-    CountCopies();
+    if (open_.back().blanked) {
+      Blank(tag.begin, tag.end);
+    } else {
+      --depth_;
+      foreign_ -= IsForeign(kind);
+    }
+    open_.pop_back();
   }
+
+  // A tag for which the parser looks through all open elements.
+  void CountSteps(int times) { steps_ += times * (foreign_ > 0 ? 20 : 1) * static_cast<int64_t>(depth_); }
 
   // A block that begins or ends inside formatting may close it, and the parser opens it again for the text to come.
   void CountCopies() {
     if (!open_.empty() && IsFormatting(open_.back().kind)) copies_ += formatting_.size();
   }
 
+  // The parser may see tags where we see text, or a comment that hides the tags to come. It shall not.
   void SkipText(const HtmlToken& tag, GumboTag kind) {
     const size_t begin = reader_.position();
     const std::string_view content = reader_.SkipText(tag.name);
-    const bool ambiguous = kind == GUMBO_TAG_SCRIPT ? content.find("<!--") != std::string_view::npos
-                                                    : foreign_ && content.find('<') != std::string_view::npos;
-    if (!ambiguous) return;
-    // The parser may see tags here, or a comment that hides the end tags to come.
-    if (limited_) {
-      std::replace(limited_->begin() + begin, limited_->begin() + begin + content.size(), '<', ' ');
-    } else {
-      unsure_ = true;
+    if (kind == GUMBO_TAG_SCRIPT ? content.find("<!--") == std::string_view::npos : foreign_ == 0) return;
+    for (size_t i = content.find('<'); i != std::string_view::npos; i = content.find('<', i + 1)) {
+      Blank(begin + i, begin + i + (content.substr(i, 4) == "<!--" ? 4 : 1));
     }
   }
-
-  struct Formatting {
-    GumboTag kind;
-    size_t hash;
-  };
 
   const std::string_view html_;
   HtmlTokenReader reader_;
   const int64_t most_copies_;
-  std::string* limited_ = nullptr;
+  bool cut_ = false;
+  std::optional<std::string> result_;  // with blanks, once there are any
   std::vector<Open> open_;
   std::vector<Formatting> formatting_;
   size_t depth_ = 0;  // of open_, without what is blanked
+  int foreign_ = 0;   // of these
   int64_t steps_ = 0, copies_ = 0, root_attributes_ = 0;
-  bool foreign_ = false, unsure_ = false;
 };
 
 }  // namespace
 
 std::optional<std::string> LimitMarkup(std::string_view html) {
-  if (!MarkupLimiter(html).IsTooMuch(nullptr)) return std::nullopt;
-  std::string limited(html);
-  MarkupLimiter(html).IsTooMuch(&limited);
-  return limited;
+  if (MarkupLimiter reader(html); reader.Read(false)) return reader.TakeResult();
+  MarkupLimiter cutter(html);
+  cutter.Read(true);
+  return cutter.TakeResult();
 }
 
 }  // namespace shared

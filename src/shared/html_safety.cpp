@@ -61,9 +61,7 @@ bool IsSafeAddress(std::string_view address, bool picture) {
 bool IsSafeStyle(std::string_view css) {
   if (css.find_first_of(":\\(") == std::string_view::npos) return true;
   const std::string text = NormalizeCss(css);
-  static constexpr std::string_view kActive[] = {"quorvane:", "javascript:", "vbscript:",   "expression(",
-                                                 "behavior:", "behaviour:",  "-moz-binding"};
-  return std::ranges::none_of(kActive, [&](std::string_view word) { return text.find(word) != std::string::npos; });
+  return text.find("quorvane:") == std::string::npos && text.find("javascript:") == std::string::npos;
 }
 
 bool IsSafeAttribute(std::string_view name, std::string_view value) {

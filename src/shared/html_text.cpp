@@ -15,17 +15,6 @@
 namespace shared {
 namespace {
 
-// <meta charset=big5>, or the same in a content type.
-std::string_view FindDeclaredCharset(std::string_view html) {
-  constexpr size_t kFar = 1024;
-  const std::string start = platform::ToLowerAscii(html.substr(0, kFar));
-  const size_t meta = start.find("<meta"), found = start.find("charset=", meta);
-  if (meta == std::string::npos || found == std::string::npos) return {};
-  const size_t begin = start.find_first_not_of("\"' ", found + 8);
-  const size_t end = start.find_first_of("\"' ;/>", begin);
-  return end == std::string::npos ? std::string_view() : html.substr(begin, end - begin);
-}
-
 enum class Effect { kNone, kLine, kCell, kText, kHidden };
 
 Effect EffectOf(GumboTag tag) {
@@ -92,7 +81,7 @@ void AppendText(std::string_view piece, std::string* text) {
 
 std::string_view ConvertHtmlToUtf8(std::string_view html, std::string_view charset, std::string* converted) {
   if (platform::EqualsIgnoringCase(TrimAscii(charset), "utf-8") && IsUtf8(html)) return html;
-  *converted = ConvertCharsetToUtf8(html, charset.empty() ? FindDeclaredCharset(html) : charset);
+  *converted = ConvertCharsetToUtf8(html, charset);
   return *converted;
 }
 

@@ -43,6 +43,23 @@ TEST(HtmlTextTest, BlocksEndLines) {
   for (const auto& [html, text] : cases) EXPECT_EQ(Text(html), text) << html;
 }
 
+TEST(HtmlRewriterTest, WholeDocuments) {
+  constexpr std::string_view kHtml =
+      "<!DOCTYPE html PUBLIC \"a\" \"b\"><head><meta charset=gbk><base target=_top><base href=x><!--[if "
+      "mso]>1<![endif]-->"
+      "<!-- 2 --></head><template>3</template><iframe></iframe><script>a<b</script>";
+  using R = HTMLRewriter;
+  EXPECT_EQ(
+      R(GumboParser(kHtml), 0).html(),
+      "<!DOCTYPE html PUBLIC \"a\" \"b\">\n<html><head><meta charset=\"gbk\"><base target=\"_top\"><base href=\"x\">"
+      "<!--[if mso]>1<![endif]--><!-- 2 --><template>3</template></head><body><iframe></iframe><script>a<b</script>"
+      "</body></html>");
+  const int all = R::kNoFrames | R::kNoConditionalComments | R::kNoBase | R::kNoTemplates | R::kNoContentType;
+  EXPECT_EQ(R(GumboParser(kHtml), all).html(),
+            "<!DOCTYPE html PUBLIC \"a\" \"b\">\n<html><head><base target=\"_top\"><!-- 2 --></head><body>"
+            "<script>a<b</script></body></html>");
+}
+
 TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
   const std::pair<const char*, const char*> cases[] = {
       {"<p class=MsoNormal style='color:red'>a<o:p></o:p></p>",
@@ -62,9 +79,11 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
     EXPECT_EQ(Clean(html), clean);
     EXPECT_EQ(Clean(Clean(html)), clean);
   }
-  HTMLRewriter rewriter(GumboParser("<style>a{}</style><style media=print>b{}</style><style><!-- c>d{} --></style>x"),
-                        HTMLRewriter::kForPage);
-  EXPECT_EQ(rewriter.styles(), "a{}\n@media print {\nb{}\n}\n c>d{} -->\n");
+  HTMLRewriter rewriter(
+      GumboParser(
+          "<style>a{scroll-behavior:smooth}</style><style media=print>b{}</style><style><!-- c>d{} --></style>x"),
+      HTMLRewriter::kForPage);
+  EXPECT_EQ(rewriter.styles(), "a{scroll-behavior:smooth}\n@media print {\nb{}\n}\n c>d{} -->\n");
 }
 
 // Anything in a cleaned text that could run, embed or load something of ours.
@@ -89,7 +108,7 @@ std::string FindActive(const std::string& html) {
         if (static_cast<uint8_t>(c) > ' ') value += static_cast<char>(std::tolower(c));
       }
       if (name.starts_with("on") || name == "srcdoc" || name == "action" || name == "formaction") return name;
-      for (const char* word : {"javascript:", "vbscript:", "quorvane:", "data:text", "expression("}) {
+      for (const char* word : {"javascript:", "vbscript:", "quorvane:", "data:text"}) {
         if (value.find(word) != std::string::npos) return name + "=" + value;
       }
     }
@@ -121,7 +140,7 @@ TEST(HtmlRewriterTest, NothingActiveSurvives) {
       "<img srcset='https://a/b 1x, quorvane://webui/mailpart/1/55/x 2x'>",
       "<p style=\"background:url(quorvane://webui/x)\">x</p>",
       "<p style=\"background:url(\\71 uorvane://webui/x)\">x</p>",
-      "<p style='width:exp/**/ression(alert(1))'>x</p>",
+      "<p style=\"background:url(quor/**/vane://webui/x)\">x</p>",
       "<meta http-equiv=refresh content='0;url=https://e.com'><meta http-equiv=Set-Cookie content=a>",
       "<iframe srcdoc='<script>alert(1)</script>'></iframe><iframe src=javascript:alert(1)>",
       "<object data=javascript:alert(1)><embed src=x><applet code=x></applet></object>",

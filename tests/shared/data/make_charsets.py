@@ -54,6 +54,7 @@ for label in ("", "us-ascii", "iso-8859-1", "x-unknown"):
     for codec, language in [("gbk", "zh"), ("big5", "tw"), ("cp932", "ja"), ("euc_kr", "ko"), ("cp1251", "ru"),
                             ("koi8_r", "ru"), ("utf_8", "zh"), ("utf_8", "fr"), ("utf_8", "ru")]:
         add(label, codec, LONG[language])
+add("", "cp1250", "<html><head><meta charset=windows-1250></head>Zażółć gęślą jaźń</html>")
 add("", "euc_jp", LONG["ja"])
 add("", "iso2022_jp", LONG["ja"])
 add("", "cp1252", LONG["fr"])
