@@ -26,7 +26,8 @@ Pairs ReadAsGbk(std::string_view bytes) {
   for (size_t i = 0; i < bytes.size(); ++i) {
     const auto lead = static_cast<uint8_t>(bytes[i]);
     if (lead < 0x80) continue;
-    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    if (++i == bytes.size()) break;  // cut within its last character
+    const auto trail = static_cast<uint8_t>(bytes[i]);
     const bool standard = (In(lead, 0xA1, 0xA9) || In(lead, 0xB0, 0xF7)) && In(trail, 0xA1, 0xFE);
     const bool extension = (In(lead, 0x81, 0xA0) && In(trail, 0x40, 0xFE) && trail != 0x7F) ||
                            (In(lead, 0xA8, 0xFE) && In(trail, 0x40, 0xA0) && trail != 0x7F);
@@ -65,7 +66,8 @@ bool LooksLikeBig5(std::string_view bytes) {
   for (size_t i = 0; i < bytes.size(); ++i) {
     const auto lead = static_cast<uint8_t>(bytes[i]);
     if (lead < 0x80) continue;
-    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    if (++i == bytes.size()) break;  // cut within its last character
+    const auto trail = static_cast<uint8_t>(bytes[i]);
     if (!In(lead, 0xA1, 0xF9) || !(In(trail, 0x40, 0x7E) || In(trail, 0xA1, 0xFE))) return false;
   }
   return true;
@@ -77,7 +79,8 @@ bool LooksLikeShiftJis(std::string_view bytes) {
   for (size_t i = 0; i < bytes.size(); ++i) {
     const auto lead = static_cast<uint8_t>(bytes[i]);
     if (lead < 0x80 || In(lead, 0xA1, 0xDF)) continue;
-    const uint8_t trail = ++i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0;
+    if (++i == bytes.size()) break;  // cut within its last character
+    const auto trail = static_cast<uint8_t>(bytes[i]);
     if (!(In(lead, 0x81, 0x9F) || In(lead, 0xE0, 0xFC)) || !In(trail, 0x40, 0xFC) || trail == 0x7F) return false;
     if ((lead == 0x82 && In(trail, 0x9F, 0xF1)) || (lead == 0x83 && In(trail, 0x40, 0x96))) ++kana;
   }
@@ -112,6 +115,7 @@ std::string FindDeclaredCharset(std::string_view html) {
   const size_t end = start.find_first_of("\"' ;/>", begin);
   if (end == std::string::npos) return {};
   std::string text, charset = start.substr(begin, end - begin);
+  if (charset == "iso-8859-1" || charset == "us-ascii") return {};  // programs write these without looking
   return ConvertFromCharset(html, charset, true, &text) ? charset : std::string();
 }
 
@@ -164,7 +168,8 @@ std::string DetectCharset(std::string_view bytes) {
   // Too short for statistics: a subject, a name, a file name.
   if (gbk.valid && gbk.kana > 0) return "euc-jp";
   const bool all_common = gbk.common == gbk.all;
-  if (gbk.valid && gbk.common * 3 >= gbk.all * 2 && (all_common || !IsCyrillic(guess.name) || guess.confidence < 50)) {
+  if (gbk.valid && gbk.all > 0 && gbk.common * 3 >= gbk.all * 2 &&
+      (all_common || !IsCyrillic(guess.name) || guess.confidence < 50)) {
     return "gbk";
   }
   if (LooksLikeShiftJis(sample)) return "Shift_JIS";
