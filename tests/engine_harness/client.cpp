@@ -3,8 +3,9 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/account_life_span.h"
-#include "quorvane/account/account_loading.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/application/lifespan_works.h"
+#include "quorvane/application/startup_works.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
@@ -12,13 +13,10 @@
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "storage/account/account_storage.h"
-#include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
-#include "storage/contacts/contacts_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "storage/mail/sync_cache.h"
 
 namespace test {
 namespace {
@@ -59,27 +57,6 @@ int TypeOfFolder(const mail::IMAPFolder& folder) {
   return 20;
 }
 
-struct Accounts {
-  config::ConfigValueMap app_settings;
-  std::vector<qx::AccountContext> accounts;
-};
-
-Accounts OpenDatabases() {
-  Accounts loaded;
-  storage::MainStorage* const main = storage::MainStorage::GetInstance();
-  EXPECT_TRUE(main->Initialize() && storage::ContactsStorage::GetInstance()->Initialize());
-  storage::SyncCacheManager::GetInstance()->LoadAll();
-  EXPECT_TRUE(config::LoadAppConfigValues(&loaded.app_settings));
-  std::vector<entity::AccountMeta> rows;
-  EXPECT_TRUE(main->account_meta_provider()->ReadAll(&rows));
-  for (const entity::AccountMeta& row : rows) {
-    const storage::AccountStorage* const storage = main->GetAccountStorage(row.id);
-    qx::AccountContext context;
-    if (storage && qx::PrepareAccountOnDBThread(*storage, row, &context)) loaded.accounts.push_back(context);
-  }
-  return loaded;
-}
-
 // Stores a new account as one that is away, so that it can enter the running client. 0: failed.
 int64_t StoreAccount(entity::AccountInfo* account) {
   storage::MainStorage* const main = storage::MainStorage::GetInstance();
@@ -91,15 +68,10 @@ int64_t StoreAccount(entity::AccountInfo* account) {
   return main->DeactivateAccount(account->meta.id) ? account->meta.id : 0;
 }
 
-bool CloseDatabases() {
-  storage::MainStorage::GetInstance()->Close();
-  storage::ContactsStorage::GetInstance()->Close();
-  return true;
-}
-
 }  // namespace
 
 Client::Client(const std::string& profile) : profile_(profile) {
+  setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
   shared::RegisterPathProvider(profile);
   shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   Start();
@@ -107,21 +79,21 @@ Client::Client(const std::string& profile) : profile_(profile) {
 
 void Client::Start() {
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
-  const Accounts loaded = OnDb(OpenDatabases);
-  std::map<int64_t, config::ConfigValueMap> settings;
-  for (const qx::AccountContext& account : loaded.accounts) {
-    settings[account.info.meta.id] = account.config_values;
-    qx::AddAccountToCaches(account.info);
-  }
-  config::ConfigServiceManager::GetInstance()->Initialize(loaded.app_settings, settings);
+  std::string reason;
+  ASSERT_TRUE(qx::OpenWorks(qx::GetLifespanWorks(), &reason)) << reason;
+  ASSERT_TRUE(RunUntil([] { return config::GetAppConfigService() != nullptr; }));  // comes with all that was loaded
   for (const int64_t account : cache::GetAccountIds()) LoadMailboxes(account);
+}
+
+void Client::StartBackgroundWorks() {
+  qx::DispatchStartupWorks();
 }
 
 Client::~Client() {
   EXPECT_TRUE(RunUntil([this] { return CountAnswers() >= CountRequests(); }, 20000));
-  mail::AsyncMailOperationManager::Shutdown();
   config::ConfigServiceManager::GetInstance()->FlushAll();
-  OnDb(CloseDatabases);
+  qx::CloseWorks(qx::GetLifespanWorks());
+  mail::AsyncMailOperationManager::Shutdown();
   shared::ThreadManager::GetInstance()->Stop();
   shared::RegisterPathProvider("");
   for (const auto& request : requests_) {

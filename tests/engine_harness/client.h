@@ -28,6 +28,9 @@ class Client {
   ~Client();  // in order, when everything that was asked has its answer
   Client(const Client&) = delete;
 
+  // What a start begins when the windows are there: it looks for new mail, and the like.
+  void StartBackgroundWorks();
+
   // Accounts of a user "anna@example.org" of the server, who is there with that password. They send through the
   // Postfix, when there is one. The folders are those of the server.
   int64_t AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
@@ -58,6 +61,7 @@ class Client {
     done.acquire();
     return result;
   }
+  void TellStep();  // in a ClientProcess: for its WaitForSteps
   // All that is stored of a folder, the newest first.
   entity::MailMetas ReadStoredMails(int64_t account, const std::string& mailbox);
 
@@ -70,6 +74,8 @@ class Client {
   platform::ExitManager exit_manager_;
   platform::PlainLoop loop_;
   std::vector<std::shared_ptr<const Request>> requests_;
+  friend class ClientProcess;
+  int steps_ = -1;  // a pipe to the test's process
 };
 
 // A client in a process of its own. Start it while there is no Client in this one.
@@ -80,11 +86,13 @@ class ClientProcess {
   ~ClientProcess();  // kills it
   ClientProcess(const ClientProcess&) = delete;
 
+  // Until it has told so many steps since the last call. False: it has ended.
+  bool WaitForSteps(int count);
   void Kill();                // at once, as a power cut does
   bool Wait(int ms = 60000);  // until it has ended. True: by itself, and without a failure
 
  private:
-  int process_ = -1;
+  int process_ = -1, steps_ = -1;
 };
 
 }  // namespace test

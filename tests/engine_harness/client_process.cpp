@@ -10,11 +10,16 @@ namespace test {
 
 ClientProcess::ClientProcess(const std::string& profile, std::function<void(Client& client)> work) {
   EXPECT_FALSE(platform::TaskRunner::Current()) << "A process with threads cannot be doubled";
+  int steps[2];
+  EXPECT_EQ(pipe(steps), 0);
   process_ = fork();
+  close(steps[process_ == 0 ? 0 : 1]);
+  steps_ = steps[0];
   if (process_ != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   {
     Client client(profile);
+    client.steps_ = steps[1];
     work(client);
   }
   _exit(testing::Test::HasFailure());
@@ -22,6 +27,18 @@ ClientProcess::ClientProcess(const std::string& profile, std::function<void(Clie
 
 ClientProcess::~ClientProcess() {
   Kill();
+  close(steps_);
+}
+
+void Client::TellStep() {
+  if (steps_ < 0) return;
+  EXPECT_EQ(write(steps_, "", 1), 1);
+}
+
+bool ClientProcess::WaitForSteps(int count) {
+  char step;
+  while (count > 0 && read(steps_, &step, 1) == 1) --count;
+  return count == 0;
 }
 
 void ClientProcess::Kill() {

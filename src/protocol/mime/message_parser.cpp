@@ -137,6 +137,7 @@ std::string MessageParser::GetData(const Part& part) const {
 
 bool MessageParser::MakeFolder() {
   if (!folder_.empty()) return true;
+  if (parent_folder_.empty()) return false;  // the account was removed meanwhile
   folder_ = platform::JoinPath(parent_folder_, platform::NewGuid());
   return platform::CreateFolder(folder_);
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 
+#include "platform/base/command_line.h"
 #include "platform/base/ids.h"
 #include "platform/files/files.h"
 #include "quorvane/account/account_life_span.h"
@@ -150,23 +151,29 @@ TEST_F(ListMailFlowPOPTest, WhoAsksForARemovedAccountHearsIt) {
 }
 
 TEST_F(ListMailFlowPOPTest, AClientThatIsKilledLosesNoMailAndKeepsNoneTwice) {
-  Deliver(1, 150);
+  const char* const words[] = {"test", "--pop-list-refresh-interval=0"};  // stores each mail at once
+  platform::CommandLine::Start(2, words);
+  Deliver(1, 300);
   int64_t account = 0;
   {
     test::Client client(profile_.path());
     account = client.AddPOPAccount(server_, kUser, "secret");
   }
   for (int round = 0; round < 5; ++round) {
-    test::ClientProcess client(profile_.path(),
-                               [&](test::Client& client) { ListNew(&client, cache::GetMailboxByType(account, 1)); });
-    usleep(200000 + platform::Random64() % 300000);
-    client.Kill();
+    test::ClientProcess process(profile_.path(), [&](test::Client& client) {
+      const auto listed = client.Expect<ListMailCallback>();
+      ListNewMails(cache::GetMailboxByType(account, 1), {}, kAllMails, 2, listed, [&](int, int) { client.TellStep(); });
+      listed.Wait();
+    });
+    EXPECT_TRUE(process.WaitForSteps(25 + 5 * round));
+    usleep(platform::Random64() % 10000);
+    process.Kill();
   }
   test::Client client(profile_.path());
   ListNew(&client, cache::GetMailboxByType(account, 1));
   std::map<std::string, int> times;
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, "1")) ++times[mail->Subject];
-  EXPECT_EQ(times.size(), 150u);
+  EXPECT_EQ(times.size(), 300u);
   for (const auto& [subject, count] : times) EXPECT_EQ(count, 1) << subject;
 }
 
