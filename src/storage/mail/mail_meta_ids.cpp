@@ -227,13 +227,13 @@ bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerC
   const auto find = [&](KeptStatement* kept, const char* condition, const auto&... values) {
     const StatementUse statement = kept->Use([&] {
       return table_->PrepareSelect({"LocalId"},
-                                   std::string("WHERE Deleted=0 AND ") + condition + " ORDER BY LocalId LIMIT 1");
+                                   std::string("WHERE Deleted=0 AND ") + condition + " ORDER BY +LocalId LIMIT 1");
     });
     if (!statement || !BindValues(statement.get(), 0, mailbox, values...)) return false;
     ReadFirstValue(statement.get(), mail_id);
     return statement->ok();
   };
-  // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the other column serve.
+  // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the column without it serve.
   if (!copy.sent_id.empty() && account_.kind != kActiveSync &&
       !find(&waiting_sent_, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
     return false;

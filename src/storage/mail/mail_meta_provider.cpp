@@ -14,6 +14,9 @@ namespace {
 // Literals, because an index of some rows only serves a condition that names its own.
 constexpr const char* kFilterConditions[] = {"", " AND Unread=1", " AND Starred=1", " AND HasAttachments=1"};
 constexpr char kNewestFirst[] = " ORDER BY ReceivedDate DESC, LocalId DESC";
+// "+" keeps the index of dates out.
+constexpr char kNewestFirstSorted[] = " ORDER BY +ReceivedDate DESC, LocalId DESC";
+constexpr int kUnread = 1;
 
 int ClampFilter(int filter) {
   return filter >= 0 && filter < static_cast<int>(std::size(kFilterConditions)) ? filter : 0;
@@ -111,12 +114,23 @@ bool MailMetaProvider::ReadPage(Statement* statement, int limit, const std::set<
   return false;
 }
 
+// A few are found by their own index, which then beats a walk through the whole mailbox.
+bool MailMetaProvider::HasFewUnreadMails(const std::string& mailbox) {
+  constexpr int kMany = 1000;
+  const StatementUse statement = many_unread_.Use([this] {
+    return table_->PrepareSelect({"1"}, "WHERE Mailbox=? AND Unread=1 LIMIT 1 OFFSET " + std::to_string(kMany));
+  });
+  return statement && statement->BindText(0, mailbox) && !statement->Step();
+}
+
 bool MailMetaProvider::GetMailsOfMailbox(const std::string& mailbox, int64_t before, int limit, int filter,
                                          entity::MailMetas* metas) {
   filter = ClampFilter(filter);
-  const StatementUse statement = page_[filter].Use([&] {
+  const bool few = filter == kUnread && HasFewUnreadMails(mailbox);
+  const StatementUse statement = (few ? few_unread_page_ : page_[filter]).Use([&] {
     return table_->PrepareSelectRecords("WHERE Deleted=0 AND Mailbox=? AND ReceivedDate<?" +
-                                        std::string(kFilterConditions[filter]) + kNewestFirst);
+                                        std::string(kFilterConditions[filter]) +
+                                        (few ? kNewestFirstSorted : kNewestFirst));
   });
   metas->clear();
   return statement && BindValues(statement.get(), 0, mailbox, UpperBound(before)) &&
@@ -162,7 +176,7 @@ bool MailMetaProvider::GetMailMetasByMessageIds(const std::set<std::string>& mes
                                                 std::map<std::string, entity::MailMetaPtr>* metas) {
   metas->clear();
   const StatementPtr statement = table_->PrepareSelectRecords(
-      "WHERE MessageId=? AND MessageId<>'' AND Deleted=0 AND IFNULL(Imported,0)=0 ORDER BY LocalId LIMIT 1");
+      "WHERE MessageId=? AND MessageId<>'' AND Deleted=0 AND IFNULL(Imported,0)=0 ORDER BY +LocalId LIMIT 1");
   const bool read = ForEachInSavepoint(connection_, statement.get(), message_ids, [&](const std::string& message_id) {
     return statement->BindText(0, message_id) &&
            ReadRows(statement.get(), [&](const Statement& row) { (*metas)[message_id] = ReadMail(row); });

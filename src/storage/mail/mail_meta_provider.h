@@ -153,6 +153,7 @@ class MailMetaProvider {
   bool ReadMails(Statement* statement, entity::MailMetas* metas) const;
   bool ReadPage(Statement* statement, int limit, const std::set<std::string>& excluded_mailboxes,
                 entity::MailMetas* metas) const;
+  bool HasFewUnreadMails(const std::string& mailbox);
   bool ReadSizeMetas(Statement* statement, std::vector<entity::MailSizeMetaPtr>* metas) const;
   bool GetImportedIds(const std::string& mailbox, std::unordered_set<int64_t>* mail_ids) const;
   template <class OnMail>
@@ -170,7 +171,7 @@ class MailMetaProvider {
   const std::unique_ptr<MailMetaTable> table_;
   KeptStatement by_id_, search_flags_, by_topic_, by_message_id_, insert_, update_;
   KeptStatement remote_id_, waiting_sent_, waiting_message_, waiting_date_;
-  KeptStatement page_[kFilters], starred_page_[kFilters], conversation_page_[kFilters];
+  KeptStatement page_[kFilters], starred_page_[kFilters], conversation_page_[kFilters], few_unread_page_, many_unread_;
 };
 
 // Null when the account is not loaded.

@@ -2,8 +2,9 @@
 
 #include "entity/mail_summary.h"
 #include "platform/base/log.h"
-#include "platform/files/path.h"
+#include "platform/files/files.h"
 #include "storage/account/account_storage.h"
+#include "storage/account/vfs.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/attachment_files.h"
 #include "storage/mail/attachment_provider.h"
@@ -35,8 +36,8 @@ class MailSaver {
   MailSaver(AccountStorage* storage, entity::Mail* mail)
       : storage_(storage), mail_(mail), is_new_(mail->meta->LocalId == 0) {}
 
-  bool Save(const std::shared_ptr<entity::Mail>& mail) {
-    return storage_->mailmeta_provider()->InsertMailMetas({mail->meta}) && SaveContents() &&
+  bool Save() {
+    return storage_->mailmeta_provider()->InsertMailMetas({mail_->meta}) && SaveContents() &&
            SaveAttachments(mail_->attachments) && SaveAttachments(mail_->huge_attachments) && DeleteOldAttachments();
   }
 
@@ -70,10 +71,11 @@ class MailSaver {
   }
 
   bool TakeOverItsFile(entity::MailAttachment* attachment) {
-    if (attachment->IsHuge()) return true;
-    const bool received = !attachment->download_path.empty();
-    const std::string& path = received ? attachment->download_path : attachment->LocalPath;
-    if (path.empty() || (!received && platform::IsInside(path, storage_->folder()))) return true;
+    const bool received = platform::PathExists(attachment->download_path);  // else it was stored before, or is lost
+    const std::string path = received ? attachment->download_path : attachment->LocalPath;
+    if (attachment->IsHuge() || (path.empty() && attachment->download_path.empty())) return true;
+    // Any other file may go: also that of the mail which this one answers.
+    if (!received && path == storage_->vfs()->PathOf(attachment->LocalId)) return true;
     if (TakeOverFile(storage_, path, received ? FileTransfer::kMove : FileTransfer::kCopy, attachment)) return true;
     LOG(ERROR) << "SaveMail: the file of attachment " << attachment->LocalId << " is missing";
     attachment->LocalPath.clear();
@@ -98,6 +100,15 @@ class MailSaver {
   const bool is_new_;
 };
 
+std::vector<int64_t*> FindNewIds(entity::Mail* mail) {
+  std::vector<int64_t*> ids = {&mail->meta->LocalId};
+  for (const auto& content : mail->contents) ids.push_back(&content->LocalId);
+  for (const auto& attachment : mail->attachments) ids.push_back(&attachment->LocalId);
+  for (const auto& attachment : mail->huge_attachments) ids.push_back(&attachment->LocalId);
+  std::erase_if(ids, [](const int64_t* id) { return *id != 0; });
+  return ids;
+}
+
 void Examine(entity::Mail* mail, const std::string& charset) {
   std::vector<std::pair<entity::IMFMailContent*, std::string>> own_charsets;
   for (const entity::MailContentPtr& content : mail->contents) {
@@ -118,7 +129,10 @@ bool SaveMail(const std::shared_ptr<entity::Mail>& mail) {
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail) {
   SaveAttachmentsOfMail(nullptr, mail);
   if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
-  return storage->ExecuteInTransaction([&] { return MailSaver(storage, mail.get()).Save(mail); });
+  const std::vector<int64_t*> new_ids = FindNewIds(mail.get());
+  if (storage->ExecuteInTransaction([&] { return MailSaver(storage, mail.get()).Save(); })) return true;
+  for (int64_t* id : new_ids) *id = 0;  // nothing is stored under them
+  return false;
 }
 
 bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,

@@ -81,8 +81,14 @@ TEST_F(SaveMailTest, AStoredMailIsReplaced) {
     test::WriteText(attachment->download_path, attachment->Name);
   }
   ASSERT_TRUE(SaveMail(mail));
+  ASSERT_TRUE(SaveMail(mail));  // the files are in the store by now
   const int64_t id = mail->meta->LocalId;
   const std::string gone = mail->attachments[0]->LocalPath;
+
+  const auto answer = MakeMail(storage, "answer");
+  answer->attachments = {MakeAttachment(storage, "a")};
+  answer->attachments[0]->LocalPath = gone;
+  ASSERT_TRUE(SaveMail(answer));
 
   auto headers = std::make_shared<entity::Mail>();  // of a later listing
   headers->meta = std::make_shared<entity::MailMeta>(*mail->meta);
@@ -106,6 +112,7 @@ TEST_F(SaveMailTest, AStoredMailIsReplaced) {
   EXPECT_EQ(*read->contents[0]->OrigBody, "second");
   ASSERT_EQ(read->attachments.size(), 1u);
   EXPECT_EQ(test::ReadText(read->attachments[0]->LocalPath), "b");
+  EXPECT_EQ(test::ReadText(LoadFullMail(account_id, answer->meta->LocalId)->attachments[0]->LocalPath), "a");
 }
 
 TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
@@ -116,6 +123,7 @@ TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
     mail->attachments = {MakeAttachment(storage, "a")};
     mail->attachments[0]->LocalPath = folder_ / "missing";
     EXPECT_EQ(SaveMail(mail), !to_be_sent);
+    EXPECT_EQ(mail->meta->LocalId == 0 && mail->contents[0]->LocalId == 0, to_be_sent);
   }
   EXPECT_EQ(storage->mailmeta_provider()->GetLastMailId(), 1);
 }
