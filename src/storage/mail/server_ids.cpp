@@ -14,7 +14,9 @@ class QueueOfMailbox {
  public:
   QueueOfMailbox(const std::vector<entity::SyncInfo>& changes, const std::string& mailbox) {
     for (const entity::SyncInfo& change : changes) {
-      if (change.Mailbox != mailbox || !IsLeaving(change)) continue;
+      if (change.Mailbox != mailbox) continue;
+      changed_mails_.insert(change.MailId);
+      if (!IsLeaving(change)) continue;
       leaving_mails_.insert(change.MailId);
       if (change.RemoteId == "-1") {
         waiting_.insert(change.MailId);
@@ -23,6 +25,7 @@ class QueueOfMailbox {
       }
     }
   }
+  bool HasChanges(int64_t mail_id) const { return changed_mails_.contains(mail_id); }
   // The user has moved or deleted these, and the server has yet to learn it. A moved one may have come back: its row
   // waits for another id then.
   bool IsIdLeaving(const std::string& remote_id) const { return leaving_ids_.contains(remote_id); }
@@ -36,7 +39,7 @@ class QueueOfMailbox {
 
  private:
   std::unordered_set<std::string> leaving_ids_;
-  std::set<int64_t> leaving_mails_, waiting_;
+  std::set<int64_t> changed_mails_, leaving_mails_, waiting_;
 };
 
 uint32_t ReadUidValidity(AccountStorage* storage, const std::string& mailbox) {
@@ -56,15 +59,21 @@ class Binder {
         queue_(std::move(queue)),
         given_(given) {}
 
-  bool Bind(ServerCopy* copy) {
-    copy->mail_id = 0;
-    copy->newly_bound = copy->skip = false;
+  bool BindAll(std::vector<ServerCopy>* copies) {
+    std::vector<std::string> remote_ids;
+    for (const ServerCopy& copy : *copies) remote_ids.push_back(copy.remote_id);
     std::unordered_map<std::string, int64_t> known;
-    if (!mails_->FindRemoteIds(mailbox_, {copy->remote_id}, &known)) return false;
-    if (!known.empty()) {
-      copy->mail_id = known.begin()->second;
-      return true;
-    }
+    return mails_->FindRemoteIds(mailbox_, remote_ids, &known) && std::ranges::all_of(*copies, [&](ServerCopy& copy) {
+             const auto found = known.find(copy.remote_id);
+             copy.mail_id = found == known.end() ? 0 : found->second;
+             copy.newly_bound = copy.skip = false;
+             return copy.mail_id != 0 || Bind(&copy);
+           });
+  }
+
+ private:
+  // One that no row has.
+  bool Bind(ServerCopy* copy) {
     copy->skip = queue_.IsIdLeaving(copy->remote_id);
     if (copy->skip) return true;
     int64_t leaving = 0;
@@ -78,7 +87,6 @@ class Binder {
            (mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id));
   }
 
- private:
   bool FindLeavingMail(const std::string& message_id, int64_t* mail_id) {
     std::vector<int64_t> mail_ids;
     if (message_id.empty() || !queue_.has_waiting()) return true;
@@ -89,7 +97,7 @@ class Binder {
 
   bool Give(int64_t mail_id, const std::string& remote_id) {
     given_->push_back({mail_id, mailbox_, remote_id, uid_validity_});
-    return changes_->SetRemoteId(given_->back());
+    return !queue_.HasChanges(mail_id) || changes_->SetRemoteId(given_->back());
   }
 
   MailMetaProvider* const mails_;
@@ -157,8 +165,7 @@ bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::
   const bool bound = storage->ExecuteInTransaction([&] {
     std::vector<entity::SyncInfo> changes;
     if (!storage->sync_provider()->ReadAll(&changes)) return false;
-    Binder binder(storage, mailbox, QueueOfMailbox(changes, mailbox), given);
-    return std::ranges::all_of(*copies, [&](ServerCopy& copy) { return binder.Bind(&copy); });
+    return Binder(storage, mailbox, QueueOfMailbox(changes, mailbox), given).BindAll(copies);
   });
   if (!bound) given->clear();
   return bound;

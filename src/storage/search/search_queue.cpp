@@ -103,7 +103,8 @@ void SearchProvider::Wait(std::set<int64_t> mail_ids, std::function<void()> inde
 }
 
 void SearchProvider::EndWaiting() {
-  for (const Waiting& waiting : std::exchange(waiting_, {})) waiting.indexed();
+  for (Waiting& waiting : waiting_) shared::PostTaskToCurrentThread(std::move(waiting.indexed));
+  waiting_.clear();
 }
 
 bool SearchProvider::StartIndexing(ApplyItems apply, bool is_new) {
