@@ -134,9 +134,8 @@ void ListMailFlowPOP::DidFetchMessage(const std::string& uidl, const shared::Err
 void ListMailFlowPOP::StopAfterFailure(const shared::ErrorPtr& error) {
   const mail::ErrorCode code = mail::CodeOf(error);
   if (code == mail::ErrorCode::Fetch) return;
-  if (code == mail::ErrorCode::Connection && ++broken_connections_ < 2) return;
   error_ = error;
-  queue_.clear();
+  if (code != mail::ErrorCode::Connection || ++broken_connections_ == 2) queue_.clear();
 }
 
 void ListMailFlowPOP::ParseMessage(const std::string& uidl, std::shared_ptr<const std::string> raw) {
@@ -145,14 +144,17 @@ void ListMailFlowPOP::ParseMessage(const std::string& uidl, std::shared_ptr<cons
   const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id);
   mime::MessageParser::Create(std::move(raw), account, folder)
       ->Parse(weak_.Bind([this, uidl](const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail) {
-        if (error) LOG(WARNING) << "Parse message fail. UID: " << uidl << ", error=" << error;
-        DidParseMessage(uidl, std::move(mail));
+        DidParseMessage(uidl, error, std::move(mail));
       }));
 }
 
-void ListMailFlowPOP::DidParseMessage(const std::string& uidl, std::shared_ptr<entity::Mail> mail) {
+void ListMailFlowPOP::DidParseMessage(const std::string& uidl, const shared::ErrorPtr& error,
+                                      std::shared_ptr<entity::Mail> mail) {
   --parsing_;
-  if (mail) {
+  if (!mail) {
+    LOG(WARNING) << "Parse message fail. UID: " << uidl << ", error=" << error;
+    error_ = error;
+  } else {
     mail->meta->Mailbox = mailbox().Id;
     mail->meta->RemoteId = uidl;
     mail->meta->Unread = true;

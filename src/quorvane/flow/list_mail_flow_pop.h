@@ -38,7 +38,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   void DidFetchMessage(const std::string& uidl, const shared::ErrorPtr& error, std::shared_ptr<const std::string> raw);
   void StopAfterFailure(const shared::ErrorPtr& error);
   void ParseMessage(const std::string& uidl, std::shared_ptr<const std::string> raw);
-  void DidParseMessage(const std::string& uidl, std::shared_ptr<entity::Mail> mail);
+  void DidParseMessage(const std::string& uidl, const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail);
   void LearnOrder(int64_t date);
   void SaveAllPendingMails();
   void DidSaveMails(size_t count, const Mails& saved);

@@ -150,6 +150,27 @@ TEST_F(ListMailFlowPOPTest, WhoAsksForARemovedAccountHearsIt) {
   FetchMail(account, 1, false, 3, callbacks);
 }
 
+TEST_F(ListMailFlowPOPTest, AnAccountThatIsBroughtOverIsNotListed) {
+  Deliver(1, 1);
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
+  const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
+  const auto set_state = [&](int state, bool mailboxes_synced) {
+    cache::ChangeAccount(account, [&](entity::AccountInfo* info) {
+      auto context = std::make_shared<entity::AccountMigrationContext>();
+      context->currentMigrationType = state;
+      context->mailboxesSynced = mailboxes_synced;
+      info->config.MigrationContext = context;
+    });
+  };
+  for (const int state : {1, 4, 10}) {
+    set_state(state, false);
+    EXPECT_EQ(ListNew(&client, inbox), "errormore") << state;
+  }
+  set_state(10, true);
+  EXPECT_EQ(ListNew(&client, inbox), "1 ");
+}
+
 TEST_F(ListMailFlowPOPTest, AClientThatIsKilledLosesNoMailAndKeepsNoneTwice) {
   const char* const words[] = {"test", "--pop-list-refresh-interval=0"};  // stores each mail at once
   platform::CommandLine::Start(2, words);
