@@ -111,6 +111,17 @@ void IndexSet::Append(uint64_t first, uint64_t last) {
   }
 }
 
+IndexSet IndexSet::GetHighest(uint64_t count) const {
+  IndexSet highest;
+  for (auto range = ranges_.rbegin(); range != ranges_.rend() && count > 0; ++range) {
+    const uint64_t taken = range->length >= count ? count : range->length + 1;
+    highest.ranges_.push_back(Between(range->End() - (taken - 1), range->End()));
+    count -= taken;
+  }
+  std::ranges::reverse(highest.ranges_);
+  return highest;
+}
+
 bool IndexSetIterator::Next() {
   if (inside_ && value_ < ranges_[range_].End()) {
     ++value_;

@@ -40,7 +40,8 @@ class IndexSet {
   const std::vector<Range>& AllRanges() const { return ranges_; }
   size_t RangesCount() const { return ranges_.size(); }
   bool IsEmpty() const { return ranges_.empty(); }
-  uint64_t Count() const;  // of numbers; Range::kOpen when there is no end
+  uint64_t Count() const;                     // of numbers; Range::kOpen when there is no end
+  IndexSet GetHighest(uint64_t count) const;  // all when there are fewer
   friend bool operator==(const IndexSet&, const IndexSet&) = default;
 
  private:

@@ -27,6 +27,7 @@ class Dovecot {
   // Folders are named "INBOX" and "Work/Done". It is there at once, and clients that wait are told. seen: read already.
   void Deliver(const std::string& user, const std::string& folder, const std::string& message, bool seen = false);
   std::vector<std::string> ReadMails(const std::string& user, const std::string& folder) const;  // in no order
+  std::string mail_folder(const std::string& user) const { return FolderPath(user, "INBOX"); }
   void RebuildFolder(const std::string& user, const std::string& folder);  // which gets another UIDVALIDITY
 
   void Stop();  // in order

@@ -1,6 +1,7 @@
 #include "protocol/imap/imap_operations.h"
 
 #include <condition_variable>
+#include <map>
 
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
@@ -148,6 +149,40 @@ ErrorCode IMAPFetchContentOperation::FetchIntoFile(IMAPSession* session) {
     platform::DeletePath(path, false);
   }
   return code;
+}
+
+void IMAPFetchTextsOperation::Work(Session* session) {
+  auto* const imap = static_cast<IMAPSession*>(session);
+  ErrorCode code = imap->Select(folder_, uid_validity_);
+  if (code == ErrorCode::None) code = FetchTexts(imap);
+  result_.uid_validity = imap->uid_validity();
+  SetError(code, imap->server_text());
+}
+
+ErrorCode IMAPFetchTextsOperation::FetchTexts(IMAPSession* session) {
+  std::map<std::pair<uint32_t, std::string>, TextPart*> wanted;
+  std::map<uint32_t, std::vector<std::string>> parts_of_message;
+  for (TextPart& part : result_.parts) {
+    if (wanted.emplace(std::pair(part.uid, part.part_id), &part).second) {
+      parts_of_message[part.uid].push_back(part.part_id);
+    }
+  }
+  std::map<std::vector<std::string>, shared::IndexSet> messages_with_parts;
+  for (const auto& [uid, part_ids] : parts_of_message) messages_with_parts[part_ids].AddIndex(uid);
+  const auto take = [&](uint32_t uid, std::string_view part_id, const std::string& text) {
+    const auto found = wanted.find({uid, std::string(part_id)});
+    // Some servers give an empty text for a part that does not exist.
+    if (found == wanted.end() || text.empty()) return;
+    mime::TransferDecoder decoder(found->second->encoding);
+    found->second->text = std::make_shared<std::string>();
+    decoder.Feed(text, found->second->text.get());
+    decoder.Finish(found->second->text.get());
+  };
+  for (const auto& [part_ids, uids] : messages_with_parts) {
+    const ErrorCode code = session->FetchParts(uids, part_ids, take);
+    if (code != ErrorCode::None) return code;
+  }
+  return ErrorCode::None;
 }
 
 void IMAPStoreFlagsOperation::Work(Session* session) {

@@ -113,6 +113,19 @@ class IMAPFetchContentOperation final : public IMAPOperation<ContentResult> {
   mime::TransferEncoding encoding_ = mime::TransferEncoding::Binary;
 };
 
+// Small bodies of many messages: one command for all that have their bodies in the same parts.
+class IMAPFetchTextsOperation final : public IMAPOperation<TextsResult> {
+ public:
+  using IMAPOperation::IMAPOperation;
+  void SetParts(std::vector<TextPart> parts) { result_.parts = std::move(parts); }
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  ErrorCode FetchTexts(IMAPSession* session);
+};
+
 class IMAPStoreFlagsOperation final : public IMAPOperation<Nothing> {
  public:
   using IMAPOperation::IMAPOperation;

@@ -44,6 +44,17 @@ struct ContentResult {
   std::shared_ptr<std::string> data;  // decoded; null when a target folder was given
   std::string path;                   // the written file, named by a GUID
 };
+// One body of a message. `text` has its transfer encoding undone; null: it did not come.
+struct TextPart {
+  uint32_t uid = 0;
+  std::string part_id;
+  mime::TransferEncoding encoding = mime::TransferEncoding::Binary;
+  std::shared_ptr<std::string> text;
+};
+struct TextsResult {
+  uint32_t uid_validity = 0;
+  std::vector<TextPart> parts;  // those that were asked for, in no order
+};
 struct MovedResult {
   uint32_t uid_validity = 0, target_uid_validity = 0;
   std::vector<std::pair<uint32_t, uint32_t>> uids;  // old and new; empty when the server tells none

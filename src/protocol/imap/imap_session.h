@@ -31,6 +31,9 @@ class IMAPSession final : public Session {
   // The sink gets the part as it is encoded; false from it ends the connection.
   ErrorCode FetchPart(uint32_t uid, const std::string& part_id,
                       const std::function<bool(std::string_view piece, uint64_t total)>& sink);
+  // The same small parts of several messages, as they are encoded; those that exist.
+  ErrorCode FetchParts(const shared::IndexSet& uids, const std::vector<std::string>& part_ids,
+                       const std::function<void(uint32_t uid, std::string_view part_id, std::string text)>& take);
   ErrorCode FetchWhole(const shared::IndexSet& uids,
                        const std::function<bool(uint32_t uid, std::shared_ptr<const std::string> raw)>& message);
   ErrorCode StoreFlags(const shared::IndexSet& uids, StoreKind kind, uint32_t flags,

@@ -69,6 +69,31 @@ ErrorCode IMAPSession::FetchStructure(uint32_t uid, mime::Part* structure) {
   return code == ErrorCode::None && !read ? ErrorCode::Fetch : code;
 }
 
+ErrorCode IMAPSession::FetchParts(
+    const shared::IndexSet& uids, const std::vector<std::string>& part_ids,
+    const std::function<void(uint32_t uid, std::string_view part_id, std::string text)>& take) {
+  std::string items = " (UID";
+  for (const std::string& id : part_ids) {
+    if (!IsPartId(id)) return ErrorCode::Fetch;
+    items += " BODY.PEEK[" + id + "]";
+  }
+  for (const std::string& set : SplitUids(uids)) {
+    const ErrorCode code =
+        Run(IMAPCommand("UID FETCH " + set + items + ")"), ErrorCode::Fetch, [&](Response& response) {
+          const uint32_t uid = FindUid(response);
+          if (uid == 0 || !uids.ContainsIndex(uid)) return;
+          std::vector<IMAPValue>& values = response[3].list;
+          for (size_t i = 0; i + 1 < values.size(); i += 2) {
+            const std::string_view name = values[i].text;
+            if (!name.starts_with("BODY[") || !name.ends_with(']') || values[i + 1].kind != IMAPValue::String) continue;
+            take(uid, name.substr(5, name.size() - 6), std::move(values[i + 1].text));
+          }
+        });
+    if (code != ErrorCode::None) return code;
+  }
+  return ErrorCode::None;
+}
+
 ErrorCode IMAPSession::FetchWhole(
     const shared::IndexSet& uids,
     const std::function<bool(uint32_t uid, std::shared_ptr<const std::string> raw)>& message) {

@@ -48,14 +48,14 @@ mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& con
   return nullptr;
 }
 
+mail::SessionInfoPtr CreateReceivingSessionInfo(int64_t account_id) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id);
+  return config ? CreateReceivingSessionInfo(*config) : nullptr;
+}
+
 void AsyncGetSessionInfoFromAccountId(int64_t account_id, std::function<void(const mail::SessionInfoPtr& info)> reply) {
   shared::PostTaskForResult(
-      shared::QX_MAIN,
-      [account_id] {
-        const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id);
-        return config ? CreateReceivingSessionInfo(*config) : nullptr;
-      },
-      std::move(reply));
+      shared::QX_MAIN, [account_id] { return CreateReceivingSessionInfo(account_id); }, std::move(reply));
 }
 
 }  // namespace qx

@@ -1,6 +1,7 @@
 #include "quorvane/flow/list_mail_flow_scheduler.h"
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/list_mail_flow_imap.h"
 #include "quorvane/flow/list_mail_flow_pop.h"
 #include "shared/thread_manager.h"
 
@@ -12,6 +13,8 @@ enum AccountKind : uint8_t { kWebmail = 1, kIMAP, kPOP3, kActiveSync };
 
 std::shared_ptr<ListMailFlow> MakeFlow(const entity::Mailbox& mailbox, int priority) {
   switch (mailbox.account_kind) {
+    case kIMAP:
+      return std::make_shared<ListMailFlowIMAP>(mailbox, priority);
     case kPOP3:
       return std::make_shared<ListMailFlowPOP>(mailbox, priority);
     default:

@@ -1,13 +1,23 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <string>
+#include <vector>
 
 #include "entity/mail_meta.h"
+#include "storage/mail/server_ids.h"
 
 // Changes the cached mails. The store is the caller's work, before. UI thread.
 namespace cache {
 
 // The mail that lists show, and the observers are told. Nothing happens when it is not cached.
 void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(entity::MailMeta* meta)>& change);
+
+// The store has given these mails their ids on the server: the queue of changes and the cached mails learn them.
+void TakeRemoteIds(int64_t account, const std::vector<storage::ServerPlace>& given);
+// The store is about to forget the ids of all mails of the mailbox: a change that is made from now on must not name its
+// mail by the old one.
+void ForgetRemoteIds(int64_t account, const std::string& mailbox);
 
 }  // namespace cache

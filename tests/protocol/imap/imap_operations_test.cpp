@@ -175,6 +175,18 @@ TEST_P(IMAPOperationsTest, FetchesPartsDecoded) {
   EXPECT_EQ(files, 3u);  // nothing is left of the failures
 }
 
+TEST_P(IMAPOperationsTest, FetchesTheBodiesOfManyMessagesAtOnce) {
+  constexpr auto kQuotedPrintable = mime::TransferEncoding::QuotedPrintable;
+  for (int i = 0; i < 3; ++i) Deliver(i == 1 ? kWithParts : MakeMessage("short", "Hello " + std::to_string(i)));
+  auto operation = std::make_shared<IMAPFetchTextsOperation>(Info(), 3);
+  operation->SetParts({{1, "1"}, {2, "1", kQuotedPrintable}, {2, "2"}, {2, "7"}, {3, "1"}, {9, "1"}});
+  const auto answer = Run(operation);
+  EXPECT_EQ(answer.code, ErrorCode::None) << answer.text;
+  std::vector<std::string> texts;
+  for (const TextPart& part : answer.result.parts) texts.push_back(part.text ? *part.text : "none");
+  EXPECT_THAT(texts, ElementsAre("Hello 0", "Grüße", "JVBERi0x", "none", "Hello 2", "none"));
+}
+
 TEST_P(IMAPOperationsTest, BringsManyWholeMessagesWhileFewAreHeld) {
   const std::string body(2 << 20, 'x');
   for (int i = 0; i < 30; ++i) Deliver(MakeMessage(std::to_string(i), body));

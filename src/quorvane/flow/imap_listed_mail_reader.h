@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "entity/mail.h"
+#include "entity/mailbox.h"
+#include "platform/base/weak.h"
+#include "protocol/base/run_operation_proxy.h"
+#include "protocol/imap/imap_operations.h"
+
+namespace qx {
+
+// Brings messages of an IMAP mailbox as mails that can be stored. One for each piece of a listing. UI thread.
+//
+// A message that the server or we cannot read must not keep the others away: what a batch does not bring is asked for
+// in smaller ones, at last alone, and then the whole message is fetched and parsed here.
+class IMAPListedMailReader {
+ public:
+  enum Extent {
+    kHeaders,  // rows, and which parts there are
+    kTexts,    // and the bodies, as long as they are small
+    kWhole     // everything, with attachments as files
+  };
+  using Mails = std::vector<std::shared_ptr<entity::Mail>>;
+  using Callback = std::function<void(const shared::ErrorPtr& error, const Mails& mails)>;  // those that came
+
+  // user_address: by which mails mention the user. proxy: of the owner, who outlives this.
+  IMAPListedMailReader(const entity::Mailbox& mailbox, uint32_t uid_validity, std::string user_address,
+                       mail::RunOperationProxy* proxy)
+      : mailbox_(mailbox), uid_validity_(uid_validity), user_address_(std::move(user_address)), proxy_(proxy) {}
+  void Read(const shared::IndexSet& uids, Extent extent, Callback callback);
+
+ private:
+  // What the mails still lack.
+  struct Converted {
+    Mails mails;
+    std::vector<mail::TextPart> texts;
+  };
+  static Converted Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
+                           const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages);  // any thread
+  template <class Operation>
+  std::shared_ptr<Operation> MakeOperation() const;  // null: the account is gone
+
+  // The steps, in the order in which they run.
+  void FetchInfos();
+  void DidFetchInfos(shared::IndexSet batch, const shared::ErrorPtr& error, const mail::MessagesResult& result);
+  void ConvertMessages();
+  void DidConvertMessages(Converted converted);
+  void FetchTexts(std::vector<mail::TextPart> texts);
+  void DidFetchTexts(const shared::ErrorPtr& error, const std::vector<mail::TextPart>& texts);
+  void FetchWholeMessages();
+  void ParseMessage(uint32_t uid, std::shared_ptr<const std::string> raw);
+  void DidParseMessage(uint32_t uid, const std::shared_ptr<entity::Mail>& mail);
+  void DidFetchWholeMessages(const shared::ErrorPtr& error);
+  void FinishIfAllCame();
+
+  const entity::Mailbox mailbox_;
+  const uint32_t uid_validity_;
+  const std::string user_address_;
+  mail::RunOperationProxy* const proxy_;
+  Extent extent_ = kHeaders;
+  Callback callback_;
+
+  shared::IndexSet uids_;  // whose headers were not fetched yet
+  uint64_t batch_size_ = ~0ull;
+  std::vector<std::shared_ptr<mail::IMAPMessage>> messages_;
+  shared::IndexSet whole_;  // to be fetched whole
+  bool fetching_whole_ = false;
+  int parsing_ = 0;
+  Mails mails_;
+  shared::ErrorPtr error_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

@@ -1,0 +1,89 @@
+#include "quorvane/flow/list_mail_flow_imap.h"
+
+#include "quorvane/cache/accounts.h"
+#include "quorvane/notify/notification_center.h"
+#include "qx/cache/mail_cache_util.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::ListMailFlowIMAP";
+constexpr uint64_t kPage = 50, kWholeMessagesAtOnce = 10;
+
+bool KeepsBackup(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->MailBackupType != 0;
+}
+
+}  // namespace
+
+ListMailFlowIMAP::ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority)
+    : ListMailFlow(mailbox, priority),
+      extent_(KeepsBackup(mailbox.account_id) ? IMAPListedMailReader::kWhole : IMAPListedMailReader::kHeaders) {}
+
+void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter) {
+  getter_ = std::move(getter);
+  if (extent_ == IMAPListedMailReader::kHeaders) extent_ = IMAPListedMailReader::kTexts;
+}
+
+void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
+  if (!getter_) {
+    getter_ = std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, this);
+  }
+  getter_->Next(
+      weak_.Bind([this](const shared::ErrorPtr& error, const UnloadedPage& page) { DidGetPage(error, page); }));
+}
+
+void ListMailFlowIMAP::DidGetPage(const shared::ErrorPtr& error, const UnloadedPage& page) {
+  if (error) return FinishWithError(error);
+  if (!page.records.IsEmpty()) cursor_ = static_cast<int64_t>(page.records.AllRanges().front().location);
+  uid_validity_ = page.uid_validity;
+  uids_ = page.uids;
+  listed_ = page.local_mails;
+  FetchMails();
+}
+
+void ListMailFlowIMAP::FetchMails() {
+  if (uids_.IsEmpty() || error_) return Finish();
+  const shared::IndexSet next =
+      extent_ == IMAPListedMailReader::kWhole ? uids_.GetHighest(kWholeMessagesAtOnce) : uids_;
+  uids_.RemoveIndexSet(next);
+  reader_ = std::make_unique<IMAPListedMailReader>(mailbox(), uid_validity_, user_address(), this);
+  reader_->Read(next, extent_,
+                weak_.Bind([this](const shared::ErrorPtr& error, const Mails& mails) { DidFetchMails(error, mails); }));
+}
+
+void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails& mails) {
+  error_ = error;
+  if (mails.empty()) return FetchMails();
+  tnef_analyser_ = std::make_unique<TNEFMailAnalyserForImap>(mailbox(), uid_validity_, mails, this);
+  tnef_analyser_->Start([this, mails] { SaveMails(mails); });
+}
+
+void ListMailFlowIMAP::SaveMails(const Mails& mails) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },
+      weak_.Bind([this](const SavedMails& saved) { DidSaveMails(saved); }));
+  if (!posted) FinishWithError(MakeNoAccountError(kName));
+}
+
+void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
+  if (!error_) error_ = saved.error;
+  cache::TakeRemoteIds(mailbox().account_id, saved.given);
+  listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
+  // Whole messages take long, so they are shown as they come.
+  if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) {
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated,
+                                                mailbox().account_id, saved.mails);
+  }
+  FetchMails();
+}
+
+void ListMailFlowIMAP::Finish() {
+  InvokeCallback(error_, listed_, error_ || cursor_ != 0);
+  Complete();
+}
+
+}  // namespace qx

@@ -1,0 +1,102 @@
+#include "quorvane/flow/save_listed_mails.h"
+
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "quorvane/flow/mail_content_util.h"
+#include "quorvane/flow/recv_temp_file_deleter.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
+#include "storage/search/search_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SaveListedMails";
+
+storage::ServerCopy MakeCopy(const entity::MailMeta& mail) {
+  storage::ServerCopy copy;
+  copy.remote_id = mail.RemoteId;
+  copy.message_id = mail.MessageId;
+  copy.sent_id = mail.SentId;
+  copy.received_date = mail.ReceivedDate;
+  copy.size = mail.Size;
+  return copy;
+}
+
+void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail->contents.empty()) return;
+  MakeEmptyContent(mail);
+  // Without a text that shows them they would be nowhere.
+  for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
+    if (attachment->AttachmentType == 1) attachment->AttachmentType = 2;
+  }
+  mail->UpdateHasAttachments();
+}
+
+class ListingSaver {
+ public:
+  ListingSaver(storage::AccountStorage* storage, const entity::Mailbox& mailbox)
+      : storage_(storage), mailbox_(mailbox) {}
+
+  bool Save(const std::vector<std::shared_ptr<entity::Mail>>& mails, SavedMails* saved) {
+    std::vector<storage::ServerCopy> copies;
+    for (const auto& mail : mails) copies.push_back(MakeCopy(*mail->meta));
+    if (!storage::BindServerCopies(storage_, mailbox_.Id, &copies, &saved->given)) return false;
+    std::vector<int64_t> stored;
+    for (size_t i = 0; i < mails.size(); ++i) {
+      if (copies[i].skip) continue;
+      if (copies[i].mail_id != 0) {
+        stored.push_back(copies[i].mail_id);
+      } else if (storage::SaveMail(storage_, mails[i])) {
+        saved->mails.push_back(std::make_shared<const entity::MailMeta>(*mails[i]->meta));
+      } else {
+        LOG(ERROR) << "Save mail failed: " << mails[i]->meta->RemoteId << " of " << mailbox_;
+        saved->error = shared::MakeDatabaseError(0, kName, "A listed mail cannot be stored.");
+      }
+    }
+    entity::MailMetas known;
+    if (!storage_->search_provider()->IndexMailMetas(saved->mails) ||
+        !storage_->mailmeta_provider()->GetMailMetasByIds(stored, &known)) {
+      return false;
+    }
+    saved->mails.insert(saved->mails.end(), known.begin(), known.end());
+    return true;
+  }
+
+ private:
+  storage::AccountStorage* const storage_;
+  const entity::Mailbox& mailbox_;
+};
+
+}  // namespace
+
+SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity,
+                           const std::vector<std::shared_ptr<entity::Mail>>& mails) {
+  RecvTempFileDeleter deleter;
+  for (const auto& mail : mails) {
+    deleter.Add(mailbox.account_id, *mail);
+    FillIfEmpty(mail);
+  }
+  SavedMails saved;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  uint32_t known = 0;
+  if (!storage || !storage->mailbox_provider()->HasMailbox(mailbox.Id) ||
+      !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known)) {
+    LOG(WARNING) << "List mail failure, mailbox doesn't exist. " << mailbox;
+    return saved;
+  }
+  if (known != uid_validity) {  // the server has rebuilt the mailbox meanwhile
+    saved.error = mail::MakeMailError("IMAP", mail::ErrorCode::UidValidityChanged);
+    return saved;
+  }
+  if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox).Save(mails, &saved); })) {
+    saved = {};
+    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+  }
+  return saved;
+}
+
+}  // namespace qx

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "entity/mail.h"
+#include "entity/mailbox.h"
+#include "shared/error.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+struct SavedMails {
+  shared::ErrorPtr error;  // also when some could be stored
+  entity::MailMetas mails;
+  std::vector<storage::ServerPlace> given;  // ids for cache::TakeRemoteIds
+};
+
+// Stores mails that were listed on an IMAP server, and queues them for the search index. One that is stored already, or
+// waits for its id there (a sent copy, a moved mail), is answered as it is stored; one that the user has moved or
+// deleted meanwhile is left out. uid_validity: of the listing. QX_DB.
+SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity,
+                           const std::vector<std::shared_ptr<entity::Mail>>& mails);
+
+}  // namespace qx
