@@ -30,18 +30,45 @@ bool IsToBeSent(AccountStorage* storage, const std::string& mailbox_id) {
          (storage->mailbox_provider()->GetMailbox(mailbox_id, &mailbox) && mailbox.Type == kDrafts);
 }
 
-// In the steps of SaveMail.
+// One SaveMail. After a failure the record is as it was.
 class MailSaver {
  public:
   MailSaver(AccountStorage* storage, entity::Mail* mail)
       : storage_(storage), mail_(mail), is_new_(mail->meta->LocalId == 0) {}
 
   bool Save() {
+    for (int64_t* id : GetIds()) {
+      if (*id == 0) new_ids_.push_back(id);
+    }
+    if (storage_->ExecuteInTransaction([this] { return SaveAll(); })) return true;
+    Undo();
+    return false;
+  }
+
+ private:
+  std::vector<int64_t*> GetIds() const {
+    std::vector<int64_t*> ids = {&mail_->meta->LocalId};
+    for (const entity::MailContentPtr& content : mail_->contents) ids.push_back(&content->LocalId);
+    for (const Attachments* attachments : {&mail_->attachments, &mail_->huge_attachments}) {
+      for (const entity::MailAttachmentPtr& attachment : *attachments) ids.push_back(&attachment->LocalId);
+    }
+    return ids;
+  }
+
+  // The next mail may get the same ids, and with them the places of the files.
+  void Undo() {
+    for (const TakenFile& taken : taken_files_) {
+      if (taken.received) platform::MovePath(taken.attachment->LocalPath, taken.attachment->download_path);
+      taken.attachment->LocalPath = taken.old_path;
+    }
+    for (int64_t* id : new_ids_) *id = 0;
+  }
+
+  bool SaveAll() {
     return storage_->mailmeta_provider()->InsertMailMetas({mail_->meta}) && SaveContents() &&
            SaveAttachments(mail_->attachments) && SaveAttachments(mail_->huge_attachments) && DeleteOldAttachments();
   }
 
- private:
   bool SaveContents() {
     std::vector<entity::MailContentPtr> changed;
     for (const entity::MailContentPtr& content : mail_->contents) {
@@ -76,11 +103,16 @@ class MailSaver {
     if (attachment->IsHuge() || (path.empty() && attachment->download_path.empty())) return true;
     // Any other file may go: also that of the mail which this one answers.
     if (!received && path == storage_->vfs()->PathOf(attachment->LocalId)) return true;
-    if (TakeOverFile(storage_, path, received ? FileTransfer::kMove : FileTransfer::kCopy, attachment)) return true;
+    const std::string old_path = attachment->LocalPath;
+    if (TakeOverFile(storage_, path, received ? FileTransfer::kMove : FileTransfer::kCopy, attachment)) {
+      taken_files_.push_back({attachment, old_path, received});
+      return true;
+    }
     LOG(ERROR) << "SaveMail: the file of attachment " << attachment->LocalId << " is missing";
+    if (IsToBeSent(storage_, mail_->meta->Mailbox)) return false;
     attachment->LocalPath.clear();
     attachment->TransferredSize = 0;
-    return !IsToBeSent(storage_, mail_->meta->Mailbox);
+    return true;
   }
 
   bool DeleteOldAttachments() {
@@ -98,16 +130,14 @@ class MailSaver {
   AccountStorage* const storage_;
   entity::Mail* const mail_;
   const bool is_new_;
+  std::vector<int64_t*> new_ids_;
+  struct TakenFile {
+    entity::MailAttachment* attachment;
+    std::string old_path;
+    bool received;
+  };
+  std::vector<TakenFile> taken_files_;
 };
-
-std::vector<int64_t*> FindNewIds(entity::Mail* mail) {
-  std::vector<int64_t*> ids = {&mail->meta->LocalId};
-  for (const auto& content : mail->contents) ids.push_back(&content->LocalId);
-  for (const auto& attachment : mail->attachments) ids.push_back(&attachment->LocalId);
-  for (const auto& attachment : mail->huge_attachments) ids.push_back(&attachment->LocalId);
-  std::erase_if(ids, [](const int64_t* id) { return *id != 0; });
-  return ids;
-}
 
 void Examine(entity::Mail* mail, const std::string& charset) {
   std::vector<std::pair<entity::IMFMailContent*, std::string>> own_charsets;
@@ -129,10 +159,7 @@ bool SaveMail(const std::shared_ptr<entity::Mail>& mail) {
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail) {
   SaveAttachmentsOfMail(nullptr, mail);
   if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
-  const std::vector<int64_t*> new_ids = FindNewIds(mail.get());
-  if (storage->ExecuteInTransaction([&] { return MailSaver(storage, mail.get()).Save(); })) return true;
-  for (int64_t* id : new_ids) *id = 0;  // nothing is stored under them
-  return false;
+  return MailSaver(storage, mail.get()).Save();
 }
 
 bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,

@@ -11,8 +11,9 @@ namespace storage {
 class AccountStorage;
 
 // Stores a whole mail: row, bodies, attachments, files. LocalId 0 is a new mail; else the stored one is replaced, but a
-// record without bodies (headers of a listing) takes none away. Sets every id in the record. QX_DB, inside the caller's
-// transaction: one for each batch of mails.
+// record without bodies (headers of a listing) takes none away. Sets every id in the record; after a failure it is as
+// it was. QX_DB, inside the caller's transaction: one for each batch of mails. When that fails later, the records have
+// ids and files that do not exist: they must not be used again.
 bool SaveMail(const std::shared_ptr<entity::Mail>& mail);
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail);
 // Examines the bodies: which attachments are inline, which links are huge attachments; makes the summary. With a

@@ -1,4 +1,5 @@
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,7 +33,9 @@ class KilledTest : public AccountFixture {
     mail->meta->Mailbox = MailboxAt(round);
     mail->meta->RemoteId = "9";
     mail->contents = {entity::CreateMailContentForAccountType(2)};
-    mail->contents[0]->OrigBody = std::make_shared<std::string>(30000, 'x');
+    mail->contents[0]->OrigBody = std::make_shared<std::string>(30000, ' ');
+    std::minstd_rand random(1);  // so that it stays long when it is compressed
+    for (char& c : *mail->contents[0]->OrigBody) c = static_cast<char>('a' + random() % 26);
     mail->attachments = {entity::CreateMailAttachmentForAccountType(2)};
     mail->attachments[0]->download_path = folder + "/received";
     test::WriteText(mail->attachments[0]->download_path, "file");
@@ -141,6 +144,26 @@ TEST_F(KilledTest, NothingThatWasReportedIsMissing) {
     }
   }
   EXPECT_GT(steps, 20);
+}
+
+// Files that cannot grow stand for a disk that is full. Each time another write of a step is the first to fail.
+TEST_F(KilledTest, AFullDiskLosesNothing) {
+  AccountStorage* storage = AddAccount(2);
+  ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = MailboxAt(0)}));
+  signal(SIGXFSZ, SIG_IGN);
+  int steps = 0;
+  for (const rlim_t room : {0, 5'000, 20'000, 60'000, 100'000}) {
+    const auto size = static_cast<rlim_t>(platform::GetFileInfo(storage->folder() + "/mail.db")->size);
+    const rlimit full = {size + room, RLIM_INFINITY}, free = {RLIM_INFINITY, RLIM_INFINITY};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+    while (steps < 200 && Step(storage, steps)) ++steps;
+    ASSERT_LT(steps, 200);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &free), 0);
+    for (int id = 1; id <= (steps / 4 + 2) * kBatch; ++id) ASSERT_EQ(Describe(storage, id), Expect(id, steps)) << id;
+    ASSERT_TRUE(Step(storage, steps));
+    ++steps;
+  }
+  signal(SIGXFSZ, SIG_DFL);
 }
 
 }  // namespace

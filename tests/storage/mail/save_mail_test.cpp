@@ -120,12 +120,19 @@ TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
   for (const bool to_be_sent : {false, true}) {
     const auto mail = MakeMail(storage, "text");
     if (to_be_sent) mail->meta->Mailbox = GetOutboxMailboxId(storage->account());
-    mail->attachments = {MakeAttachment(storage, "a")};
-    mail->attachments[0]->LocalPath = folder_ / "missing";
+    mail->attachments = {MakeAttachment(storage, "a"), MakeAttachment(storage, "b")};
+    mail->attachments[0]->download_path = folder_ / "received";
+    mail->attachments[1]->LocalPath = folder_ / "missing";
+    test::WriteText(folder_ / "received", "a");
     EXPECT_EQ(SaveMail(mail), !to_be_sent);
-    EXPECT_EQ(mail->meta->LocalId == 0 && mail->contents[0]->LocalId == 0, to_be_sent);
+    if (!to_be_sent) continue;
+    // Whoever gets the ids now does not get the file, and with the missing one the mail can be saved.
+    ASSERT_TRUE(SaveMail(MakeMail(storage, "other")));
+    test::WriteText(folder_ / "missing", "b");
+    ASSERT_TRUE(SaveMail(mail));
+    EXPECT_EQ(mail->meta->LocalId, storage->mailmeta_provider()->GetLastMailId());
+    EXPECT_EQ(test::ReadText(mail->attachments[0]->LocalPath) + test::ReadText(mail->attachments[1]->LocalPath), "ab");
   }
-  EXPECT_EQ(storage->mailmeta_provider()->GetLastMailId(), 1);
 }
 
 TEST_F(SaveMailTest, ABodyThatCameLater) {
