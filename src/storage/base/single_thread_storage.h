@@ -10,8 +10,7 @@
 
 namespace storage {
 
-// Base of everything that owns a database. It lives on one thread: QX_SEARCH for the search databases, QX_DB for all
-// others.
+// Base of everything that owns a database, but for the search indexes, which can be thrown away. QX_DB.
 class SingleThreadStorage {
  public:
   SingleThreadStorage(const SingleThreadStorage&) = delete;

@@ -13,13 +13,13 @@
 #include "entity/mail_meta.h"
 #include "entity/search_hit.h"
 #include "platform/base/weak.h"
+#include "storage/search/match_expression.h"
 #include "storage/search/search_storage.h"
 
 namespace storage {
 
 class AccountStorage;
 class Connection2;
-class MatchExpression;
 class SearchSyncTable;
 
 // The account's side of the index: the queue of what it has yet to learn, and the questions. QX_DB; callbacks run
@@ -77,11 +77,5 @@ class SearchProvider {
   platform::WeakBinder weak_;
 };
 SearchProvider* GetSearchProvider(int64_t account_id);
-
-// scope: 0 everything, 1 people, 2 senders, 3 recipients, 4 subject, 5 body, 6 subject and body,
-// 7 attachment names. The words are prefixes and joined with AND. words must not be empty.
-MatchExpression MatchInScope(int scope, const std::vector<std::string>& words);
-MatchExpression MatchAnySender(const std::vector<std::string>& addresses);
-MatchExpression MatchSentToAny(const std::vector<std::string>& recipients, const std::set<std::string>& senders);
 
 }  // namespace storage

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -10,10 +11,16 @@
 #include "entity/mail.h"
 #include "entity/mail_address.h"
 #include "entity/search_hit.h"
+#include "platform/base/exit_manager.h"
+#include "storage/base/statement_values.h"
 
 namespace storage {
 
-// One search.db. QX_SEARCH.
+class Connection2;
+class MatchExpression;
+class SearchRankTable;
+
+// One search.db: the full-text index of an account's mails. It can be thrown away and made anew. QX_SEARCH.
 class SearchStorage {
  public:
   struct Item {
@@ -21,22 +28,70 @@ class SearchStorage {
     entity::MailPtr mail;  // null: take it out of the index
   };
   explicit SearchStorage(std::string path);
-  bool Initialize(bool* is_new);               // is_new: empty, so every mail has to be queued
-  bool Apply(const std::vector<Item>& items);  // one transaction; may be repeated
-  bool QueryIds(const std::string& match, std::vector<std::pair<int64_t, int64_t>>* ids_and_ranks);
-  bool QueryHits(const std::string& match, const std::set<int64_t>* scope, int limit, int offset,
+  ~SearchStorage();
+
+  bool Initialize(bool* is_new);  // is_new: empty, so every mail has to be queued
+  bool SetComplete();             // they are queued. Whoever ends before starts anew the next time
+  bool is_damaged() const;
+  const std::string& path() const { return path_; }
+  bool Delete();  // closes it
+
+  bool Apply(const std::vector<Item>& items);  // one transaction; may be repeated. No items: tidies up
+  using IdsAndRanks = std::vector<std::pair<int64_t, int64_t>>;
+  // The newest first. An expression without a word, or with too many, finds nothing.
+  bool QueryIds(const MatchExpression& expression, IdsAndRanks* ids_and_ranks);
+  bool QueryHits(const MatchExpression& expression, int limit, int offset, std::vector<qx::SearchMailHit>* hits);
+  bool QueryHits(const MatchExpression& expression, const std::set<int64_t>& mail_ids,
                  std::vector<qx::SearchMailHit>* hits);
+
+ private:
+  // What SQL gets of an expression. Without text nothing can be found.
+  struct Question {
+    std::string match;
+    std::vector<size_t> typed_sizes;  // see FindHits
+  };
+  static Question MakeQuestion(const MatchExpression& expression);
+  bool Open();
+  bool InstallFunctions();
+  bool CreateTables();
+  bool Remove(int64_t mail_id);
+  bool Insert(int64_t mail_id, const entity::Mail& mail);
+  bool ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks);
+  bool ReadHits(const Question& question, const std::set<int64_t>& mail_ids, std::vector<qx::SearchMailHit>* hits);
+
+  const std::string path_;
+  std::unique_ptr<Connection2> connection_;  // null: not open
+  std::unique_ptr<SearchRankTable> rank_table_;
+  KeptStatement insert_, remove_;
+  // Of the question that runs: QXHits, called for a row, puts what matched there into `found_`.
+  const Question* question_ = nullptr;
+  qx::SearchMailHit found_;
 };
 
 // Every open search.db by account. Lazy singleton on QX_SEARCH.
 class SearchStorageManager {
  public:
   static SearchStorageManager* GetInstance();
-  void MarkInitialized();
-  std::shared_ptr<SearchStorage> Add(int64_t account_id, const std::string& path);  // null: failed
-  void AsyncAdd(const entity::AccountKey& account, const std::string& data_path);   // any thread
+
+  void MarkInitialized() { initialized_ = true; }
+  // From now on the index learns what the account's SearchProvider has queued. Null: failed.
+  std::shared_ptr<SearchStorage> Add(int64_t account_id, const std::string& path);
+  void AsyncAdd(const entity::AccountKey& account, const std::string& data_path);  // any thread; the account's folder
+  std::shared_ptr<SearchStorage> Find(int64_t account_id) const;                   // null: not open
   bool RemoveSearchStorage(int64_t account_id);  // closes it; the file goes with the folder
   void Close();
+
+  // Asks an account's index, or tells it something. False: it failed, or is not open; then `work` did not run.
+  bool Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work);
+
+ private:
+  friend class platform::Lazy<SearchStorageManager>;
+  SearchStorageManager() = default;
+  void StartIndexing(int64_t account_id, bool is_new);
+  void Renew(int64_t account_id);
+
+  bool initialized_ = false;
+  std::map<int64_t, std::shared_ptr<SearchStorage>> storages_;
 };
 
 }  // namespace storage

@@ -1,0 +1,55 @@
+// The questions to the full-text index.
+#include "storage/search/search_provider.h"
+
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+
+namespace storage {
+namespace {
+
+// Asks on QX_SEARCH and answers on this thread, with nothing when there is no index.
+template <class Found>
+void Ask(int64_t account_id, std::function<bool(SearchStorage*, Found*)> question,
+         std::function<void(Found)> callback) {
+  const bool asked = shared::PostTaskForResult(
+      shared::QX_SEARCH,
+      [account_id, question = std::move(question)] {
+        Found found;
+        SearchStorageManager::GetInstance()->Use(account_id,
+                                                 [&](SearchStorage* storage) { return question(storage, &found); });
+        return found;
+      },
+      callback);
+  if (!asked) shared::PostTaskToCurrentThread([callback] { callback({}); });
+}
+
+}  // namespace
+
+void SearchProvider::SearchMailIds(const MatchExpression& expression, IdsCallback callback) {
+  using Ids = SearchStorage::IdsAndRanks;
+  Ask<Ids>(
+      storage_->account().id,
+      [expression](SearchStorage* storage, Ids* found) { return storage->QueryIds(expression, found); },
+      std::move(callback));
+}
+
+void SearchProvider::Search(const MatchExpression& expression, int limit, int offset, HitsCallback callback) {
+  using Hits = std::vector<qx::SearchMailHit>;
+  Ask<Hits>(
+      storage_->account().id,
+      [=](SearchStorage* storage, Hits* found) { return storage->QueryHits(expression, limit, offset, found); },
+      std::move(callback));
+}
+
+void SearchProvider::SearchInScope(const MatchExpression& expression, std::set<int64_t> mail_ids,
+                                   HitsCallback callback) {
+  using Hits = std::vector<qx::SearchMailHit>;
+  Ask<Hits>(
+      storage_->account().id,
+      [expression, mail_ids = std::move(mail_ids)](SearchStorage* storage, Hits* found) {
+        return storage->QueryHits(expression, mail_ids, found);
+      },
+      std::move(callback));
+}
+
+}  // namespace storage

@@ -1,0 +1,217 @@
+#include "storage/search/search_storage.h"
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/sql/full_text.h"
+#include "shared/html_text.h"
+#include "shared/utf8.h"
+#include "storage/base/connection.h"
+#include "storage/search/match_expression.h"
+#include "storage/search/search_hits.h"
+#include "storage/search/search_rank_table.h"
+#include "storage/search/tokenizer.h"
+
+namespace storage {
+namespace {
+
+constexpr int kVersion = 1;  // of the tables and of how texts fall into words
+constexpr int kCachePages = 4000;
+constexpr int kMostTerms = 32;
+constexpr size_t kMostText = 256 << 10;
+
+std::string GetVisibleText(const entity::Mail& mail) {
+  std::string text;
+  shared::StripHtmlTags(mail.GetBodyAsHtml(), &text);
+  if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
+  return text;
+}
+
+std::string GetAttachmentNames(const entity::Mail& mail) {
+  std::string names;
+  for (const auto* attachments : {&mail.attachments, &mail.huge_attachments}) {
+    for (const entity::MailAttachmentPtr& attachment : *attachments) AppendLine(attachment->Name, &names);
+  }
+  return names;
+}
+
+}  // namespace
+
+SearchStorage::SearchStorage(std::string path) : path_(std::move(path)) {}
+
+SearchStorage::~SearchStorage() = default;
+
+bool SearchStorage::Initialize(bool* is_new) {
+  int version = 0;
+  const bool opened = Open();
+  if (!opened && !is_damaged()) return false;
+  *is_new = !opened || !connection_->GetUserVersion(&version) || version != kVersion;
+  return !*is_new || (Delete() && Open());
+}
+
+bool SearchStorage::Open() {
+  connection_ = std::make_unique<Connection2>();
+  connection_->set_journal_mode(Connection2::kWal);
+  connection_->set_cache_size(kCachePages);
+  rank_table_ = std::make_unique<SearchRankTable>(connection_.get());
+  // kFull: what is in the index leaves the queue, so it must be on the disk by then.
+  if (!connection_->Open(path_, Connection2::kFail) || !connection_->SetSynchronous(Connection2::kFull)) return false;
+  if (!InstallFunctions()) {
+    LOG(ERROR) << "Install custom functions failed";
+    return false;
+  }
+  if (!CreateTables()) {
+    LOG(ERROR) << "Open or create search table failed";
+    return false;
+  }
+  return true;
+}
+
+bool SearchStorage::InstallFunctions() {
+  return platform::sql::AddTokenizer(connection_.get(), "quorvane", MakeSearchTokenizer) &&
+         platform::sql::AddMatchFunction(
+             connection_.get(), "QXHits",
+             [this](const platform::sql::MatchedRow& row, const std::vector<platform::sql::Value>&,
+                    platform::sql::Value* result) {
+               if (question_) FindHits(row, question_->typed_sizes, &found_);
+               result->SetNull();
+             }) &&
+         RegisterRankFunction(connection_.get()) && connection_->RegisterInSetFunction();
+}
+
+bool SearchStorage::CreateTables() {
+  std::string columns;
+  for (const char* column : kSearchColumns) columns.append(column).append(",");
+  return connection_->Execute("CREATE VIRTUAL TABLE IF NOT EXISTS Search USING fts5(" + columns +
+                              "tokenize='quorvane',columnsize=0)") &&
+         rank_table_->CreateTable();
+}
+
+bool SearchStorage::SetComplete() {
+  return connection_ && connection_->SetUserVersion(kVersion);
+}
+
+bool SearchStorage::is_damaged() const {
+  return connection_ && connection_->is_damaged();
+}
+
+bool SearchStorage::Delete() {
+  insert_ = {};
+  remove_ = {};
+  rank_table_.reset();
+  connection_.reset();
+  bool deleted = true;
+  for (const char* suffix : {"-wal", "-shm", ""}) deleted &= platform::DeletePath(path_ + suffix, false);
+  return deleted;
+}
+
+bool SearchStorage::Apply(const std::vector<Item>& items) {
+  if (!connection_) return false;
+  if (items.empty()) return connection_->Execute("INSERT INTO Search(Search,rank) VALUES('merge',500)");
+  return connection_->RunInSavepoint([&] {
+    return std::ranges::all_of(items, [&](const Item& item) {
+      return Remove(item.mail_id) && (!item.mail || Insert(item.mail_id, *item.mail));
+    });
+  });
+}
+
+bool SearchStorage::Remove(int64_t mail_id) {
+  if (!rank_table_->HasRank(mail_id)) return true;
+  const StatementUse statement =
+      remove_.Use([this] { return connection_->Prepare("DELETE FROM Search WHERE rowid=?"); });
+  return RunWith(statement.get(), mail_id) && rank_table_->RemoveRank(mail_id);
+}
+
+bool SearchStorage::Insert(int64_t mail_id, const entity::Mail& mail) {
+  const StatementUse statement = insert_.Use([this] {
+    return connection_->Prepare(
+        "INSERT INTO Search(rowid,Subject,Froms,Tos,Ccs,Bccs,Content,Attachments) VALUES(?,?,?,?,?,?,?,?)");
+  });
+  const entity::MailMeta& meta = *mail.meta;
+  return RunWith(statement.get(), mail_id, meta.Subject, MakeAddressLines({meta.Froms}),
+                 MakeAddressLines(meta.Tos.items()), MakeAddressLines(meta.Ccs.items()),
+                 MakeAddressLines(meta.Bccs.items()), GetVisibleText(mail), GetAttachmentNames(mail)) &&
+         rank_table_->AddRank(mail_id, meta.ReceivedDate);
+}
+
+SearchStorage::Question SearchStorage::MakeQuestion(const MatchExpression& expression) {
+  // The index would find nothing at all because of a term without a word, as "-".
+  const MatchExpression with_words =
+      expression.Filter([](const MatchExpression::Node& term) { return GetLastWordSize(term.text) > 0; });
+  Question question;
+  if (with_words.CountTerms() > kMostTerms) {
+    LOG(WARNING) << "Search: Max terms exceeded.";
+    return question;
+  }
+  std::vector<std::string> keywords;
+  if (!with_words.Build(&question.match, &keywords)) return {};
+  for (const MatchExpression::Node& node : with_words.nodes()) {
+    if (node.kind == MatchExpression::kTerm) {
+      question.typed_sizes.push_back(node.prefix ? GetLastWordSize(node.text) : 0);
+    }
+  }
+  return question;
+}
+
+bool SearchStorage::QueryIds(const MatchExpression& expression, IdsAndRanks* ids_and_ranks) {
+  return ReadIds(MakeQuestion(expression), -1, 0, ids_and_ranks);
+}
+
+bool SearchStorage::QueryHits(const MatchExpression& expression, int limit, int offset,
+                              std::vector<qx::SearchMailHit>* hits) {
+  hits->clear();
+  const Question question = MakeQuestion(expression);
+  IdsAndRanks page;
+  if (!ReadIds(question, limit, offset, &page)) return false;
+  std::set<int64_t> mail_ids;
+  for (const auto& [mail_id, rank] : page) mail_ids.insert(mail_id);
+  return ReadHits(question, mail_ids, hits);
+}
+
+bool SearchStorage::QueryHits(const MatchExpression& expression, const std::set<int64_t>& mail_ids,
+                              std::vector<qx::SearchMailHit>* hits) {
+  return ReadHits(MakeQuestion(expression), mail_ids, hits);
+}
+
+bool SearchStorage::ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks) {
+  ids_and_ranks->clear();
+  if (question.match.empty()) return true;
+  if (!connection_) return false;
+  // CROSS: the other way round each mail of the account would be a question of its own.
+  const StatementPtr statement = connection_->Prepare(
+      "SELECT Search.rowid,SearchRank.RecvTime AS rank1 FROM Search CROSS JOIN SearchRank "
+      "ON Search.rowid=SearchRank.rowid WHERE Search MATCH ? ORDER BY rank1 DESC,Search.rowid DESC LIMIT ? OFFSET ?");
+  const bool read = statement && BindValues(statement.get(), 0, question.match, limit, offset) &&
+                    ReadRows(statement.get(), [&](const Statement& row) {
+                      ids_and_ranks->emplace_back(row.GetInt64(0), row.GetInt64(1));
+                    });
+  if (!read) ids_and_ranks->clear();
+  return read;
+}
+
+bool SearchStorage::ReadHits(const Question& question, const std::set<int64_t>& mail_ids,
+                             std::vector<qx::SearchMailHit>* hits) {
+  hits->clear();
+  if (question.match.empty() || mail_ids.empty()) return true;
+  if (!connection_) return false;
+  const StatementPtr statement = connection_->Prepare(
+      "SELECT Search.rowid,SearchRank.RecvTime AS rank1,QXHits(Search) FROM Search CROSS JOIN SearchRank "
+      "ON Search.rowid=SearchRank.rowid WHERE Search MATCH ? AND Search.rowid BETWEEN ? AND ? "
+      "AND QXInSet(Search.rowid,?)");
+  if (!statement || !BindValues(statement.get(), 0, question.match, *mail_ids.begin(), *mail_ids.rbegin()) ||
+      !BindIdSet(statement.get(), 3, mail_ids)) {
+    return false;
+  }
+  question_ = &question;
+  const bool read = ReadRows(statement.get(), [&](const Statement& row) {
+    found_.mail_id = row.GetInt64(0);
+    found_.rank = row.GetInt64(1);
+    hits->push_back(std::exchange(found_, {}));
+  });
+  question_ = nullptr;
+  if (!read) hits->clear();
+  std::ranges::sort(*hits, std::greater(),
+                    [](const qx::SearchMailHit& hit) { return std::pair(hit.rank, hit.mail_id); });
+  return read;
+}
+
+}  // namespace storage

@@ -1,0 +1,99 @@
+#include "platform/base/log.h"
+#include "platform/files/path.h"
+#include "shared/thread_manager.h"
+#include "storage/base/database_files.h"
+#include "storage/search/search_provider.h"
+#include "storage/search/search_storage.h"
+
+namespace storage {
+namespace {
+
+constexpr int64_t kRetryMs = 10 * 60'000;  // until there may be room on the disk again
+
+}  // namespace
+
+SearchStorageManager* SearchStorageManager::GetInstance() {
+  return platform::Lazy<SearchStorageManager>::Get();
+}
+
+std::shared_ptr<SearchStorage> SearchStorageManager::Add(int64_t account_id, const std::string& path) {
+  if (const auto storage = Find(account_id)) {
+    LOG(WARNING) << "Try to add an existing search: " << account_id;
+    return storage;
+  }
+  const auto storage = std::make_shared<SearchStorage>(path);
+  bool is_new = false;
+  if (!storage->Initialize(&is_new)) {
+    LOG(ERROR) << "Add search failed";
+    return nullptr;
+  }
+  storages_[account_id] = storage;
+  StartIndexing(account_id, is_new);
+  return storage;
+}
+
+void SearchStorageManager::AsyncAdd(const entity::AccountKey& account, const std::string& data_path) {
+  const std::string path = platform::JoinPath(data_path, GetDatabaseFileName(Database::kSearch));
+  shared::PostTaskToSearch([id = account.id, path] { GetInstance()->Add(id, path); });
+}
+
+std::shared_ptr<SearchStorage> SearchStorageManager::Find(int64_t account_id) const {
+  const auto found = storages_.find(account_id);
+  return found == storages_.end() ? nullptr : found->second;
+}
+
+bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
+  if (storages_.erase(account_id) > 0) LOG(INFO) << "Search storage " << account_id << " removed";
+  return true;
+}
+
+void SearchStorageManager::Close() {
+  if (!initialized_) return;
+  storages_.clear();
+  initialized_ = false;
+  LOG(INFO) << "Search storage manager closed.";
+}
+
+bool SearchStorageManager::Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work) {
+  const auto storage = Find(account_id);
+  if (!storage) return false;
+  if (work(storage.get())) return true;
+  // Later, because the queue first hears of the failure.
+  if (storage->is_damaged()) shared::PostTaskToSearch([account_id] { GetInstance()->Renew(account_id); });
+  return false;
+}
+
+void SearchStorageManager::Renew(int64_t account_id) {
+  const auto storage = Find(account_id);
+  if (!storage || !storage->is_damaged()) return;
+  LOG(WARNING) << "The search index is damaged and made anew, account " << account_id;
+  storages_.erase(account_id);
+  if (storage->Delete()) Add(account_id, storage->path());
+}
+
+void SearchStorageManager::StartIndexing(int64_t account_id, bool is_new) {
+  const auto apply = [account_id](const std::vector<SearchStorage::Item>& items) {
+    const bool applied = GetInstance()->Use(account_id, [&](SearchStorage* storage) { return storage->Apply(items); });
+    if (!applied) {
+      shared::PostDelayedTask(
+          shared::QX_SEARCH,
+          [account_id] {
+            if (GetInstance()->Find(account_id)) GetInstance()->StartIndexing(account_id, false);
+          },
+          kRetryMs);
+    }
+    return applied;
+  };
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account_id, apply, is_new] {
+        SearchProvider* provider = GetSearchProvider(account_id);
+        return provider && provider->StartIndexing(apply, is_new);
+      },
+      [is_new, index = std::weak_ptr(Find(account_id))](bool started) {
+        const auto storage = index.lock();
+        if (started && is_new && storage) storage->SetComplete();
+      });
+}
+
+}  // namespace storage

@@ -1,0 +1,180 @@
+#include "storage/search/search_provider.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "platform/files/files.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/save_mail.h"
+#include "tests/storage/mail/account_fixture.h"
+
+namespace storage {
+namespace {
+
+using Subjects = std::map<int64_t, std::string>;  // by mail
+
+// With the real threads, queue and index.
+class SearchProviderTest : public AccountFixture {
+ protected:
+  void TearDown() override {
+    Stop();
+    AccountFixture::TearDown();
+  }
+  void Start() {
+    ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+    shared::PostTaskToSearch([] { SearchStorageManager::GetInstance()->MarkInitialized(); });
+    SearchStorageManager::GetInstance()->AsyncAdd(storage()->account(), storage()->folder());
+  }
+  static void Stop() {
+    shared::PostTaskToSearch([] { SearchStorageManager::GetInstance()->Close(); });
+    shared::ThreadManager::GetInstance()->Stop();
+  }
+  AccountStorage* storage() const { return GetAccountStorage(account_id_); }
+
+  // On QX_DB; waits for the end.
+  static bool Run(const std::function<bool()>& work) {
+    std::atomic<int> result = -1;
+    shared::PostTaskToDb([&] { result = work(); });
+    EXPECT_TRUE(test::RunUntil([&] { return result >= 0; }));
+    return result == 1;
+  }
+  std::shared_ptr<entity::Mail> Save(const std::string& subject, int64_t mail_id = 0) {
+    auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>();
+    mail->meta->LocalId = mail_id;
+    mail->meta->Mailbox = "INBOX";
+    mail->meta->Subject = subject;
+    const bool saved = storage()->ExecuteInTransaction(
+        [&] { return SaveMail(storage(), mail) && storage()->search_provider()->AddMail(mail); });
+    return saved ? mail : nullptr;
+  }
+  [[noreturn]] void Work() {
+    if (!MainStorage::GetInstance()->Initialize()) _exit(1);
+    Start();
+    for (;;) {
+      Run([&] {
+        const auto mail = Save("mail that came");
+        const int64_t id = mail ? mail->meta->LocalId : 0;
+        if (id % 3 == 0) return storage()->DeleteMail(id - 1);
+        return id % 3 == 2 || Save("mail changed by " + std::to_string(id), id - 3);
+      });
+    }
+  }
+  static Subjects Find(const std::string& word) {
+    std::optional<Subjects> subjects;
+    std::mutex lock;
+    EXPECT_TRUE(Run([&] {
+      GetSearchProvider(account_id_)
+          ->Search(MatchWordPrefixes({word}), -1, 0, [&](const std::vector<qx::SearchMailHit>& hits) {
+            std::lock_guard guard(lock);
+            subjects.emplace();
+            for (const qx::SearchMailHit& hit : hits) (*subjects)[hit.mail_id] = hit.Subject->text;
+          });
+      return true;
+    }));
+    EXPECT_TRUE(test::RunUntil([&] {
+      std::lock_guard guard(lock);
+      return subjects.has_value();
+    }));
+    return *subjects;
+  }
+  // Sooner or later.
+  static void ExpectToFind(const std::string& word, const Subjects& expected) {
+    Subjects found;
+    test::RunUntil([&] { return (found = Find(word)) == expected; }, 20'000);
+    EXPECT_EQ(found, expected);
+  }
+
+  static inline int64_t account_id_ = 0;
+};
+
+TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
+  account_id_ = AddAccount(2)->account().id;
+  ASSERT_TRUE(Save("mail from before"));
+  Start();
+  ExpectToFind("mail", {{1, "mail from before"}});
+
+  std::atomic<int> indexed = 0;
+  EXPECT_TRUE(Run([&] {
+    const auto mail = Save("mail that comes");
+    return mail && Save("mail that changed", 1) && storage()->search_provider()->IndexMails({mail}, [&] { ++indexed; });
+  }));
+  EXPECT_TRUE(test::RunUntil([&] { return indexed == 1; }));
+  EXPECT_EQ(Find("mail"), (Subjects{{1, "mail that changed"}, {2, "mail that comes"}}));
+
+  EXPECT_TRUE(Run([&] { return storage()->DeleteMail(1); }));
+  ExpectToFind("mail", {{2, "mail that comes"}});
+}
+
+TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
+  account_id_ = AddAccount(2)->account().id;
+  int answers = 0;
+  const auto ask = [&] {
+    SearchProvider* provider = GetSearchProvider(account_id_);
+    provider->SearchMailIds(MatchWordPrefixes({"a"}), [&](const auto& found) { answers += found.empty(); });
+    provider->SearchInScope(MatchWordPrefixes({"a"}), {1}, [&](const auto& found) { answers += found.empty(); });
+  };
+  ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+  ask();
+  EXPECT_TRUE(test::RunUntil([&] { return answers == 2; }));
+  shared::ThreadManager::GetInstance()->Stop();
+  ask();
+  EXPECT_TRUE(test::RunUntil([&] { return answers == 4; }));
+}
+
+TEST_F(SearchProviderTest, ADamagedIndexIsMadeAnewWhileTheClientRuns) {
+  account_id_ = AddAccount(2)->account().id;
+  ASSERT_TRUE(Save("mail one") && Save("mail two"));
+  const Subjects all = {{1, "mail one"}, {2, "mail two"}};
+  Start();
+  ExpectToFind("mail", all);
+  Connection2 other;
+  other.set_journal_mode(Connection2::kWal);
+  ASSERT_TRUE(other.Open(storage()->folder() + "/search.db", Connection2::kFail) &&
+              other.Execute("UPDATE Search_data SET block=x'FF00FF00FF'"));
+  other.Close();
+  EXPECT_EQ(Find("mail"), Subjects());
+  ExpectToFind("mail", all);
+}
+
+// Killed again and again while old mails are indexed and others come, change and go.
+TEST_F(SearchProviderTest, TheIndexIsRightAfterACrash) {
+  account_id_ = AddAccount(2)->account().id;
+  ASSERT_TRUE(storage()->ExecuteInTransaction([&] {
+    for (int i = 0; i < 900; ++i) {
+      if (!Save("mail that was there")) return false;
+    }
+    return true;
+  }));
+  std::mt19937 random(1);
+  for (int round = 1; round <= 8; ++round) {
+    MainStorage::GetInstance()->Close();
+    const pid_t worker = fork();
+    if (worker == 0) Work();
+    usleep(50'000 + random() % 200'000);
+    kill(worker, SIGKILL);
+    int status = 0;
+    waitpid(worker, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    ASSERT_TRUE(MainStorage::GetInstance()->Initialize());
+    if (round % 4 != 0) continue;
+
+    Subjects stored;
+    for (int64_t id = 1; id < 3000; ++id) {
+      entity::MailMetaPtr mail;
+      if (storage()->mailmeta_provider()->GetMailMeta(id, &mail)) stored[id] = mail->Subject;
+    }
+    EXPECT_GT(stored.size(), 900u);
+    Start();
+    ExpectToFind("mail", stored);
+    Stop();
+    ASSERT_TRUE(platform::DeletePath(storage()->folder() + "/search.db", false));
+  }
+}
+
+}  // namespace
+}  // namespace storage
