@@ -1,6 +1,7 @@
 #include "quorvane/flow/fetch_mail_flow_scheduler.h"
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/fetch_mail_flow_imap.h"
 #include "quorvane/flow/fetch_mail_flow_pop.h"
 
 namespace qx {
@@ -11,6 +12,8 @@ enum AccountKind : uint8_t { kWebmail = 1, kIMAP, kPOP3, kActiveSync };
 
 std::shared_ptr<FetchMailFlowCommon> MakeFlow(const entity::AccountKey& account, int priority) {
   switch (account.kind) {
+    case kIMAP:
+      return std::make_shared<FetchMailFlowIMAP>(account.id, priority);
     case kPOP3:
       return std::make_shared<FetchMailFlowPOP>(account.id, priority);
     default:

@@ -1,0 +1,52 @@
+#include "quorvane/flow/fetch_part_flow_imap.h"
+
+#include "platform/base/log.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/flow/flow_scheduler.h"
+#include "storage/account/account_path_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::FetchPartFlowIMAP";
+
+}  // namespace
+
+FetchPartFlowIMAP::~FetchPartFlowIMAP() {
+  if (operation_) operation_->Cancel();
+}
+
+void FetchPartFlowIMAP::Cancel() {
+  if (const auto operation = std::exchange(operation_, nullptr)) operation->Cancel();
+  FetchPartFlow::Cancel();
+}
+
+void FetchPartFlowIMAP::DoFetchPart() {
+  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment());
+  if (!part || part->RemoteId.empty() || place().remote_id.empty()) {
+    return FetchComplete("", shared::MakeLogicError(0, kName, "The attachment is not on the server."));
+  }
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(key().account_id);
+  if (!info) return FetchComplete("", MakeNoAccountError(kName));
+  const mime::TransferEncoding encoding = mime::ParseTransferEncoding(part->TransferEncoding);
+  operation_ = std::make_shared<mail::IMAPFetchContentOperation>(info, operations_.priority());
+  operation_->SetFolder(place().mailbox, place().uid_validity);
+  operation_->SetUID(static_cast<uint32_t>(std::stoul(place().remote_id)));
+  operation_->SetPartId(part->RemoteId);
+  operation_->SetEncoding(encoding);
+  operation_->SetTargetFolder(storage::AccountPathProvider::GetInstance()->GetReceiveDir(key().account_id));
+  operation_->SetProgressCallback(weak_.Bind([this, encoding](uint64_t done, uint64_t) {
+    SetProgress(static_cast<int64_t>(encoding == mime::TransferEncoding::Base64 ? done * 73 / 100 : done));
+  }));
+  operation_->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const mail::ContentResult& result) { DidFetchPart(error, result); }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation_);
+}
+
+void FetchPartFlowIMAP::DidFetchPart(const shared::ErrorPtr& error, const mail::ContentResult& part) {
+  operation_ = nullptr;
+  if (error) LOG(ERROR) << "Error Fetch mail part. Part id:" << part.path << ": " << error;
+  FetchComplete(part.path, error);
+}
+
+}  // namespace qx

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+
+#include "protocol/base/run_operation_proxy.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/flow/fetch_part_flow.h"
+
+namespace qx {
+
+class FetchPartFlowIMAP final : public FetchPartFlow {
+ public:
+  FetchPartFlowIMAP(const AttachmentKey& key, int priority) : FetchPartFlow(key), operations_(priority) {}
+  ~FetchPartFlowIMAP() override;
+  void Cancel() override;
+  bool RaisePriority(int priority) override { return operations_.RaisePriority(priority); }
+
+ private:
+  void DoFetchPart() override;
+  void DidFetchPart(const shared::ErrorPtr& error, const mail::ContentResult& part);
+
+  mail::RunOperationProxy operations_;
+  std::shared_ptr<mail::IMAPFetchContentOperation> operation_;
+};
+
+}  // namespace qx
