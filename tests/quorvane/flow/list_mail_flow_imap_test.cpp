@@ -175,6 +175,32 @@ TEST_F(ListMailFlowIMAPTest, AMessageThatCannotBeReadKeepsNoOtherAway) {
   client_.reset();
 }
 
+TEST_F(ListMailFlowIMAPTest, WinmailDatIsUnpackedAndNeverCostsAMail) {
+  // One file, "../plan.txt".
+  constexpr const char* kPacked =
+      "eJ8+IgEAAQaQCAAEAAAAAAABAAEAAgKQBgAOAAAAAAAAAAAAAAAAAAAAAAAAAAIQgAEADAAAAC4uL3BsYW4udHh0"
+      "AMQDAg+ABgAIAAAAdGhlIHBsYW4MAw==";
+  const auto deliver = [&](const std::string& subject, const std::string& packed) {
+    const std::string part =
+        "--b\r\nContent-Type: application/ms-tnef; name=winmail.dat\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+        packed + "\r\n";
+    server_.Deliver(kUser, "INBOX", MakeMessage(subject, "multipart/mixed; boundary=b", part + part + "--b--\r\n"));
+  };
+  deliver("good", kPacked);
+  deliver("damaged", "QUJD");
+  Start();
+  EXPECT_EQ(List(true), "damaged good 1 more");
+  const auto describe = [&](const std::string& subject) {
+    const int64_t id = Stored().at(subject)->LocalId;
+    const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, id); });
+    std::string text;
+    for (const auto& file : mail->attachments) text += file->Name + "=" + test::ReadText(file->LocalPath) + " ";
+    return text;
+  };
+  EXPECT_EQ(describe("good"), "plan.txt=the plan plan.txt=the plan ");
+  EXPECT_EQ(describe("damaged"), "winmail.dat= winmail.dat= ");
+}
+
 TEST_F(ListMailFlowIMAPTest, ABackupHoldsWholeMessages) {
   const std::string body =
       "--b\r\nContent-Type: text/html\r\n\r\n<p>Hello</p>\r\n--b\r\nContent-Type: text/csv; name=a.csv\r\n"
