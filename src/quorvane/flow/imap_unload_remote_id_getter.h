@@ -84,7 +84,9 @@ class IMAPUnloadRemoteIDGetterForUI final : public IMAPUnloadRemoteIDGetter {
 // For the listing of whole mailboxes: one look at the server, then pages of what is not stored, the newest first.
 class IMAPUnloadRemoteIDGetterForPreload final : public IMAPUnloadRemoteIDGetter {
  public:
-  using IMAPUnloadRemoteIDGetter::IMAPUnloadRemoteIDGetter;
+  IMAPUnloadRemoteIDGetterForPreload(const entity::Mailbox& mailbox, uint64_t batch_size,
+                                     mail::RunOperationProxy* proxy)
+      : IMAPUnloadRemoteIDGetter(mailbox, batch_size, proxy) {}
   void Next(Callback callback) override;  // may be called again before it has answered
 
  private:
