@@ -1,4 +1,5 @@
-// Stores 100,000 mails in batches, and the rows that they became through the bare C interface.
+// Stores 100,000 mails in batches, with their entries in the full-text index, and the rows and entries that they became
+// without anything in between.
 // Links: storage sqlite3
 #include <sqlite3.h>
 
@@ -7,9 +8,13 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/files/files.h"
+#include "platform/sql/full_text.h"
+#include "platform/sql/statement.h"
 #include "storage/account/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/search_provider.h"
+#include "storage/search/search_storage.h"
+#include "storage/search/tokenizer.h"
 
 namespace {
 
@@ -77,6 +82,49 @@ class BareTable {
   std::vector<std::vector<std::vector<sqlite3_value*>>> rows_;  // by mail
 };
 
+// The same for the index; its words are cut by the client's own tokenizer.
+class BareIndex {
+ public:
+  BareIndex(const std::string& source_path, const std::string& path) {
+    platform::sql::Connection source;
+    for (auto [connection, file] : {std::pair(&source, source_path), std::pair(&target_, path)}) {
+      Expect(connection->Open(file) && AddTokenizer(connection, "quorvane", storage::MakeSearchTokenizer), "Opening");
+    }
+    Expect(target_.Execute("PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA cache_size=4000"), "Opening");
+    const auto layout = source.Prepare("SELECT sql FROM sqlite_master WHERE name IN ('Search','SearchRank')");
+    while (layout->Step()) Expect(target_.Execute(std::string(layout->GetText(0))), "Copying the index");
+    const auto select = source.Prepare("SELECT * FROM Search ORDER BY rowid");
+    while (select->Step()) {
+      std::vector<std::string>& row = rows_.emplace_back();
+      for (int i = 0; i < select->column_count(); ++i) row.emplace_back(select->GetText(i));
+    }
+    insert_ = target_.Prepare(
+        "INSERT INTO Search(rowid,Subject,Froms,Tos,Ccs,Bccs,Content,Attachments) VALUES(?,?,?,?,?,?,?,?)");
+    insert_rank_ = target_.Prepare("INSERT INTO SearchRank VALUES(?,?)");
+    Expect(insert_ && insert_rank_ && rows_.size() == kSample, "Copying the index");
+  }
+
+  void Insert(int first, int count) {
+    target_.Execute("BEGIN");
+    for (int id = first; id < first + count; ++id) {
+      const std::vector<std::string>& row = rows_[static_cast<size_t>(id) % kSample];
+      insert_->BindInt64(0, id);
+      for (int i = 0; i < static_cast<int>(row.size()); ++i) insert_->BindTextInPlace(i + 1, row[i]);
+      insert_rank_->BindInt64(0, id);
+      insert_rank_->BindInt64(1, id);
+      Expect(insert_->Run() && insert_rank_->Run(), "A bare entry");
+      insert_->Reset();
+      insert_rank_->Reset();
+    }
+    Expect(target_.Execute("COMMIT"), "A bare commit");
+  }
+
+ private:
+  platform::sql::Connection target_;
+  std::unique_ptr<platform::sql::Statement> insert_, insert_rank_;
+  std::vector<std::vector<std::string>> rows_;
+};
+
 sqlite3* OpenBare(const std::string& folder) {
   sqlite3* connection = nullptr;
   Expect(sqlite3_open((folder + "/mail.db").c_str(), &connection) == SQLITE_OK, "Opening");
@@ -95,6 +143,9 @@ int main() {
   const std::string folder = platform::CreateTemporaryFolder("/tmp", "quorvane-bench-");
   storage::AccountStorage storage({1, 2}, folder + "/ours");
   Expect(storage.Initialize(), "Opening");
+  storage::SearchStorage index(folder + "/ours/search.db");
+  bool is_new = false;
+  Expect(index.Initialize(&is_new), "Opening the index");
   bench::StoredMails mails;
   int number = 1;
   const auto save_batch = [&] {
@@ -108,7 +159,12 @@ int main() {
       return std::ranges::all_of(batch, [&](const auto& mail) { return storage::SaveMail(&storage, mail); }) &&
              storage.search_provider()->IndexMails({batch.begin(), batch.end()});
     };
-    return bench::Measure([&] { Expect(storage.ExecuteInTransaction(save), "Saving"); });
+    return bench::Measure([&] {
+      Expect(storage.ExecuteInTransaction(save), "Saving");
+      std::vector<storage::SearchStorage::Item> items;
+      for (const auto& mail : batch) items.push_back({mail->meta->LocalId, mail});
+      Expect(index.Apply(items), "Indexing");
+    });
   };
   for (; number <= kSample; number += kBatch) save_batch();
 
@@ -120,6 +176,7 @@ int main() {
     BareTable metas(source, bare, "main.MailMeta", 0), contents(source, bare, "content.MailContent", 1),
         attachments(source, bare, "main.MailAttachment", 1), queue(source, bare, "main.SearchSync", 0);
     sqlite3_close(source);
+    BareIndex bare_index(index.path(), folder + "/bare/search.db");
     for (; number <= kMails; number += kBatch) {  // taking turns, so that a busy machine slows both
       times.ours += save_batch();
       times.other += bench::Measure([&] {
@@ -128,6 +185,7 @@ int main() {
           for (BareTable* table : {&metas, &contents, &attachments, &queue}) table->Insert(id);
         }
         Expect(sqlite3_exec(bare, "COMMIT", nullptr, nullptr, nullptr) == SQLITE_OK, "A bare commit");
+        bare_index.Insert(number, kBatch);
       });
     }
   }
