@@ -87,6 +87,7 @@ void CloseSessions(const entity::AccountConfig& config) {
 void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_data) {
   cache::GetCacheManager()->RemoveAccountCache(account.meta.id);
   if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
+  storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
   CloseSessions(account.config);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }

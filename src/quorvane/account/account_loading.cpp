@@ -3,8 +3,10 @@
 #include "platform/base/log.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
+#include "qx/service/mail_sync_service.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
+#include "storage/mail/sync_cache.h"
 
 namespace qx {
 
@@ -25,6 +27,9 @@ bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const enti
 
 void AddAccountToCaches(const entity::AccountInfo& info) {
   cache::GetCacheManager()->AddAccountCache(info);
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(info.meta.id)->SetChangeCallback([id = info.meta.id] {
+    StartSyncUplinkLoop(id, 2, {});
+  });
 }
 
 std::string LogAccountKey(entity::AccountKey account) {

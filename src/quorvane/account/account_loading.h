@@ -21,7 +21,8 @@ struct AccountContext {
 bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account,
                               AccountContext* context);
 
-// UI thread. The account's settings go to config::ConfigServiceManager besides.
+// UI thread. The account's settings go to config::ConfigServiceManager besides. From now on each change that is queued
+// for the account's server is replayed soon.
 void AddAccountToCaches(const entity::AccountInfo& info);
 
 std::string LogAccountKey(entity::AccountKey account);  // "IMAP 7"

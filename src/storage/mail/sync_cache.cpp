@@ -159,9 +159,14 @@ void SyncCache::GetBatch(Changes* batch, size_t most) {
   for (const auto& [place, change] : in_progress_) batch->push_back(change);
 }
 
-void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained) {
+SyncCache::Changes SyncCache::TakeInProgress() {
   Changes batch;
   while (!in_progress_.empty()) batch.push_back(in_progress_.TakeFront());
+  return batch;
+}
+
+void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained) {
+  const Changes batch = TakeInProgress();
   if (done) {
     std::vector<int64_t> ended;
     for (const entity::SyncInfo& change : batch) {
@@ -172,6 +177,21 @@ void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& ret
   } else {
     for (auto change = batch.rbegin(); change != batch.rend(); ++change) written_.PushFront(*change);
   }
+  NotifyRemoved(done, batch);
+}
+
+void SyncCache::Postpone() {
+  const Changes batch = TakeInProgress();
+  std::set<SyncQueue::Place> later;
+  for (const entity::SyncInfo& change : batch) {
+    written_.ForMail(change.MailId, [&](SyncQueue::Iterator entry) { later.insert(entry->first); });
+  }
+  for (const entity::SyncInfo& change : batch) written_.PushBack(change);
+  for (const SyncQueue::Place place : later) written_.PushBack(*written_.Take(place));
+  NotifyRemoved(false, batch);
+}
+
+void SyncCache::NotifyRemoved(bool done, const Changes& batch) {
   if (batch.empty() || !removed_callback_) return;
   shared::PostTaskToMain(weak_.Bind([this, done, batch] {
     if (const RemovedCallback callback = removed_callback_) callback(done, batch);

@@ -33,6 +33,8 @@ class SyncCache {
   // done: the server took them or refused them for good, but for the retained ones (by LocalId), which have to be tried
   // again. Else the batch comes first again.
   void Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained = {});
+  // Instead of Remove: the batch, and what else is queued for its mails, comes last.
+  void Postpone();
 
   void GetAll(Changes* changes);  // in the order of replay
   bool Contains(uint8_t type, int64_t mail_id);
@@ -59,6 +61,8 @@ class SyncCache {
   void Write();
   void DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
                 const std::map<SyncQueue::Place, entity::SyncInfo>& written);
+  Changes TakeInProgress();
+  void NotifyRemoved(bool done, const Changes& batch);
   void DeleteRows(std::vector<int64_t> local_ids);
   void NotifyChange();
   template <class Visit>
@@ -79,6 +83,7 @@ class SyncCacheManager {
   // On QX_DB: what is stored comes to the UI thread.
   void LoadAll();
   void OnLoad(int64_t account_id);
+  void RemoveCache(int64_t account_id) { caches_.erase(account_id); }  // its number may come back with another account
 
  private:
   std::map<int64_t, std::shared_ptr<SyncCache>> caches_;

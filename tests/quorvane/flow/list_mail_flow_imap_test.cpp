@@ -116,6 +116,7 @@ TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
   List(true);
   const auto before = Stored();
   const auto changes = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  changes->SetChangeCallback(nullptr);  // nobody replays them
   const auto change = [&](const char* subject, storage::SyncType type) {
     const entity::MailMeta& mail = *before.at(subject);
     changes->AddAll({{.account_id = account_,

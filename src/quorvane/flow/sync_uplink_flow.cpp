@@ -1,0 +1,94 @@
+#include "quorvane/flow/sync_uplink_flow.h"
+
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/mail_list_cache.h"
+#include "quorvane/notify/notification_center.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr uint8_t kIMAP = 2, kPOP3 = 3;
+
+std::shared_ptr<storage::SyncCache> GetQueue(int64_t account) {  // null: gone, or its server learns nothing
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type == kPOP3) return nullptr;
+  return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
+}
+
+void MarkCachedMailsRead(int64_t account, const std::vector<entity::SyncInfo>& changes) {
+  cache::MailListCache* const list = cache::GetMailListCache(account);
+  if (!list) return;
+  entity::MailMetas read;
+  for (const entity::SyncInfo& change : changes) {
+    const entity::MailMetaPtr cached = list->GetMail(change.MailId);
+    if (!cached || !cached->Unread) continue;
+    const auto mail = std::make_shared<entity::MailMeta>(*cached);
+    mail->Unread = false;
+    list->UpdateMail(mail);
+    read.push_back(mail);
+  }
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailMetasChanged, read);
+}
+
+}  // namespace
+
+void SyncUplinkFlow::Queue(int64_t account, const std::vector<entity::SyncInfo>& changes) {
+  if (const auto queue = GetQueue(account)) queue->AddAll(changes);
+}
+
+void SyncUplinkFlow::MarkDelete(int64_t account, const entity::SyncInfo& change) {
+  if (const auto queue = GetQueue(account)) queue->MarkDelete(change);
+}
+
+void SyncUplinkFlow::MarkAllRead(const entity::Mailbox& mailbox, int priority) {
+  if (mailbox.account_kind == kIMAP) MarkAllReadIMAP(mailbox, priority);
+  MarkAllReadLocal(mailbox);
+}
+
+// Reaches also the mails that are not listed here. Those that are go through the queue, too, which outlives a failure.
+void SyncUplinkFlow::MarkAllReadIMAP(const entity::Mailbox& mailbox, int priority) {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox.account_id);
+  if (!info) return;
+  auto operation = std::make_shared<mail::IMAPStoreFlagsOperation>(info, priority);
+  operation->SetFolder(mailbox.Id);
+  operation->SetIndexes(shared::IndexSet::CreateWithRange(shared::MakeFullRange()));
+  operation->SetFlags(mail::kSeen);
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SyncUplinkFlow::MarkAllReadLocal(const entity::Mailbox& mailbox) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [mailbox] { return ReadUnreadMails(mailbox); },
+      weak_.Bind(
+          [this, mailbox](const std::vector<entity::SyncInfo>& changes) { DidReadUnreadMails(mailbox, changes); }));
+}
+
+std::vector<entity::SyncInfo> SyncUplinkFlow::ReadUnreadMails(const entity::Mailbox& mailbox) {
+  std::vector<entity::MailSizeMetaPtr> mails;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  if (provider) provider->GetUnreadSizeMetas(mailbox.Id, &mails);
+  std::vector<entity::SyncInfo> changes;
+  for (const entity::MailSizeMetaPtr& mail : mails) {
+    changes.push_back(storage::MakeReadSyncInfo({mailbox.account_id, mailbox.account_kind}, mail->LocalId,
+                                                mail->RemoteId, mailbox.Id, true));
+  }
+  return changes;
+}
+
+void SyncUplinkFlow::DidReadUnreadMails(const entity::Mailbox& mailbox, const std::vector<entity::SyncInfo>& changes) {
+  if (changes.empty()) return;
+  Queue(mailbox.account_id, changes);
+  MarkCachedMailsRead(mailbox.account_id, changes);
+  MailboxUtil::GetMailboxUnreads(mailbox);
+}
+
+}  // namespace qx
