@@ -110,21 +110,23 @@ void FillIndex(storage::SearchStorage* index) {
   printf("Indexed %d mails in %.1f s, %.0f MB\n", kMails, seconds, platform::GetFileInfo(index->path())->size / 1e6);
 }
 
-// It takes ten minutes for them, so its index stays for the next run.
+// It takes a quarter of an hour for them, so its index stays for the next run.
 void PrepareNotmuch(const std::string& folder) {
   const std::string settings = folder + "/notmuch", mails = folder + "/mails", complete = folder + "/complete";
   setenv("NOTMUCH_CONFIG", settings.c_str(), 1);
   setenv("XAPIAN_CJK_NGRAM", "1", 1);  // or it would not find Chinese
   setenv("XAPIAN_FLUSH_THRESHOLD", "1000000", 1);
   if (platform::PathExists(complete)) return;
-  printf("notmuch reads the mails, which takes about ten minutes, this once\n");
+  printf("notmuch reads the mails, which takes about a quarter of an hour, this once\n");
   fflush(stdout);
   for (const char* name : {"cur", "new", "tmp"}) Expect(platform::CreateFolder(mails + "/" + name), "folders");
   bench::StoredMails maker;
   for (int number = 1; number <= kMails; ++number) {
     Write(mails + "/cur/" + std::to_string(number) + ":2,S", MakeMessage(*maker.Make(number)));
   }
-  Write(settings, "[database]\npath=" + mails + "\n[user]\nprimary_email=li.wei@example.com\n");
+  Write(settings, "[database]\npath=" + mails +
+                      "\n[user]\nprimary_email=li.wei@example.com\n"
+                      "[maildir]\nsynchronize_flags=false\n[new]\ntags=\n");
   RunNotmuch({"new", "--quiet"});
   Write(complete, "");
 }

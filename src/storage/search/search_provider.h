@@ -40,7 +40,7 @@ class SearchProvider {
   bool DeleteByTable(const std::string& table, const std::string& column);  // ids in that column
 
   // The index is open, and learns from now on what is queued. is_new: it is empty, so every mail is queued. `apply`
-  // runs on QX_SEARCH; false leaves the queue for the next start. An empty list: nothing waits, time to tidy up.
+  // runs on QX_SEARCH; false leaves the queue for later. An empty list: nothing waits, time to tidy up.
   using ApplyItems = std::function<bool(const std::vector<SearchStorage::Item>& items)>;
   bool StartIndexing(ApplyItems apply, bool is_new);
 
@@ -64,7 +64,8 @@ class SearchProvider {
   // The steps of the indexing, again and again until the queue is empty.
   void ScheduleBatch(int64_t delay_ms);
   void DoIndexBatch();
-  void DidIndexBatch(bool applied, const std::vector<int64_t>& mail_ids);
+  void DidIndexBatch(bool applied, bool idle);
+  void TryAgainLater();
   void EndWaiting();
 
   AccountStorage* const storage_;

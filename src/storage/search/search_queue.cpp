@@ -16,6 +16,7 @@ namespace {
 constexpr int kBatchMails = 50;
 constexpr size_t kBatchBytes = 8 << 20;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
+constexpr int64_t kRetryMs = 10 * 60'000;
 constexpr int32_t kDeletedItems = 4;
 
 size_t CountBytes(const entity::Mail& mail) {
@@ -135,35 +136,45 @@ void SearchProvider::DoIndexBatch() {
     if (item.mail) bytes += CountBytes(*item.mail);
     batch_.insert(entry.LocalId);
   }
-  std::vector<int64_t> mail_ids;
-  for (const SearchStorage::Item& item : items) mail_ids.push_back(item.mail_id);
+  const bool idle = items.empty();
   const bool posted = shared::PostTaskForResult(
       shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
-      weak_.Bind([this, mail_ids](bool applied) { DidIndexBatch(applied, mail_ids); }));
+      weak_.Bind([this, idle](bool applied) { DidIndexBatch(applied, idle); }));
   if (posted) return;
   scheduled_ = false;  // the program ends
   EndWaiting();
 }
 
-void SearchProvider::DidIndexBatch(bool applied, const std::vector<int64_t>& mail_ids) {
+void SearchProvider::DidIndexBatch(bool applied, bool idle) {
   scheduled_ = false;
-  if (!applied) {
+  const std::set<int64_t> indexed = std::exchange(batch_, {});
+  const StatementPtr statement = table_->PrepareDeleteByKey();
+  if (!applied || !ForEachInSavepoint(connection_, statement.get(), indexed,
+                                      [&](int64_t id) { return RunWith(statement.get(), id); })) {
     LOG(ERROR) << "Indexing failed, account " << storage_->account().id;
-    apply_ = nullptr;
-    EndWaiting();
+    TryAgainLater();
     return;
   }
-  const StatementPtr statement = table_->PrepareDeleteByKey();
-  ForEachInSavepoint(connection_, statement.get(), std::exchange(batch_, {}),
-                     [&](int64_t id) { return RunWith(statement.get(), id); });
   for (Waiting& waiting : waiting_) {
-    for (const int64_t id : mail_ids) waiting.mail_ids.erase(id);
+    for (const int64_t id : indexed) waiting.mail_ids.erase(id);
   }
-  const auto ended = std::ranges::partition(waiting_, [](const Waiting& waiting) { return !waiting.mail_ids.empty(); });
+  // With an empty queue the others wait for what was rolled back.
+  const bool all_done = table_->Count() == 0;
+  const auto ended =
+      std::ranges::partition(waiting_, [&](const Waiting& waiting) { return !all_done && !waiting.mail_ids.empty(); });
   const std::vector<Waiting> done(std::move_iterator(ended.begin()), std::move_iterator(ended.end()));
   waiting_.erase(ended.begin(), ended.end());
-  if (!mail_ids.empty() || table_->Count() > 0) ScheduleBatch(0);
+  if (!idle || !all_done) ScheduleBatch(0);
   for (const Waiting& waiting : done) waiting.indexed();
+}
+
+// The disk may have room again then. Until then nothing is tried, unless the index is opened anew.
+void SearchProvider::TryAgainLater() {
+  const auto start = [this, apply = std::exchange(apply_, nullptr)] {
+    if (!apply_) StartIndexing(apply, false);
+  };
+  shared::PostDelayedTask(shared::QX_DB, weak_.Bind(start), kRetryMs);
+  EndWaiting();
 }
 
 }  // namespace storage

@@ -6,11 +6,6 @@
 #include "storage/search/search_storage.h"
 
 namespace storage {
-namespace {
-
-constexpr int64_t kRetryMs = 10 * 60'000;  // until there may be room on the disk again
-
-}  // namespace
 
 SearchStorageManager* SearchStorageManager::GetInstance() {
   return platform::Lazy<SearchStorageManager>::Get();
@@ -73,16 +68,7 @@ void SearchStorageManager::Renew(int64_t account_id) {
 
 void SearchStorageManager::StartIndexing(int64_t account_id, bool is_new) {
   const auto apply = [account_id](const std::vector<SearchStorage::Item>& items) {
-    const bool applied = GetInstance()->Use(account_id, [&](SearchStorage* storage) { return storage->Apply(items); });
-    if (!applied) {
-      shared::PostDelayedTask(
-          shared::QX_SEARCH,
-          [account_id] {
-            if (GetInstance()->Find(account_id)) GetInstance()->StartIndexing(account_id, false);
-          },
-          kRetryMs);
-    }
-    return applied;
+    return GetInstance()->Use(account_id, [&](SearchStorage* storage) { return storage->Apply(items); });
   };
   shared::PostTaskForResult(
       shared::QX_DB,

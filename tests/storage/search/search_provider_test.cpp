@@ -106,6 +106,15 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
   EXPECT_TRUE(test::RunUntil([&] { return indexed == 1; }));
   EXPECT_EQ(Find("mail"), (Subjects{{1, "mail that changed"}, {2, "mail that comes"}}));
 
+  // Nobody waits for a mail that was not stored in the end.
+  EXPECT_FALSE(Run([&] {
+    return storage()->ExecuteInTransaction([&] {
+      storage()->search_provider()->IndexMails({Save("mail without luck")}, [&] { ++indexed; });
+      return false;
+    });
+  }));
+  EXPECT_TRUE(test::RunUntil([&] { return indexed == 2; }));
+
   EXPECT_TRUE(Run([&] { return storage()->DeleteMail(1); }));
   ExpectToFind("mail", {{2, "mail that comes"}});
 }
