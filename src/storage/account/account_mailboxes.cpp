@@ -97,7 +97,8 @@ std::string AccountStorage::TrashTable() const {
   return "TempTrashTable_" + std::to_string(account_.id);
 }
 
-bool AccountStorage::CleanTrashStep1(const std::string& mailbox, std::vector<std::string>* files) {
+bool AccountStorage::CleanTrashStep1(const std::string& mailbox, int* count, std::vector<std::string>* files) {
+  *count = 0;
   files->clear();
   if (mailbox.empty() || !connection_) return false;
   const std::string trash = TrashTable();
@@ -106,13 +107,17 @@ bool AccountStorage::CleanTrashStep1(const std::string& mailbox, std::vector<std
     LOG(ERROR) << "CleanTrashStep1: Create temp table fail. " << connection_->error_text();
     return false;
   }
-  if (!RunWith(connection_->Prepare("INSERT OR IGNORE INTO " + trash + " SELECT LocalId FROM MailMeta WHERE Mailbox=?")
+  if (!RunWith(connection_
+                   ->Prepare("INSERT INTO " + trash +
+                             " SELECT LocalId FROM MailMeta WHERE Mailbox=? AND LocalId NOT IN (SELECT MailId FROM "
+                             "Sync) LIMIT 500")
                    .get(),
                mailbox)) {
     LOG(ERROR) << "CleanTrashStep1: Insert into temp table fail. " << connection_->error_text();
     return false;
   }
-  VLOG(2) << "CleanTrashStep1： " << connection_->changed_rows() << " recycled mail(s) detected";
+  *count = connection_->changed_rows();
+  VLOG(2) << "CleanTrashStep1： " << *count << " recycled mail(s) detected";
   const StatementPtr statement =
       connection_->Prepare("SELECT LocalId FROM MailAttachment WHERE MailId IN (SELECT LocalId FROM " + trash + ")");
   if (!statement) return false;

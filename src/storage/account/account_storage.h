@@ -66,9 +66,11 @@ class AccountStorage final : public SingleThreadStorage {
   bool MarkMailboxesRetained(const std::vector<std::string>& mailboxes, bool mails_too);
   bool DeleteMail(int64_t mail_id);  // for good, with its files
 
-  // Deletes the mails of the recycle bin for good, in steps, because deleting many files takes long: the first notes
-  // the mails and tells their files, the caller deletes those, the second deletes the rows. So no file stays behind.
-  bool CleanTrashStep1(const std::string& mailbox, std::vector<std::string>* files);
+  // Deletes mails of the recycle bin for good, in steps, because deleting many files takes long: the first notes some
+  // mails and tells their number and files, the caller deletes those, the second deletes the rows. So no file stays
+  // behind. Repeat it until there are none. A mail of which the server has yet to learn something stays: when it is
+  // listed once more, it is recognised by its row.
+  bool CleanTrashStep1(const std::string& mailbox, int* count, std::vector<std::string>* files);
   bool CleanTrashStep2();
 
  private:

@@ -172,13 +172,15 @@ TEST_F(AccountStorageTest, DeletedForGood) {
   const int64_t kept = save("1"), deleted = save("1"), recycled = save("1");
   ASSERT_TRUE(storage->DeleteMail(deleted) && storage->RecycleMails({recycled}));
   std::vector<std::string> files;
-  EXPECT_FALSE(storage->CleanTrashStep1("", &files));
-  ASSERT_TRUE(storage->CleanTrashStep1(bin, &files));
+  int count = 0;
+  EXPECT_FALSE(storage->CleanTrashStep1("", &count, &files));
+  ASSERT_TRUE(storage->CleanTrashStep1(bin, &count, &files));
+  EXPECT_EQ(count, 1);
   ASSERT_EQ(files.size(), 1u);
   EXPECT_EQ(test::ReadText(files[0]), "file");
   ASSERT_TRUE(storage->CleanTrashStep2());
-  ASSERT_TRUE(storage->CleanTrashStep1(bin, &files));
-  EXPECT_TRUE(files.empty());
+  ASSERT_TRUE(storage->CleanTrashStep1(bin, &count, &files));
+  EXPECT_TRUE(count == 0 && files.empty());
 
   for (const int64_t id : {kept, deleted, recycled}) {
     std::vector<entity::MailContentPtr> contents;
