@@ -1,5 +1,6 @@
 #include "tests/peers/dovecot.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <sys/stat.h>
@@ -14,6 +15,77 @@ namespace {
 
 // Mails may not belong to root.
 constexpr uid_t kNobody = 65534;
+
+// Without the penalty a wrong password does not slow down the next login.
+constexpr char kConfiguration[] = R"(
+base_dir = FOLDER/run
+state_dir = FOLDER/state
+log_path = FOLDER/log
+protocols = imap pop3
+listen = 127.0.0.1
+ssl = yes
+ssl_cert = <CERTIFICATE
+ssl_key = <KEY
+disable_plaintext_auth = no
+auth_mechanisms = plain login cram-md5 scram-sha-1 scram-sha-256
+auth_failure_delay = 0
+mail_location = maildir:%h/mail
+mail_fsync = never
+mail_save_crlf = yes
+mail_max_userip_connections = 100
+first_valid_uid = 1
+namespace inbox {
+  inbox = yes
+  separator = /
+  mailbox Sent {
+    special_use = \Sent
+    auto = create
+  }
+  mailbox Trash {
+    special_use = \Trash
+    auto = create
+  }
+}
+passdb {
+  driver = passwd-file
+  args = scheme=plain username_format=%u FOLDER/users
+}
+userdb {
+  driver = static
+  args = uid=UID gid=GID home=FOLDER/home/%u
+}
+USERS
+service anvil {
+  CHROOT
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
+}
+service imap-login {
+  CHROOT
+  inet_listener imap {
+    port = IMAP_PORT
+  }
+  inet_listener imaps {
+    port = IMAPS_PORT
+  }
+}
+service pop3-login {
+  CHROOT
+  inet_listener pop3 {
+    port = POP3_PORT
+  }
+  inet_listener pop3s {
+    port = POP3S_PORT
+  }
+}
+service auth {
+  unix_listener FOLDER/auth {
+    mode = 0666
+  }
+}
+SETTINGS
+)";
 
 bool IsRoot() {
   return getuid() == 0;
@@ -38,40 +110,30 @@ Dovecot::~Dovecot() {
 
 void Dovecot::WriteConfiguration(const std::string& settings) const {
   const Certificate certificate = CertificateAuthority::Get().Issue("IP:127.0.0.1,DNS:localhost");
-  const std::string& folder = folder_.path();
-  const auto port = [this](int i) { return " {\n  port = " + std::to_string(ports_[i]) + "\n }\n"; };
-  std::string text = "base_dir = " + folder + "/run\nstate_dir = " + folder + "/state\nlog_path = " + folder + "/log\n";
-  text += "protocols = imap pop3\nlisten = 127.0.0.1\nssl = yes\n";
-  text += "ssl_cert = <" + certificate.file + "\nssl_key = <" + certificate.key_file + "\n";
-  text +=
-      "disable_plaintext_auth = no\nauth_mechanisms = plain login cram-md5 scram-sha-1 scram-sha-256\n"
-      "auth_failure_delay = 0\nfirst_valid_uid = 1\nmail_location = maildir:%h/mail\nmail_fsync = "
-      "never\nmail_save_crlf = yes\n"
-      "mail_max_userip_connections = 100\n"
-      "namespace inbox {\n inbox = yes\n separator = /\n mailbox Sent {\n  special_use = \\Sent\n  auto = create\n }\n"
-      " mailbox Trash {\n  special_use = \\Trash\n  auto = create\n }\n}\n";
-  text += "passdb {\n driver = passwd-file\n args = scheme=plain username_format=%u " + folder + "/users\n}\n";
-  const std::string uid = std::to_string(IsRoot() ? kNobody : getuid()),
-                    gid = std::to_string(IsRoot() ? kNobody : getgid());
-  text += "userdb {\n driver = static\n args = uid=" + uid + " gid=" + gid + " home=" + folder + "/home/%u\n}\n";
-  // Its processes change neither their user nor their root when it does not run as root.
-  std::string chroot;
-  if (!IsRoot()) {
-    const std::string user = getpwuid(getuid())->pw_name;
-    text += "default_internal_user = " + user + "\ndefault_login_user = " + user + "\ndefault_internal_group = " + gid +
-            "\n";
-    chroot = " chroot =\n";
-    text += "service anvil {\n chroot =\n}\nservice stats {\n chroot =\n}\n";
-  }
-  text +=
-      "service imap-login {\n" + chroot + " inet_listener imap" + port(0) + " inet_listener imaps" + port(1) + "}\n";
-  text +=
-      "service pop3-login {\n" + chroot + " inet_listener pop3" + port(2) + " inet_listener pop3s" + port(3) + "}\n";
-  text += "service auth {\n unix_listener " + auth_socket() + " {\n  mode = 0666\n }\n}\n" + settings + "\n";
+  const bool root = IsRoot();
+  std::string text = kConfiguration;
+  const auto fill = [&text](const std::string& word, const std::string& value) {
+    for (size_t at; (at = text.find(word)) != text.npos;) text.replace(at, word.size(), value);
+  };
+  fill("SETTINGS", settings);
+  fill("CERTIFICATE", certificate.file);
+  fill("KEY", certificate.key_file);
+  fill("FOLDER", folder_.path());
+  fill("UID", std::to_string(root ? kNobody : getuid()));
+  fill("GID", std::to_string(root ? kNobody : getgid()));
+  const char* const kPorts[] = {"IMAP_PORT", "IMAPS_PORT", "POP3_PORT", "POP3S_PORT"};
+  for (int i = 0; i < 4; ++i) fill(kPorts[i], std::to_string(ports_[i]));
+  // As an ordinary user it can change neither the user nor the root of its processes.
+  const std::string user = getpwuid(getuid())->pw_name, group = getgrgid(getgid())->gr_name;
+  fill("USERS", root ? ""
+                     : "default_internal_user = " + user + "\ndefault_login_user = " + user +
+                           "\ndefault_internal_group = " + group + "\nservice stats {\n  chroot =\n}\n");
+  fill("CHROOT", root ? "" : "chroot =");
   WriteText(folder_ / "dovecot.conf", text);
 }
 
 void Dovecot::Start() {
+  std::filesystem::remove_all(folder_ / "run");  // sockets of the last one
   process_ = std::make_unique<ServerProcess>(std::vector<std::string>{"dovecot", "-F", "-c", folder_ / "dovecot.conf"});
   for (const uint16_t port : ports_) ASSERT_TRUE(process_->WaitForPort(port)) << ReadLog();
 }
@@ -90,12 +152,13 @@ std::string Dovecot::ReadLog() const {
 }
 
 void Dovecot::AddUser(const std::string& name, const std::string& password) {
-  std::erase_if(users_, [&](const auto& user) { return user.first == name; });
+  const bool known = std::erase_if(users_, [&](const auto& user) { return user.first == name; }) > 0;
   users_.emplace_back(name, password);
   std::string text;
   for (const auto& [user, secret] : users_) text += user + ":{plain}" + secret + "\n";
   WriteText(folder_ / "users.new", text);
   std::filesystem::rename(folder_ / "users.new", folder_ / "users");
+  if (known) usleep(1'100'000);  // it looks once a second
 }
 
 void Dovecot::GiveAway(const std::string& path) const {

@@ -36,6 +36,7 @@ void IMAPSession::DidDisconnect() {
   told_capabilities_ = logged_in_ = without_charset_ = false;
   selected_.clear();
   knows_namespace_ = false;
+  tag_number_ = 0;
 }
 
 ErrorCode IMAPSession::Greet() {
@@ -104,8 +105,7 @@ ErrorCode IMAPSession::Authenticate(std::string_view mechanisms, bool* tried) {
     first.reset();
   }
   bool answered = false;
-  ErrorCode code = SendWithoutEnd(command, ErrorCode::Authentication, {}, &answered);
-  if (code == ErrorCode::None) code = Write("\r\n");
+  ErrorCode code = Send(command, ErrorCode::Authentication, {}, &answered);
   for (int step = 0; code == ErrorCode::None && step < kMostSteps; ++step) {
     bool go_ahead = false;
     code = ReadAnswer(ErrorCode::Authentication, {}, &go_ahead);
@@ -164,10 +164,8 @@ ErrorCode IMAPSession::DropConnection() {
 
 ErrorCode IMAPSession::Run(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged) {
   bool answered = false;
-  ErrorCode code = SendWithoutEnd(command, refused, untagged, &answered);
-  if (code != ErrorCode::None || answered) return code;
-  code = Write("\r\n");
-  return code == ErrorCode::None ? ReadAnswer(refused, untagged, nullptr) : code;
+  const ErrorCode code = Send(command, refused, untagged, &answered);
+  return code != ErrorCode::None || answered ? code : ReadAnswer(refused, untagged, nullptr);
 }
 
 ErrorCode IMAPSession::RunLong(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged) {
@@ -183,8 +181,7 @@ ErrorCode IMAPSession::AllowLong(const std::function<ErrorCode()>& work) {
 }
 
 // answered: the server has ended the command before it was complete.
-ErrorCode IMAPSession::SendWithoutEnd(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged,
-                                      bool* answered) {
+ErrorCode IMAPSession::Send(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged, bool* answered) {
   if (!stream()) return ErrorCode::Connection;
   tag_ = "Q" + std::to_string(++tag_number_);
   std::string text = tag_ + " ";
@@ -203,7 +200,7 @@ ErrorCode IMAPSession::SendWithoutEnd(const IMAPCommand& command, ErrorCode refu
     }
     text += piece;
   }
-  return Write(text);
+  return Write(text + "\r\n");
 }
 
 ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead) {
@@ -309,8 +306,7 @@ ErrorCode IMAPSession::Idle(bool* messages_changed) {
   const SessionServices& services = GetSessionServices();
   if (!Has("IDLE")) return ErrorCode::IdleNotEnabled;
   bool answered = false, go_ahead = false;
-  ErrorCode code = SendWithoutEnd(IMAPCommand("IDLE"), ErrorCode::Idle, {}, &answered);
-  if (code == ErrorCode::None) code = Write("\r\n");
+  ErrorCode code = Send(IMAPCommand("IDLE"), ErrorCode::Idle, {}, &answered);
   if (code == ErrorCode::None) code = ReadAnswer(ErrorCode::Idle, {}, &go_ahead);
   if (code != ErrorCode::None) return code;
   if (!go_ahead) return ErrorCode::Idle;

@@ -72,7 +72,7 @@ class IMAPSession final : public Session {
   ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
   // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
   ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);
-  ErrorCode SendWithoutEnd(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged, bool* answered);
+  ErrorCode Send(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged, bool* answered);
   ErrorCode SendMessage(MessageSource* message, const Progress& progress);
   void HandleUntagged(Response& response);
   ErrorCode Write(std::string_view data);

@@ -263,9 +263,9 @@ ErrorCode IMAPSession::AppendMessage(const std::string& folder, MessageSource* m
   // A small message is sent without asking; a large one should not travel in vain.
   constexpr uint64_t kSmall = 64 * 1024;
   const bool waits = !Has("LITERAL+") || message->size() > kSmall;
-  command.Add("{" + std::to_string(message->size()) + (waits ? "}\r\n" : "+}\r\n"));
+  command.Add("{" + std::to_string(message->size()) + (waits ? "}" : "+}"));
   bool answered = false, go_ahead = !waits;
-  ErrorCode code = SendWithoutEnd(command, ErrorCode::Append, {}, &answered);
+  ErrorCode code = Send(command, ErrorCode::Append, {}, &answered);
   if (code == ErrorCode::None && waits) code = ReadAnswer(ErrorCode::Append, {}, &go_ahead);
   if (code == ErrorCode::None && !go_ahead) code = ErrorCode::Append;
   if (code == ErrorCode::None) code = SendMessage(message, progress);

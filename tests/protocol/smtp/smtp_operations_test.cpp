@@ -1,6 +1,5 @@
 #include "protocol/smtp/smtp_operations.h"
 
-#include "protocol/mime/message_header.h"
 #include "tests/peers/postfix.h"
 #include "tests/protocol/session_test.h"
 
@@ -68,6 +67,102 @@ TEST_F(SMTPOperationsTest, SendsThroughARealServer) {
   auto nobody = std::make_shared<SMTPSessionInfo>("127.0.0.1", "", "", ConnectionType::Clear, server.smtp_port());
   EXPECT_NE(Send(nobody, MakeMail()).code, ErrorCode::None);
   EXPECT_EQ(server.sink().mails().size(), count);
+}
+
+// Plays a server that answers each command by its first words; any other with "250 ok".
+class ScriptedSMTP {
+ public:
+  explicit ScriptedSMTP(std::map<std::string, std::string> answers)
+      : answers_(std::move(answers)), server_([this](test::Peer& peer) { Talk(peer); }) {}
+  uint16_t port() const { return server_.port(); }
+  std::vector<std::string> heard() const {
+    std::lock_guard guard(lock_);
+    return heard_;
+  }
+
+ private:
+  void Talk(test::Peer& peer) {
+    peer.Write("220 hi\r\n");
+    bool in_data = false;
+    for (std::string line; !(line = peer.ReadLine()).empty() || in_data;) {
+      {
+        std::lock_guard guard(lock_);
+        heard_.push_back(line);
+      }
+      if (in_data && line != ".") continue;
+      in_data = line == "DATA";
+      std::string answer = in_data ? "354 go" : "250 ok";
+      for (const auto& [command, text] : answers_) {
+        if (line.starts_with(command)) answer = text;
+      }
+      if (answer.empty()) return;
+      peer.Write(answer + "\r\n");
+    }
+  }
+
+  const std::map<std::string, std::string> answers_;
+  mutable std::mutex lock_;
+  std::vector<std::string> heard_;
+  test::Server server_;
+};
+
+TEST_F(SMTPOperationsTest, SaysWhyAMailWasNotSent) {
+  const struct {
+    std::map<std::string, std::string> answers;
+    ErrorCode code;
+    std::string text;
+    bool has_data;
+  } cases[] = {
+      {{}, ErrorCode::None, "", true},
+      {{{"RCPT TO:<two", "550 5.1.1 no such user"}}, ErrorCode::AddressUnavailable, "two@mail.test", false},
+      {{{"RCPT TO:<two", "450 4.2.1 try later"}}, ErrorCode::Send, "4.2.1 try later", false},
+      {{{"RCPT TO:<two", "550 5.7.1 spam"}}, ErrorCode::Send, "5.7.1 spam", false},
+      {{{"MAIL", "530 5.7.0 log in"}}, ErrorCode::AuthenticationRequired, "5.7.0 log in", false},
+      {{{"MAIL", "421 bye"}}, ErrorCode::Connection, "bye", false},
+      {{{".", "552 too large"}}, ErrorCode::Send, "too large", true},
+      {{{".", ""}}, ErrorCode::Connection, "The server did not confirm the mail.", true},
+      {{{"EHLO", "250-hi\r\n250 PIPELINING"}, {"RCPT TO:<one", "550 no"}},
+       ErrorCode::AddressUnavailable,
+       "one@mail.test",
+       false},
+  };
+  for (const auto& each : cases) {
+    const ScriptedSMTP server(each.answers);
+    const auto answer = Send(Info(server.port()), MakeMail());
+    EXPECT_EQ(answer.code, each.code);
+    EXPECT_EQ(answer.text, each.text);
+    const auto heard = server.heard();
+    EXPECT_EQ(std::ranges::count(heard, "DATA"), each.has_data);  // and never twice
+  }
+}
+
+TEST_F(SMTPOperationsTest, AHostileAddressIsNoCommand) {
+  const ScriptedSMTP server({});
+  auto mail = MakeMail();
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"", "a@b>\r\nRCPT TO:<evil@mail.test"}};
+  EXPECT_EQ(Send(Info(server.port()), mail).code, ErrorCode::AddressUnavailable);
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"", "用户@mail.test"}};  // the server does not know such names
+  EXPECT_EQ(Send(Info(server.port()), mail).code, ErrorCode::AddressUnavailable);
+  for (const std::string& line : server.heard()) EXPECT_FALSE(line.starts_with("RCPT")) << line;
+}
+
+TEST_F(SMTPOperationsTest, EachRecipientGetsAMailOfHisOwn) {
+  const auto mail = MakeMail();
+  mail->meta->ShowOneRcpt = true;
+  const ScriptedSMTP bad(std::map<std::string, std::string>{{"RCPT TO:<hidden", "550 5.1.1 unknown"}});
+  EXPECT_EQ(Send(Info(bad.port()), mail).code, ErrorCode::AddressUnavailable);
+  EXPECT_EQ(std::ranges::count(bad.heard(), "DATA"), 0);
+
+  const test::MailSink sink;
+  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  const auto mails = sink.mails();
+  ASSERT_EQ(mails.size(), 3u);
+  for (const test::ReceivedMail& received : mails) {
+    ASSERT_EQ(received.recipients.size(), 1u);
+    for (const char* each : {"one@mail.test", "two@mail.test", "hidden@mail.test"}) {
+      EXPECT_EQ(received.data.find(each) != std::string::npos, received.recipients[0] == each) << received.data;
+    }
+  }
 }
 
 }  // namespace

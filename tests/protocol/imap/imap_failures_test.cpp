@@ -1,0 +1,115 @@
+#include "protocol/imap/imap_operations.h"
+#include "tests/protocol/imap/scripted_imap.h"
+#include "tests/protocol/session_test.h"
+
+namespace mail {
+namespace {
+
+using shared::IndexSet;
+using test::Peer;
+using test::ScriptedIMAP;
+using testing::ElementsAre;
+
+class IMAPFailuresTest : public test::SessionTest {
+ protected:
+  static SessionInfoPtr Info(const ScriptedIMAP& server) {
+    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server.port());
+  }
+  auto FetchContent(const ScriptedIMAP& server) {
+    auto operation = std::make_shared<IMAPFetchContentOperation>(Info(server), 3);
+    operation->SetUID(5);
+    operation->SetPartId("1");
+    return Run(operation);
+  }
+};
+
+TEST_F(IMAPFailuresTest, ABrokenAnswerEndsOneOperationOnly) {
+  GetSessionServices().answer = 1;
+  const struct {
+    const char* answer;
+    ErrorCode code;
+  } cases[] = {
+      {"* 1 FETCH (UID 5 BODY[1] {100}\r\nhalf of it", ErrorCode::Connection},  // and then nothing
+      {"* 1 FETCH (UID 5 BODY[1] {9999999999999999999}\r\nx", ErrorCode::Parse},
+      {"* 1 FETCH (UID 5 BODY[1] {99999999999}\r\nx", ErrorCode::Memory},
+      {"* 1 FETCH (UID 5 BODY[1] \"x\")))\r\n$ OK\r\n", ErrorCode::Parse},
+      {"* 1 FETCH (UID 5 BODY[1] \"x\"\r\n$ OK\r\n", ErrorCode::Parse},
+      {"<html>\r\n", ErrorCode::Parse},
+      {"* BYE restart\r\n", ErrorCode::Connection},
+      {"$ NO it is gone\r\n", ErrorCode::Fetch},
+      {"$ OK nothing there\r\n", ErrorCode::Fetch},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.answer);
+    std::atomic<int> asked = 0;
+    const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+      if (!command.starts_with("UID FETCH")) return command == "NOOP" || command == "LOGOUT" ? "$ OK\r\n" : "";
+      return ++asked == 1 ? each.answer : "* 1 FETCH (BODY[1] \"text\" UID 5)\r\n$ OK\r\n";
+    });
+    EXPECT_EQ(FetchContent(server).code, each.code);
+    const auto again = FetchContent(server);
+    EXPECT_EQ(again.code, ErrorCode::None) << again.text;
+    EXPECT_TRUE(again.result.data && *again.result.data == "text");
+  }
+}
+
+TEST_F(IMAPFailuresTest, AnUnreadableMessageDoesNotHideTheOthers) {
+  const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
+    if (!command.starts_with("UID FETCH")) return "";
+    return "* 1 FETCH (UID 1 BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 5 1))\r\n"
+           "* 2 FETCH (UID 2 BODYSTRUCTURE (\"text\"))\r\n"
+           "* 3 FETCH (UID 99 BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 5 1))\r\n$ OK\r\n";
+  });
+  auto operation = std::make_shared<IMAPFetchMessagesOperation>(Info(server), 2);
+  operation->SetIndexes(IndexSet::CreateWithRange({1, 2}));
+  const auto answer = Run(operation);
+  EXPECT_EQ(answer.code, ErrorCode::Parse);
+  ASSERT_EQ(answer.result.messages.size(), 1u);  // nobody asked for 99
+  EXPECT_EQ(answer.result.messages[0]->uid, 1u);
+}
+
+TEST_F(IMAPFailuresTest, AListWithoutInboxIsNone) {
+  const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
+    if (command == R"(LIST "" "*")") return "* LIST () \"/\" Work\r\n$ OK\r\n";
+    return command.starts_with("LIST") ? "$ OK\r\n" : "";
+  });
+  const auto answer = Run(std::make_shared<IMAPFetchFoldersOperation>(Info(server), 2));
+  EXPECT_EQ(answer.code, ErrorCode::NonExistantFolder);
+  EXPECT_TRUE(answer.result.empty());
+}
+
+TEST_F(IMAPFailuresTest, AMoveThatWasBrokenOffIsFinishedAndNotRepeated) {
+  std::atomic<int> stored = 0;
+  const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+    if (command.starts_with("UID STORE") && ++stored == 1) return "";  // hangs up behind the COPY
+    return command.starts_with("UID ") ? "$ OK\r\n" : "";
+  });
+  auto operation = std::make_shared<IMAPMessagesOperation>(Info(server), 2);
+  operation->SetOperationKind(MessagesKind::Move);
+  operation->SetIndexes(IndexSet::CreateWithIndex(5));
+  operation->SetDestination("Trash");
+  EXPECT_EQ(Run(operation).code, ErrorCode::None);
+  const std::string store = R"(UID STORE 5 +FLAGS.SILENT (\Deleted))";
+  EXPECT_THAT(server.heard(), ElementsAre("SELECT \"INBOX\"", "UID COPY 5 \"Trash\"", store, "SELECT \"INBOX\"", store,
+                                          "UID EXPUNGE 5"));
+}
+
+TEST_F(IMAPFailuresTest, AServerWithoutTheCharsetIsAskedWithout) {
+  const ScriptedIMAP server([](const std::string& command, Peer& peer) -> std::string {
+    if (!command.starts_with("UID SEARCH")) return command == "NOOP" ? "$ OK\r\n" : "";
+    peer.Write("+ go\r\n");
+    peer.ReadLine();
+    return command.find("CHARSET") != command.npos ? "$ NO [BADCHARSET (US-ASCII)] no\r\n" : "* SEARCH 3 2\r\n$ OK\r\n";
+  });
+  for (int i = 0; i < 2; ++i) {
+    auto operation = std::make_shared<IMAPSearchOperation>(Info(server), 2);
+    operation->SetExpression({.kind = IMAPSearchExpression::Subject, .word = "问候"});
+    const auto answer = Run(operation);
+    EXPECT_EQ(answer.code, ErrorCode::None);
+    EXPECT_EQ(answer.result.uids, IndexSet::CreateWithRange({2, 1}));
+  }
+  EXPECT_EQ(std::ranges::count_if(server.heard(), [](auto& line) { return line.starts_with("UID SEARCH"); }), 3);
+}
+
+}  // namespace
+}  // namespace mail
