@@ -4,9 +4,8 @@
 #include <stdlib.h>
 
 #include "bench/mails.h"
+#include "bench/read_mail.h"
 #include "bench/support.h"
-#include "protocol/mime/message_header.h"
-#include "protocol/mime/part.h"
 
 namespace {
 
@@ -29,20 +28,6 @@ for mail in mails:
 print(time.perf_counter() - start, size)
 )";
 
-size_t Read(const std::string& mail) {
-  size_t size = 0;
-  entity::Mail read;
-  read.meta = std::make_shared<entity::MailMeta>();
-  mime::MessageHeader header;
-  header.Parse(mail);
-  header.FillMailMeta(read.meta.get());
-  mime::FillMailFromStructure(mime::ParseStructure(mail), 3, &read, [&](const mime::Part& part, auto*, auto*) {
-    const std::string_view text = std::string_view(mail).substr(part.body, part.end - part.body);
-    size += mime::DecodeTransfer(text, part.encoding).size();
-  });
-  return size;
-}
-
 }  // namespace
 
 int main() {
@@ -63,7 +48,7 @@ int main() {
   for (int round = 0; round < kRounds; ++round) {
     size_t size = 0, their_size = 0;
     ours.push_back(bench::Measure([&] {
-      for (const std::string& mail : mails) size += Read(mail);
+      for (const std::string& mail : mails) size += bench::ReadMail(mail);
     }));
     FILE* const python = popen(command.c_str(), "r");
     double seconds = 0;

@@ -31,6 +31,7 @@ auth_mechanisms = plain login cram-md5 scram-sha-1 scram-sha-256
 auth_failure_delay = 0
 mail_location = maildir:%h/mail
 mail_fsync = never
+mailbox_idle_check_interval = 1 s
 mail_save_crlf = yes
 mail_max_userip_connections = 100
 first_valid_uid = 1

@@ -86,8 +86,11 @@ void SessionQueue::CancelAll() {
     std::lock_guard guard(lock_);
     all.assign(waiting_.begin(), waiting_.end());
     for (const Worker& worker : workers_) {
-      if (worker.operation) all.push_back(worker.operation);
-      if (worker.ending) worker.session->Cancel();  // maybe waiting for the answer to its goodbye
+      if (worker.operation) {
+        all.push_back(worker.operation);
+      } else if (worker.ending) {
+        worker.session->Cancel();  // maybe waiting for the answer to its goodbye
+      }
     }
   }
   for (const auto& operation : all) operation->Cancel();
@@ -186,7 +189,7 @@ int SessionQueue::CountOtherRegular(const Worker* worker) const {
   }));
 }
 
-// "After a while one may try": until it has its answer, the others stay confined.
+// After a while one may try again; the others stay confined until it has its answer.
 bool SessionQueue::IsConfined(const MailOperation& operation) {
   if (!refused_ || operation.passes_confinement_ || !refused_->HasCredentialsOf(*operation.info_)) return false;
   if (platform::TicksMs() < confined_until_) return true;
@@ -199,30 +202,15 @@ void SessionQueue::Run(Worker* worker) {
   while (WaitForOperation(worker, &lock)) {
     const bool confined = IsConfined(*worker->operation);
     lock.unlock();
-    bool answered = true;
-    if (confined) {
-      worker->operation->SetError(ErrorCode::QXAuthConfined);
-    } else {
-      answered = RunOperation(worker, worker->operation.get());
-    }
+    if (confined) worker->operation->SetError(ErrorCode::QXAuthConfined);
+    const bool done = confined || RunOperation(worker, worker->operation.get());
     lock.lock();
-    std::shared_ptr<MailOperation> operation = std::exchange(worker->operation, nullptr);
-    worker->session->Recover();  // nobody cancels it any more
-    worker->folder = operation->GetFolder();
-    if (!answered && !operation->cancelled_) {
-      worker->ending = true;
-      most_sessions_ = std::max(1, CountOtherRegular(worker));
-      Enqueue(std::exchange(operation, nullptr));
-    }
+    std::shared_ptr<MailOperation> operation = TakeBack(worker, done);
     StartWhatMayRun();
     if (!operation) continue;
     // Without the lock, because the callback may die here, and with it whatever it holds.
     worker->answering = true;
     lock.unlock();
-    if (operation->cancelled_ && (!answered || operation->code_ != ErrorCode::None)) {
-      operation->code_ = ErrorCode::Cancelled;
-      operation->error_text_.clear();
-    }
     MailOperation::Finish(std::move(operation));
     lock.lock();
     worker->answering = false;
@@ -233,6 +221,22 @@ void SessionQueue::Run(Worker* worker) {
   std::erase_if(workers_, [worker](const Worker& each) { return &each == worker; });
   if (workers_.empty()) most_sessions_ = MostSessions(kind_);
   StartWhatMayRun();
+}
+
+// The operation, to be answered; null: it waits for another session.
+std::shared_ptr<MailOperation> SessionQueue::TakeBack(Worker* worker, bool done) {
+  std::shared_ptr<MailOperation> operation = std::exchange(worker->operation, nullptr);
+  worker->session->Recover();  // nobody cancels it any more
+  worker->folder = operation->GetFolder();
+  if (operation->cancelled_ && (!done || operation->code_ != ErrorCode::None)) {
+    operation->code_ = ErrorCode::Cancelled;
+    operation->error_text_.clear();
+  } else if (!done) {
+    worker->ending = true;
+    most_sessions_ = std::max(1, CountOtherRegular(worker));
+    Enqueue(std::exchange(operation, nullptr));
+  }
+  return operation;
 }
 
 bool SessionQueue::WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock) {

@@ -49,6 +49,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void StartWorker(std::shared_ptr<MailOperation> operation);
   int CountOtherRegular(const Worker* worker) const;  // sessions that can work instead of this one
   bool IsConfined(const MailOperation& operation);
+  std::shared_ptr<MailOperation> TakeBack(Worker* worker, bool done);
 
   // On the worker's thread.
   void Run(Worker* worker);

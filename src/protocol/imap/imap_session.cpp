@@ -298,8 +298,11 @@ ErrorCode IMAPSession::AskForNews() {
 ErrorCode IMAPSession::Reselect() {
   const std::string folder = last_selected_;
   const uint32_t uid_validity = uid_validity_;
-  const ErrorCode code = Reopen();
-  return code == ErrorCode::None ? Select(folder, uid_validity) : code;
+  const uint64_t exists = exists_;
+  ErrorCode code = Reopen();
+  if (code == ErrorCode::None) code = Select(folder, uid_validity);
+  has_news_ = exists_ != exists;  // nobody was told of what came meanwhile
+  return code;
 }
 
 ErrorCode IMAPSession::Idle(bool* messages_changed) {

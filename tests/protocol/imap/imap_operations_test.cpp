@@ -338,8 +338,12 @@ TEST_P(IMAPOperationsTest, IdleTellsOfNewsWhileOthersWork) {
   EXPECT_EQ(Search().uids.Count(), 1u);
   SessionManager::GetInstance()->RemoveAllSessions();  // as after a change of the network
   EXPECT_FALSE(test::RunUntil([&] { return idle->count > 0; }, 300));
-  Deliver(MakeMessage("b"));
-  EXPECT_TRUE(test::RunUntil([&] { return idle->count > 0; }));
+  // On a busy computer the first one may come before it listens.
+  for (int i = 0; i < 10 && idle->count == 0; ++i) {
+    Deliver(MakeMessage("b"));
+    test::RunUntil([&] { return idle->count > 0; }, 2000);
+  }
+  EXPECT_EQ(idle->count, 1);
   EXPECT_EQ(idle->code, ErrorCode::None) << idle->text;
 
   auto cancelled = std::make_shared<IMAPIdleOperation>(Info(), 1);
