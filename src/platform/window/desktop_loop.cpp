@@ -36,6 +36,10 @@ void MakeApplication() {
   qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
   qunsetenv("QT_SCALE_FACTOR");
   qunsetenv("QT_SCREEN_SCALE_FACTORS");
+  // Qt has the letters of our font drawn bolder than web pages show them. A third of that makes them alike.
+  if (!qEnvironmentVariableIsSet("FREETYPE_PROPERTIES")) {
+    qputenv("FREETYPE_PROPERTIES", "cff:darkening-parameters=500,120,1000,80,1667,80,2333,0");
+  }
   if (!HasDisplay()) {
     LOG(ERROR) << "No display \"" << qgetenv("DISPLAY").constData() << "\"";
     return;

@@ -70,10 +70,10 @@ void AnimationPlayerBase::Step() {
   const int told = arrived ? end_ : value;
   if (std::exchange(last_value_, told) == told && !arrived) return;
   if (!callback_) return;
-  const WeakFlag alive = GetWeakFlag();
+  const WeakFlag run = timer_.GetWeakFlag();  // the callback may stop it, start another one, or destroy the player
   const auto callback = callback_;
   callback(told);
-  if (arrived && !alive.expired() && playing_) Complete();
+  if (arrived && !run.expired()) Complete();
 }
 
 void AnimationPlayerBase::Complete() {

@@ -40,6 +40,7 @@ class Combo : public Box, public IListOwner {
   void Paint(platform::Canvas* canvas, const Rect& paint) override;
 
  protected:
+  bool IsTabStop() const override { return true; }
   void PlaceContent() override {}  // the items have a place in the window only
   void PaintStatusImage(platform::Canvas* canvas) override;
   void PaintText(platform::Canvas* canvas) override;

@@ -97,7 +97,8 @@ class Control : public PlaceHolder {
   virtual bool IsFocused() const { return focused_; }
   virtual void SetFocus();
   void SetNoFocus() { no_focus_ = true; }
-  virtual bool IsMouseFocused() const { return mouse_pressed_; }  // pressed and not yet released
+  bool TakesTab() const { return IsTabStop() && keyboard_enabled_ && !no_focus_; }  // the Tab key leads here
+  virtual bool IsMouseFocused() const { return mouse_pressed_; }                    // pressed and not yet released
   virtual void SetMouseFocused(bool pressed) { mouse_pressed_ = pressed; }
   virtual bool DragsWindow() const { return true; }  // by a press on it in the caption of the window
   bool IsMenuUsed() const { return menu_; }
@@ -169,6 +170,8 @@ class Control : public PlaceHolder {
   virtual void PaintStatusImage(platform::Canvas* canvas);
   virtual void PaintText(platform::Canvas* canvas) {}
   virtual void PaintBorder(platform::Canvas* canvas);
+
+  virtual bool IsTabStop() const { return false; }
 
   // What the text needs. Sets `*by_width` when that depends on `available.width`.
   virtual Size EstimateText(Size available, bool* by_width) { return {}; }

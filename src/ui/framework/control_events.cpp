@@ -42,7 +42,11 @@ void Control::HandleMessageTemplate(const EventArgs& args) {
 }
 
 void Control::PassToParent(const EventArgs& args) {
-  if (parent_) parent_->HandleMessageTemplate(args);
+  if (parent_) {
+    parent_->HandleMessageTemplate(args);
+  } else if (window_) {
+    window_->HandleRest(args);
+  }
 }
 
 bool Control::IsUnderPointer() const {
@@ -117,6 +121,7 @@ bool Control::ButtonDown(const EventArgs&) {
 bool Control::ButtonUp(const EventArgs& args) {
   if (!IsMouseFocused()) return false;
   SetMouseFocused(false);
+  if (!IsEnabled()) return false;
   const bool over = IsPointInWithScrollOffset(args.mouse_point);
   SetState(over ? kStateHot : kStateNormal);
   if (over) Activate();

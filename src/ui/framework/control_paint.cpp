@@ -55,7 +55,10 @@ void Control::PaintBorder(platform::Canvas* canvas) {
   const uint32_t color = GetColorByName(border_color_);
   const Rect sides = ScaleSides(border_sides_), &at = position_;
   if (sides == Rect()) {
-    if (border_size_ > 0) canvas->DrawRect(at, {.color = color, .width = double(Scale(border_size_))});
+    if (border_size_ > 0) {
+      canvas->DrawRoundRect(at, {Scale(border_round_.width), Scale(border_round_.height)},
+                            {.color = color, .width = double(Scale(border_size_))});
+    }
     return;
   }
   if (sides.left > 0) DrawColor(canvas, {at.left, at.top, at.left + sides.left, at.bottom}, color);
@@ -85,7 +88,7 @@ bool Control::LoadImage(Image* image) {
   image->decoded = GetImage(key);
   if (image->decoded) return true;
   image->missing_at = dpi;
-  ReportMissingImage(key.path);
+  ReportFault("No picture " + key.path);
   return false;
 }
 
@@ -137,8 +140,7 @@ void Control::ShowNextFrame() {
   if (bk_image_.frame == count - 1 && loop) loop();
   if (alive.expired() || !bk_image_.info() || gif_stopped_) return;
   bk_image_.frame = (bk_image_.frame + 1) % count;
-  Invalidate();
-  if (IsVisible()) PlayGif();
+  Invalidate();  // painting it goes on, so what nobody sees rests
 }
 
 void Control::StopGifAnimation(GifStop show) {

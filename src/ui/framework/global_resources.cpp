@@ -121,7 +121,9 @@ bool LoadLanguageFromMemory(std::string_view text) {
 
 std::string GetStringById(std::string_view id) {
   const auto found = tables.texts.find(id);
-  return found == tables.texts.end() ? "" : found->second;
+  if (found != tables.texts.end()) return found->second;
+  if (!id.empty()) ReportFault("No text " + std::string(id));
+  return {};
 }
 
 void ClearGlobalResources() {

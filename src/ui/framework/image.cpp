@@ -2,11 +2,9 @@
 
 #include <map>
 #include <optional>
-#include <set>
 #include <utility>
 
 #include "platform/base/ascii.h"
-#include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/path.h"
 #include "ui/framework/resource_package.h"
@@ -128,11 +126,6 @@ void CleanImageCache() {
 
 void ClearImageCache() {
   std::exchange(cache, {}).clear();
-}
-
-void ReportMissingImage(const std::string& path) {
-  static std::set<std::string> reported;
-  if (reported.insert(path).second) LOG(ERROR) << "No picture: " << path;
 }
 
 ImageInfoPtr LoadImage(const ImageKey& key) {

@@ -44,7 +44,6 @@ ImageDelegatePtr FindCachedImage(const ImageKey& key);
 ImageDelegatePtr AddCachedImage(const ImageInfoPtr& image);
 void CleanImageCache();  // from time to time: drops what nobody used for a minute, beyond 200 pictures
 void ClearImageCache();
-void ReportMissingImage(const std::string& path);  // one line in the log for each
 
 // Decode without the cache. Any thread; null: no picture.
 ImageInfoPtr LoadImage(const ImageKey& key);

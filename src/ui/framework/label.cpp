@@ -10,21 +10,6 @@
 namespace ui {
 namespace {
 
-struct StateAttribute {
-  std::string_view name;
-  ControlState state;
-};
-
-// "normaltextcolor" begins with the state and ends in what is set for it.
-const StateAttribute* FindState(std::string_view name, std::string_view before, std::string_view after) {
-  static constexpr StateAttribute kStates[] = {
-      {"normal", kStateNormal}, {"hot", kStateHot}, {"pushed", kStatePushed}, {"disabled", kStateDisabled}};
-  if (!name.starts_with(before) || !name.ends_with(after) || name.size() < before.size() + after.size()) return nullptr;
-  const std::string_view word = name.substr(before.size(), name.size() - before.size() - after.size());
-  const auto* found = std::ranges::find(kStates, word, &StateAttribute::name);
-  return found == std::end(kStates) ? nullptr : found;
-}
-
 void Deselect(Control* option, bool send_event) {
   if (auto* plain = dynamic_cast<OptionTemplate<Control>*>(option)) plain->Selected(false, send_event);
   if (auto* box = dynamic_cast<OptionTemplate<Box>*>(option)) box->Selected(false, send_event);
@@ -144,24 +129,6 @@ void LabelTemplate<T>::SetMatchBackgroundColor(std::string_view name) {
 }
 
 template <class T>
-void LabelTemplate<T>::SetAlign(std::string_view words) {
-  struct Word {
-    std::string_view word;
-    uint32_t set, clear;
-  };
-  static constexpr Word kWords[] = {{"left", 0, platform::kTextCenter | platform::kTextRight},
-                                    {"hcenter", platform::kTextCenter, platform::kTextRight},
-                                    {"right", platform::kTextRight, platform::kTextCenter},
-                                    {"top", 0, platform::kTextVCenter | platform::kTextBottom},
-                                    {"vcenter", platform::kTextVCenter, platform::kTextBottom},
-                                    {"bottom", platform::kTextBottom, platform::kTextVCenter}};
-  for (const Word& word : kWords) {
-    if (words.find(word.word) != words.npos) text_style_ = (text_style_ & ~word.clear) | word.set;
-  }
-  this->Invalidate();
-}
-
-template <class T>
 void LabelTemplate<T>::SetAttribute(std::string_view name, std::string_view value) {
   if (name == "text") {
     SetText(value);
@@ -170,7 +137,7 @@ void LabelTemplate<T>::SetAttribute(std::string_view name, std::string_view valu
   } else if (name == "font") {
     SetFont(ReadInt(value));
   } else if (name == "align") {
-    SetAlign(value);
+    SetTextStyle(ReadAlign(value, text_style_));
   } else if (name == "textpadding") {
     SetTextPadding(ReadRect(value));
   } else if (name == "singleline") {
@@ -184,8 +151,8 @@ void LabelTemplate<T>::SetAttribute(std::string_view name, std::string_view valu
     SetMatchTextColor(value);
   } else if (name == "matchbktextcolor") {
     SetMatchBackgroundColor(value);
-  } else if (const StateAttribute* state = FindState(name, "", "textcolor")) {
-    SetStateTextColor(state->state, value);
+  } else if (const auto state = FindState(name, "", "textcolor")) {
+    SetStateTextColor(*state, value);
   } else {
     T::SetAttribute(name, value);
   }
@@ -315,12 +282,12 @@ void CheckBoxTemplate<T>::SetAttribute(std::string_view name, std::string_view v
     Selected(ReadBool(value), true);
   } else if (name == "selectedtextcolor") {
     SetSelectedTextColor(value);
-  } else if (const StateAttribute* fore = FindState(name, "selectedfore", "image")) {
-    SetSelectedForeStateImage(fore->state, value);
-  } else if (const StateAttribute* image = FindState(name, "selected", "image")) {
-    SetSelectedStateImage(image->state, value);
-  } else if (const StateAttribute* color = FindState(name, "selected", "color")) {
-    SetSelectedStateColor(color->state, value);
+  } else if (const auto fore = FindState(name, "selectedfore", "image")) {
+    SetSelectedForeStateImage(*fore, value);
+  } else if (const auto image = FindState(name, "selected", "image")) {
+    SetSelectedStateImage(*image, value);
+  } else if (const auto color = FindState(name, "selected", "color")) {
+    SetSelectedStateColor(*color, value);
   } else {
     ButtonTemplate<T>::SetAttribute(name, value);
   }

@@ -47,7 +47,6 @@ class LabelTemplate : public T {
  private:
   void Show(std::string_view text, std::string_view id, MatchSegments segments);
   void PaintSegments(platform::Canvas* canvas);
-  void SetAlign(std::string_view words);
 
   int font_ = 2;
   bool single_line_ = true;
@@ -67,6 +66,9 @@ class ButtonTemplate : public LabelTemplate<T> {
   bool Activate() override;  // also by the blank and Return
   bool DragsWindow() const override { return false; }
   void HandleMessage(const EventArgs& args) override;
+
+ protected:
+  bool IsTabStop() const override { return true; }
 };
 
 // Turns its selection over when it is activated.

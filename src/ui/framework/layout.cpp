@@ -295,11 +295,11 @@ Size TileLayout::ArrangeChild(const std::vector<Control*>& items, const Rect& re
 }
 
 Size TileLayout::EstimateSizeByChild(const std::vector<Control*>& items, Size available) {
-  const int fixed = owner_->GetFixedWidth();
-  const int count = std::ranges::count_if(items, [](const Control* child) { return child->IsVisible(); });
-  const int columns = GetColumns(fixed >= 0 ? fixed : available.width), used = std::min(count, columns);
+  const Rect padding = GetPadding();
+  const int count = std::ranges::count_if(items, IsStacked);
+  const int columns = GetColumns(available.width), used = std::min(count, columns);
   const int width = used * GetItemSize().width + std::max(used - 1, 0) * GetChildMargin();
-  return {fixed >= 0 ? fixed : width, GetRowsHeight(count, columns)};
+  return {width + padding.left + padding.right, GetRowsHeight(count, columns) + padding.top + padding.bottom};
 }
 
 }  // namespace ui

@@ -127,6 +127,10 @@ void ListBox::ReselectCurrent() {
   if (selected_) SelectItem(GetCurSel());
 }
 
+void ListBox::SetFocus() {
+  selected_ && selected_->IsVisible() ? selected_->SetFocus() : ScrollableBox::SetFocus();
+}
+
 // Scrolling.
 
 void ListBox::EnsureVisible(const Rect& rect) {

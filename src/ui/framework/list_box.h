@@ -34,6 +34,9 @@ class ListContainerElement : public OptionTemplate<Box> {
   void SetFadeVisible(bool visible) override;
   void HandleMessage(const EventArgs& args) override;
 
+ protected:
+  bool IsTabStop() const override { return false; }  // its list is one
+
  private:
   int index_ = -1;
   IListOwner* owner_ = nullptr;
@@ -67,10 +70,12 @@ class ListBox : public ScrollableBox, public IListOwner {
   bool Remove(Control* control) override;
   bool RemoveAt(int index) override;
   void RemoveAll() override;
+  void SetFocus() override;  // the selected row has it, when there is one
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;
 
  protected:
+  bool IsTabStop() const override { return GetCount() > 0; }
   void PlaceContent() override;
   void RemoveRange(int first, int count);  // one new selection for all
 

@@ -192,13 +192,8 @@ void Slider::HandleMessage(const EventArgs& args) {
 }
 
 void Slider::SetAttribute(std::string_view name, std::string_view value) {
-  constexpr std::pair<std::string_view, ControlState> kThumbs[] = {{"thumbnormalimage", kStateNormal},
-                                                                   {"thumbhotimage", kStateHot},
-                                                                   {"thumbpushedimage", kStatePushed},
-                                                                   {"thumbdisabledimage", kStateDisabled}};
-  if (const auto* thumb = std::ranges::find(kThumbs, name, &std::pair<std::string_view, ControlState>::first);
-      thumb != std::end(kThumbs)) {
-    thumb_images_.SetStateImage(kImageBack, thumb->second, value);
+  if (const auto state = FindState(name, "thumb", "image")) {
+    thumb_images_.SetStateImage(kImageBack, *state, value);
     Invalidate();
   } else if (name == "thumbsize") {
     thumb_size_ = ReadSize(value);

@@ -42,6 +42,22 @@ void RenderText(platform::Canvas* canvas, const Rect& rect, std::string_view tex
   if (!text.empty()) canvas->DrawText(rect, text, font, FadeColor(color, fade), style);
 }
 
+// The word that comes last in this order wins.
+uint32_t ReadAlign(std::string_view words, uint32_t style) {
+  using namespace platform;
+  struct Word {
+    std::string_view word;
+    uint32_t cleared, set;
+  };
+  static constexpr Word kWords[] = {{"left", kTextCenter | kTextRight, 0},  {"hcenter", kTextRight, kTextCenter},
+                                    {"right", kTextCenter, kTextRight},     {"top", kTextVCenter | kTextBottom, 0},
+                                    {"vcenter", kTextBottom, kTextVCenter}, {"bottom", kTextVCenter, kTextBottom}};
+  for (const Word& word : kWords) {
+    if (words.find(word.word) != words.npos) style = (style & ~word.cleared) | word.set;
+  }
+  return style;
+}
+
 void RenderImage(platform::Canvas* canvas, const Rect& paint, const platform::ImagePtr& image,
                  const ImagePlacement& placement) {
   const Rect &to = placement.destination, &from = placement.source;

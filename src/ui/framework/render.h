@@ -15,6 +15,8 @@ void DrawColor(platform::Canvas* canvas, const Rect& rect, uint32_t color, int f
 void RenderText(platform::Canvas* canvas, const Rect& rect, std::string_view text, uint32_t color,
                 const platform::FontPtr& font, uint32_t style, int fade = 255);
 using platform::MeasureText;
+// The text flags `style` with what a skin says in words: "left hcenter right", "top vcenter bottom".
+uint32_t ReadAlign(std::string_view words, uint32_t style);
 
 struct ImagePlacement {
   Rect destination, source;

@@ -1,6 +1,7 @@
 #include "ui/framework/resource_package.h"
 
 #include <memory>
+#include <set>
 
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -77,6 +78,11 @@ std::optional<std::string> ReadResource(const std::string& path, int64_t limit) 
   if (!settings.package || path.starts_with('/')) return platform::ReadFile(path, limit);
   const std::string name = NormalizePackagePath(path);
   return name.empty() ? std::nullopt : settings.package->Read(name, limit);
+}
+
+void ReportFault(const std::string& fault) {
+  static std::set<std::string> reported;
+  if (reported.insert(fault).second) LOG(ERROR) << fault;
 }
 
 bool PackageHasEntry(std::string_view path) {

@@ -23,6 +23,8 @@ bool ResourceFileExists(std::string_view path, bool is_full_path);
 // than `limit`.
 std::optional<std::string> ReadResource(const std::string& path, int64_t limit = 64 << 20);
 
+void ReportFault(const std::string& fault);  // of a resource: one line in the log, however often it is met. UI thread
+
 bool PackageHasEntry(std::string_view path);
 std::string NormalizePackagePath(std::string_view path);  // without ".", ".." and needless separators
 std::string UnifyPathSeparators(std::string_view path);   // one "/" for every run of "\" and "/"

@@ -2,6 +2,7 @@
 
 #include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/render.h"
 #include "ui/framework/string_util.h"
 
 namespace ui {
@@ -219,23 +220,6 @@ void RichEdit::SetReEstimateSize() {
   if (re_estimated) re_estimated(this);
 }
 
-// The word that comes last in this order wins.
-void RichEdit::SetAlign(std::string_view words) {
-  using namespace platform;
-  struct Meaning {
-    const char* word;
-    uint32_t cleared, set;
-  };
-  constexpr Meaning kMeanings[] = {{"left", kTextCenter | kTextRight, 0},  {"hcenter", kTextRight, kTextCenter},
-                                   {"right", kTextCenter, kTextRight},     {"top", kTextVCenter | kTextBottom, 0},
-                                   {"vcenter", kTextBottom, kTextVCenter}, {"bottom", kTextVCenter, kTextBottom}};
-  for (const Meaning& meaning : kMeanings) {
-    if (words.find(meaning.word) != words.npos) align_ = (align_ & ~meaning.cleared) | meaning.set;
-  }
-  engine_.SetAlign(align_);
-  Arrange();
-}
-
 void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
   const bool on = ReadBool(value);
   if (name == "wanttab") {
@@ -255,7 +239,9 @@ void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
   } else if (name == "number") {
     number_only_ = on;
   } else if (name == "align") {
-    SetAlign(value);
+    align_ = ReadAlign(value, align_);
+    engine_.SetAlign(align_);
+    Arrange();
   } else if (name == "focusedimage") {
     SetFocusedImage(value);
   } else if (name == "font") {

@@ -92,6 +92,7 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
 
  protected:
   void DoInit() override;
+  bool IsTabStop() const override { return !read_only_; }
   Size EstimateText(Size available, bool* by_width) override;
   void PlaceContent() override;
   void DidScroll() override;
@@ -126,7 +127,6 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
 
   void ApplyFont();
   void ApplyColors();
-  void SetAlign(std::string_view words);
   void PlaceText();
   void FitText();
   void ScrollText(Point to);

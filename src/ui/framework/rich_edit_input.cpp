@@ -52,7 +52,7 @@ bool RichEdit::OnKey(const platform::KeyEvent& event) {
     return true;
   }
   if (event.key == platform::kKeyTab && !held.ctrl && !held.alt) {
-    if (want_tab_) return engine_.OnText({"\t"});
+    if (want_tab_ && !read_only_) return engine_.OnText({"\t"});
     window_->SendEvent(this, kEventTab);
     return true;
   }

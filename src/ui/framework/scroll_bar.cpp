@@ -78,14 +78,8 @@ void ScrollBar::SetThumbStateImage(ControlState state, std::string_view image) {
 }
 
 void ScrollBar::SetAttribute(std::string_view name, std::string_view value) {
-  if (name == "thumbnormalimage") {
-    SetThumbStateImage(kStateNormal, value);
-  } else if (name == "thumbhotimage") {
-    SetThumbStateImage(kStateHot, value);
-  } else if (name == "thumbpushedimage") {
-    SetThumbStateImage(kStatePushed, value);
-  } else if (name == "thumbdisabledimage") {
-    SetThumbStateImage(kStateDisabled, value);
+  if (const auto state = FindState(name, "thumb", "image")) {
+    SetThumbStateImage(*state, value);
   } else if (name == "hor") {
     SetHorizontal(ReadBool(value));
   } else if (name == "linesize") {

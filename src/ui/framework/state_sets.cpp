@@ -22,6 +22,18 @@ ControlState ChooseState(ControlState state, const Has& has) {
 
 }  // namespace
 
+std::optional<ControlState> FindState(std::string_view name, std::string_view before, std::string_view after) {
+  static constexpr std::pair<std::string_view, ControlState> kStates[] = {
+      {"normal", kStateNormal}, {"hot", kStateHot}, {"pushed", kStatePushed}, {"disabled", kStateDisabled}};
+  if (!name.starts_with(before) || !name.ends_with(after)) return std::nullopt;
+  for (const auto& [word, state] : kStates) {
+    if (name.size() == before.size() + word.size() + after.size() && name.substr(before.size()).starts_with(word)) {
+      return state;
+    }
+  }
+  return std::nullopt;
+}
+
 void StateColorMap::SetStateColor(ControlState state, std::string_view name) {
   names_[state] = name;
 }

@@ -26,6 +26,8 @@ struct ImageArea {
 };
 
 enum ControlState : int { kStateNormal = 0, kStateHot = 1, kStatePushed = 2, kStateDisabled = 3 };
+// The state in the name of an attribute: of "selectedhotimage" between "selected" and "image".
+std::optional<ControlState> FindState(std::string_view name, std::string_view before, std::string_view after);
 
 // A colour name for each state. Pushed falls back to hot; hot and disabled fall back to normal.
 class StateColorMap {

@@ -5,14 +5,18 @@
 #include "platform/window/canvas.h"
 #include "platform/window/screen.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/image.h"
+#include "ui/framework/render.h"
+#include "ui/framework/resource_package.h"
 #include "ui/framework/window.h"
 
 namespace ui {
 namespace {
 
-constexpr int kFont = 2;
-constexpr Rect kPadding{10, 5, 10, 5};
-constexpr Size kCorners{12, 12};
+constexpr int kFont = 0;
+constexpr Rect kPadding{9, 4, 9, 4};
+constexpr Size kCorners{10, 10};
+constexpr Rect kShadow{13, 13, 13, 13};
 constexpr int kBelowPointer = 20;
 
 }  // namespace
@@ -38,8 +42,8 @@ void ToolTip::Show(const std::string& text, int most_width) {
     handle_ = platform::CreateWindow(
         this, {.kind = platform::WindowOptions::kTip, .owner = window_->GetHandle(), .translucent = true});
   }
-  platform::SetRect(handle_, rect);
-  platform::Invalidate(handle_, {0, 0, size.width, size.height});
+  platform::SetRect(handle_, Inflate(rect, kShadow));
+  platform::Invalidate(handle_, Offset(Inflate(rect, kShadow), kShadow.left - rect.left, kShadow.top - rect.top));
   platform::ShowWindow(handle_, platform::Show::kNoActivate);
 }
 
@@ -49,10 +53,15 @@ void ToolTip::Hide() {
 
 void ToolTip::OnPaint(platform::Canvas* canvas, const Rect&) {
   const Rect rect = platform::GetRect(handle_), whole{0, 0, rect.width(), rect.height()};
-  const Size corners = window_->ScaleSize(kCorners);
-  canvas->FillRoundRect(whole, corners, GetColorByName("bk_edge"));
-  canvas->FillRoundRect(Deflate(whole, {1, 1, 1, 1}), corners, GetColorByName("bk_white"));
-  canvas->DrawText(Deflate(whole, window_->ScaleRect(kPadding)), text_, window_->GetFont(kFont),
+  const Rect content = Deflate(whole, kShadow);
+  if (const ImageDelegatePtr shadow =
+          GetImage({.path = ResolveResourcePath("public/bk/bk_shadow.png"), .cache = true})) {
+    const ImageInfo& image = *shadow->image;
+    RenderImage(canvas, whole, image.animation.frames.front(),
+                {.destination = whole, .source = {0, 0, image.width, image.height}, .corner = kShadow});
+  }
+  canvas->FillRoundRect(content, window_->ScaleSize(kCorners), GetColorByName("bk_white"));
+  canvas->DrawText(Deflate(content, window_->ScaleRect(kPadding)), text_, window_->GetFont(kFont),
                    GetColorByName("textdefaultcolor"), platform::kTextVCenter);
 }
 

@@ -27,6 +27,7 @@ class VListBox2 : public ListBox {
   std::vector<int> GetHalfVisibleItems() const;      // more than half in view
   std::vector<Control*> GetVisibleElements() const;  // of those rows, in the same order
 
+  void SetFocus() override { ScrollableBox::SetFocus(); }
   void EndDown(bool arrange = true, bool = false) override { ListBox::EndDown(arrange, false); }
   void HandleMessage(const EventArgs& args) override;
 

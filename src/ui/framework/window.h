@@ -116,6 +116,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   // Input.
   void SetFocus(Control* control);  // null: none
   void KillFocus();
+  void MoveFocus(bool forward);  // to the next control that takes the Tab key, in the order of the skin
   Control* GetFocusControl() const { return focus_; }
   Control* GetHoverControl() const { return hover_; }
   void UpdateHover();  // the content moved under the pointer
@@ -135,6 +136,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   void AttachEvent(EventType type, EventCallback callback) { events_.Add(type, std::move(callback)); }
   void AttachWindowClose(EventCallback callback) { AttachEvent(kEventWindowClose, std::move(callback)); }
   bool SendWindowEvent(EventType type, intptr_t wparam = 0, intptr_t lparam = 0);
+  void HandleRest(const EventArgs& args);  // what no control took: Tab moves the focus
 
   // From the native window. What a function here does not take is for those that override it.
   void OnPaint(platform::Canvas* canvas, const Rect& dirty) override;

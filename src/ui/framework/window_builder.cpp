@@ -6,12 +6,12 @@
 #include <memory>
 #include <unordered_map>
 
-#include "platform/base/log.h"
 #include "platform/window/screen.h"
 #include "ui/framework/combo.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
+#include "ui/framework/resource_package.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/tab_box.h"
@@ -215,7 +215,7 @@ class SkinReader {
   bool Put(const MarkupNode& node, Control* control, Control* parent) {
     Box* const box = dynamic_cast<Box*>(parent);
     if (parent && !box) {
-      LOG(ERROR) << "<" << node.GetName() << "> stands in a control that holds none";
+      ReportFault("<" + std::string(node.GetName()) + "> stands in a control that holds none");
       delete control;
       return false;
     }
@@ -234,7 +234,7 @@ class SkinReader {
     const std::string_view count = node.GetAttributeValue("count");
     if (source.empty()) return;
     if (std::ranges::find(sources_, source) != sources_.end()) {
-      LOG(ERROR) << "Skin " << source << " includes itself";
+      ReportFault("Skin " + source + " includes itself");
       return;
     }
     WindowBuilder builder;
@@ -253,8 +253,8 @@ bool WindowBuilder::Load(std::string_view skin) {
   const std::string text(skin);
   if (!skin.starts_with('<')) sources_.push_back(text);
   if (skin.starts_with('<') ? document_.Load(text) : document_.LoadFromFile(text)) return true;
-  LOG(ERROR) << "Skin " << (skin.starts_with('<') ? "text" : text) << ": " << document_.error()
-             << (document_.error_place().empty() ? "" : " at ") << document_.error_place();
+  ReportFault("Skin " + (skin.starts_with('<') ? "text" : text) + ": " + document_.error() +
+              (document_.error_place().empty() ? "" : " at ") + document_.error_place());
   return false;
 }
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "shared/utf8.h"
-#include "ui/framework/box.h"
-#include "ui/framework/scroll_bar.h"
+#include "ui/framework/list_box.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/framework/timer_manager.h"
 #include "ui/framework/tool_tip.h"
 #include "ui/framework/window.h"
@@ -11,6 +11,15 @@ namespace ui {
 namespace {
 
 constexpr int kToolTipMs = 500;
+
+// Not on a hidden page of a tab box; and what stands in the rows of a list is for the pointer, but for fields.
+bool IsWithinReach(const Control* control) {
+  const bool is_field = dynamic_cast<const RichEdit*>(control);
+  for (const Box* box = control->GetParent(); box; box = box->GetParent()) {
+    if (!box->IsMouseChildEnabled() || (!is_field && dynamic_cast<const ListContainerElement*>(box))) return false;
+  }
+  return true;
+}
 
 }  // namespace
 
@@ -177,7 +186,10 @@ bool Window::OnKey(const platform::KeyEvent& event) {
   if (event.key != platform::kKeyShift && event.key != platform::kKeyCtrl && event.key != platform::kKeyAlt) {
     SetKeysUsed(true);
   }
-  if (!focus_) return false;
+  if (!focus_) {
+    if (event.key == platform::kKeyTab) MoveFocus(!event.modifiers.shift);
+    return false;
+  }
   if (event.key == platform::kKeyMenu) {
     const Rect place = focus_->GetPosWithScrollOffset();
     mouse_ = {(place.left + place.right) / 2, (place.top + place.bottom) / 2};
@@ -232,6 +244,35 @@ void Window::KillFocus() {
   const WeakReference<Control> old(std::exchange(focus_, nullptr));
   if (old) old->SendEvent(kEventFocusLost);
   if (old) SendEvent(old.get(), kEventKillFocus);
+}
+
+// A callback that moved the focus has its way, also into a web view.
+void Window::HandleRest(const EventArgs& args) {
+  const bool is_tab = args.type == kEventTab || (args.type == kEventKeyDown && args.key == platform::kKeyTab);
+  if (!is_tab || args.sender != focus_ || platform::GetFocusedWindow() != handle_) return;
+  const platform::Modifiers held = platform::GetModifiers();
+  if (!held.ctrl) MoveFocus(!held.shift);
+}
+
+void Window::MoveFocus(bool forward) {
+  if (!root_) return;
+  std::vector<Control*> stops;
+  size_t before = 0;  // how many come before the focus
+  const auto collect = [&](Control* control) {
+    if (control == focus_) before = stops.size();
+    if (control->TakesTab() && IsWithinReach(control)) stops.push_back(control);
+    return false;
+  };
+  root_->FindControl(collect, {}, kFindVisible | kFindEnabled | kFindThisFirst);
+  if (stops.empty()) return;
+  const Control* stop = focus_;  // or what it lies in
+  while (stop && std::ranges::find(stops, stop) == stops.end()) stop = stop->GetParent();
+  if (stop) before = std::ranges::find(stops, stop) - stops.begin();
+  const size_t step = forward ? (stop ? 1 : 0) : stops.size() - 1;
+  const WeakReference<Control> next(stops[(before + step) % stops.size()]);
+  next->SetFocus();
+  auto* const edit = dynamic_cast<RichEdit*>(next.get());
+  if (edit && edit->IsFocused() && !edit->IsMultiLine()) edit->SetSelAll();
 }
 
 // Tips.

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "platform/window/canvas.h"
+#include "ui/framework/combo.h"
 #include "ui/framework/global_resources.h"
-#include "ui/framework/label.h"
 #include "ui/framework/render.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
@@ -101,7 +101,8 @@ void Window::SetKeysUsed(bool used) {
 }
 
 Rect Window::GetFocusRing() const {
-  const bool is_button = dynamic_cast<ButtonTemplate<Control>*>(focus_) || dynamic_cast<ButtonTemplate<Box>*>(focus_);
+  const bool is_button = dynamic_cast<ButtonTemplate<Control>*>(focus_) || dynamic_cast<ButtonTemplate<Box>*>(focus_) ||
+                         dynamic_cast<Combo*>(focus_);
   const bool is_field = IsField(focus_);
   if (!(is_field || (keys_used_ && is_button)) || !focus_->IsVisible()) return {};
   const int away = (is_field ? 1 : 2) * ScaleInt(kRingWidth);

@@ -19,6 +19,7 @@ bool Window::InitControls(Control* control, Box* parent) {
 }
 
 void Window::ReapObjects(Control* control) {
+  if (entered_ == control) ScheduleToolTip(nullptr);
   for (Control** slot : {&focus_, &hover_, &entered_, &capture_, &key_target_, &drop_, &shadow_}) {
     if (*slot == control) *slot = nullptr;
   }

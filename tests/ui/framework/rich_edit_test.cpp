@@ -114,7 +114,7 @@ TEST_F(RichEditTest, RulesSayWhatIsTyped) {
       {"", kTab, {}, "a\t1 "},
       {"wanttab=\"false\"", kTab, {}, "a1 tab"},
       {"number=\"true\"", kTab, {}, "\t1"},
-      {"readonly=\"true\"", kTab, {}, ""},
+      {"readonly=\"true\"", kTab, {}, "tab"},
       {"enabled=\"false\"", kTab, {}, ""},
   };
   for (const Case& one : kCases) {
@@ -124,7 +124,7 @@ TEST_F(RichEditTest, RulesSayWhatIsTyped) {
     for (const auto& [type, word] : {std::pair(ui::kEventReturn, "return"), std::pair(ui::kEventTab, "tab")}) {
       edit_->AttachEvent(type, [&heard, word = word](const ui::EventArgs&) {
         heard += word;
-        return true;
+        return false;  // or a tab would lead to the button
       });
     }
     act::Type("a");

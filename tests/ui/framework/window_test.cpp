@@ -5,7 +5,8 @@
 
 #include "platform/base/task_runner.h"
 #include "tests/ui/framework/toolkit_test_support.h"
-#include "ui/framework/label.h"
+#include "ui/framework/list_box.h"
+#include "ui/framework/rich_edit.h"
 
 namespace {
 
@@ -214,6 +215,60 @@ TEST_F(WindowTest, KeysShowWhereTheyGo) {
   EXPECT_TRUE(has_ring(47));
   act::Click(window.GetHandle(), window.CenterOf("a"));
   EXPECT_FALSE(has_ring(47));
+}
+
+// In the order of the skin and around, and back with Shift. Nothing leads to what is not seen or takes no keys.
+TEST_F(WindowTest, TabMovesTheFocus) {
+  SkinWindow window(R"(<VBox><Button name="closebtn" nofocus="true" /><Label text="Name" />
+      <RichEdit name="field" wanttab="false" multiline="false" text="old" /><Button enabled="false" />
+      <TabBox fadeswitch="true"><VBox><Option name="option" /></VBox><VBox><Button name="hidden" /></VBox></TabBox>
+      <VListBox name="list"><ListContainerElement name="row"><CheckBox /></ListContainerElement></VListBox>
+      <RichEdit readonly="true" /><RichEdit name="text" /><Combo name="combo" /></VBox>)",
+                    {200, 400});
+  const auto press = [&window](bool back) {
+    act::Press(platform::kKeyTab, {.shift = back});
+    return window.GetFocusControl() ? window.GetFocusControl()->GetName() : "";
+  };
+  for (const char* name : {"field", "option", "list", "text"}) EXPECT_EQ(press(false), name);
+  EXPECT_EQ(press(false), "text");  // where a tab is a character
+  window.FindControl("combo")->SetFocus();
+  for (const char* name : {"field", "option"}) EXPECT_EQ(press(false), name);
+  for (const char* name : {"field", "combo", "text"}) EXPECT_EQ(press(true), name);
+  window.FindControl<ui::ListBox>("list")->SelectItem(0, true);
+  EXPECT_EQ(press(true), "option");
+  EXPECT_EQ(press(false), "row");
+  window.FindControl("field")->SetFocus();
+  act::Type("a");
+  EXPECT_EQ(press(true), "combo");
+  EXPECT_EQ(press(false), "field");
+  act::Type("new");  // in place of what was there
+  EXPECT_EQ(window.FindControl<ui::RichEdit>("field")->GetText(), "new");
+}
+
+TEST_F(WindowTest, ACallbackSaysWhereTabLeads) {
+  SkinWindow window(R"(<VBox><RichEdit name="a" wanttab="false" /><Button name="b" /><Button name="c" /></VBox>)");
+  bool moves = true;
+  window.FindControl("a")->AttachEvent(ui::kEventTab, [&](const ui::EventArgs&) {
+    if (moves) window.FindControl("c")->SetFocus();
+    return moves;
+  });
+  window.FindControl("a")->SetFocus();
+  act::Press(platform::kKeyTab);
+  EXPECT_EQ(window.GetFocusControl()->GetName(), "c");
+  moves = false;
+  window.FindControl("a")->SetFocus();
+  act::Press(platform::kKeyTab);
+  EXPECT_EQ(window.GetFocusControl()->GetName(), "a");
+}
+
+// Also when the pointer leaves the window without touching another control.
+TEST_F(WindowTest, AToolTipGoesWithItsControl) {
+  SkinWindow window(R"(<VBox name="box"><Control name="a" height="50" tooltip="Explains" /></VBox>)");
+  const platform::WindowId tip = window.GetHandle() + 1;
+  act::Move(window.GetHandle(), window.CenterOf("a"));
+  EXPECT_TRUE(test::RunUntil([tip] { return platform::IsVisible(tip); }));
+  window.FindControl<ui::Box>("box")->RemoveAll();
+  EXPECT_FALSE(platform::IsVisible(tip));
 }
 
 TEST_F(WindowTest, AToolTipShowsWhileThePointerRests) {
