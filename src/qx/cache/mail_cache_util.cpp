@@ -1,21 +1,56 @@
 #include "qx/cache/mail_cache_util.h"
 
+#include <array>
+
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_list_cache.h"
+#include "quorvane/cache/search_mail_cache.h"
 #include "quorvane/notify/notification_center.h"
 #include "storage/mail/sync_cache.h"
 
 namespace cache {
 
-void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(entity::MailMeta* meta)>& change) {
-  MailListCache* const cache = GetMailListCache(mail.account_id);
-  const entity::MailMetaPtr cached = cache ? cache->GetMail(mail.mail_id) : nullptr;
-  if (!cached) return;
+namespace {
+
+std::array<SearchMailCache*, 2> GetSearches() {
+  return {GetSearchMailCache(), GetSearchMailCache2()};
+}
+
+}  // namespace
+
+entity::MailMetaPtr FindCachedMail(const entity::MailKey& mail) {
+  const MailListCache* const list = GetMailListCache(mail.account_id);
+  if (entity::MailMetaPtr listed = list ? list->GetMail(mail.mail_id) : nullptr) return listed;
+  for (const SearchMailCache* const search : GetSearches()) {
+    if (const SearchResultPtr result = search->FindResult(mail)) return result->meta;
+  }
+  return nullptr;
+}
+
+entity::MailMetaPtr ChangeCachedRecord(const entity::MailKey& mail,
+                                       const std::function<void(entity::MailMeta* meta)>& change) {
+  const entity::MailMetaPtr cached = FindCachedMail(mail);
+  if (!cached) return nullptr;
   const auto changed = std::make_shared<entity::MailMeta>(*cached);
   change(changed.get());
-  cache->UpdateMail(changed);
-  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailMetaChanged,
-                                              entity::MailMetaPtr(changed));
+  if (MailListCache* const list = GetMailListCache(mail.account_id)) list->UpdateMail(changed);
+  for (const SearchMailCache* const search : GetSearches()) {
+    if (const SearchResultPtr result = search->FindResult(mail)) result->meta = changed;
+  }
+  return changed;
+}
+
+void RemoveCachedMails(const std::vector<entity::MailKey>& mails) {
+  for (const entity::MailKey& mail : mails) {
+    if (MailListCache* const list = GetMailListCache(mail.account_id)) list->RemoveMails({mail.mail_id});
+  }
+  for (SearchMailCache* const search : GetSearches()) search->RemoveResults(mails);
+}
+
+void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(entity::MailMeta* meta)>& change) {
+  if (const entity::MailMetaPtr changed = ChangeCachedRecord(mail, change)) {
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailMetaChanged, changed);
+  }
 }
 
 void TakeRemoteIds(int64_t account, const std::vector<storage::ServerPlace>& given) {

@@ -11,7 +11,14 @@
 // Changes the cached mails. The store is the caller's work, before. UI thread.
 namespace cache {
 
-// The mail that lists show, and the observers are told. Nothing happens when it is not cached.
+// The record that the lists and the current searches hold. Null: none does.
+entity::MailMetaPtr FindCachedMail(const entity::MailKey& mail);
+// Wherever it is held. The changed record; null: nowhere.
+entity::MailMetaPtr ChangeCachedRecord(const entity::MailKey& mail,
+                                       const std::function<void(entity::MailMeta* meta)>& change);
+void RemoveCachedMails(const std::vector<entity::MailKey>& mails);
+
+// ChangeCachedRecord, and the observers are told.
 void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(entity::MailMeta* meta)>& change);
 
 // The store has given these mails their ids on the server: the queue of changes and the cached mails learn them.

@@ -22,7 +22,8 @@ bool IsWaiting(const entity::SyncInfo& change) {
 
 using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
 
-// On QX_DB. What is left out has nothing to do on the server; what could not be stored stays queued in memory.
+// On QX_DB. What is left out has nothing to do on the server, which does not know the mailbox, say; what could not be
+// stored stays queued in memory.
 Written WriteChanges(int64_t account_id, Written changes) {
   constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
   MailboxProvider* mailbox_provider = GetMailboxProvider(account_id);
@@ -34,8 +35,13 @@ Written WriteChanges(int64_t account_id, Written changes) {
   for (const entity::Mailbox& mailbox : mailboxes) {
     if (mailbox.SyncState == kMade || mailbox.SyncState == kOnServer) on_server.insert(mailbox.Id);
   }
-  std::erase_if(changes, [&](const auto& entry) { return !on_server.contains(entry.second.Mailbox); });
-  SyncCache::Changes list;
+  SyncCache::Changes local, list;
+  std::erase_if(changes, [&](const auto& entry) {
+    const bool is_local = !on_server.contains(entry.second.Mailbox);
+    if (is_local) local.push_back(entry.second);
+    return is_local;
+  });
+  if (!local.empty()) sync_provider->ApplyAll(local);
   for (const auto& [place, change] : changes) list.push_back(change);
   if (sync_provider->ApplyAndQueueAll(&list)) {
     auto next = list.begin();

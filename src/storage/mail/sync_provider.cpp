@@ -206,6 +206,14 @@ bool SyncProvider::ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes) {
   return applied;
 }
 
+bool SyncProvider::ApplyAll(const std::vector<entity::SyncInfo>& changes) {
+  entity::Mailboxes mailboxes;
+  storage_->mailbox_provider()->ReadMailboxes(&mailboxes);
+  return storage_->ExecuteInTransaction([&] {
+    return std::ranges::all_of(changes, [&](const entity::SyncInfo& change) { return ApplyToMail(mailboxes, change); });
+  });
+}
+
 bool SyncProvider::UpdatePlace(const entity::SyncInfo& change) {
   return RunWith(table_->PrepareUpdateByKey({"Mailbox", "RemoteId"}).get(), change.Mailbox, change.RemoteId,
                  change.LocalId);

@@ -32,6 +32,8 @@ class SyncProvider {
   // Change the mail and queue the change, both or nothing: no listing comes between.
   bool ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
   bool ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes);
+  // For mails of which the server learns nothing.
+  bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
 
   // See server_ids.h.
   bool UpdatePlace(const entity::SyncInfo& change);  // mailbox and id, in its row

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+
+namespace qx {
+
+// What the user does to mails, everywhere: in the store, on the server (at once or when it can be reached), in the
+// caches, in the search index, and the observers are told. The mails may belong to several accounts; what would change
+// nothing is left out. UI thread.
+class SyncMail {
+ public:
+  static void MarkFlagged(const entity::MailMetas& mails);
+  static void MarkUnflagged(const entity::MailMetas& mails);
+  static void MarkRead(const entity::MailMetas& mails);
+  static void MarkUnread(const entity::MailMetas& mails);
+  static void DeleteMails(const entity::MailMetas& mails);  // for good
+
+ private:
+  friend void MarkMoved(const entity::MailMetas& mails, const std::string& target);
+  static void QueueFlagChange(const entity::MailMetas& mails, uint8_t type);
+  static void Sync(const std::vector<entity::SyncInfo>& changes);
+};
+
+// Into another mailbox of their account.
+void MarkMoved(const entity::MailMetas& mails, const std::string& target);
+
+// The server has them no more. It learns nothing, and backups are not spared; see also RemoveVanishedMails.
+void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails);
+
+}  // namespace qx
