@@ -92,8 +92,8 @@ void Client::StartBackgroundWorks() {
 Client::~Client() {
   EXPECT_TRUE(RunUntil([this] { return CountAnswers() >= CountRequests(); }, 20000));
   config::ConfigServiceManager::GetInstance()->FlushAll();
-  qx::CloseWorks(qx::GetLifespanWorks());
   mail::AsyncMailOperationManager::Shutdown();
+  qx::CloseWorks(qx::GetLifespanWorks());
   shared::ThreadManager::GetInstance()->Stop();
   shared::RegisterPathProvider("");
   for (const auto& request : requests_) {

@@ -180,8 +180,9 @@ void Application::DispatchFinalizationWorks() {
     CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
   } else if (run_mode_ == kNormal) {
     config::ConfigServiceManager::GetInstance()->FlushAll();
-    CloseWorks(GetLifespanWorks());
+    // A mail that is being sent gets its few seconds, and is written down as sent.
     mail::AsyncMailOperationManager::Shutdown();
+    CloseWorks(GetLifespanWorks());
   }
   session_end_monitor_->Release();
 }

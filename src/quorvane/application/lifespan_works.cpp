@@ -19,6 +19,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 
 namespace qx {
@@ -72,6 +73,15 @@ void PrepareAccountDataPath() {
   LOG(INFO) << "Account data path: " << root;
 }
 
+// What the last run could not bring to its folder any more, although it was sent or saved.
+void FileOutgoingMails() {
+  for (storage::AccountStorage* const storage : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
+    storage::MailChanges changes;  // nobody has seen these mails yet
+    storage::FileSentMails(storage, &changes);
+    storage::FileKeptDrafts(storage, &changes);
+  }
+}
+
 void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
   MoveTempFilesToBlackhole();
   LoadWebPages();
@@ -85,6 +95,7 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   if (!opened) {
     return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
   }
+  FileOutgoingMails();
   LOG(INFO) << "Loading sync cache...";
   storage::SyncCacheManager::GetInstance()->LoadAll();
   PrepareAccountDataPath();

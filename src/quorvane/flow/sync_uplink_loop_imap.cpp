@@ -10,6 +10,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_list_cache.h"
 #include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/save_draft_flow.h"
 #include "qx/cache/mail_cache_util.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
@@ -188,7 +189,9 @@ void SyncUplinkLoopImap::PublishMoves(const Moves& moves, const entity::MailMeta
 }
 
 void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
-  done(shared::MakeLogicError(0, kName, "Drafts cannot be uploaded."));
+  const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, batch().front().MailId, priority());
+  flow->SetCallback(std::move(done));
+  flow->Run();
 }
 
 }  // namespace qx

@@ -64,12 +64,25 @@ void SyncCache::ForEach(Visit visit) {
   }
 }
 
-void SyncCache::AppendLoaded(const Changes& changes) {
-  std::set<int64_t> known;  // of an account that was closed and opened again
+// An account that was closed and opened again brings what is known.
+SyncCache::Changes SyncCache::SelectUnknown(const Changes& changes) {
+  std::set<int64_t> known;
   ForEach([&](const entity::SyncInfo& change) { known.insert(change.LocalId); });
-  for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
-    if (!known.contains(change->LocalId)) written_.PushFront(*change);
-  }
+  Changes unknown;
+  std::ranges::copy_if(changes, std::back_inserter(unknown),
+                       [&](const entity::SyncInfo& change) { return !known.contains(change.LocalId); });
+  return unknown;
+}
+
+void SyncCache::AppendLoaded(const Changes& changes) {
+  const Changes loaded = SelectUnknown(changes);
+  for (auto change = loaded.rbegin(); change != loaded.rend(); ++change) written_.PushFront(*change);
+}
+
+void SyncCache::AddStored(const Changes& changes) {
+  if (changes.empty()) return;
+  for (const entity::SyncInfo& change : SelectUnknown(changes)) written_.PushBack(change);
+  NotifyChange();
 }
 
 void SyncCache::AddAll(const Changes& changes) {

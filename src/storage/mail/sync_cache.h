@@ -25,6 +25,7 @@ class SyncCache {
 
   void AppendLoaded(const Changes& changes);  // from the last run: they come first
   void AddAll(const Changes& changes);
+  void AddStored(const Changes& changes);           // queued already, in the transaction that changed their mails
   void MarkDelete(const entity::SyncInfo& change);  // queued as it is; the mail stays untouched
 
   // The next changes of one kind, mailbox and target, `most` at most; a draft goes alone. They are in progress until
@@ -56,6 +57,7 @@ class SyncCache {
   void ClearRemovedCallback() { removed_callback_ = nullptr; }
 
  private:
+  Changes SelectUnknown(const Changes& changes);
   void Add(entity::SyncInfo change);
   void CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change);
   void Write();

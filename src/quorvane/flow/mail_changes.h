@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+#include "storage/mail/outgoing_mail.h"
+
+namespace qx {
+
+// Tells caches, search index, the queue for the server and the observers what a transaction did. UI thread.
+void PublishMailChanges(int64_t account, const storage::MailChanges& changes);
+
+}  // namespace qx

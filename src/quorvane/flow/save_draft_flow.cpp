@@ -1,0 +1,192 @@
+#include "quorvane/flow/save_draft_flow.h"
+
+#include <algorithm>
+
+#include "platform/base/log.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/flow/mail_changes.h"
+#include "qx/cache/mail_cache_util.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_list_service.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SaveDraftFlowIMAP";
+
+// The replay of the queue takes a database error for final, and this one is not.
+shared::ErrorPtr MakeStorageError() {
+  return shared::MakeLogicError(0, kName, "The draft cannot be read or marked now.");
+}
+
+}  // namespace
+
+void SaveDraftFlow::FinishWith(const shared::ErrorPtr& error) {
+  constexpr int kDrafts = 2;
+  const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, kDrafts);
+  if (!error && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
+  const auto self = shared_from_this();
+  if (const DoneCallback callback = std::exchange(callback_, nullptr)) callback(error);
+  Finish();
+}
+
+mail::SessionInfoPtr SaveDraftFlowIMAP::MakeSession() const {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  return config ? CreateReceivingSessionInfo(*config) : nullptr;
+}
+
+void SaveDraftFlowIMAP::Run() {
+  Start();
+  if (!MakeSession()) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
+      weak_.Bind([this](const Draft& draft) { DidGetLocalMail(draft); }));
+  if (!posted) FinishWith(MakeStorageError());
+}
+
+SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t mail) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return {};
+  Draft draft{.readable = true, .mail = storage::LoadFullMail(storage, mail)};
+  if (!draft.mail) return draft;
+  const std::string& id = draft.mail->meta->RemoteId;
+  if (storage::IsValidRemoteId(id)) {
+    draft.mail = nullptr;  // a listing has found it
+  } else if (id == "-2" || id.empty()) {
+    draft.readable = storage->mailmeta_provider()->SetRemoteId(mail, "-1");
+  } else {
+    draft.may_be_there = true;
+  }
+  return draft;
+}
+
+void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
+  if (!draft.readable) return FinishWith(MakeStorageError());
+  if (!draft.mail) return FinishWith(nullptr);
+  mail_ = draft.mail;
+  if (draft.may_be_there) return FindOnServer();
+  UploadAttach();
+}
+
+// By its Message-ID, which each version of a draft has for itself.
+void SaveDraftFlowIMAP::FindOnServer() {
+  const mail::SessionInfoPtr session = MakeSession();
+  if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  auto operation = std::make_shared<mail::IMAPSearchOperation>(session, priority_);
+  operation->SetFolder(mail_->meta->Mailbox);
+  operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
+  operation->SetCallback(
+      weak_.Bind([this](const shared::ErrorPtr& error, const mail::UidResult& found) { DidFindUids(error, found); }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SaveDraftFlowIMAP::DidFindUids(const shared::ErrorPtr& error, const mail::UidResult& found) {
+  const mail::SessionInfoPtr session = MakeSession();
+  if (error || !session) return FinishWith(error ? error : shared::MakeLogicError(0, kName, "IMAP config not found"));
+  constexpr size_t kNewest = 200;
+  std::deque<uint64_t> newest;
+  for (shared::IndexSetIterator uid(found.uids); uid.Next();) {
+    newest.push_back(uid.value());
+    if (newest.size() > kNewest) newest.pop_front();
+  }
+  shared::IndexSet uids;
+  for (const uint64_t uid : newest) uids.AddIndex(uid);
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(session, priority_);
+  operation->SetFolder(mail_->meta->Mailbox, found.uid_validity);
+  operation->SetIndexes(uids);
+  operation->SetKind(mail::kFetchIdentity);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+    DidFetchIdentities(error, messages);
+  }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SaveDraftFlowIMAP::DidFetchIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& found) {
+  if (error) return FinishWith(error);
+  const entity::MailMeta& draft = *mail_->meta;
+  for (const auto& message : found.messages) {
+    const auto copy = message->ToMail({draft.account_id, draft.account_kind}, draft.Mailbox);
+    if (!draft.MessageId.empty() && copy->meta->MessageId == draft.MessageId) {
+      return StorePlace(message->uid, found.uid_validity);
+    }
+  }
+  if (uploaded_) return FinishWith(nullptr);  // the next listing finds it
+  UploadAttach();
+}
+
+void SaveDraftFlowIMAP::UploadAttach() {
+  const mail::SessionInfoPtr session = MakeSession();
+  if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  LOG(INFO) << "IMAP append mail to " << mail_->meta->Mailbox;
+  auto operation = std::make_shared<mail::IMAPAppendMailOperation>(session, priority_);
+  operation->SetMail(mail_);
+  operation->SetFlags(mail::ImapFlagsOfMail(mail_.get()) | mail::kDraft);
+  operation->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const mail::AppendResult& result) { DidUploadAttach(error, result); }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SaveDraftFlowIMAP::DidUploadAttach(const shared::ErrorPtr& error, const mail::AppendResult& result) {
+  if (error) return FinishWith(error);
+  uploaded_ = true;
+  if (result.uid == 0) return FindOnServer();
+  StorePlace(result.uid, result.uid_validity);
+}
+
+void SaveDraftFlowIMAP::StorePlace(uint32_t uid, uint32_t uid_validity) {
+  const storage::ServerPlace place{mail_id_, mail_->meta->Mailbox, std::to_string(uid), uid_validity};
+  shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id_, place] { return Store(account, place); },
+      weak_.Bind([this](const Stored& stored) { DidStorePlace(stored); }));
+}
+
+SaveDraftFlowIMAP::Stored SaveDraftFlowIMAP::Store(int64_t account, const storage::ServerPlace& place) {
+  Stored stored;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  stored.success = storage && storage->ExecuteInTransaction([&] {
+    if (!storage::SetMovedRemoteIds(storage, {place})) return false;
+    entity::MailMetaPtr mail;
+    if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll) &&
+        mail->Mailbox == place.mailbox) {
+      stored.changes.marked.push_back(mail);
+      return true;
+    }
+    // The draft was sent, replaced, moved or deleted during the upload. The change that says so may have been given up
+    // because the server had no such mail yet.
+    std::vector<entity::SyncInfo> queued;
+    if (!storage->sync_provider()->ReadByMail(place.mail_id, &queued)) return false;
+    const bool leaves = std::ranges::any_of(queued, [&](const entity::SyncInfo& change) {
+      return storage::IsLeaving(change) && change.Mailbox == place.mailbox && change.RemoteId == place.remote_id;
+    });
+    if (leaves) return true;
+    entity::SyncInfo deletion{.account_id = account,
+                              .account_kind = storage->account().kind,
+                              .MailId = place.mail_id,
+                              .RemoteId = place.remote_id,
+                              .Mailbox = place.mailbox,
+                              .Type = storage::kDeleteMail};
+    if (!storage->sync_provider()->Insert(&deletion)) return false;
+    stored.changes.queued.push_back(deletion);
+    return true;
+  });
+  if (stored.success) stored.places.push_back(place);
+  return stored;
+}
+
+void SaveDraftFlowIMAP::DidStorePlace(const Stored& stored) {
+  if (!stored.success) return FinishWith(shared::MakeDatabaseError(0, "DB", "IMAP save draft failure."));
+  cache::TakeRemoteIds(account_id_, stored.places);
+  PublishMailChanges(account_id_, stored.changes);
+  FinishWith(nullptr);
+}
+
+}  // namespace qx

@@ -1,0 +1,263 @@
+#include "storage/mail/outgoing_mail.h"
+
+#include "platform/base/log.h"
+#include "shared/address_text.h"
+#include "storage/account/account_storage.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/queue_providers.h"
+#include "storage/mail/save_mail.h"
+#include "storage/mail/sync_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr int32_t kDrafts = 2;  // type of a mailbox
+constexpr char kOnlyHere[] = "-2";
+constexpr int64_t kQueued = 1;  // send state
+constexpr int kSendError = 4;   // kind of a property
+
+bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool()>& work) {
+  MailChanges before = *changes;
+  if (storage->ExecuteInTransaction(work)) return true;
+  *changes = std::move(before);
+  return false;
+}
+
+bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
+                 MailChanges* changes) {
+  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
+  const uint8_t kind = storage->account().kind;
+  const bool uploads = kind == kImap || kind == kWebmail;
+  if (!uploads || (folder.SyncState != kMade && folder.SyncState != kOnServer)) return true;
+  entity::SyncInfo upload{.account_id = storage->account().id,
+                          .account_kind = kind,
+                          .MailId = mail.LocalId,
+                          .RemoteId = mail.RemoteId,
+                          .Mailbox = mail.Mailbox,
+                          .Type = kSaveDraft};
+  if (!storage->sync_provider()->Insert(&upload)) return false;
+  changes->queued.push_back(upload);
+  return true;
+}
+
+// What saving a draft and saving to the outbox have in common. Within one transaction.
+class OutgoingMailSaver {
+ public:
+  OutgoingMailSaver(AccountStorage* storage, std::shared_ptr<entity::Mail> mail, const WrittenMailLinks& links,
+                    MailChanges* changes)
+      : storage_(storage),
+        mails_(storage->mailmeta_provider()),
+        mail_(std::move(mail)),
+        meta_(*mail_->meta),
+        origin_(Find(meta_.LocalId)),
+        links_(links),
+        changes_(changes) {}
+
+  bool SaveDraft(bool automatic);
+  bool SaveToOutbox();
+
+ private:
+  // Also a hidden one. Null: none, or it waits to be purged.
+  entity::MailMetaPtr Find(int64_t mail_id) const {
+    entity::MailMetaPtr mail;
+    if (mail_id == 0 || !mails_->GetMailMeta(mail_id, &mail, RowScope::kAll)) return nullptr;
+    return IsLocalRecycleMailbox(storage_->account(), mail->Mailbox) ? nullptr : mail;
+  }
+  bool IsAutoDraft(const entity::MailMetaPtr& mail) const {
+    return mail && IsLocalDraftMailbox(storage_->account(), mail->Mailbox);
+  }
+  // The ids come from a window that may have been open for long: its draft may have been sent or moved meanwhile.
+  bool IsDraft(const entity::MailMetaPtr& mail) const {
+    entity::Mailbox folder;
+    return IsAutoDraft(mail) ||
+           (mail && storage_->mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == kDrafts);
+  }
+
+  bool Write(int64_t row, const std::string& mailbox);
+  bool KeepOwnAttachments();
+  bool DeleteOldAutoDraft() {
+    return links_.auto_draft == meta_.LocalId || DeleteAutoDraft(storage_, links_.auto_draft);
+  }
+  bool DeleteOutboxOrigin();
+  bool Schedule();
+
+  AccountStorage* const storage_;
+  MailMetaProvider* const mails_;
+  const std::shared_ptr<entity::Mail> mail_;
+  entity::MailMeta& meta_;
+  const entity::MailMetaPtr origin_;  // the stored mail that the window shows; null: none yet
+  const WrittenMailLinks links_;
+  MailChanges* const changes_;
+};
+
+bool OutgoingMailSaver::SaveDraft(bool automatic) {
+  const entity::AccountKey& account = storage_->account();
+  const entity::Mailbox drafts = automatic ? entity::Mailbox() : FindMailboxOfType(storage_, kDrafts);
+  const entity::MailMetaPtr draft = Find(links_.draft);
+  entity::MailMetaPtr old = automatic ? Find(links_.auto_draft) : draft;
+  if (automatic ? !IsAutoDraft(old) : !IsDraft(old)) old = nullptr;
+  if (!automatic && links_.draft != 0 && !old) LOG(ERROR) << "Save draft origin mail lost, create new one";
+
+  if (account.kind == kWebmail && draft && draft->RoravReferenceInfo) {
+    meta_.RemoteId = draft->RemoteId;  // the server replaces its draft
+    meta_.RoravReferenceInfo = draft->RoravReferenceInfo;
+  }
+  if (account.kind == kImap || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
+  const bool has_copy = account.kind == kImap && !automatic && old && old->RemoteId != kOnlyHere;
+  if (account.kind == kImap && !automatic) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+  if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
+    return false;
+  }
+
+  MailPropertyProvider* const properties = storage_->property_provider();
+  const int64_t id = meta_.LocalId;
+  if (!properties->SetReference(id, links_.type, links_.ref) || !DeleteOldAutoDraft()) return false;
+  if (automatic) return properties->SetDraftId(id, links_.draft);
+  return (links_.draft == 0 || links_.draft == id || properties->ReplaceDraftId(links_.draft, id)) &&
+         properties->SetDraftId(id, id) && DeleteOutboxOrigin() && Schedule() &&
+         (drafts.Id.empty() || meta_.IsScheduleDelivery() || QueueUpload(storage_, meta_, drafts, changes_)) &&
+         (!has_copy || DeleteStoredMail(storage_, old->LocalId, changes_));
+}
+
+bool OutgoingMailSaver::SaveToOutbox() {
+  const bool was_auto_draft = IsAutoDraft(origin_) && origin_->LocalId == links_.auto_draft;
+  // A draft that was opened from its folder names itself.
+  const bool is_draft = links_.draft == 0 && !was_auto_draft && IsDraft(origin_);
+  const entity::MailMetaPtr draft = is_draft ? origin_ : Find(links_.draft);
+  if (storage_->account().kind != kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
+  if (meta_.MessageId.empty()) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+  if (!Write(was_auto_draft ? origin_->LocalId : 0, GetOutboxMailboxId(storage_->account()))) return false;
+
+  MailPropertyProvider* const properties = storage_->property_provider();
+  ScheduleMailProvider* const schedule = storage_->schedule_mail_provider();
+  const int64_t id = meta_.LocalId, draft_id = IsDraft(draft) ? draft->LocalId : 0;
+  if (draft_id != 0) {  // else the user could send it a second time
+    if (!mails_->SetDeleted(draft_id, true)) return false;
+    changes_->removed.push_back(draft_id);
+  }
+  return properties->SetReference(id, links_.type, links_.ref) && properties->SetDraftId(id, draft_id) &&
+         properties->SetSendState(id, kQueued) && properties->DeleteProperty(id, kSendError) && DeleteOldAutoDraft() &&
+         DeleteOutboxOrigin() && (!schedule || schedule->Delete({draft_id}));  // else it would go out then, too
+}
+
+// row 0: a new one.
+bool OutgoingMailSaver::Write(int64_t row, const std::string& mailbox) {
+  meta_.account_id = storage_->account().id;
+  meta_.account_kind = storage_->account().kind;
+  meta_.LocalId = row;
+  meta_.Mailbox = mailbox;
+  meta_.Deleted = meta_.Unread = meta_.HugeAttachmentChecked = false;
+  meta_.Summary = nullptr;  // of an earlier text
+  for (const entity::MailContentPtr& content : mail_->contents) content->LocalId = 0;
+  if (!KeepOwnAttachments() || !SaveMail(storage_, mail_)) return false;
+  changes_->saved.push_back(std::make_shared<entity::MailMeta>(meta_));
+  return true;
+}
+
+// Those that the row has already stay as they are, with their files. All others are new ones with a file of their own,
+// whichever mail they come from.
+bool OutgoingMailSaver::KeepOwnAttachments() {
+  std::vector<entity::MailAttachmentPtr> stored, stored_huge;
+  if (meta_.LocalId != 0 &&
+      !storage_->attachment_provider()->GetAttachmentsByMailId(meta_.LocalId, &stored, &stored_huge)) {
+    return false;
+  }
+  std::set<int64_t> own;
+  for (const auto* list : {&stored, &stored_huge}) {
+    for (const entity::MailAttachmentPtr& attachment : *list) own.insert(attachment->LocalId);
+  }
+  for (const auto* list : {&mail_->attachments, &mail_->huge_attachments}) {
+    for (const entity::MailAttachmentPtr& attachment : *list) {
+      if (own.erase(attachment->LocalId) == 0) attachment->LocalId = 0;
+    }
+  }
+  return true;
+}
+
+// It was taken back from the outbox, or is sent anew.
+bool OutgoingMailSaver::DeleteOutboxOrigin() {
+  if (!origin_ || !IsOutboxMailbox(storage_->account(), origin_->Mailbox)) return true;
+  changes_->removed.push_back(origin_->LocalId);
+  return storage_->DeleteMail(origin_->LocalId);
+}
+
+bool OutgoingMailSaver::Schedule() {
+  ScheduleMailProvider* const schedule = storage_->schedule_mail_provider();
+  if (!schedule) return true;  // the server keeps it
+  return schedule->Delete({meta_.LocalId, links_.draft}) &&
+         (!meta_.IsScheduleDelivery() || schedule->Set(meta_.LocalId, meta_.OrigDate));
+}
+
+}  // namespace
+
+entity::Mailbox FindMailboxOfType(AccountStorage* storage, int32_t type) {
+  entity::Mailboxes mailboxes;
+  storage->mailbox_provider()->ReadMailboxes(&mailboxes);
+  const auto found = std::ranges::find(mailboxes, type, &entity::Mailbox::Type);
+  return found == mailboxes.end() ? entity::Mailbox() : *found;
+}
+
+bool SaveDraft(AccountStorage* storage, bool automatic, const std::shared_ptr<entity::Mail>& mail,
+               const WrittenMailLinks& links, MailChanges* changes) {
+  return Run(storage, changes, [&] { return OutgoingMailSaver(storage, mail, links, changes).SaveDraft(automatic); });
+}
+
+bool SaveToOutbox(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail, const WrittenMailLinks& links,
+                  MailChanges* changes) {
+  return Run(storage, changes, [&] { return OutgoingMailSaver(storage, mail, links, changes).SaveToOutbox(); });
+}
+
+bool FileKeptDrafts(AccountStorage* storage, MailChanges* changes) {
+  const entity::Mailbox drafts = FindMailboxOfType(storage, kDrafts);
+  std::vector<int64_t> kept;
+  MailMetaProvider* const mails = storage->mailmeta_provider();
+  if (drafts.Id.empty() || !mails->GetMailIdsOfMailbox(GetLocalDraftMailboxId(storage->account()), &kept)) return false;
+  return Run(storage, changes, [&] {
+    return std::ranges::all_of(kept, [&](int64_t id) {
+      // One that the user saved is its own draft.
+      int64_t draft_id = 0;
+      if (!storage->property_provider()->GetDraftId(id, &draft_id) || draft_id != id) return true;
+      entity::MailMetaPtr stored;
+      if (!mails->GetMailMeta(id, &stored)) return false;
+      const auto mail = std::make_shared<entity::MailMeta>(*stored);
+      mail->Mailbox = drafts.Id;
+      changes->saved.push_back(mail);
+      return mails->UpdateMailMeta(*mail) &&
+             (mail->IsScheduleDelivery() || QueueUpload(storage, *mail, drafts, changes));
+    });
+  });
+}
+
+bool DeleteAutoDraft(AccountStorage* storage, int64_t mail_id) {
+  entity::MailMetaPtr mail;
+  return mail_id == 0 || !storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll) ||
+         !IsLocalDraftMailbox(storage->account(), mail->Mailbox) || storage->DeleteMail(mail_id);
+}
+
+bool DeleteStoredMail(AccountStorage* storage, int64_t mail_id, MailChanges* changes) {
+  entity::MailMetaPtr mail;
+  if (!storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll)) return true;
+  entity::SyncInfo deletion{.account_id = storage->account().id,
+                            .account_kind = storage->account().kind,
+                            .MailId = mail_id,
+                            .RemoteId = mail->RemoteId,
+                            .Mailbox = mail->Mailbox,
+                            .Type = kDeleteMail};
+  if (storage->account().kind == kPop || !IsReplayable(deletion)) {
+    if (!storage->DeleteMail(mail_id)) return false;
+  } else {
+    entity::Mailboxes mailboxes;
+    storage->mailbox_provider()->ReadMailboxes(&mailboxes);
+    if (!storage->sync_provider()->ApplyAndQueue(mailboxes, &deletion)) return false;
+    changes->queued.push_back(deletion);
+  }
+  changes->removed.push_back(mail_id);
+  return true;
+}
+
+}  // namespace storage

@@ -1,0 +1,168 @@
+#include "storage/mail/sent_mail.h"
+
+#include "platform/base/log.h"
+#include "storage/account/account_storage.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+
+namespace storage {
+namespace {
+
+enum SendState : int64_t { kSent, kQueued, kFailed };
+enum Property { kDraft = 1, kReference, kSendState, kSendError };
+enum ReferenceType : int64_t { kReply = 1, kForward };
+constexpr int32_t kSentFolder = 3;  // type of a mailbox
+
+// Null: it is not in the outbox any more.
+entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
+  entity::MailMetaPtr mail;
+  const bool found =
+      storage->mailmeta_provider()->GetMailMeta(mail_id, &mail) && IsOutboxMailbox(storage->account(), mail->Mailbox);
+  return found ? mail : nullptr;
+}
+
+bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes) {
+  if (storage->account().kind != kImap) return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
+  entity::SyncInfo change{.account_id = storage->account().id,
+                          .account_kind = kImap,
+                          .MailId = mail.LocalId,
+                          .RemoteId = mail.RemoteId,
+                          .Mailbox = mail.Mailbox,
+                          .Type = kMarkReplied};
+  if (!storage->sync_provider()->ApplyAndQueue({}, &change)) return false;
+  if (change.LocalId != 0) changes->queued.push_back(change);
+  return true;
+}
+
+// Files one mail, within a transaction.
+class SentMailFiler {
+ public:
+  SentMailFiler(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes)
+      : storage_(storage),
+        mails_(storage->mailmeta_provider()),
+        mail_(std::make_shared<entity::MailMeta>(mail)),
+        changes_(changes) {}
+
+  bool File(const std::string& folder) {
+    MailPropertyProvider* const properties = storage_->property_provider();
+    int64_t type = 0, referenced = 0, draft = 0;
+    properties->GetReference(mail_->LocalId, &type, &referenced);
+    properties->GetDraftId(mail_->LocalId, &draft);
+    if (!(storage_->account().kind == kWebmail ? Delete() : MoveTo(folder)) ||
+        !MarkReferencedMail(storage_, type, referenced, changes_) ||
+        (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
+      return false;
+    }
+    for (const int kind : {kDraft, kReference, kSendState, kSendError}) {
+      if (!properties->DeleteProperty(mail_->LocalId, kind)) return false;
+    }
+    return true;
+  }
+
+ private:
+  // The server has a copy of its own, which the next listing brings.
+  bool Delete() {
+    changes_->removed.push_back(mail_->LocalId);
+    return storage_->DeleteMail(mail_->LocalId);
+  }
+
+  bool MoveTo(const std::string& folder) {
+    mail_->Mailbox = folder;
+    mail_->RemoteId = "-1";
+    if (!TakeListedCopy() || !mails_->UpdateMailMeta(*mail_)) return false;
+    changes_->saved.push_back(mail_);
+    return true;
+  }
+
+  // A listing may have found the server's own copy before this mail came here.
+  bool TakeListedCopy() {
+    std::vector<int64_t> same;
+    if (mail_->MessageId.empty()) return true;
+    if (!mails_->GetMailIdsByMessageId(mail_->MessageId, &same)) return false;
+    for (const int64_t id : same) {
+      entity::MailMetaPtr copy;
+      if (id == mail_->LocalId || !mails_->GetMailMeta(id, &copy) || copy->Mailbox != mail_->Mailbox ||
+          !IsValidRemoteId(copy->RemoteId)) {
+        continue;
+      }
+      mail_->RemoteId = copy->RemoteId;
+      changes_->removed.push_back(id);
+      return storage_->DeleteMail(id);
+    }
+    return true;
+  }
+
+  AccountStorage* const storage_;
+  MailMetaProvider* const mails_;
+  const std::shared_ptr<entity::MailMeta> mail_;
+  MailChanges* const changes_;
+};
+
+}  // namespace
+
+bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& sent_id) {
+  return storage->ExecuteInTransaction([&] {
+    const entity::MailMetaPtr mail = FindInOutbox(storage, mail_id);
+    int64_t state = kQueued;
+    if (!mail || (storage->property_provider()->GetSendState(mail_id, &state) && state == kSent)) return false;
+    entity::MailMeta changed = *mail;
+    changed.SentId = sent_id;
+    return storage->mailmeta_provider()->UpdateMailMeta(changed) &&
+           storage->property_provider()->SetSendState(mail_id, kQueued);
+  });
+}
+
+bool RecordSent(AccountStorage* storage, int64_t mail_id) {
+  return storage->property_provider()->SetSendState(mail_id, kSent);
+}
+
+bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
+  std::vector<int64_t> outbox;
+  storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
+  bool filed = true;
+  for (const int64_t id : outbox) {
+    int64_t state = kQueued;
+    const entity::MailMetaPtr mail = FindInOutbox(storage, id);
+    if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != kSent) continue;
+    const std::string folder = FindMailboxOfType(storage, kSentFolder).Id;
+    MailChanges done = *changes;
+    if ((!folder.empty() || storage->account().kind == kWebmail) &&
+        storage->ExecuteInTransaction([&] { return SentMailFiler(storage, *mail, &done).File(folder); })) {
+      *changes = std::move(done);
+    } else {
+      filed = false;
+    }
+  }
+  return filed;
+}
+
+bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes) {
+  MailMetaProvider* const mails = storage->mailmeta_provider();
+  entity::MailMetaPtr mail;
+  if ((type != kReply && type != kForward) || !mails->GetMailMeta(mail_id, &mail)) return true;
+  if (!(type == kReply ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true))) return false;
+  if (!mails->GetMailMeta(mail_id, &mail)) return false;
+  changes->marked.push_back(mail);
+  return true;
+}
+
+bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes) {
+  MailPropertyProvider* const properties = storage->property_provider();
+  int64_t draft = 0, state = kQueued;
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return FindInOutbox(storage, mail_id) && properties->GetSendState(mail_id, &state) && state != kSent &&
+           properties->SetSendError(mail_id, reason) && properties->SetSendState(mail_id, kFailed) &&
+           (!properties->GetDraftId(mail_id, &draft) || draft == 0 ||
+            storage->mailmeta_provider()->SetDeleted(draft, false));
+  });
+  entity::MailMetaPtr mail;
+  if (stored && draft != 0 && storage->mailmeta_provider()->GetMailMeta(draft, &mail)) changes->saved.push_back(mail);
+  return stored;
+}
+
+}  // namespace storage

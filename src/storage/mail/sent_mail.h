@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "storage/mail/outgoing_mail.h"
+
+namespace storage {
+
+// What becomes of a mail in the outbox. Its send state: 1 queued or being sent, 2 failed, 0 sent, but not yet filed.
+// QX_DB.
+
+// Before it is sent. sent_id: by which its copies are recognised on the server, "" for none. False: it is not there to
+// be sent, because the user took it back or it has been sent.
+bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& sent_id);
+// At once when the server has taken it, in one small write: whatever happens then, nobody sends it again.
+bool RecordSent(AccountStorage* storage, int64_t mail_id);
+// Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
+// drafts. False: one is still there. That is so as long as the account has no such folder.
+bool FileSentMails(AccountStorage* storage, MailChanges* changes);
+// What was sent answers this mail (type 1) or forwards it (2).
+bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes);
+// For the user to see; its draft is there again.
+bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes);
+
+}  // namespace storage

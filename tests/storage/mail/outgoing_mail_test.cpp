@@ -1,0 +1,271 @@
+#include "storage/mail/outgoing_mail.h"
+
+#include "platform/base/task_runner.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/queue_providers.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+#include "tests/storage/mail/account_fixture.h"
+
+namespace storage {
+namespace {
+
+class OutgoingMailTest : public AccountFixture {
+ protected:
+  AccountStorage* AddAccountWithFolders(uint8_t kind) {
+    AccountStorage* const storage = AddAccount(kind);
+    for (const entity::Mailbox& mailbox : MakeDefaultMailboxes(storage->account())) {
+      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox(mailbox));
+    }
+    if (kind == kImap) {
+      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "Drafts", .Type = 2, .SyncState = 3}));
+      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "Sent", .Type = 3, .SyncState = 3}));
+    }
+    return storage;
+  }
+
+  // As the writing window hands it in: with the ids of what it has opened.
+  std::shared_ptr<entity::Mail> Write(AccountStorage* storage, const std::string& text, int64_t id = 0) {
+    auto mail = id == 0 ? std::make_shared<entity::Mail>() : LoadFullMail(storage, id);
+    if (id == 0) {
+      mail->meta = std::make_shared<entity::MailMeta>();
+      mail->meta->account_id = storage->account().id;
+      mail->meta->Froms.mail = "anna@example.org";
+      mail->contents = {entity::CreateMailContentForAccountType(storage->account().kind)};
+      mail->attachments = {entity::CreateMailAttachmentForAccountType(storage->account().kind)};
+      mail->attachments[0]->LocalPath = folder_ / "file";
+      test::WriteText(folder_ / "file", "file");
+    }
+    mail->meta->Subject = text;
+    mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>" + text + "</p>");
+    return mail;
+  }
+
+  // "outbox: Hello, hidden draft: Hi"
+  std::string Describe(AccountStorage* storage) {
+    std::string text;
+    for (const char* const folder : {"Drafts", "2", "Sent", "3", "local", "outbox"}) {
+      const std::string id = folder == std::string("local")    ? GetLocalDraftMailboxId(storage->account())
+                             : folder == std::string("outbox") ? GetOutboxMailboxId(storage->account())
+                                                               : folder;
+      storage->mailmeta_provider()->VisitMails(id, 0, 100, [&](const entity::MailMetaPtr& mail) {
+        text += (text.empty() ? "" : ", ") + std::string(folder) + ": " + mail->Subject;
+        const auto whole = LoadFullMail(storage, mail->LocalId);
+        EXPECT_EQ(*whole->contents.at(0)->OrigBody, "<p>" + mail->Subject + "</p>");
+        EXPECT_EQ(whole->contents.size(), 1u);
+        EXPECT_EQ(whole->attachments.size(), 1u);
+        EXPECT_EQ(test::ReadText(whole->attachments.at(0)->LocalPath), "file");
+        return true;
+      });
+    }
+    return text;
+  }
+  // "7 of 3 Drafts -2": type, mail, folder, id on the server.
+  std::string DescribeQueue(AccountStorage* storage) {
+    std::vector<entity::SyncInfo> queue;
+    EXPECT_TRUE(storage->sync_provider()->ReadAll(&queue));
+    std::string text;
+    for (const entity::SyncInfo& change : queue) {
+      text += (text.empty() ? "" : ", ") + std::to_string(change.Type) + " of " + std::to_string(change.MailId) + " " +
+              change.Mailbox + " " + change.RemoteId;
+    }
+    return text;
+  }
+  // Files are deleted in a task of their own.
+  void RunTasks() {
+    platform::RunLoop loop;
+    platform::TaskRunner::Current()->Post([&] { loop.Quit(); });
+    loop.Run();
+  }
+};
+
+TEST_F(OutgoingMailTest, EachSaveReplacesWhatItShould) {
+  enum Origin { kNew, kAuto, kDraft, kOutbox };
+  struct Case {
+    Origin origin;
+    bool automatic;
+    const char *pop, *imap;
+  };
+  // There are a draft and an automatically saved copy, and in one case the mail was taken back from the outbox.
+  constexpr Case kCases[] = {
+      {kNew, false, "2: new", "Drafts: new"},
+      {kNew, true, "2: draft, local: new", "Drafts: draft, local: new"},
+      {kAuto, false, "2: new", "Drafts: new"},
+      {kAuto, true, "2: draft, local: new", "Drafts: draft, local: new"},
+      {kDraft, false, "2: new", "Drafts: new"},
+      {kDraft, true, "2: draft, local: new", "Drafts: draft, local: new"},
+      {kOutbox, false, "2: new", "Drafts: new"},
+      {kOutbox, true, "2: draft, local: new, outbox: sending", "Drafts: draft, local: new, outbox: sending"},
+  };
+  for (const uint8_t kind : {kPop, kImap}) {
+    AccountStorage* storage = AddAccountWithFolders(kind);
+    for (const Case& c : kCases) {
+      SCOPED_TRACE(testing::Message() << int{kind} << " " << c.origin << " " << c.automatic);
+      MailChanges changes;
+      const auto draft = Write(storage, "draft"), copy = Write(storage, "auto"), sending = Write(storage, "sending");
+      ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes));
+      ASSERT_TRUE(SaveDraft(storage, true, copy, {.draft = draft->meta->LocalId}, &changes));
+      const WrittenMailLinks links{.draft = draft->meta->LocalId, .auto_draft = copy->meta->LocalId};
+      ASSERT_TRUE(c.origin != kOutbox || SaveToOutbox(storage, sending, {}, &changes));
+
+      const int64_t origins[] = {0, links.auto_draft, links.draft, sending->meta->LocalId};
+      const auto mail = Write(storage, "new", origins[c.origin]);
+      ASSERT_TRUE(SaveDraft(storage, c.automatic, mail, links, &changes));
+      RunTasks();
+      EXPECT_EQ(Describe(storage), kind == kPop ? c.pop : c.imap);
+      int64_t draft_id = 0;
+      EXPECT_TRUE(storage->property_provider()->GetDraftId(mail->meta->LocalId, &draft_id));
+      EXPECT_EQ(draft_id, c.automatic ? links.draft : mail->meta->LocalId);
+      for (const int64_t id : {mail->meta->LocalId, links.draft, sending->meta->LocalId}) {
+        EXPECT_TRUE(id == 0 || storage->DeleteMail(id));
+      }
+    }
+  }
+}
+
+TEST_F(OutgoingMailTest, AnUploadedDraftIsReplacedOnTheServer) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto mail = Write(storage, "first");
+  ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes));
+  EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
+  // Not there yet: the same row serves.
+  ASSERT_TRUE(SaveDraft(storage, false, mail, {.draft = 1}, &changes));
+  EXPECT_EQ(mail->meta->LocalId, 1);
+  // There, or on its way: the copy is deleted when the new one is there.
+  for (const char* const id : {"12", "-1"}) {
+    const int64_t old_id = mail->meta->LocalId;
+    const std::string message_id = mail->meta->MessageId;
+    std::vector<entity::SyncInfo> queue;
+    storage->sync_provider()->ReadAll(&queue);
+    for (const entity::SyncInfo& change : queue) storage->sync_provider()->RemoveSyncInfos({change.LocalId});
+    ASSERT_TRUE(storage->mailmeta_provider()->SetRemoteId(old_id, id));
+    changes = {};
+    ASSERT_TRUE(SaveDraft(storage, false, mail, {.draft = old_id}, &changes));
+    EXPECT_EQ(DescribeQueue(storage),
+              "7 of " + std::to_string(old_id + 1) + " Drafts -2, 5 of " + std::to_string(old_id) + " Drafts " + id);
+    EXPECT_EQ(changes.queued.size(), 2u);
+    EXPECT_NE(mail->meta->MessageId, message_id);
+    EXPECT_EQ(Describe(storage), "Drafts: first");
+  }
+}
+
+TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
+  for (const uint8_t kind : {kPop, kImap}) {
+    AccountStorage* const storage = AddAccountWithFolders(kind);
+    MailMetaProvider* const mails = storage->mailmeta_provider();
+    MailChanges changes;
+    const auto answered = Write(storage, "question");
+    answered->meta->Mailbox = "INBOX";
+    answered->meta->RemoteId = "5";
+    ASSERT_TRUE(mails->InsertMailMetas({answered->meta}));
+    const auto mail = Write(storage, "draft");
+    ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes));
+    const int64_t draft = mail->meta->LocalId;
+    ASSERT_TRUE(mails->SetRemoteId(draft, "8"));
+
+    const WrittenMailLinks links{.type = 1, .ref = answered->meta->LocalId, .draft = draft};
+    ASSERT_TRUE(SaveToOutbox(storage, mail, links, &changes));
+    const int64_t id = mail->meta->LocalId;
+    EXPECT_EQ(Describe(storage), "outbox: draft");
+    // A failure brings the draft back, and the mail can be sent again.
+    ASSERT_TRUE(BeginSending(storage, id, "sent-1") && RecordSendFailure(storage, id, "full", &changes));
+    EXPECT_EQ(Describe(storage), kind == kPop ? "2: draft, outbox: draft" : "Drafts: draft, outbox: draft");
+    ASSERT_TRUE(BeginSending(storage, id, "sent-2"));
+
+    // Once it is sent, nothing sends it again, and a failure cannot be told of it any more.
+    ASSERT_TRUE(RecordSent(storage, id));
+    EXPECT_FALSE(BeginSending(storage, id, "sent-3") || RecordSendFailure(storage, id, "late", &changes));
+    changes = {};
+    EXPECT_TRUE(FileSentMails(storage, &changes));
+    EXPECT_EQ(Describe(storage), kind == kPop ? "3: draft" : "Sent: draft");
+    entity::MailMetaPtr sent, question;
+    ASSERT_TRUE(mails->GetMailMeta(id, &sent) && mails->GetMailMeta(answered->meta->LocalId, &question));
+    EXPECT_EQ(sent->SentId, "sent-2");
+    EXPECT_TRUE(question->Replied);
+    const std::string deletion = "5 of " + std::to_string(draft) + " Drafts 8";
+    if (kind == kImap) {
+      EXPECT_TRUE(
+          DescribeQueue(storage).ends_with("8 of " + std::to_string(question->LocalId) + " INBOX 5, " + deletion));
+    }
+    EXPECT_FALSE(BeginSending(storage, id, ""));
+  }
+}
+
+TEST_F(OutgoingMailTest, MailsWaitForTheirFolder) {
+  AccountStorage* const storage = AddAccount(kImap);
+  MailChanges changes;
+  const auto draft = Write(storage, "draft"), copy = Write(storage, "auto"), mail = Write(storage, "mail");
+  ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes) && SaveDraft(storage, true, copy, {}, &changes) &&
+              SaveToOutbox(storage, mail, {}, &changes) && RecordSent(storage, mail->meta->LocalId));
+  EXPECT_FALSE(FileSentMails(storage, &changes) || FileKeptDrafts(storage, &changes));
+  EXPECT_EQ(Describe(storage), "local: draft, local: auto, outbox: mail");
+  EXPECT_EQ(DescribeQueue(storage), "");
+  storage->mailbox_provider()->InsertMailbox({.Id = "Drafts", .Type = 2, .SyncState = 3});
+  storage->mailbox_provider()->InsertMailbox({.Id = "Sent", .Type = 3, .SyncState = 3});
+  EXPECT_TRUE(FileSentMails(storage, &changes) && FileKeptDrafts(storage, &changes));
+  EXPECT_EQ(Describe(storage), "Drafts: draft, Sent: mail, local: auto");
+  EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
+}
+
+TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto mail = Write(storage, "mail");
+  ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && RecordSent(storage, mail->meta->LocalId));
+  // A listing comes before the mail is filed.
+  const auto listed = Write(storage, "mail");
+  listed->meta->Mailbox = "Sent";
+  listed->meta->RemoteId = "3";
+  listed->meta->MessageId = mail->meta->MessageId;
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({listed->meta}));
+  EXPECT_TRUE(FileSentMails(storage, &changes));
+  EXPECT_EQ(Describe(storage), "Sent: mail");
+  entity::MailMetaPtr sent;
+  ASSERT_TRUE(storage->mailmeta_provider()->GetMailMeta(mail->meta->LocalId, &sent));
+  EXPECT_EQ(sent->RemoteId, "3");
+}
+
+TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  const auto other = Write(storage, "other");
+  other->meta->Mailbox = "Sent";
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({other->meta}));
+  const int64_t id = other->meta->LocalId;
+  for (const bool automatic : {false, true}) {
+    MailChanges changes;
+    const auto mail = Write(storage, "mail");
+    ASSERT_TRUE(SaveDraft(storage, automatic, mail, {.draft = id, .auto_draft = id}, &changes));
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {.draft = id, .auto_draft = id}, &changes));
+    ASSERT_TRUE(RecordSent(storage, mail->meta->LocalId) && FileSentMails(storage, &changes));
+    entity::MailMetaPtr found;
+    ASSERT_TRUE(storage->mailmeta_provider()->GetMailMeta(id, &found));
+    EXPECT_EQ(found->Subject, "other");
+  }
+}
+
+TEST_F(OutgoingMailTest, AScheduledMailGoesOutOnce) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto mail = Write(storage, "later");
+  mail->meta->SetScheduleDelivery(true);
+  mail->meta->OrigDate = 5000;
+  ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes));
+  std::vector<ScheduledMail> scheduled;
+  ASSERT_TRUE(storage->schedule_mail_provider()->GetAll(&scheduled));
+  ASSERT_EQ(scheduled.size(), 1u);
+  EXPECT_EQ(scheduled[0].time, 5000);
+  EXPECT_EQ(DescribeQueue(storage), "");
+  ASSERT_TRUE(SaveToOutbox(storage, mail, {.draft = mail->meta->LocalId}, &changes));
+  ASSERT_TRUE(storage->schedule_mail_provider()->GetAll(&scheduled));
+  EXPECT_TRUE(scheduled.empty());
+}
+
+}  // namespace
+}  // namespace storage
