@@ -14,6 +14,7 @@
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/search/search_storage.h"
 
 namespace qx {
 namespace {
@@ -89,6 +90,8 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
   storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
   CloseSessions(account.config);
+  shared::PostTaskToSearch(
+      [id = account.meta.id] { storage::SearchStorageManager::GetInstance()->RemoveSearchStorage(id); });
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }
 

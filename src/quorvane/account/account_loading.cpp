@@ -7,6 +7,7 @@
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/search/search_storage.h"
 
 namespace qx {
 
@@ -22,6 +23,7 @@ bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const enti
     LOG(WARNING) << "Account " << account.id << " config incomplete, ignore it";
     return false;
   }
+  storage::SearchStorageManager::GetInstance()->AsyncAdd(account.key(), storage.folder());
   return true;
 }
 

@@ -21,6 +21,7 @@
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/search/search_storage.h"
 
 namespace qx {
 namespace {
@@ -107,6 +108,14 @@ void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
   platform::http::Start();
 }
 
+void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
+  storage::SearchStorageManager::GetInstance()->MarkInitialized();
+}
+
+void CloseSearch() {
+  storage::SearchStorageManager::GetInstance()->Close();
+}
+
 void CloseDatabases() {
   storage::MainStorage::GetInstance()->Close();
   storage::ContactsStorage::GetInstance()->Close();
@@ -118,6 +127,7 @@ const std::vector<LifespanWork>& GetLifespanWorks() {
   static const std::vector<LifespanWork> works = {
       {shared::QX_FILE, DoInitWorkOnFileThread, {}},
       {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
+      {shared::QX_SEARCH, DoInitWorkOnSearchThread, CloseSearch},
       {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
   };
   return works;

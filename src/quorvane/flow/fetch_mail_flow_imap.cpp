@@ -4,7 +4,7 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/rebind_mailbox_flow.h"
-#include "qx/cache/mail_cache_util.h"
+#include "quorvane/sync/update_cache.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_fetch_service.h"
 #include "shared/thread_manager.h"
@@ -135,7 +135,7 @@ void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mai
     return Finish(error);
   }
   mail_ = mail;
-  cache::ChangeCachedMail(mail->meta->key(), [&](entity::MailMeta* meta) { meta->Summary = mail->meta->Summary; });
+  if (mail->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail->meta->Summary}});
   if (!mail->huge_attachments.empty() && !content_only()) NotifyMailLoaded(mail);
   ContentsDone();
 }

@@ -1,15 +1,13 @@
 #include "quorvane/flow/vanished_mails.h"
 
 #include "quorvane/cache/accounts.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/mail_list_cache.h"
-#include "quorvane/notify/notification_center.h"
-#include "qx/cache/mail_cache_util.h"
+#include "quorvane/sync/update_cache.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
 #include "storage/search/search_provider.h"
 
 namespace qx {
@@ -26,14 +24,16 @@ bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) 
 }
 
 void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
-  std::vector<entity::MailKey> keys;
-  for (const int64_t mail : mails) {
-    keys.push_back({account, mail});
-    if (kept) cache::ChangeCachedMail(keys.back(), [](entity::MailMeta* meta) { meta->RemoteId = "-4"; });
+  if (kept) {
+    std::vector<entity::MailKey> keys;
+    for (const int64_t mail : mails) keys.push_back({account, mail});
+    return UpdateCachedFlags(keys, kSetOnlyHere);
   }
-  if (kept) return;
-  if (cache::MailListCache* const cache = cache::GetMailListCache(account)) cache->RemoveMails(mails);
-  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsDeleted, keys);
+  std::vector<entity::SyncInfo> changes;
+  for (const int64_t mail : mails) {
+    changes.push_back({.account_id = account, .MailId = mail, .Type = storage::kDeleteMail});
+  }
+  UpdateCache(changes);
   MailboxUtil::GetMailboxUnreads(account);
 }
 
