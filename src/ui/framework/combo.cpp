@@ -147,6 +147,11 @@ bool Combo::SelectByKey(int key) {
 void Combo::HandleMessage(const EventArgs& args) {
   if (args.type == kEventButtonDown || args.type == kEventPressAgain) closes_ = list_window_;
   if (args.type == kEventContextMenu || (args.type == kEventKeyDown && SelectByKey(args.key))) return;
+  if (args.type == kEventKeyDown && (args.key == platform::kKeySpace || args.key == platform::kKeyReturn)) {
+    closes_ = false;
+    Activate();
+    return;
+  }
   Box::HandleMessage(args);
 }
 

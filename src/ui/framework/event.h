@@ -21,8 +21,8 @@ enum EventType : int {
   kEventFocusGained = 2,  // before kEventSetFocus
   kEventFocusLost = 3,    // before kEventKillFocus
   kEventNone = 4,
-  kEventAll = 6,  // callbacks only: runs for every type
-  kEventKeyDown = 8,
+  kEventAll = 6,      // callbacks only: runs for every type
+  kEventKeyDown = 8,  // lparam: the key is held and repeats
   kEventKeyUp = 9,
   kEventChar = 10,
   kEventSysKey = 11,  // with Alt

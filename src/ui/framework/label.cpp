@@ -226,7 +226,7 @@ template <class T>
 void ButtonTemplate<T>::HandleMessage(const EventArgs& args) {
   const bool key = args.type == kEventKeyDown && (args.key == platform::kKeySpace || args.key == platform::kKeyReturn);
   if (key && this->IsKeyboardEnabled()) {
-    Activate();
+    if (!args.lparam) Activate();  // once for each press
   } else if (args.type == kEventContextMenu && !this->IsMenuUsed()) {
     return;  // the menu of what lies below is not this button's
   } else {

@@ -48,7 +48,7 @@ bool RichEdit::OnKey(const platform::KeyEvent& event) {
   if (!event.down || !HasKeys()) return false;
   const platform::Modifiers& held = event.modifiers;
   if (event.key == platform::kKeyReturn && want_return_ && !held.shift && held.ctrl == return_with_ctrl_) {
-    window_->SendEvent(this, kEventReturn);
+    if (!event.repeated) window_->SendEvent(this, kEventReturn);
     return true;
   }
   if (event.key == platform::kKeyTab && !held.ctrl && !held.alt) {

@@ -196,9 +196,10 @@ bool Window::OnKey(const platform::KeyEvent& event) {
     focus_->SendEvent(kEventContextMenu, 0, reinterpret_cast<intptr_t>(focus_));
     return true;
   }
-  key_target_ = focus_;
-  focus_->SendEvent(event.modifiers.alt ? kEventSysKey : kEventKeyDown, event.key, 0, event.key);
-  return false;
+  const WeakFlag alive = GetWeakFlag();
+  Control* const target = key_target_ = focus_;
+  target->SendEvent(event.modifiers.alt ? kEventSysKey : kEventKeyDown, event.key, event.repeated, event.key);
+  return alive.expired() || focus_ != target;  // the text of this key is not for another control
 }
 
 bool Window::OnText(const platform::TextEvent& event) {

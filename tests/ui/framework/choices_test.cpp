@@ -221,6 +221,9 @@ TEST_F(ComboTest, KeysChooseAndEscapeTakesBack) {
   EXPECT_EQ(combo_->GetCurSel(), 19);
   EXPECT_TRUE(combo_->Remove(window_->FindControl("row19")));
   EXPECT_EQ(combo_->GetText(), "18");
+  combo_->SetFocus();
+  act::Press(platform::kKeySpace);
+  EXPECT_TRUE(GetList());
 }
 
 // While the list is open. The address sanitizer sees whoever touches what is gone.

@@ -52,6 +52,10 @@ constexpr Case kCases[] = {
     // Tiles: two of 100 beside one another would leave no gap, so the third begins a row.
     {R"(<TileBox itemsize="90,40" childmargin="10"><Control name="a"/><Control name="b"/><Control name="c"/></TileBox>)",
      "0,0 90x40; 100,0 90x40; 0,50 90x40"},
+    // As high as its rows, with what is around them.
+    {R"(<VBox><TileBox name="a" width="190" height="auto" padding="10,5,10,5" itemsize="95,20"><Control name="b"/>
+        <Control /></TileBox><Control name="c"/></VBox>)",
+     "0,0 190x50; 10,5 95x20; 0,50 200x50"},
 };
 
 TEST_F(LayoutTest, PlacesControls) {

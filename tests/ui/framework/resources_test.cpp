@@ -235,6 +235,23 @@ TEST_F(AnimationTest, SpeedsUpAndSlowsDown) {
   EXPECT_EQ(told.back(), 255);
 }
 
+TEST_F(AnimationTest, TheLastStepMayStartTheNextWay) {
+  ui::AnimationPlayer player;
+  std::vector<int> ends;
+  player.SetEndValue(10);
+  player.SetTotalMillSeconds(20);
+  player.SetCallback([&](int value) {
+    if (value != 10 && value != 20) return;
+    ends.push_back(value);
+    if (value == 20) return;
+    player.SetStartValue(10);
+    player.SetEndValue(20);
+    player.StartPlay();
+  });
+  player.StartPlay();
+  EXPECT_TRUE(test::RunUntil([&ends] { return !ends.empty() && ends.back() == 20; }, 2000));
+}
+
 TEST_F(AnimationTest, AWindowFadesIn) {
   ui::AnimationAlpha fade;
   std::vector<int> values;

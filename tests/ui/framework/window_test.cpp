@@ -261,6 +261,23 @@ TEST_F(WindowTest, ACallbackSaysWhereTabLeads) {
   EXPECT_EQ(window.GetFocusControl()->GetName(), "a");
 }
 
+TEST_F(WindowTest, AKeyThatIsPressedOnAButtonCountsOnce) {
+  SkinWindow window(R"(<VBox><Button name="a" /><RichEdit name="b" /></VBox>)");
+  int clicks = 0;
+  window.FindControl("a")->AttachClick([&](const ui::EventArgs&) {
+    if (++clicks == 2) window.FindControl("b")->SetFocus();
+    return true;
+  });
+  window.FindControl("a")->SetFocus();
+  for (const bool repeated : {false, true, true}) {
+    window.OnKey({.key = platform::kKeyReturn, .repeated = repeated});
+    EXPECT_EQ(clicks, 1);
+  }
+  act::Press(platform::kKeySpace);
+  EXPECT_EQ(clicks, 2);
+  EXPECT_EQ(window.FindControl<ui::RichEdit>("b")->GetText(), "");
+}
+
 // Also when the pointer leaves the window without touching another control.
 TEST_F(WindowTest, AToolTipGoesWithItsControl) {
   SkinWindow window(R"(<VBox name="box"><Control name="a" height="50" tooltip="Explains" /></VBox>)");
