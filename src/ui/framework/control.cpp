@@ -186,8 +186,9 @@ void Control::SetVisible(bool visible) {
 
 void Control::SetInternVisible(bool visible) {
   intern_visible_ = visible;
-  if (!visible) LeaveFocus();
-  if (!visible) PauseGif();
+  if (visible) return;
+  PauseGif();
+  LeaveFocus();
 }
 
 void Control::SetFadeVisible(bool visible) {

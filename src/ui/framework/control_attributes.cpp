@@ -9,7 +9,7 @@ namespace ui {
 namespace {
 
 int ReadLength(std::string_view value) {
-  return value == "stretch" ? PlaceHolder::kStretch : value == "auto" ? PlaceHolder::kAuto : ReadInt(value);
+  return value == "stretch" ? PlaceHolder::kStretch : value == "auto" ? PlaceHolder::kAuto : ReadPixels(value);
 }
 
 template <class T>
@@ -45,8 +45,8 @@ const std::unordered_map<std::string_view, ControlAttributes::Setter>& ControlAt
 
       {"width", [](C& c, V v) { c.SetFixedWidth(ReadLength(v)); }},
       {"height", [](C& c, V v) { c.SetFixedHeight(ReadLength(v)); }},
-      {"minwidth", [](C& c, V v) { c.SetMinWidth(ReadInt(v)); }},
-      {"minheight", [](C& c, V v) { c.SetMinHeight(ReadInt(v)); }},
+      {"minwidth", [](C& c, V v) { c.SetMinWidth(ReadPixels(v)); }},
+      {"minheight", [](C& c, V v) { c.SetMinHeight(ReadPixels(v)); }},
       {"maxwidth", [](C& c, V v) { c.SetMaxWidth(ReadLength(v)); }},
       {"maxheight", [](C& c, V v) { c.SetMaxHeight(ReadLength(v)); }},
       {"float", [](C& c, V v) { c.SetFloat(ReadBool(v)); }},
@@ -94,10 +94,10 @@ const std::unordered_map<std::string_view, ControlAttributes::Setter>& ControlAt
            c.SetBorderSize(sides.left, sides.top, sides.right, sides.bottom);
          }
        }},
-      {"leftbordersize", [](C& c, V v) { c.SetLeftBorderSize(ReadInt(v)); }},
-      {"topbordersize", [](C& c, V v) { c.SetTopBorderSize(ReadInt(v)); }},
-      {"rightbordersize", [](C& c, V v) { c.SetRightBorderSize(ReadInt(v)); }},
-      {"bottombordersize", [](C& c, V v) { c.SetBottomBorderSize(ReadInt(v)); }},
+      {"leftbordersize", [](C& c, V v) { c.SetLeftBorderSize(ReadPixels(v)); }},
+      {"topbordersize", [](C& c, V v) { c.SetTopBorderSize(ReadPixels(v)); }},
+      {"rightbordersize", [](C& c, V v) { c.SetRightBorderSize(ReadPixels(v)); }},
+      {"bottombordersize", [](C& c, V v) { c.SetBottomBorderSize(ReadPixels(v)); }},
       {"borderround",
        [](C& c, V v) {
          const Size round = ReadSize(v);
@@ -148,8 +148,11 @@ void Control::SetAttribute(std::string_view name, std::string_view value) {
   if (const auto found = setters.find(name); found != setters.end()) found->second(*this, value);
 }
 
+// What hides a control may end in a callback that destroys it; here, as in the next function.
 void Control::SetClass(std::string_view names) {
+  const WeakFlag alive = GetWeakFlag();
   for (const std::string& name : SplitString(names, " ")) {
+    if (alive.expired()) return;
     std::string attributes = GetClassAttributes(name);
     if (attributes.empty() && window_) attributes = window_->GetClassAttributes(name);
     if (window_ && (name == "animation" || name == "animation2")) {
@@ -160,8 +163,9 @@ void Control::SetClass(std::string_view names) {
 }
 
 void Control::ApplyAttributeList(std::string_view attributes) {
+  const WeakFlag alive = GetWeakFlag();
   if (attributes.starts_with(' ')) attributes.remove_prefix(1);
-  while (!attributes.empty()) {
+  while (!attributes.empty() && !alive.expired()) {
     const size_t equals = attributes.find('='), end = attributes.find('"', equals + 2);
     if (equals == attributes.npos || attributes.substr(equals + 1, 1) != "\"" || end == attributes.npos) return;
     SetAttribute(attributes.substr(0, equals), attributes.substr(equals + 2, end - equals - 2));

@@ -154,7 +154,7 @@ bool Layout::SetAttribute(std::string_view name, std::string_view value) {
     return true;
   }
   if (name == "childmargin") {
-    SetChildMargin(ReadInt(value));
+    SetChildMargin(ReadPixels(value));
     return true;
   }
   return false;

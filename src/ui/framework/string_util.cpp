@@ -9,6 +9,8 @@
 namespace ui {
 namespace {
 
+constexpr int kMostPixels = 99'999'999;  // several of them can be scaled and added
+
 bool IsTrimmed(char c) {
   return c == ' ' || static_cast<unsigned char>(c) <= 29;
 }
@@ -114,6 +116,10 @@ int TakeInt(std::string_view* value) {
   return number;
 }
 
+int TakePixels(std::string_view* value) {
+  return std::clamp(TakeInt(value), -kMostPixels, kMostPixels);
+}
+
 }  // namespace
 
 std::string_view Trim(std::string_view text) {
@@ -179,9 +185,13 @@ int ReadInt(std::string_view value) {
   return TakeInt(&value);
 }
 
+int ReadPixels(std::string_view value) {
+  return TakePixels(&value);
+}
+
 Point ReadPoint(std::string_view value) {
-  const int x = TakeInt(&value);
-  return {x, TakeInt(&value)};
+  const int x = TakePixels(&value);
+  return {x, TakePixels(&value)};
 }
 
 Size ReadSize(std::string_view value) {
@@ -191,7 +201,7 @@ Size ReadSize(std::string_view value) {
 
 Rect ReadRect(std::string_view value) {
   Rect rect;
-  for (int Rect::*side : {&Rect::left, &Rect::top, &Rect::right, &Rect::bottom}) rect.*side = TakeInt(&value);
+  for (int Rect::*side : {&Rect::left, &Rect::top, &Rect::right, &Rect::bottom}) rect.*side = TakePixels(&value);
   return rect;
 }
 

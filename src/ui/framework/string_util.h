@@ -41,6 +41,7 @@ std::string FormatString(std::string_view format, const Arguments&... arguments)
 
 // Values of skin attributes: decimal numbers, one separator character behind each. What is missing reads as 0.
 int ReadInt(std::string_view value);
+int ReadPixels(std::string_view value);  // this and the next: lengths that the layout can add up
 Point ReadPoint(std::string_view value);
 Size ReadSize(std::string_view value);
 Rect ReadRect(std::string_view value);

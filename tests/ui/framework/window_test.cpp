@@ -123,6 +123,20 @@ TEST_F(WindowTest, CallbacksDestroyTheWindow) {
   }
 }
 
+// Whoever hides the focus calls those that hear of it, too.
+TEST_F(WindowTest, WhatIsHiddenMayTakeTheWindowWithIt) {
+  for (const char* attributes : {R"(visible="false" alpha="9")", R"(fadevisible="false" bkcolor="red")"}) {
+    auto window = std::make_unique<SkinWindow>(R"(<VBox><HBox name="box"><Button name="a" /></HBox></VBox>)");
+    window->FindControl("a")->SetFocus();
+    window->FindControl("a")->AttachKillFocus([&window](const ui::EventArgs&) {
+      window.reset();
+      return true;
+    });
+    window->FindControl("box")->ApplyAttributeList(attributes);
+    EXPECT_FALSE(window);
+  }
+}
+
 class Filter : public ui::IUIMessageFilter {
  public:
   explicit Filter(std::function<bool()> heard) : heard_(std::move(heard)) {}
