@@ -61,6 +61,9 @@ TEST(IndexSetTest, NeverLosesANumber) {
       }
       ASSERT_EQ(Numbers(set), std::vector<uint64_t>(plain.begin(), plain.end()));
       ASSERT_EQ(set.Count(), plain.size());
+      const size_t wanted = pick(20);
+      ASSERT_EQ(Numbers(set.GetHighest(wanted)),
+                std::vector<uint64_t>(std::prev(plain.end(), std::min(wanted, plain.size())), plain.end()));
       for (size_t i = 1; i < set.RangesCount(); ++i) {
         ASSERT_GT(set.AllRanges()[i].location, set.AllRanges()[i - 1].End() + 1);
       }

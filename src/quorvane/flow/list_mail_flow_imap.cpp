@@ -3,6 +3,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/cache/mail_cache_util.h"
+#include "qx/util/listable_mailbox.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -28,6 +29,7 @@ void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPrel
 }
 
 void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
+  if (!mailbox().Selectable || !IsListableRemoteMailbox(mailbox())) return Finish();  // only here, or without mails
   if (!getter_) {
     getter_ = std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, this);
   }

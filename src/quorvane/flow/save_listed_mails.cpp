@@ -6,6 +6,7 @@
 #include "quorvane/flow/recv_temp_file_deleter.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/calendar/meeting_mails.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
@@ -34,6 +35,14 @@ void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
     if (attachment->AttachmentType == 1) attachment->AttachmentType = 2;
   }
   mail->UpdateHasAttachments();
+}
+
+// What was listed with its bodies is not looked at again when it is fetched.
+void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mail>>& mails) {
+  std::vector<entity::MailPtr> with_calendar;
+  std::ranges::copy_if(mails, std::back_inserter(with_calendar),
+                       [](const auto& mail) { return mail->meta->LocalId != 0 && mail->HasCalendarContent(true); });
+  if (!with_calendar.empty()) shared::SaveCalendarHelper(with_calendar, account);
 }
 
 class ListingSaver {
@@ -95,7 +104,9 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox).Save(mails, &saved); })) {
     saved = {};
     saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+    return saved;
   }
+  TellCalendar(mailbox.account_id, mails);
   return saved;
 }
 

@@ -4,6 +4,9 @@
 #include "quorvane/cache/accounts.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/util/listable_mailbox.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/calendar_reply_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -20,6 +23,12 @@ std::string MakeMessage(int number) {
          "</p>\r\n--b\r\nContent-Type: text/csv; name=a.csv\r\nContent-Disposition: attachment\r\n\r\nx\r\n--b--\r\n";
 }
 
+constexpr const char* kAnswerToMeeting =
+    "From: bert@example.org\r\nSubject: Accepted\r\nContent-Type: text/calendar; method=REPLY\r\n\r\n"
+    "BEGIN:VCALENDAR\r\nMETHOD:REPLY\r\nBEGIN:VEVENT\r\nUID:m\r\nORGANIZER:mailto:anna@example.org\r\n"
+    "DTSTART:20260303T090000Z\r\nSEQUENCE:1\r\nATTENDEE;PARTSTAT=ACCEPTED:mailto:bert@example.org\r\n"
+    "END:VEVENT\r\nEND:VCALENDAR\r\n";
+
 shared::ErrorPtr BringAllHome(test::Client* client, int64_t account) {
   entity::Mailboxes mailboxes = cache::GetMailboxes(account);
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListableRemoteMailbox(mailbox); });
@@ -34,6 +43,7 @@ TEST(ListAllImapMailsTaskQueueTest, EverythingComesHomeWhateverHappens) {
   test::Dovecot server;
   server.AddUser(kUser, "secret");
   for (int i = 0; i < 620; ++i) server.Deliver(kUser, i < 450 ? "INBOX" : "Work", MakeMessage(i));
+  server.Deliver(kUser, "Answers", kAnswerToMeeting);
   {
     test::ClientProcess killed(profile.path(), [&](test::Client& client) {
       const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
@@ -59,6 +69,13 @@ TEST(ListAllImapMailsTaskQueueTest, EverythingComesHomeWhateverHappens) {
   }
   EXPECT_EQ(count, 620u);
   EXPECT_EQ(subjects.size(), 620u);
+  const auto answers = client.OnDb([&] {
+    std::vector<storage::CalendarReply> replies;
+    storage::GetAccountStorage(account)->calendar_reply_provider()->GetReplies("m", 1, &replies);
+    return replies.size();
+  });
+  EXPECT_EQ(answers, 1u);
+
   server.AddUser(kUser, "changed");
   server.Deliver(kUser, "INBOX", MakeMessage(700));
   mail::SessionManager::GetInstance()->RemoveAllSessions();

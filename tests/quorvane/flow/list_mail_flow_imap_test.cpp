@@ -1,5 +1,6 @@
 #include "quorvane/flow/list_mail_flow_imap.h"
 
+#include <gmock/gmock.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -108,6 +109,10 @@ TEST_F(ListMailFlowIMAPTest, PagesFromTheNewestToTheOldest) {
   EXPECT_EQ(List(false, 1), "0");
   EXPECT_EQ(List(false, 0), "0");
   EXPECT_EQ(Stored().size(), 57u);
+
+  const auto outbox = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxByType(account_, -10), {}, kAllMails, 2, outbox);
+  EXPECT_FALSE(std::get<0>(outbox.Wait()));
 }
 
 TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
@@ -153,6 +158,26 @@ TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
   ASSERT_EQ(queued.size(), 2u);
   EXPECT_EQ(queued[0].RemoteId, "4");
   EXPECT_EQ(queued[1].RemoteId, "3");
+
+  // The client was killed when it had forgotten the old ids.
+  EXPECT_TRUE(client_->OnDb([&] {
+    uint32_t value = 0;
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
+    return storage->mailbox_provider()->GetUidValidity("INBOX", &value) &&
+           storage::ForgetRemoteIds(storage, "INBOX", value);
+  }));
+  client_.reset();
+  client_ = std::make_unique<test::Client>(profile_.path());
+  EXPECT_EQ(List(true), "1 more");
+  for (const auto& [subject, mail] : Stored()) EXPECT_EQ(mail->RemoteId, after.at(subject)->RemoteId);
+  // What the user did reaches the right mails.
+  EXPECT_TRUE(test::RunUntil([&] {
+    storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&queued);
+    return queued.empty();
+  }));
+  const std::vector<std::string> left = server_.ReadMails(kUser, "INBOX");
+  EXPECT_EQ(left.size(), 3u);
+  EXPECT_THAT(left, testing::Not(testing::Contains(testing::HasSubstr("Subject: 1003"))));
 }
 
 TEST_F(ListMailFlowIMAPTest, AMessageThatCannotBeReadKeepsNoOtherAway) {
