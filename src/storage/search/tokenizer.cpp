@@ -13,7 +13,8 @@
 namespace storage {
 namespace {
 
-constexpr char kEdge = '\x01';  // before the first part of an address and behind the last one
+// Stand before the first and the last part of an address. In front, so that a word's beginning finds it only once.
+constexpr char kFirstEdge = '\x01', kLastEdge = '\x02';
 constexpr int kMostQueryWords = 256;
 
 enum Class { kSeparator, kLetter, kSingle, kExtension };  // kExtension belongs to what stands before it
@@ -143,8 +144,8 @@ class SearchTokenizer final : public platform::sql::Tokenizer {
       const bool is_edge = is_first || is_last;
       // What is looked for is the edge; the index has both.
       if ((!is_edge || purpose == kDocument) && !sink->Add(folded_, begin, end)) return false;
-      if (is_first && !sink->Add(kEdge + folded_, begin, end, purpose == kDocument)) return false;
-      if (is_last && !sink->Add(folded_ + kEdge, begin, end, purpose == kDocument)) return false;
+      if (is_first && !sink->Add(kFirstEdge + folded_, begin, end, purpose == kDocument)) return false;
+      if (is_last && !sink->Add(kLastEdge + folded_, begin, end, purpose == kDocument)) return false;
     }
     return true;
   }

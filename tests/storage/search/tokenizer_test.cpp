@@ -7,7 +7,7 @@ namespace {
 
 using platform::sql::Tokenizer;
 
-// The words in their order, "+" before one at the place of the one before, "^" for the edge of an address.
+// The words in their order, "+" before one at the place of the one before, "^" and "$" before the ends of an address.
 std::string Split(Tokenizer::Purpose purpose, std::string_view text) {
   struct Joiner final : platform::sql::TokenSink {
     bool Add(std::string_view token, int begin, int end, bool same_place) override {
@@ -25,6 +25,7 @@ std::string Split(Tokenizer::Purpose purpose, std::string_view text) {
   } joiner;
   EXPECT_TRUE(MakeSearchTokenizer()->Tokenize(purpose, text, &joiner));
   std::ranges::replace(joiner.words, '\x01', '^');
+  std::ranges::replace(joiner.words, '\x02', '$');
   return joiner.words;
 }
 
@@ -57,12 +58,12 @@ TEST(SearchTokenizerTest, WholeAddressesHaveEdges) {
   const struct {
     std::string_view text, document, query;
   } kCases[] = {
-      {"Lily@Example.com", "lily +^lily example com +com^", "^lily example com^"},
-      {"请发到mary.lily@a-b.cn，谢谢", "请 发 到 mary +^mary lily a b cn +cn^ 谢 谢",
-       "请 发 到 ^mary lily a b cn^ 谢 谢"},
-      {"<a@b.c>;x@y.", "a +^a b c +c^ x +^x y +y^", "^a b c^ ^x y^"},
+      {"Lily@Example.com", "lily +^lily example com +$com", "^lily example $com"},
+      {"请发到mary.lily@a-b.cn，谢谢", "请 发 到 mary +^mary lily a b cn +$cn 谢 谢",
+       "请 发 到 ^mary lily a b $cn 谢 谢"},
+      {"<a@b.c>;x@y.", "a +^a b c +$c x +^x y +$y", "^a b $c ^x $y"},
       {"a @b c@ @ @@ @d@", "a b c d", "a b c d"},
-      {"a@b@c", "a +^a b +b^ c", "^a b^ c"},
+      {"a@b@c", "a +^a b +$b c", "^a $b c"},
   };
   for (const auto& [text, document, query] : kCases) {
     EXPECT_EQ(Split(Tokenizer::kDocument, text), document);
