@@ -163,8 +163,9 @@ void RebindMailboxFlow::RemoveUnboundMails() {
 void RebindMailboxFlow::Finish(const shared::ErrorPtr& error) {
   if (error) LOG(ERROR) << mailbox_ << " was not bound anew: " << error;
   FlowManager::GetInstance()->Get<IMAPUidRegistry>()->Forget(mailbox_);
-  for (const DoneCallback& callback : std::exchange(callbacks_, {})) callback(error);
-  Complete();
+  const std::vector<DoneCallback> callbacks = std::exchange(callbacks_, {});
+  Complete();  // first: who is told may ask again
+  for (const DoneCallback& callback : callbacks) callback(error);
 }
 
 void RebindMailboxFlowScheduler::Run(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
