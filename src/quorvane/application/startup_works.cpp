@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/mail_address_auto_completion.h"
 
@@ -13,6 +14,7 @@ void DispatchStartupWorks() {
   shared::MailAddressAutoCompletion::GetInstance();
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);
+    SentAutoSaveManager::GetInstance()->Resume(account->meta.id);
     StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
   }
 }

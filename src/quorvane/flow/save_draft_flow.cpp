@@ -6,7 +6,6 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/session_info.h"
-#include "quorvane/cache/accounts.h"
 #include "quorvane/flow/mail_changes.h"
 #include "qx/cache/mail_cache_util.h"
 #include "qx/cache/mailbox_cache_util.h"
@@ -22,6 +21,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SaveDraftFlowIMAP";
+constexpr int kDrafts = 2;  // type of a mailbox
 
 // The replay of the queue takes a database error for final, and this one is not.
 shared::ErrorPtr MakeStorageError() {
@@ -31,22 +31,22 @@ shared::ErrorPtr MakeStorageError() {
 }  // namespace
 
 void SaveDraftFlow::FinishWith(const shared::ErrorPtr& error) {
-  constexpr int kDrafts = 2;
-  const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, kDrafts);
-  if (!error && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
   const auto self = shared_from_this();
   if (const DoneCallback callback = std::exchange(callback_, nullptr)) callback(error);
   Finish();
 }
 
-mail::SessionInfoPtr SaveDraftFlowIMAP::MakeSession() const {
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
-  return config ? CreateReceivingSessionInfo(*config) : nullptr;
+void SaveDraftFlowIMAP::FinishWithSuccess() {
+  const entity::Mailbox folder =
+      mail_ ? cache::GetMailboxById(account_id_, mail_->meta->Mailbox) : cache::GetMailboxByType(account_id_, kDrafts);
+  if (!folder.Id.empty()) ListNewMails(folder, {}, kAllMails, 2, {});
+  FinishWith(nullptr);
 }
 
 void SaveDraftFlowIMAP::Run() {
   Start();
-  if (!MakeSession()) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  if (!CreateReceivingSessionInfo(account_id_))
+    return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
       weak_.Bind([this](const Draft& draft) { DidGetLocalMail(draft); }));
@@ -71,7 +71,7 @@ SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t m
 
 void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
   if (!draft.readable) return FinishWith(MakeStorageError());
-  if (!draft.mail) return FinishWith(nullptr);
+  if (!draft.mail) return FinishWithSuccess();
   mail_ = draft.mail;
   if (draft.may_be_there) return FindOnServer();
   UploadAttach();
@@ -79,7 +79,7 @@ void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
 
 // By its Message-ID, which each version of a draft has for itself.
 void SaveDraftFlowIMAP::FindOnServer() {
-  const mail::SessionInfoPtr session = MakeSession();
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
   if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
   auto operation = std::make_shared<mail::IMAPSearchOperation>(session, priority_);
   operation->SetFolder(mail_->meta->Mailbox);
@@ -90,7 +90,7 @@ void SaveDraftFlowIMAP::FindOnServer() {
 }
 
 void SaveDraftFlowIMAP::DidFindUids(const shared::ErrorPtr& error, const mail::UidResult& found) {
-  const mail::SessionInfoPtr session = MakeSession();
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
   if (error || !session) return FinishWith(error ? error : shared::MakeLogicError(0, kName, "IMAP config not found"));
   constexpr size_t kNewest = 200;
   std::deque<uint64_t> newest;
@@ -119,17 +119,18 @@ void SaveDraftFlowIMAP::DidFetchIdentities(const shared::ErrorPtr& error, const 
       return StorePlace(message->uid, found.uid_validity);
     }
   }
-  if (uploaded_) return FinishWith(nullptr);  // the next listing finds it
+  if (uploaded_) return FinishWithSuccess();  // the listing finds it
   UploadAttach();
 }
 
 void SaveDraftFlowIMAP::UploadAttach() {
-  const mail::SessionInfoPtr session = MakeSession();
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
   if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
   LOG(INFO) << "IMAP append mail to " << mail_->meta->Mailbox;
   auto operation = std::make_shared<mail::IMAPAppendMailOperation>(session, priority_);
   operation->SetMail(mail_);
-  operation->SetFlags(mail::ImapFlagsOfMail(mail_.get()) | mail::kDraft);
+  const bool is_draft = cache::GetMailboxById(account_id_, mail_->meta->Mailbox).Type == kDrafts;
+  operation->SetFlags(mail::ImapFlagsOfMail(mail_.get()) | (is_draft ? uint32_t{mail::kDraft} : 0));
   operation->SetCallback(weak_.Bind(
       [this](const shared::ErrorPtr& error, const mail::AppendResult& result) { DidUploadAttach(error, result); }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
@@ -157,7 +158,6 @@ SaveDraftFlowIMAP::Stored SaveDraftFlowIMAP::Store(int64_t account, const storag
     entity::MailMetaPtr mail;
     if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll) &&
         mail->Mailbox == place.mailbox) {
-      stored.changes.marked.push_back(mail);
       return true;
     }
     // The draft was sent, replaced, moved or deleted during the upload. The change that says so may have been given up
@@ -186,7 +186,7 @@ void SaveDraftFlowIMAP::DidStorePlace(const Stored& stored) {
   if (!stored.success) return FinishWith(shared::MakeDatabaseError(0, "DB", "IMAP save draft failure."));
   cache::TakeRemoteIds(account_id_, stored.places);
   PublishMailChanges(account_id_, stored.changes);
-  FinishWith(nullptr);
+  FinishWithSuccess();
 }
 
 }  // namespace qx

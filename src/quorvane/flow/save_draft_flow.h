@@ -5,7 +5,6 @@
 #include <string>
 
 #include "entity/mail.h"
-#include "protocol/base/session_info.h"
 #include "protocol/imap/imap_results.h"
 #include "quorvane/flow/detach_flow.h"
 #include "qx/flow_types.h"
@@ -14,8 +13,8 @@
 
 namespace qx {
 
-// Puts a saved draft on the server: the work behind a queued change of type storage::kSaveDraft. Base of the flows of
-// each protocol; POP3 and ActiveSync have none.
+// Puts a saved draft, or a sent mail that the server has not kept, into its folder on the server: the work behind a
+// queued change of type storage::kSaveDraft. Base of the flows of each protocol; POP3 and ActiveSync have none.
 class SaveDraftFlow : public DetachFlow {
  public:
   SaveDraftFlow(int64_t account, int64_t mail, int priority)
@@ -33,7 +32,7 @@ class SaveDraftFlow : public DetachFlow {
   DoneCallback callback_;
 };
 
-// Appends the draft to its folder. Once, although the client may end at any moment: before the server gets the draft,
+// Appends the mail to its folder. Once, although the client may end at any moment: before the server gets it,
 // its row says so ("-1"), and whoever finds that looks first whether it is there.
 class SaveDraftFlowIMAP final : public SaveDraftFlow {
  public:
@@ -63,8 +62,7 @@ class SaveDraftFlowIMAP final : public SaveDraftFlow {
   void DidUploadAttach(const shared::ErrorPtr& error, const mail::AppendResult& result);
   void StorePlace(uint32_t uid, uint32_t uid_validity);
   void DidStorePlace(const Stored& stored);
-
-  mail::SessionInfoPtr MakeSession() const;
+  void FinishWithSuccess();
 
   std::shared_ptr<entity::Mail> mail_;
   bool uploaded_ = false;

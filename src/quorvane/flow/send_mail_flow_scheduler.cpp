@@ -5,12 +5,12 @@
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/send_status_cache.h"
 #include "quorvane/flow/mail_changes.h"
 #include "quorvane/flow/send_failure.h"
 #include "quorvane/flow/special_folder_flow.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/sent_auto_save/sent_auto_save_manager.h"
+#include "quorvane/sync/update_cache.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/service/mail_sync_service.h"
@@ -25,8 +25,8 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SendMailFlowScheduler";
-constexpr int32_t kDrafts = 2, kSentFolder = 3;    // types of mailboxes
-constexpr int kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
+constexpr int32_t kDrafts = 2, kSentFolder = 3;        // types of mailboxes
+constexpr int64_t kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
 
 // Null: nothing sends mails of this kind of account.
 std::unique_ptr<SendMailFlow> MakeFlow(const entity::MailPtr& mail) {
@@ -157,8 +157,9 @@ void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, bool begun) {
   task->flow->progress_callback = [this, task = task.get()](int64_t percent) { OnFlowProgress(task, percent); };
   task->flow->taken_callback = [key] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
-    if (!storage || !storage::RecordSent(storage, key.mail_id))
+    if (!storage || !storage::RecordSent(storage, key.mail_id)) {
       LOG(ERROR) << "Mail " << key.mail_id << " was sent, but is not recorded as sent";
+    }
   };
   task->flow->finish_callback = [this, owner = std::weak_ptr(task)](const shared::ErrorPtr& error) {
     OnFlowFinished(owner.lock(), error);
@@ -201,6 +202,7 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
         if (!filed.all) SpecialFolderFlow::Make(account, kSentFolder);
         const entity::Mailbox drafts = cache::GetMailboxByType(account.id, kDrafts);
         if (task->mail->meta->IsScheduleDelivery() && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
+        SentAutoSaveManager::GetInstance()->OnMailSent(account.id, task->mail->meta->LocalId);
         DidSave(task, true);
       }));
 }
@@ -230,11 +232,7 @@ void SendMailFlowScheduler::DidSave(const TaskPtr& task, bool shown) {
   if (task->ended()) return;
   const entity::MailKey key = task->mail->meta->key();
   task->state = task->error ? SendMailTask::kFailed : SendMailTask::kSent;
-  if (shown) {
-    const int status = task->error ? kStatusFailed : kStatusSent;
-    cache::GetSendStatusCache()->UpdateSendStatus({{key, status}});
-    Notify(&notify::SendNotification::Observer::OnSendStatusChanged, key.account_id, key.mail_id, status);
-  }
+  if (shown) NotifySendStatus({{key, task->error ? kStatusFailed : kStatusSent}});
   RunNext(key.account_id);
 }
 

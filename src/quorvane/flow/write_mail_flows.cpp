@@ -4,11 +4,9 @@
 
 #include "platform/base/log.h"
 #include "quorvane/account/account_loading.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/send_status_cache.h"
 #include "quorvane/flow/mail_changes.h"
 #include "quorvane/flow/special_folder_flow.h"
-#include "quorvane/notify/notification_center.h"
+#include "quorvane/sync/update_cache.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
@@ -105,11 +103,9 @@ void WriteMailOutboxFlow::Save(WriteMailCallback callback) {
       },
       [mail = mail_, callback = std::move(callback)](const Stored& stored) {
         if (stored.success) {
-          constexpr int kQueued = 1;
+          constexpr int64_t kQueued = 1;
           PublishMailChanges(mail->meta->account_id, stored.changes);
-          cache::GetSendStatusCache()->UpdateSendStatus({{mail->meta->key(), kQueued}});
-          notify::SendNotification::GetList()->Notify(&notify::SendNotification::Observer::OnSendStatusChanged,
-                                                      mail->meta->account_id, mail->meta->LocalId, kQueued);
+          NotifySendStatus({{mail->meta->key(), kQueued}});
         }
         if (callback) callback(stored.success ? mail : nullptr);
       });

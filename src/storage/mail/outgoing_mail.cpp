@@ -18,31 +18,14 @@ namespace {
 
 constexpr int32_t kDrafts = 2;  // type of a mailbox
 constexpr char kOnlyHere[] = "-2";
-constexpr int64_t kQueued = 1;  // send state
-constexpr int kSendError = 4;   // kind of a property
+constexpr int64_t kSent = 0, kQueued = 1;  // send states
+constexpr int kSendError = 4;              // kind of a property
 
 bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool()>& work) {
   MailChanges before = *changes;
   if (storage->ExecuteInTransaction(work)) return true;
   *changes = std::move(before);
   return false;
-}
-
-bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
-                 MailChanges* changes) {
-  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
-  const uint8_t kind = storage->account().kind;
-  const bool uploads = kind == kImap || kind == kWebmail;
-  if (!uploads || (folder.SyncState != kMade && folder.SyncState != kOnServer)) return true;
-  entity::SyncInfo upload{.account_id = storage->account().id,
-                          .account_kind = kind,
-                          .MailId = mail.LocalId,
-                          .RemoteId = mail.RemoteId,
-                          .Mailbox = mail.Mailbox,
-                          .Type = kSaveDraft};
-  if (!storage->sync_provider()->Insert(&upload)) return false;
-  changes->queued.push_back(upload);
-  return true;
 }
 
 // What saving a draft and saving to the outbox have in common. Within one transaction.
@@ -56,7 +39,12 @@ class OutgoingMailSaver {
         meta_(*mail_->meta),
         origin_(Find(meta_.LocalId)),
         links_(links),
-        changes_(changes) {}
+        changes_(changes) {
+    // A draft that was opened names itself.
+    if (!IsDraft(origin_) || origin_->LocalId == links_.draft) return;
+    int64_t& link = IsAutoDraft(origin_) ? links_.auto_draft : links_.draft;
+    if (link == 0) link = origin_->LocalId;
+  }
 
   bool SaveDraft(bool automatic);
   bool SaveToOutbox();
@@ -80,9 +68,7 @@ class OutgoingMailSaver {
 
   bool Write(int64_t row, const std::string& mailbox);
   bool KeepOwnAttachments();
-  bool DeleteOldAutoDraft() {
-    return links_.auto_draft == meta_.LocalId || DeleteAutoDraft(storage_, links_.auto_draft);
-  }
+  bool DeleteOldAutoDraft();
   bool DeleteOutboxOrigin();
   bool Schedule();
 
@@ -91,7 +77,7 @@ class OutgoingMailSaver {
   const std::shared_ptr<entity::Mail> mail_;
   entity::MailMeta& meta_;
   const entity::MailMetaPtr origin_;  // the stored mail that the window shows; null: none yet
-  const WrittenMailLinks links_;
+  WrittenMailLinks links_;
   MailChanges* const changes_;
 };
 
@@ -109,7 +95,9 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
   }
   if (account.kind == kImap || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
   const bool has_copy = account.kind == kImap && !automatic && old && old->RemoteId != kOnlyHere;
-  if (account.kind == kImap && !automatic) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+  if ((account.kind == kImap && !automatic) || meta_.MessageId.empty()) {
+    meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+  }
   if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
     return false;
   }
@@ -126,9 +114,7 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
 
 bool OutgoingMailSaver::SaveToOutbox() {
   const bool was_auto_draft = IsAutoDraft(origin_) && origin_->LocalId == links_.auto_draft;
-  // A draft that was opened from its folder names itself.
-  const bool is_draft = links_.draft == 0 && !was_auto_draft && IsDraft(origin_);
-  const entity::MailMetaPtr draft = is_draft ? origin_ : Find(links_.draft);
+  const entity::MailMetaPtr draft = Find(links_.draft);
   if (storage_->account().kind != kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
   if (meta_.MessageId.empty()) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
   if (!Write(was_auto_draft ? origin_->LocalId : 0, GetOutboxMailboxId(storage_->account()))) return false;
@@ -179,9 +165,19 @@ bool OutgoingMailSaver::KeepOwnAttachments() {
   return true;
 }
 
-// It was taken back from the outbox, or is sent anew.
+bool OutgoingMailSaver::DeleteOldAutoDraft() {
+  if (links_.auto_draft == meta_.LocalId || !IsAutoDraft(Find(links_.auto_draft))) return true;
+  changes_->removed.push_back(links_.auto_draft);
+  return storage_->DeleteMail(links_.auto_draft);
+}
+
+// It was taken back from the outbox, or is sent anew. One that was sent stays.
 bool OutgoingMailSaver::DeleteOutboxOrigin() {
-  if (!origin_ || !IsOutboxMailbox(storage_->account(), origin_->Mailbox)) return true;
+  int64_t state = kQueued;
+  if (!origin_ || !IsOutboxMailbox(storage_->account(), origin_->Mailbox) ||
+      (storage_->property_provider()->GetSendState(origin_->LocalId, &state) && state == kSent)) {
+    return true;
+  }
   changes_->removed.push_back(origin_->LocalId);
   return storage_->DeleteMail(origin_->LocalId);
 }
@@ -200,6 +196,23 @@ entity::Mailbox FindMailboxOfType(AccountStorage* storage, int32_t type) {
   storage->mailbox_provider()->ReadMailboxes(&mailboxes);
   const auto found = std::ranges::find(mailboxes, type, &entity::Mailbox::Type);
   return found == mailboxes.end() ? entity::Mailbox() : *found;
+}
+
+bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
+                 MailChanges* changes) {
+  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
+  const uint8_t kind = storage->account().kind;
+  const bool uploads = kind == kImap || kind == kWebmail;
+  if (!uploads || (folder.SyncState != kMade && folder.SyncState != kOnServer)) return true;
+  entity::SyncInfo upload{.account_id = storage->account().id,
+                          .account_kind = kind,
+                          .MailId = mail.LocalId,
+                          .RemoteId = mail.RemoteId,
+                          .Mailbox = mail.Mailbox,
+                          .Type = kSaveDraft};
+  if (!storage->sync_provider()->Insert(&upload)) return false;
+  changes->queued.push_back(upload);
+  return true;
 }
 
 bool SaveDraft(AccountStorage* storage, bool automatic, const std::shared_ptr<entity::Mail>& mail,

@@ -13,9 +13,9 @@ class AccountStorage;
 
 // What a transaction did. The UI thread has yet to learn it: qx::PublishMailChanges.
 struct MailChanges {
-  entity::MailMetas saved;               // new ones, and those with another text
-  entity::MailMetas marked;              // with other flags
-  std::vector<int64_t> removed;          // from the folder that showed them
+  entity::MailMetas saved;       // new ones, and those with another text
+  std::vector<int64_t> removed;  // from the folder that showed them
+  std::vector<int64_t> replied, forwarded;
   std::vector<entity::SyncInfo> queued;  // for the server: SyncCache::AddStored
 };
 
@@ -42,6 +42,9 @@ bool SaveToOutbox(AccountStorage* storage, const std::shared_ptr<entity::Mail>& 
 // move there.
 bool FileKeptDrafts(AccountStorage* storage, MailChanges* changes);
 
+// Queues a stored mail to be put into its folder on the server, when the server has that folder.
+bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
+                 MailChanges* changes);
 bool DeleteAutoDraft(AccountStorage* storage, int64_t mail_id);  // no other mail
 // Here and, when it is there, on the server.
 bool DeleteStoredMail(AccountStorage* storage, int64_t mail_id, MailChanges* changes);

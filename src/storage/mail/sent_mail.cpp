@@ -141,14 +141,34 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
   return filed;
 }
 
+std::vector<int64_t> FindUnsavedSentMails(AccountStorage* storage) {
+  std::vector<int64_t> waiting;
+  MailMetaProvider* const mails = storage->mailmeta_provider();
+  mails->GetMailIdsByMarker(FindMailboxOfType(storage, kSentFolder).Id, "-1", &waiting);
+  std::erase_if(waiting, [&](int64_t id) {
+    // Others were moved there by the user, and are on their way.
+    entity::MailMetaPtr mail;
+    std::vector<entity::SyncInfo> queued;
+    return !mails->GetMailMeta(id, &mail) || mail->SentId.empty() ||
+           !storage->sync_provider()->ReadByMail(id, &queued) || !queued.empty();
+  });
+  return waiting;
+}
+
+bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes) {
+  const entity::Mailbox folder = FindMailboxOfType(storage, kSentFolder);
+  return std::ranges::all_of(FindUnsavedSentMails(storage), [&](int64_t id) {
+    entity::MailMetaPtr mail;
+    return storage->mailmeta_provider()->GetMailMeta(id, &mail) && QueueUpload(storage, *mail, folder, changes);
+  });
+}
+
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
   entity::MailMetaPtr mail;
   if ((type != kReply && type != kForward) || !mails->GetMailMeta(mail_id, &mail)) return true;
-  if (!(type == kReply ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true))) return false;
-  if (!mails->GetMailMeta(mail_id, &mail)) return false;
-  changes->marked.push_back(mail);
-  return true;
+  (type == kReply ? changes->replied : changes->forwarded).push_back(mail_id);
+  return type == kReply ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true);
 }
 
 bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes) {

@@ -18,6 +18,10 @@ bool RecordSent(AccountStorage* storage, int64_t mail_id);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
 bool FileSentMails(AccountStorage* storage, MailChanges* changes);
+// Sent mails that the account's server may lack, and that nobody is bringing there. The second queues them to be
+// uploaded.
+std::vector<int64_t> FindUnsavedSentMails(AccountStorage* storage);
+bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes);
 // What was sent answers this mail (type 1) or forwards it (2).
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes);
 // For the user to see; its draft is there again.

@@ -2,8 +2,10 @@
 #include <map>
 
 #include "platform/base/ids.h"
+#include "platform/crypto/crypto.h"
 #include "quorvane/account/account_life_span.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/send_failure.h"
 #include "quorvane/notify/delegates.h"
 #include "qx/cache/mailbox_cache_util.h"
@@ -77,6 +79,24 @@ class SendMailFlowTest : public testing::Test {
   }
   std::string OutboxOf(int64_t account) {
     return storage::GetOutboxMailboxId({account, cache::GetAccountMeta(account)->type});
+  }
+
+  // As many mails of each subject lie in the folder here as on the server.
+  void ExpectSame(test::Client* client, int64_t account, const std::string& folder) {
+    const auto replayed = client->Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account, 2, replayed);
+    replayed.Wait();
+    const auto listed = client->Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account, folder), {}, kAllMails, 2, listed);
+    EXPECT_FALSE(std::get<0>(listed.Wait()));
+    std::map<std::string, int> here, there;
+    for (const entity::MailMetaPtr& mail : client->ReadStoredMails(account, folder)) ++here[mail->Subject];
+    for (const std::string& mail : server_.ReadMails(kUser, folder)) ++there[SubjectOf(mail)];
+    EXPECT_EQ(here, there);
+  }
+  static std::string SubjectOf(const std::string& mail) {
+    const size_t begin = mail.find("Subject: ") + 9;
+    return mail.substr(begin, mail.find_first_of("\r\n", begin) - begin);
   }
 
   const test::TemporaryFolder profile_;
@@ -220,6 +240,57 @@ TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
   EXPECT_EQ(client.ReadStoredMails(account, "Sent").size(), 12u);
 }
 
+TEST_F(SendMailFlowTest, AMailMayChangeItsSenderMeanwhile) {
+  test::Client client(profile_.path());
+  server_.AddUser("carl@example.org", "secret");
+  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &*postfix_);
+  // Mails with the same numbers in the other account must not suffer.
+  const auto question = Write(first, "question"), other = Write(second, "other");
+  question->meta->Mailbox = "INBOX";
+  question->meta->RemoteId = "5";
+  other->meta->Mailbox = cache::GetMailboxByType(second, 1).Id;
+  ASSERT_TRUE(client.OnDb([&] { return storage::SaveMail(question) && storage::SaveMail(other); }));
+  const auto mail = Write(first, "answer");
+  mail->attachments = {entity::CreateMailAttachmentForAccountType(2)};
+  mail->attachments[0]->LocalPath = profile_ / "file.txt";
+  test::WriteText(profile_ / "file.txt", "the file");
+  WriteMailAssociation association{.type = 1, .ref = question->meta->key()};
+  const auto drafted = client.Expect<WriteMailCallback>(), saved = client.Expect<WriteMailCallback>();
+  SaveDraft(false, mail, association, drafted);
+  association.draft = std::get<0>(drafted.Wait())->meta->key();
+  SaveDraft(true, std::get<0>(drafted.Wait()), association, saved);
+  association.auto_draft = std::get<0>(saved.Wait())->meta->key();
+
+  const auto switched = client.Expect<WriteMailCallback>();
+  SwitchWriteMailAccount(std::get<0>(saved.Wait()), association, first, second, switched);
+  const entity::MailPtr moved = std::get<0>(switched.Wait());
+  ASSERT_EQ(moved->meta->account_id, second);
+  EXPECT_EQ(Send(&client, moved, association), "sent");
+  EXPECT_TRUE(test::RunUntil([&] {
+    return client.ReadStoredMails(first, "INBOX")[0]->Replied && Subjects(&client, first, "Drafts").empty();
+  }));
+  EXPECT_EQ(Subjects(&client, first, storage::GetLocalDraftMailboxId({first, 2})), "");
+  EXPECT_EQ(Subjects(&client, second, storage::GetLocalDraftMailboxId({second, 3})), "");
+  EXPECT_EQ(Subjects(&client, second, other->meta->Mailbox), "other ");
+  EXPECT_EQ(Subjects(&client, second, cache::GetMailboxByType(second, 3).Id), "answer ");
+  const auto received = postfix_->sink().WaitForMails(1);
+  EXPECT_TRUE(received.size() == 1 && received[0].data.contains(platform::crypto::Base64Encode("the file")));
+}
+
+TEST_F(SendMailFlowTest, AScheduledMailIsSentWhenItsTimeComes) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const auto mail = Write(account, "later");
+  mail->meta->SetScheduleDelivery(true);
+  const auto drafted = client.Expect<WriteMailCallback>();
+  SaveDraft(false, mail, {}, drafted);
+  ScheduleMailSender(account, std::get<0>(drafted.Wait())->meta->LocalId).Start();
+  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, "Sent") == "later "; }));
+  EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
+  EXPECT_EQ(Subjects(&client, account, "Drafts") + Subjects(&client, account, OutboxOf(account)), "");
+}
+
 TEST_F(SendMailFlowTest, AnAccountThatGoesAnswersForItsMails) {
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
@@ -259,12 +330,32 @@ TEST_F(SendMailFlowTest, AMailThatIsBeingSentWhenTheClientEndsIsRecorded) {
   EXPECT_EQ(Subjects(&client, account, "Sent"), "last words ");
 }
 
+TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
+  int64_t account = 0;
+  {
+    test::Client client(profile_.path());
+    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    EXPECT_EQ(Send(&client, Write(account, "1")), "sent");
+    EXPECT_EQ(Send(&client, Write(account, "2")), "sent");
+  }
+  // The client ended before it was known what the server does.
+  test::Client client(profile_.path());
+  client.StartBackgroundWorks();
+  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 2; }, 40000));
+  EXPECT_EQ(cache::GetAccountConfig(account)->SentAutoSaveType, 1);
+  EXPECT_EQ(Send(&client, Write(account, "3")), "sent");
+  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 3; }));
+  ExpectSame(&client, account, "Sent");
+}
+
 TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   constexpr int kRounds = 12, kMails = 8;
   int64_t account = 0;
   {
     test::Client client(profile_.path());
     account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    constexpr int kClientSaves = 1;
+    config::GetAccountConfigService(account)->SetInt("SentAutoSaveType", kClientSaves);
   }
   std::set<std::string> written;
   for (int round = 0; round < kRounds; ++round) {
@@ -285,14 +376,15 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   }
 
   test::Client client(profile_.path());
+  client.StartBackgroundWorks();
   std::map<std::string, int> kept, sent, received;
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, OutboxOf(account))) ++kept[mail->Subject];
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, "Sent")) ++sent[mail->Subject];
-  postfix_->sink().WaitForMails(sent.size());
+  const size_t sent_count = sent.size();
+  postfix_->sink().WaitForMails(sent_count);
   usleep(500000);
   for (const test::ReceivedMail& mail : postfix_->sink().mails()) {
-    const size_t begin = mail.data.find("Subject: ") + 9;
-    ++received[mail.data.substr(begin, mail.data.find("\r\n", begin) - begin)];
+    ++received[SubjectOf(mail.data)];
   }
   size_t in_doubt = 0;
   for (const std::string& subject : written) {
@@ -302,7 +394,9 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
     in_doubt += received[subject] > sent[subject];
   }
   EXPECT_LE(in_doubt, static_cast<size_t>(kRounds));  // only the one that the server took in the moment of the kill
-  EXPECT_GE(sent.size(), static_cast<size_t>(kRounds));
+  EXPECT_GE(sent_count, static_cast<size_t>(kRounds));
+  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() >= sent_count; }));
+  ExpectSame(&client, account, "Sent");
 }
 
 }  // namespace

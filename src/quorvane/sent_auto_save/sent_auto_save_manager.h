@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "platform/base/exit_manager.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Brings sent mails to the folder of sent mail on their IMAP server. Some servers keep a copy of what is sent through
+// them, others leave that to the client. Which one it is shows some time after the first mail, and is remembered in the
+// setting "SentAutoSaveType". UI thread.
+class SentAutoSaveManager {
+ public:
+  static SentAutoSaveManager* GetInstance() { return platform::Lazy<SentAutoSaveManager>::Get(); }
+
+  void OnMailSent(int64_t account, int64_t mail);  // it lies in the folder here
+  void Resume(int64_t account);                    // at the start: what the last run did not get to
+
+ private:
+  void Detect(int64_t account, int64_t mail);
+  void DidListSent(int64_t account, int64_t mail);
+  void SetSentAutoSaveType(int64_t account, int32_t type);
+  void SaveSent(int64_t account);
+
+  std::map<int64_t, platform::Timer> detections_;  // by account
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx
