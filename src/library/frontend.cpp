@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "platform/web/web_engine.h"
+#include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/dialogs.h"
 #include "quorvane/config/config_service_manager.h"
@@ -31,6 +32,11 @@ bool StartBrowser() {
   });
 }
 
+// The fonts of the system are read when the first text is measured.
+void PrepareUi() {
+  for (const bool bold : {false, true}) platform::MeasureText("邮箱 A", platform::GetFont({.bold = bold}), 0);
+}
+
 void StartUi() {
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
@@ -50,6 +56,7 @@ qx::Frontend MakeFrontend() {
       .make_loop = MakeLoop,
       .start_browser = StartBrowser,
       .stop_browser = platform::web::StopEngine,
+      .prepare_ui = PrepareUi,
       .start_ui = StartUi,
       .stop_ui = StopUi,
       .show_failure = [](const std::string& reason) { platform::ShowErrorBox("Quorvane", reason); },

@@ -126,6 +126,17 @@ TEST_F(ProgramTest, StartsHandsOverAndEndsInOrder) {
   for (int i = 1; i <= 6; ++i) EXPECT_NE(Log().find("T" + std::to_string(i) + " exited."), std::string::npos) << i;
 }
 
+TEST_F(ProgramTest, OfSeveralStartsAtOnceOneGoesOn) {
+  for (int i = 0; i < 3; ++i) Start();
+  for (int i = 0; i < 2; ++i) {
+    int status = -1;
+    std::erase(started_, waitpid(-1, &status, 0));
+    EXPECT_EQ(status, 0);
+  }
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  End(started_.at(0));
+}
+
 TEST_F(ProgramTest, StartsAgainAfterAKillAtAnyMoment) {
   for (int ms : {5, 40, 120, 300, 600, 1000}) {
     const pid_t process = Start();

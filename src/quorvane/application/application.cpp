@@ -4,6 +4,8 @@
 
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
 #include "protocol/base/operation_manager.h"
 #include "quorvane/application/lifespan_works.h"
 #include "quorvane/application/run_modes.h"
@@ -73,8 +75,9 @@ bool Application::BecomeTheOnlyOne() {
   if (startup_command_host_->Create()) return true;
   LOG(WARNING) << "Another copy has just started";
   const std::string line = platform::CommandLine::ForProcess().ToString();
-  if (platform::InstanceChannel::Send(shared::kInstanceChannelName, line) != true)
-    Fail("Quorvane 正在启动，请稍后重试");
+  if (platform::InstanceChannel::Send(shared::kInstanceChannelName, line) == true) return false;
+  const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kRuntime);
+  Fail(platform::CanCreateIn(folder) ? "Quorvane 正在启动，请稍后重试" : "无法写入文件夹 " + folder);
   return false;
 }
 
@@ -125,7 +128,7 @@ bool Application::CheckDBOptimization() {
 
 void Application::DoAsyncInitWorks() {
   std::string reason;
-  if (!OpenWorks(GetLifespanWorks(), &reason)) {
+  if (!OpenWorks(GetLifespanWorks(), &reason, frontend_.prepare_ui)) {
     Fail(reason);
     return Quit();
   }

@@ -19,7 +19,8 @@ struct Frontend {
   std::function<std::shared_ptr<void>()> make_loop;
   std::function<bool()> start_browser;
   std::function<void()> stop_browser;
-  std::function<void()> start_ui;  // the first window
+  std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
+  std::function<void()> start_ui;    // the first window
   std::function<void()> stop_ui;
   std::function<void(const std::string& reason)> show_failure;  // of a start; waits for the user
   std::function<void()> close_dialogs;                          // those that wait for the user

@@ -46,7 +46,7 @@ class AsyncInitializationWorkCallbackImpl final : public AsyncInitializationWork
 
 }  // namespace
 
-bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason) {
+bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason, const std::function<void()>& meanwhile) {
   auto outcome = std::make_shared<Outcome>();
   const auto answer = outcome->answer();
   for (const LifespanWork& work : works) {
@@ -56,6 +56,7 @@ bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason) {
     if (!posted) callback->Done(false);
   }
   outcome.reset();
+  if (meanwhile) meanwhile();
   answer->ready.acquire();
   *reason = answer->reason;
   return answer->success;

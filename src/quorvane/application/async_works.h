@@ -24,8 +24,9 @@ struct LifespanWork {
   std::function<void()> close;
 };
 
-// Opens all at once. False: one failed, and `reason` says why.
-bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason);
+// Opens all at once, and runs `meanwhile` here. False: one failed, and `reason` says why.
+bool OpenWorks(const std::vector<LifespanWork>& works, std::string* reason,
+               const std::function<void()>& meanwhile = {});
 // Closes all at once and waits for the last.
 void CloseWorks(const std::vector<LifespanWork>& works);
 
