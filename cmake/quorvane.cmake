@@ -22,7 +22,8 @@ add_link_options(-Wl,--as-needed)
 if(QUORVANE_SANITIZE)
   # Sanitized code confuses the compiler's own search for uninitialised values.
   add_compile_options(-O1 -g1 $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> -D_GLIBCXX_ASSERTIONS)
-else()
+endif()
+if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
   # g++ 12 takes joined strings for overflows when it optimises.
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
 endif()

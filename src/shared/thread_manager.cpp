@@ -32,20 +32,28 @@ ThreadManager::~ThreadManager() {
 }
 
 bool ThreadManager::Start() {
+  // All at once: on a busy machine each takes a while to get its turn.
+  std::array<std::unique_ptr<platform::Thread>, kThreadCount> begun;
   for (int i = QX_FILE; i < kThreadCount; ++i) {
     if (threads_[i]) continue;
     auto thread = std::make_unique<platform::Thread>(kThreads[i].name, kThreads[i].kind);
-    const bool started =
-        thread->Start([i] { LOG(INFO) << "T" << i << " started."; }, [i] { LOG(INFO) << "T" << i << " exited."; });
-    if (!started) {
-      LOG(ERROR) << "Create T" << i << " failed";
-      return false;
-    }
-    std::lock_guard guard(lock_);
-    runners_[i] = thread->runner();
-    threads_[i] = std::move(thread);
+    const bool ok =
+        thread->Begin([i] { LOG(INFO) << "T" << i << " started."; }, [i] { LOG(INFO) << "T" << i << " exited."; });
+    if (ok) begun[i] = std::move(thread);
   }
-  return true;
+  bool all = true;
+  for (int i = QX_FILE; i < kThreadCount; ++i) {
+    if (threads_[i]) continue;
+    if (begun[i] && begun[i]->WaitUntilReady()) {
+      std::lock_guard guard(lock_);
+      runners_[i] = begun[i]->runner();
+      threads_[i] = std::move(begun[i]);
+    } else {
+      LOG(ERROR) << "Create T" << i << " failed";
+      all = false;
+    }
+  }
+  return all;
 }
 
 void ThreadManager::Stop() {

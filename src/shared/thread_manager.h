@@ -30,7 +30,7 @@ class ThreadManager {
  public:
   static ThreadManager* GetInstance();
 
-  // Main thread. False: a thread could not be set up; those before it run until Stop.
+  // Main thread. False: a thread could not be set up; the others run until Stop.
   bool Start();
   // Main thread. Every worker finishes what it has accepted; all at once.
   void Stop();

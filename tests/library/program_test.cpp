@@ -162,6 +162,7 @@ TEST_F(ProgramTest, AccountsThatCannotBeLoadedKeepTheirDataAndStopNobody) {
   End(first);
   EXPECT_EQ(test::ReadText(database), damaged);
   EXPECT_FALSE(platform::PathExists(folders[5]));
+  EXPECT_TRUE(platform::PathExists(folders[0] + "/search.db"));
 
   test::WriteText(database, good);
   ASSERT_TRUE(platform::MovePath(home_ / "away", folders[5]));

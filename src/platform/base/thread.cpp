@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include <semaphore>
 #include <system_error>
 
 #include "platform/base/log.h"
@@ -38,10 +37,14 @@ Thread::~Thread() {
 }
 
 bool Thread::Start(Task first, Task last) {
+  return Begin(std::move(first), std::move(last)) && WaitUntilReady();
+}
+
+bool Thread::Begin(Task first, Task last) {
   if (thread_.joinable()) return false;
   stopping_ = false;
-  auto ready = std::make_shared<std::binary_semaphore>(0);
-  auto started = [this, ready](std::shared_ptr<TaskQueue> queue) {
+  ready_ = std::make_shared<std::binary_semaphore>(0);
+  auto started = [this, ready = ready_](std::shared_ptr<TaskQueue> queue) {
     queue_ = std::move(queue);
     ready->release();
   };
@@ -62,7 +65,11 @@ bool Thread::Start(Task first, Task last) {
     LOG(ERROR) << "Thread " << name_ << ": " << error.what();
     return false;
   }
-  ready->acquire();
+  return true;
+}
+
+bool Thread::WaitUntilReady() {
+  ready_->acquire();
   if (queue_) return true;
   thread_.join();
   return false;
