@@ -8,6 +8,7 @@
 #include "quorvane/cache/calendar_cache.h"
 #include "quorvane/cache/mail_qun_cache.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/flow/new_mail_notifier.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
@@ -75,6 +76,7 @@ void DidPrepareCoreData(const CoreData& data) {
   for (const entity::AccountMeta& account : data.removed_accounts) cache::GetCacheManager()->AddRemovedAccount(account);
   for (const auto& [address, qun] : data.mail_quns) cache::GetMailQunCache()->SetQun(address, qun);
   cache::GetCalendarCache()->AddCalendars(data.calendars);
+  NewMailNotifier::GetInstance();  // notes from now on when accounts are added
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
 
   StartupState* state = StartupState::GetInstance();

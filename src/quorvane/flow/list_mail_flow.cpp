@@ -4,6 +4,7 @@
 
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/new_mail_notifier.h"
 #include "qx/util/mail_util.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
@@ -72,7 +73,9 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   for (ListMailCallback& callback : std::exchange(callbacks_, {})) {
     shared::PostTaskToMain([callback = std::move(callback), error, shown, result] { callback(error, shown, result); });
   }
-  if (!mails.empty()) MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
+  if (mails.empty()) return;
+  NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails);
+  MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
 }
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {

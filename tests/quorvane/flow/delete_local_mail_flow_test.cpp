@@ -32,6 +32,7 @@ TEST_F(DeleteLocalMailFlowTest, DeletedMailsGoForGoodWhenTheServerKnows) {
   scheduler->Start(0);
   EXPECT_TRUE(test::RunUntil([&] { return CountRows("a") == 0; }));
   EXPECT_EQ(CountRows("b"), 1u);
+  Replay();  // in vain; the next one must not join it
 
   server_.Start();
   Replay();

@@ -1,0 +1,95 @@
+#include "quorvane/flow/mail_notification_flow.h"
+
+#include <algorithm>
+
+#include "platform/base/log.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_list_service.h"
+#include "qx/util/listable_mailbox.h"
+
+namespace qx {
+namespace {
+
+enum MailboxType { kInbox = 1, kDrafts = 2, kSent = 3, kOwn = 20 };
+constexpr uint8_t kIMAP = 2, kPOP3 = 3;
+
+int GetRank(const entity::Mailbox& mailbox) {
+  constexpr int kOrder[] = {kInbox, kSent, kDrafts, kOwn};
+  const auto* const found = std::ranges::find(kOrder, mailbox.Type);
+  return found == std::end(kOrder) ? 0 : static_cast<int>(found - kOrder) + 1;
+}
+
+entity::Mailboxes GetPushedMailboxes(int64_t account) {
+  entity::Mailboxes mailboxes = cache::SelectMailboxes(account, {kInbox, kSent}, true);
+  for (const entity::Mailbox& mailbox : cache::GetRemindMailboxes(account)) {
+    if (mailbox.Type != kInbox && mailbox.Type != kSent) mailboxes.push_back(mailbox);
+  }
+  return mailboxes;
+}
+
+bool IsListable(const entity::Mailbox& mailbox) {
+  return mailbox.account_kind == kPOP3 ? mailbox.Type == kInbox : IsListableRemoteMailbox(mailbox);
+}
+
+}  // namespace
+
+entity::Mailboxes MailNotificationFlow::ChooseMailboxes(bool push, entity::Mailboxes mailboxes) const {
+  if (mailboxes.empty()) {
+    mailboxes =
+        push ? GetPushedMailboxes(account_) : cache::SelectMailboxes(account_, {kInbox, kDrafts, kSent, kOwn}, true);
+    if (mailboxes.empty()) LOG(WARNING) << "StartFetch: Won't notify any mailbox";
+  }
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListable(mailbox); });
+  std::ranges::stable_sort(mailboxes, {}, GetRank);
+  return mailboxes;
+}
+
+void MailNotificationFlow::StartFetch(bool push, const entity::Mailboxes& mailboxes) {
+  LOG(INFO) << "StartFetch: AccountId=" << account_;
+  push_ = push;
+  for (entity::Mailbox& mailbox : ChooseMailboxes(push, mailboxes)) queue_.push_back(std::move(mailbox));
+  FetchNext();
+}
+
+void MailNotificationFlow::AddPush(const entity::Mailboxes& mailboxes) {
+  push_ = true;
+  const entity::Mailboxes pushed = ChooseMailboxes(true, mailboxes);
+  std::erase_if(queue_, [&](const entity::Mailbox& waiting) {
+    return std::ranges::find(pushed, waiting.Id, &entity::Mailbox::Id) != pushed.end();
+  });
+  queue_.insert(queue_.begin(), pushed.begin(), pushed.end());
+}
+
+void MailNotificationFlow::FetchNext() {
+  if (queue_.empty()) return Finish();
+  const entity::Mailbox mailbox = std::move(queue_.front());
+  queue_.pop_front();
+  ListNewMails(mailbox, {}, 0, push_ ? 2 : 1,
+               weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&,
+                                          const ListMailResult&) { DidListMailbox(mailbox, error); }));
+}
+
+void MailNotificationFlow::DidListMailbox(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
+  if (mailbox.account_kind == kIMAP && shared::IsSignInError(error)) {
+    LOG(WARNING) << mailbox << " Abort.";
+    return Finish();
+  }
+  FetchNext();
+}
+
+void MailNotificationFlow::Finish() {
+  if (completed()) return;
+  LOG(INFO) << "Finish: AccountId=" << account_;
+  Complete();
+}
+
+void MailNotificationFlowScheduler::StartFetch(int64_t account, bool push, const entity::Mailboxes& mailboxes) {
+  if (MailNotificationFlow* const running = flows_.Find(account)) {
+    LOG(INFO) << "StartFetch: Already running, account_id=" << account;
+    if (push) running->AddPush(mailboxes);
+    return;
+  }
+  flows_.Add(account, std::make_shared<MailNotificationFlow>(account))->StartFetch(push, mailboxes);
+}
+
+}  // namespace qx
