@@ -86,7 +86,9 @@ class IMAPSession final : public Session {
   ErrorCode LogInPlainly();
   ErrorCode DidLogIn();
 
-  ErrorCode AskForNews();  // what other clients did is seen only after a command
+  // What other connections did is seen only after a command. A message that this one has not heard of does not exist
+  // for the server's answers: a change of it succeeds, and does nothing.
+  ErrorCode AskForNews();
   ErrorCode SearchOnce(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchStructure(uint32_t uid, mime::Part* structure);
   ErrorCode ExpungeAll(const shared::IndexSet& uids);

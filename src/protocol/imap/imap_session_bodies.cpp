@@ -46,7 +46,7 @@ ErrorCode IMAPSession::FetchPart(uint32_t uid, const std::string& part_id,
   const ErrorCode code = Run(command, ErrorCode::Fetch);
   if (reader_) reader_->body_sink = nullptr;
   if (code != ErrorCode::None) return code;
-  if (!came) return ErrorCode::Fetch;
+  if (!came) return is_current_ || AskForNews() != ErrorCode::None ? ErrorCode::Fetch : FetchPart(uid, part_id, sink);
   if (!empty) return ErrorCode::None;
   // Some servers give an empty text for a part that does not exist.
   mime::Part structure;
@@ -77,6 +77,7 @@ ErrorCode IMAPSession::FetchParts(
     if (!IsPartId(id)) return ErrorCode::Fetch;
     items += " BODY.PEEK[" + id + "]";
   }
+  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
     const ErrorCode code =
         Run(IMAPCommand("UID FETCH " + set + items + ")"), ErrorCode::Fetch, [&](Response& response) {
@@ -107,7 +108,8 @@ ErrorCode IMAPSession::FetchWhole(
     came = true;
     return true;
   };
-  ErrorCode code = ErrorCode::None;
+  ErrorCode code = AskForNews();
+  if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
     reader_->body_sink = take;
     code = Run(IMAPCommand("UID FETCH " + set + " (UID BODY.PEEK[])"), ErrorCode::Fetch, [&](const Response& response) {

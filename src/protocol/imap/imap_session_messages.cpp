@@ -160,7 +160,8 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
     }
   };
   const std::string items = " " + GetFetchItems(kind, extra_headers);
-  ErrorCode code = ErrorCode::None;
+  ErrorCode code = AskForNews();
+  if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
     code = Run(IMAPCommand("UID FETCH " + set + items), ErrorCode::Fetch, read);
     if (code != ErrorCode::None) break;
@@ -174,6 +175,7 @@ ErrorCode IMAPSession::StoreFlags(const shared::IndexSet& uids, StoreKind kind, 
                                   const std::vector<std::string>& keywords) {
   static constexpr const char* kItems[] = {" +FLAGS.SILENT ", " -FLAGS.SILENT ", " FLAGS.SILENT "};
   if (!AreAtoms(keywords)) return ErrorCode::Store;
+  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
   const std::string change = kItems[static_cast<int>(kind)] + FormatFlags(flags, keywords);
   for (const std::string& set : SplitUids(uids)) {
     const ErrorCode code = Run(IMAPCommand("UID STORE " + set + change), ErrorCode::Store);
@@ -218,6 +220,7 @@ ErrorCode IMAPSession::DeleteMessages(const shared::IndexSet& uids) {
 ErrorCode IMAPSession::CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move,
                                     MovedResult* moved) {
   if (target.empty() || HasControlCharacter(target)) return ErrorCode::Copy;
+  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
   moved->uid_validity = uid_validity_;
   for (const shared::IndexSet& piece : SplitForMove(uids)) {
     const ErrorCode code = CopyPiece(piece, target, move, moved);

@@ -224,6 +224,20 @@ TEST_P(IMAPOperationsTest, StoresFlags) {
   EXPECT_EQ(messages[1]->flags, kAnswered | kForwarded);
 }
 
+TEST_P(IMAPOperationsTest, ReachesMessagesThatItsConnectionHasNotSeen) {
+  Deliver(MakeMessage("a"));
+  EXPECT_EQ(Fetch(kFetchFlags).size(), 1u);
+  Deliver(MakeMessage("b"));
+  EXPECT_EQ(Store(IndexSet::CreateWithIndex(2), kFlagged).code, ErrorCode::None);
+  EXPECT_EQ(Fetch(kFetchFlags)[1]->flags, kFlagged);
+  Deliver(MakeMessage("c"));
+  auto operation = std::make_shared<IMAPFetchContentOperation>(Info(), 2);
+  operation->SetUID(3);
+  operation->SetPartId("1");
+  const auto fetched = Run(operation);
+  EXPECT_EQ(fetched.code, ErrorCode::None) << fetched.text;
+}
+
 TEST_P(IMAPOperationsTest, ADeletionTakesOnlyWhatWasDeletedHere) {
   for (const char* subject : {"ours", "marked elsewhere", "kept"}) Deliver(MakeMessage(subject));
   // Another client has marked the second one, and may still think better of it.
