@@ -1,0 +1,51 @@
+#include "qx/search/search_closure.h"
+
+#include <map>
+
+#include "quorvane/cache/accounts.h"
+#include "qx/search/search_account.h"
+
+namespace qx {
+namespace {
+
+template <class Item>
+void Append(std::vector<Item>* all, const std::vector<Item>& some) {
+  all->insert(all->end(), some.begin(), some.end());
+}
+
+}  // namespace
+
+void SearchMailIdsClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
+  const Token token = Begin(std::move(callback));
+  if (!condition.expression) return;
+  for (const int64_t account : cache::GetAccountIds()) {
+    if (condition.range != 0 && condition.account_id != account) continue;
+    SearchAccountMailIds(account, condition, Collect(token, Append<SearchMailId>));
+  }
+}
+
+void SearchMailsClosure::Search(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page,
+                                Callback callback) {
+  const Token token = Begin(std::move(callback));
+  struct Mails {
+    std::vector<int64_t> hits, others;
+  };
+  std::map<int64_t, Mails> accounts;
+  for (const SearchMailId& mail : page) {
+    Mails& mails = accounts[mail.account_id];
+    (mail.from_server ? mails.others : mails.hits).push_back(mail.mail_id);
+  }
+  for (const auto& [account, mails] : accounts) {
+    LoadSearchResults(account, condition, mails.hits, mails.others, Collect(token, Append<cache::SearchResultPtr>));
+  }
+}
+
+void SearchMultipleFieldClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
+  const Token token = Begin(std::move(callback));
+  if (condition.keyword.empty()) return;
+  for (const int64_t account : cache::GetAccountIds()) {
+    SearchAccountPeople(account, condition, Collect(token, Append<cache::SearchResultPtr>));
+  }
+}
+
+}  // namespace qx

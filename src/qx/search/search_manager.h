@@ -1,0 +1,39 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/base/exit_manager.h"
+#include "qx/search/search_closure.h"
+
+namespace qx {
+
+// The search of the mail page. One of each kind runs: a new one takes the place of the one before, which never answers.
+// UI thread.
+class SearchManager {
+ public:
+  static SearchManager* GetInstance() { return platform::Lazy<SearchManager>::Get(); }
+
+  // Sort the ids, then ask for the page that is shown.
+  void SearchMailIds(const cache::SearchMailCondition& condition, SearchMailIdsClosure::Callback callback) {
+    mail_ids_.Search(condition, std::move(callback));
+  }
+  void SearchMails(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page,
+                   SearchMailsClosure::Callback callback) {
+    mails_.Search(condition, page, std::move(callback));
+  }
+  // For the suggestions below the search box: mails of people whose name or address begins with its text.
+  void SearchMultipleField(const cache::SearchMailCondition& condition, SearchMultipleFieldClosure::Callback callback) {
+    multiple_field_.Search(condition, std::move(callback));
+  }
+  void CancelSearch() {  // the suggestions go on
+    mail_ids_.Reset();
+    mails_.Reset();
+  }
+
+ private:
+  SearchMailIdsClosure mail_ids_;
+  SearchMailsClosure mails_;
+  SearchMultipleFieldClosure multiple_field_;
+};
+
+}  // namespace qx

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "entity/search_hit.h"
+#include "quorvane/cache/search_mail_cache.h"
+
+// What the index tells about a found mail, as the lists show it.
+namespace qx {
+
+// Subject, body and the first attachment name that matches.
+void FillSearchResultTextMatches(const SearchMailHit& hit, cache::SearchResultEntity* result);
+// Who matched: of several addresses a recipient or the sender first. Nobody: nothing changes.
+void FillSearchResultAddressMatch(const SearchMailHit& hit, bool prefer_recipients, cache::SearchResultEntity* result);
+// Likewise, with name and address shown together.
+void FillSearchResultPerson(const SearchMailHit& hit, cache::SearchResultEntity* result);
+
+}  // namespace qx
