@@ -79,6 +79,7 @@ void FileOutgoingMails() {
   for (storage::AccountStorage* const storage : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
     storage::MailChanges changes;  // nobody has seen these mails yet
     storage::FileSentMails(storage, &changes);
+    storage::FailInterruptedMails(storage, &changes);
     storage::FileKeptDrafts(storage, &changes);
   }
 }

@@ -185,4 +185,16 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
   return stored;
 }
 
+void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
+  std::vector<int64_t> outbox;
+  storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
+  for (const int64_t id : outbox) {
+    int64_t state = kFailed;
+    if (!storage->property_provider()->GetSendState(id, &state) || state != kQueued) continue;
+    if (!RecordSendFailure(storage, id, "发送意外中止，请重新发送", changes)) {
+      LOG(ERROR) << "An interrupted mail cannot be marked";
+    }
+  }
+}
+
 }  // namespace storage

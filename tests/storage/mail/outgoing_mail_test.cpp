@@ -232,6 +232,31 @@ TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
   EXPECT_EQ(sent->RemoteId, "3");
 }
 
+TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto draft = Write(storage, "draft");
+  ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes));
+  const auto running = Write(storage, "running"), failed = Write(storage, "failed"), sent = Write(storage, "sent");
+  ASSERT_TRUE(SaveToOutbox(storage, running, {.draft = draft->meta->LocalId}, &changes));
+  ASSERT_TRUE(SaveToOutbox(storage, failed, {}, &changes) && SaveToOutbox(storage, sent, {}, &changes));
+  ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "refused", &changes));
+  ASSERT_TRUE(RecordSent(storage, sent->meta->LocalId));
+  FailInterruptedMails(storage, &changes);
+  EXPECT_EQ(Describe(storage), "Drafts: draft, outbox: running, outbox: failed, outbox: sent");
+  std::string reason, old_reason;
+  int64_t state = 0, sent_state = 1;
+  MailPropertyProvider* const properties = storage->property_provider();
+  EXPECT_TRUE(properties->GetSendError(running->meta->LocalId, &reason));
+  EXPECT_TRUE(properties->GetSendError(failed->meta->LocalId, &old_reason));
+  EXPECT_TRUE(properties->GetSendState(running->meta->LocalId, &state));
+  EXPECT_TRUE(properties->GetSendState(sent->meta->LocalId, &sent_state));
+  EXPECT_EQ(reason, "发送意外中止，请重新发送");
+  EXPECT_EQ(old_reason, "refused");
+  EXPECT_EQ(state, 2);
+  EXPECT_EQ(sent_state, 0);
+}
+
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
   AccountStorage* const storage = AddAccountWithFolders(kImap);
   const auto other = Write(storage, "other");
