@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <tuple>
 
+#include "platform/base/ascii.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_list_cache.h"
 #include "quorvane/notify/notification_center.h"
+#include "qx/cache/mailbox_cache_util.h"
 #include "qx/search/search_index_util.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/text.h"
 
 namespace qx {
 namespace {
@@ -15,7 +20,89 @@ auto StatusOf(const entity::MailMeta& mail) {
   return std::tie(mail.Unread, mail.Starred, mail.Replied, mail.Forwarded);
 }
 
+enum MailboxType { kDrafts = 2, kSent = 3, kOutbox = -10 };
+
+// What mail programs put before the subject of an answer, a forwarded mail and their automatic mails.
+constexpr std::string_view kPrefixes[] = {"回复",
+                                          "回覆",
+                                          "回復",
+                                          "答复",
+                                          "答復",
+                                          "Re",
+                                          "转发",
+                                          "轉發",
+                                          "Fw",
+                                          "Fwd",
+                                          "Accepted",
+                                          "接受",
+                                          "Declined",
+                                          "谢绝",
+                                          "Tentatively accepted",
+                                          "暂时接受",
+                                          "Meeting cancelled",
+                                          "会议取消",
+                                          "Meeting updated",
+                                          "会议更新",
+                                          "已读回执",
+                                          "Read Receipt"};
+
+bool RemovePrefix(std::string_view* subject) {
+  for (const std::string_view colon : {":", "："}) {
+    const size_t end = subject->find(colon);
+    if (end == subject->npos) continue;
+    const std::string_view prefix = shared::TrimAscii(subject->substr(0, end));
+    if (std::ranges::none_of(kPrefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
+      continue;
+    }
+    *subject = shared::TrimAscii(subject->substr(end + colon.size()));
+    return true;
+  }
+  return false;
+}
+
+// The account wrote it to itself alone.
+bool IsOwnNote(const std::string& address, const entity::MailMeta& mail) {
+  const auto& recipients = mail.Tos.items();
+  return platform::EqualsIgnoringCase(mail.Froms.mail, address) && recipients.size() == 1 &&
+         platform::EqualsIgnoringCase(recipients.front().mail, address) && mail.Ccs.items().empty() &&
+         mail.Bccs.items().empty();
+}
+
 }  // namespace
+
+std::string MailUtil::GetConversationId(const entity::MailMeta& mail) {
+  return mail.Topicid.empty() ? mail.MessageId : mail.Topicid;
+}
+
+std::string MailUtil::GetConversationSubject(const entity::MailMeta& mail) {
+  std::string_view subject = shared::TrimAscii(mail.Subject);
+  while (RemovePrefix(&subject)) {
+  }
+  return std::string(subject);
+}
+
+void MailUtil::SplitConversationMails(int64_t account, const entity::MailMetas& shown, const entity::MailMetas& added,
+                                      entity::MailMetas* joining, entity::MailMetas* others) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  std::set<std::string> conversations;
+  for (const entity::MailMetaPtr& mail : shown) conversations.insert(GetConversationId(*mail));
+  conversations.erase("");
+  for (const entity::MailMetaPtr& mail : added) {
+    const bool joins = conversations.contains(GetConversationId(*mail)) && !(meta && IsOwnNote(meta->email, *mail));
+    (joins ? joining : others)->push_back(mail);
+  }
+}
+
+entity::MailMetas MailUtil::FilterConversationMails(int64_t account, const std::string& mailbox,
+                                                    const entity::MailMetas& mails) {
+  return FilterMailsByMailbox(mails, {mailbox, cache::GetMailboxByType(account, kSent).Id}, true);
+}
+
+bool MailUtil::IsTimedMail(const entity::MailMetaPtr& mail) {
+  if (!mail->IsScheduleDelivery()) return false;
+  const int type = MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
+  return type == kOutbox || type == kDrafts;
+}
 
 entity::MailMetas MailUtil::FilterMailsByMailbox(const entity::MailMetas& mails, const std::set<std::string>& mailboxes,
                                                  bool include) {

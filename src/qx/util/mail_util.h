@@ -11,6 +11,16 @@ namespace qx {
 // Functions over mail records, and over those that the caches hold. UI thread.
 class MailUtil {
  public:
+  static std::string GetConversationId(const entity::MailMeta& mail);       // "": it stands alone
+  static std::string GetConversationSubject(const entity::MailMeta& mail);  // without "Re:", "Fwd:" and their kin
+  // Sorts new mails into those that join a shown conversation and the others.
+  static void SplitConversationMails(int64_t account, const entity::MailMetas& shown, const entity::MailMetas& added,
+                                     entity::MailMetas* joining, entity::MailMetas* others);
+  // The mails of `mailbox` and the account's own sent mails.
+  static entity::MailMetas FilterConversationMails(int64_t account, const std::string& mailbox,
+                                                   const entity::MailMetas& mails);
+  static bool IsTimedMail(const entity::MailMetaPtr& mail);  // waits for its delivery time in the outbox or as a draft
+
   // The mails whose mailbox is (include) or is not in the set; an empty set takes all.
   static entity::MailMetas FilterMailsByMailbox(const entity::MailMetas& mails, const std::set<std::string>& mailboxes,
                                                 bool include);

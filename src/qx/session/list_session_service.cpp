@@ -1,0 +1,116 @@
+#include "qx/session/list_session_service.h"
+
+#include <set>
+
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_list_service.h"
+#include "qx/util/mail_util.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace qx {
+namespace {
+
+// Where the members of a conversation lie: the shown mailbox and the sent mails.
+std::set<std::string> GetSessionMailboxes(const entity::Mailbox& mailbox) {
+  constexpr int kSent = 3;
+  std::set<std::string> mailboxes = {mailbox.Id};
+  if (const entity::Mailbox sent = cache::GetMailboxByType(mailbox.account_id, kSent); !sent.Id.empty()) {
+    mailboxes.insert(sent.Id);
+  }
+  return mailboxes;
+}
+
+// Appends the members of the conversations that are not among the ids.
+bool AddMembers(storage::MailMetaProvider* provider, const std::set<std::string>& keys,
+                const std::set<std::string>& mailboxes, std::vector<int64_t>* ids) {
+  std::vector<int64_t> members;
+  if (!provider->GetConversationMailIds(keys, mailboxes, &members)) return false;
+  const std::set<int64_t> known(ids->begin(), ids->end());
+  std::ranges::copy_if(members, std::back_inserter(*ids), [&](int64_t id) { return !known.contains(id); });
+  return true;
+}
+
+struct Page {
+  bool read = false;
+  entity::MailMetas mails;
+  int64_t oldest = 0;  // of the mailbox's own mails: behind an older member others may wait
+};
+
+Page ReadPage(storage::MailMetaProvider* provider, const std::string& mailbox, int64_t before, int count, int filter,
+              const std::set<std::string>& mailboxes) {
+  Page page;
+  std::vector<storage::ConversationRow> rows;
+  if (!provider || !provider->GetConversationRows(mailbox, before, count, filter, &rows)) return page;
+  std::set<std::string> keys;
+  std::vector<int64_t> ids;
+  for (const storage::ConversationRow& row : rows) {
+    keys.insert(row.key);
+    ids.push_back(row.mail_id);
+    page.oldest = row.received_date;
+  }
+  page.read = AddMembers(provider, keys, mailboxes, &ids) && provider->GetMailMetasByIds(ids, &page.mails);
+  MailUtil::SortMailsByDate(&page.mails, true);
+  return page;
+}
+
+entity::MailMetas ReadMembers(storage::MailMetaProvider* provider, const entity::MailMetas& mails,
+                              const std::set<std::string>& mailboxes) {
+  std::set<std::string> keys;
+  std::vector<int64_t> ids;
+  for (const entity::MailMetaPtr& mail : mails) {
+    keys.insert(MailUtil::GetConversationId(*mail));
+    ids.push_back(mail->LocalId);
+  }
+  entity::MailMetas members;
+  if (!provider || !AddMembers(provider, keys, mailboxes, &ids)) return members;
+  ids.erase(ids.begin(), ids.begin() + mails.size());
+  provider->GetMailMetasByIds(ids, &members);
+  return members;
+}
+
+}  // namespace
+
+void ListSessionService::ListSessions(const entity::Mailbox& mailbox, int64_t before, int count, int filter,
+                                      ListMailCallback callback) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [=, mailboxes = GetSessionMailboxes(mailbox)] {
+        return ReadPage(storage::GetMailMetaProvider(mailbox.account_id), mailbox.Id, before, count, filter, mailboxes);
+      },
+      [callback = std::move(callback)](const Page& page) {
+        if (!callback) return;
+        ListMailResult result;  // has_more: the server may have older ones
+        result.oldest_received = page.oldest;
+        callback(page.read ? nullptr : shared::MakeDatabaseError(0, "qx::ListSessionService", "Mails cannot be read."),
+                 page.mails, result);
+      });
+}
+
+void ListSessionService::ListOldSessions(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter,
+                                         int priority, ListMailCallback callback, ProgressCallback progress) {
+  if (!callback) return ListOldMails(mailbox, options, filter, priority, {}, std::move(progress));
+  const auto did_list = [=](const shared::ErrorPtr& error, const entity::MailMetas& mails,
+                            const ListMailResult& result) {
+    if (error || mails.empty()) return callback(error, mails, result);
+    GroupNewMails(mailbox, mails, [=](const entity::MailMetas& whole) { callback(nullptr, whole, result); });
+  };
+  ListOldMails(mailbox, options, filter, priority, did_list, std::move(progress));
+}
+
+void ListSessionService::GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
+                                       std::function<void(const entity::MailMetas& mails)> callback) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [=, mailboxes = GetSessionMailboxes(mailbox)] {
+        return ReadMembers(storage::GetMailMetaProvider(mailbox.account_id), mails, mailboxes);
+      },
+      [=, callback = std::move(callback)](const entity::MailMetas& members) {
+        entity::MailMetas whole = mails;
+        std::ranges::copy(members, std::back_inserter(whole));
+        MailUtil::SortMailsByDate(&whole, true);
+        if (callback) callback(whole);
+      });
+}
+
+}  // namespace qx
