@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
 #include "qx/service/mail_sync_service.h"
 #include "storage/account/account_config_provider.h"
@@ -29,6 +30,7 @@ bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const enti
 
 void AddAccountToCaches(const entity::AccountInfo& info) {
   cache::GetCacheManager()->AddAccountCache(info);
+  cache::GetMailManageRulesCache(info.meta.id)->LoadFromJsonString(info.config.MailManageRules);
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(info.meta.id)->SetChangeCallback([id = info.meta.id] {
     StartSyncUplinkLoop(id, 2, {});
   });

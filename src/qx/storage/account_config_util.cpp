@@ -3,7 +3,6 @@
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "shared/thread_manager.h"
@@ -85,11 +84,6 @@ void AccountConfigUtil::UpdateMailTemplates(int64_t account, const std::string& 
   }
   MarkCloud(account, CloudCache::kMailTemplate, then);
   NotifyCloud(account, &CloudObserver::OnAccountTemplatesChanged, then);
-}
-
-void AccountConfigUtil::UpdateMailManageRules(int64_t account) {
-  const cache::MailManageRulesCache* rules = cache::GetMailManageRulesCache(account);
-  if (rules) UpdateTexts(account, {{"MailManageRules", &AccountConfig::MailManageRules, rules->ToJsonString()}});
 }
 
 }  // namespace storage

@@ -1,0 +1,49 @@
+#include "quorvane/sync/aggregation_rules.h"
+
+#include "platform/base/time.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/notify/notification_center.h"
+#include "qx/storage/account_config_util.h"
+
+namespace qx {
+namespace {
+
+void StoreRules(int64_t account) {
+  storage::AccountConfigUtil::UpdateMailManageRules(account);
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
+}
+
+void AddRule(int64_t account, MailManageRule::Kind type, const std::string& value) {
+  cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (!rules || value.empty()) return;
+  MailManageRule rule;
+  rule.Type = type;
+  rule.Value = value;
+  rule.ModifyTime = platform::NowSeconds();
+  rules->AddRule(rule);
+  StoreRules(account);
+}
+
+}  // namespace
+
+void AddSenderAggregationRule(int64_t account, const std::string& address) {
+  AddRule(account, MailManageRule::kSender, address);
+}
+
+void AddSubjectAggregationRule(int64_t account, const std::string& text) {
+  AddRule(account, MailManageRule::kSubject, text);
+}
+
+void RemoveAggregationRule(int64_t account, const std::string& key) {
+  cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (rules && rules->RemoveRule(key)) StoreRules(account);
+}
+
+MailManageRule GetMailManageRule(int64_t account, const std::string& key) {
+  MailManageRule rule;
+  const cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (rules) rules->FindRule(key, &rule);
+  return rule;
+}
+
+}  // namespace qx
