@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 
 namespace test {
 namespace {
@@ -204,11 +205,15 @@ std::vector<std::string> Dovecot::ReadMails(const std::string& user, const std::
 
 void Dovecot::RebuildFolder(const std::string& user, const std::string& folder) {
   const std::string path = FolderPath(user, folder);
+  std::string version, validity;  // "V1767607200"
+  std::ifstream(path + "/dovecot-uidlist") >> version >> validity;
   std::vector<std::filesystem::path> indexes;
   for (const auto& file : std::filesystem::directory_iterator(path)) {
     if (file.path().filename().string().starts_with("dovecot")) indexes.push_back(file.path());
   }
   for (const auto& file : indexes) std::filesystem::remove(file);
+  // The new value is the time in seconds.
+  while (!validity.empty() && std::time(nullptr) <= std::atoll(validity.c_str() + 1)) usleep(10'000);
 }
 
 }  // namespace test

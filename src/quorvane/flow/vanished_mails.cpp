@@ -1,5 +1,8 @@
 #include "quorvane/flow/vanished_mails.h"
 
+#include <optional>
+#include <set>
+
 #include "quorvane/cache/accounts.h"
 #include "quorvane/sync/update_cache.h"
 #include "qx/util/mailbox_util.h"
@@ -7,6 +10,7 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/search/search_provider.h"
 
@@ -21,6 +25,20 @@ bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) 
   if (keep) return storage->mailmeta_provider()->SetAsBackup(mails);
   return storage->ExecuteInTransaction(
       [&] { return storage->RecycleMails(mails) && storage->search_provider()->DeleteMails(mails); });
+}
+
+// A mail that moved has lost its UID, or has another one in another mailbox.
+std::optional<std::vector<int64_t>> SelectUnmoved(const entity::Mailbox& mailbox,
+                                                  const std::vector<storage::UidEntry>& missing) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  std::vector<int64_t> unmoved;
+  for (const storage::UidEntry& entry : missing) {
+    entity::MailMetaPtr mail;
+    if (!provider || !provider->GetMailMeta(entry.mail_id, &mail)) return std::nullopt;
+    const bool is_there = mail && mail->Mailbox == mailbox.Id && mail->RemoteId == std::to_string(entry.uid);
+    if (is_there) unmoved.push_back(entry.mail_id);
+  }
+  return unmoved;
 }
 
 void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
@@ -53,6 +71,23 @@ void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, Don
   if (!shared::PostTaskForResult(
           shared::QX_DB, [account, mails, keep] { return ChangeStore(account, mails, keep); }, reply)) {
     reply(false);
+  }
+}
+
+void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done) {
+  storage::SyncCache::Changes changes;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox.account_id)->GetAll(&changes);
+  std::set<int64_t> queued;
+  for (const entity::SyncInfo& change : changes) queued.insert(change.MailId);
+  std::erase_if(missing, [&](const storage::UidEntry& entry) { return queued.contains(entry.mail_id); });
+  if (missing.empty()) return done(nullptr);
+  const auto reply = [account = mailbox.account_id, done](const std::optional<std::vector<int64_t>>& mails) {
+    if (!mails) return done(shared::MakeDatabaseError(0, kName, "Missing mails cannot be read."));
+    RemoveVanishedMails(account, *mails, done);
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [mailbox, missing = std::move(missing)] { return SelectUnmoved(mailbox, missing); }, reply)) {
+    reply(std::nullopt);
   }
 }
 

@@ -3,12 +3,18 @@
 #include <cstdint>
 #include <vector>
 
+#include "entity/mailbox.h"
 #include "qx/flow_types.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 
 // The server has these mails no more. They go here, too, or stay as the user's backup, as the account is set. Store,
 // caches, search index and observers learn it. UI thread.
 void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
+
+// Of the mails that an IMAP server did not show when it was asked for these UIDs: those that still are what they were
+// then. What the user has moved or changed meanwhile stays.
+void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done);
 
 }  // namespace qx

@@ -2,6 +2,8 @@
 
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/sync_downlink_delete_flow.h"
+#include "quorvane/flow/sync_downlink_mail_flow.h"
 #include "quorvane/flow/sync_uplink_flow.h"
 #include "quorvane/flow/sync_uplink_loop_scheduler.h"
 
@@ -13,6 +15,19 @@ SyncUplinkFlow* GetUplinkFlow() {
 }
 
 }  // namespace
+
+void SyncDownlinkMails(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  FlowManager::GetInstance()->Get<SyncDownlinkMailFlowScheduler>()->Start(mailbox, priority, std::move(done));
+}
+
+void SyncMailsStatus(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done) {
+  FlowManager::GetInstance()->Get<SyncDownlinkMailFlowScheduler>()->SyncMails(mailbox, mails, priority,
+                                                                              std::move(done));
+}
+
+void SyncDownlinkDeleteMails(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  FlowManager::GetInstance()->Get<SyncDownlinkDeleteFlowScheduler>()->Start(mailbox, priority, std::move(done));
+}
 
 void StartSyncUplinkLoop(int64_t account, int priority, std::function<void()> done) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);

@@ -5,8 +5,15 @@
 #include <vector>
 
 #include "entity/mailbox.h"
+#include "qx/flow_types.h"
 
 namespace qx {
+
+// What other clients did to known mails: in a mailbox, to those that lists have shown, or to chosen ones.
+void SyncDownlinkMails(const entity::Mailbox& mailbox, int priority, DoneCallback done);
+void SyncMailsStatus(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done);
+// The stored mails that the server no longer has.
+void SyncDownlinkDeleteMails(const entity::Mailbox& mailbox, int priority, DoneCallback done);
 
 // Replays the account's queued changes on its server; priority is that of the mail operations. `done` runs when the
 // queue is empty or a batch has failed; a pass that runs already is joined. UI thread, as all here.
