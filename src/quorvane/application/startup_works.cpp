@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/push_service/poll_notification.h"
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/mail_address_auto_completion.h"
@@ -12,6 +13,7 @@ namespace qx {
 void DispatchStartupWorks() {
   LOG(INFO) << "Initialization done";
   shared::MailAddressAutoCompletion::GetInstance();
+  PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);
     SentAutoSaveManager::GetInstance()->Resume(account->meta.id);

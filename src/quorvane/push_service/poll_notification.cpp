@@ -1,0 +1,120 @@
+#include "quorvane/push_service/poll_notification.h"
+
+#include <algorithm>
+
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/flow/delete_local_mail_flow.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/mail_notification_flow.h"
+#include "quorvane/push_service/push_service_imap.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_list_service.h"
+#include "qx/util/listable_mailbox.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+namespace {
+
+enum AccountKind : uint8_t { kIMAP = 2, kPOP3 = 3 };
+constexpr int kPriority = 1;
+constexpr int64_t kCleaningDelay = 120'000;  // ms
+
+bool CanBeListed(const entity::Mailbox& mailbox) {
+  return mailbox.Selectable && (mailbox.account_kind == kPOP3 || IsListableRemoteMailbox(mailbox));
+}
+
+PushService::Callback LookForNewMail(bool push) {
+  return [push](int64_t account) {
+    LOG(INFO) << (push ? "OnPushNewMail" : "OnPollNewMail") << ": account_id=" << account;
+    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, push);
+  };
+}
+
+}  // namespace
+
+void ListMailQueue::Add(const entity::Mailboxes& mailboxes) {
+  std::ranges::copy_if(mailboxes, std::back_inserter(queue_), CanBeListed);
+  if (!running_) Run();
+}
+
+void ListMailQueue::Run() {
+  running_ = !queue_.empty();
+  if (!running_) return;
+  const entity::Mailbox mailbox = std::move(queue_.front());
+  queue_.pop_front();
+  ListNewMails(
+      mailbox, {}, kAllMails, kPriority,
+      weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+        if (mailbox.account_kind == kIMAP && shared::IsSignInError(error)) {
+          LOG(WARNING) << mailbox << " Abort.";
+          queue_.clear();
+        }
+        shared::PostTaskToMain(weak_.Bind([this] { Run(); }));  // refusals come at once
+      }));
+}
+
+PollNotification::PollNotification() {
+  notify::AccountNotification::GetList()->AddObserver(this);
+  notify::FolderNotification::GetList()->AddObserver(this);
+  PushServiceIMAP::GetInstance()->SetPushCallback(LookForNewMail(true));
+  PushServiceIMAP::GetInstance()->SetPollCallback(LookForNewMail(false));
+  PushServicePOP::GetInstance()->SetPollCallback(LookForNewMail(false));
+}
+
+PollNotification::~PollNotification() {
+  notify::AccountNotification::GetList()->RemoveObserver(this);
+  notify::FolderNotification::GetList()->RemoveObserver(this);
+}
+
+void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
+  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+  ScheduleAccountWork(account);
+}
+
+void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
+  cache::UpdateAccountAuthentication(account.id, true);
+  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+}
+
+void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
+  new_mail_queues_.erase(account.id);
+  list_all_queues_.erase(account.id);
+}
+
+void PollNotification::OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
+                                          const std::vector<std::string>&) {
+  entity::Mailboxes appeared = MailboxUtil::GetWatchedMailboxes(account);
+  std::erase_if(appeared,
+                [&](const entity::Mailbox& mailbox) { return std::ranges::find(added, mailbox.Id) == added.end(); });
+  if (!appeared.empty()) BringHome(account, std::move(appeared));
+}
+
+void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
+  auto* const cleaning = FlowManager::GetInstance()->Get<DeleteLocalMailFlowScheduler>();
+  cleaning->AddAccount(account.id);
+  cleaning->Start(kCleaningDelay);
+  if (account.type == kIMAP) PushServiceIMAP::GetInstance()->Register(account.id);
+  if (account.type == kPOP3) PushServicePOP::GetInstance()->Register(account.id);
+}
+
+void PollNotification::BringHome(int64_t account, entity::Mailboxes mailboxes) {
+  std::ranges::stable_sort(mailboxes, {}, &entity::Mailbox::Type);  // the inbox first
+  new_mail_queues_[account].Add(mailboxes);
+  ListAllImapMails(account);
+}
+
+void PollNotification::ListAllImapMails(int64_t account) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type != kIMAP || platform::CommandLine::ForProcess().Has("imap-no-list-all")) return;
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanBeListed(mailbox); });
+  auto& queue = list_all_queues_[account];
+  queue = std::make_unique<ListAllImapMailsTaskQueue>(
+      std::move(mailboxes), [this, account](const shared::ErrorPtr&) { list_all_queues_.erase(account); });
+  queue->RunListMailTask();
+}
+
+}  // namespace qx

@@ -1,0 +1,68 @@
+#include "quorvane/push_service/poll_notification.h"
+
+#include <map>
+
+#include "quorvane/account/account_life_span.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/push_service/push_service_imap.h"
+#include "tests/engine_harness/client.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+
+class PollNotificationTest : public testing::Test {
+ protected:
+  PollNotificationTest() { server_.AddUser(kUser, "secret"); }
+  void Deliver(const std::string& folder, const std::string& subject) {
+    server_.Deliver(kUser, folder,
+                    "From: bert@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" + subject +
+                        "@example.org>\r\nDate: Mon, 5 Jan 2026 10:00:00 +0000\r\n\r\nHello\r\n");
+  }
+  void Start() {
+    client_.reset();
+    client_ = std::make_unique<test::Client>(profile_.path());
+    client_->StartBackgroundWorks();
+  }
+  bool ComesIn(int64_t account, const std::string& mailbox, size_t count) {
+    return test::RunUntil([&] { return client_->ReadStoredMails(account, mailbox).size() == count; }, 30000);
+  }
+
+  const test::TemporaryFolder profile_;
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+};
+
+TEST_F(PollNotificationTest, MailsComeInWithoutBeingAskedFor) {
+  for (int i = 0; i < 120; ++i) Deliver("INBOX", std::to_string(i));  // more than a page
+  Deliver("Work", "a");
+  Start();
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  EXPECT_TRUE(ComesIn(account, "Work", 1));
+  EXPECT_TRUE(ComesIn(account, "INBOX", 120));
+  Deliver("INBOX", "pushed");
+  EXPECT_TRUE(ComesIn(account, "INBOX", 121));
+
+  client_.reset();
+  Deliver("Work", "b");
+  Start();
+  EXPECT_TRUE(ComesIn(account, "Work", 2));
+
+  const auto removed = client_->Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoRemove(account, true, removed);
+  EXPECT_TRUE(std::get<0>(removed.Wait()));
+  EXPECT_FALSE(PushServiceIMAP::GetInstance()->IsRegistered(account));
+}
+
+TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
+  Start();
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  client_.reset();
+  Deliver("INBOX", "a");
+  Start();
+  EXPECT_TRUE(ComesIn(account, "1", 1));
+}
+
+}  // namespace
+}  // namespace qx
