@@ -47,8 +47,8 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
   auto stream = std::make_unique<TcpStream>();
   std::atomic<int> steps = 0;
   size_t received = 0;
+  bool returned = false;
   OnThread([&] {
-    bool returned = false;
     stream->Connect("127.0.0.1", server.port(), [&](const std::string& error) {
       EXPECT_TRUE(returned);
       EXPECT_EQ(error, "");

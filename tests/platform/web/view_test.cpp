@@ -152,6 +152,7 @@ TEST(View, TellsWhatTheMenuIsFor) {
   EXPECT_TRUE(browser.WaitFor("text.value", "test "));
 
   browser.view->Edit(EditCommand::kSelectAll);
+  ASSERT_TRUE(browser.WaitFor("String(text.selectionEnd - text.selectionStart)", "5"));
   browser.view->Edit(EditCommand::kDelete);
   EXPECT_TRUE(browser.WaitFor("text.value", ""));
   browser.view->Edit(EditCommand::kUndo);
