@@ -37,7 +37,7 @@ elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
                       -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 elseif(QUORVANE_SANITIZE STREQUAL "thread")
-  add_compile_options(-fsanitize=thread)
+  add_compile_options(-fsanitize=thread -Wno-array-bounds -Wno-stringop-overflow)
   add_link_options(-fsanitize=thread)
 endif()
 

@@ -1,17 +1,38 @@
 #include "tests/peers/server_process.h"
 
+#include <netinet/in.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/base/ids.h"
 #include "platform/base/time.h"
 #include "tests/peers/server.h"
 
 namespace test {
 
 uint16_t FindFreePort() {
-  return Server([](Peer&) {}).port();
+  // Below those that connections and servers of tests get by themselves.
+  constexpr int kFirst = 15'000, kCount = 15'000;
+  for (uint64_t port = kFirst + platform::Random64() % kCount;; port = kFirst + (port + 1 - kFirst) % kCount) {
+    // A name that one process can hold, until it ends.
+    const int claim = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_un name{.sun_family = AF_UNIX};
+    const int size =
+        snprintf(name.sun_path + 1, sizeof(name.sun_path) - 1, "quorvane-test-port-%d", static_cast<int>(port));
+    const socklen_t length = offsetof(sockaddr_un, sun_path) + 1 + size;
+    const int bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
+    setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const bool free = bind(claim, reinterpret_cast<const sockaddr*>(&name), length) == 0 &&
+                      bind(bound, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+    close(bound);
+    if (free) return static_cast<uint16_t>(port);
+    close(claim);
+  }
 }
 
 ServerProcess::ServerProcess(const std::vector<std::string>& arguments) {

@@ -6,7 +6,7 @@
 
 namespace test {
 
-uint16_t FindFreePort();  // of 127.0.0.1, a moment ago
+uint16_t FindFreePort();  // of 127.0.0.1, for this process alone
 
 // A real server that stays in the foreground. It ends with this object, and also when the test breaks off.
 class ServerProcess {

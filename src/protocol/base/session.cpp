@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/ascii.h"
+#include "platform/base/time.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/base/session_services.h"
 #include "shared/utf8.h"
@@ -18,7 +19,7 @@ Session::~Session() = default;
 
 ErrorCode Session::Open(SessionInfoPtr info, bool fresh) {
   server_text_.clear();
-  if (stream_ && (fresh || !info->HasCredentialsOf(*info_) || !IsAlive())) Close();
+  if (stream_ && (fresh || !info->HasCredentialsOf(*info_) || (MayBeGone() && !IsAlive()))) Close();
   if (!info_ || !info->HasCredentialsOf(*info_)) access_token_.clear();
   info_ = std::move(info);
   if (stream_) return ErrorCode::None;
@@ -95,8 +96,9 @@ ErrorCode Session::Disconnect() {
   return ErrorCode::Connection;
 }
 
-bool Session::CanWaitReadable() {
-  return stream_->WaitReadable(0);
+bool Session::MayBeGone() {
+  constexpr int64_t kTrustedMs = 10 * 1000;
+  return platform::TicksMs() - rests_since_ > kTrustedMs || stream_->WaitReadable(0);
 }
 
 std::shared_ptr<Canceller> Session::GetCanceller() {
@@ -121,6 +123,7 @@ void Session::Interrupt() {
 }
 
 void Session::Recover() {
+  rests_since_ = platform::TicksMs();
   {
     std::lock_guard guard(lock_);
     if (!cancelled_ && !interrupted_) return;

@@ -33,7 +33,7 @@ class Session {
  protected:
   virtual ErrorCode Greet() = 0;  // greeting, capabilities, STARTTLS
   virtual ErrorCode LogIn() = 0;
-  virtual bool IsAlive() = 0;  // after a rest
+  virtual bool IsAlive() = 0;  // by asking the server
   virtual void SayGoodbye() = 0;
   virtual void DidDisconnect() {}  // forget what was known of the connection
 
@@ -46,10 +46,10 @@ class Session {
   ErrorCode StartTls();    // the handshake; nothing that came before it may be left
   ErrorCode Disconnect();  // at once. Connection
   ErrorCode Reopen() { return Open(info_, true); }
-  bool CanWaitReadable();  // something came, or the end, since the last answer
   void SetServerText(std::string_view text);
 
  private:
+  bool MayBeGone();  // after a rest, or when something came that nobody asked for
   ErrorCode Connect();
   ErrorCode ConnectAndLogIn();
   ErrorCode GetAccessToken(const std::string& refused);
@@ -59,6 +59,7 @@ class Session {
   SessionInfoPtr info_;
   std::string server_text_, access_token_;
   bool encrypted_ = false;
+  int64_t rests_since_ = 0;  // ticks
 
   mutable std::mutex lock_;  // guards this group
   std::shared_ptr<platform::Canceller> canceller_;

@@ -102,9 +102,11 @@ void SessionManager::EndThreads() {
   const auto is_done = [&] {
     return std::ranges::none_of(queues, [](const auto& queue) { return queue->HasSessions(); });
   };
-  if (WaitUntil(is_done, kGoodbyeMs, kStepMs)) return;
-  for (const auto& queue : queues) queue->CancelAll();
-  if (!WaitUntil(is_done, kCutMs, kStepMs)) LOG(ERROR) << "A mail session does not end.";
+  if (!WaitUntil(is_done, kGoodbyeMs, kStepMs)) {
+    for (const auto& queue : queues) queue->CancelAll();
+    if (!WaitUntil(is_done, kCutMs, kStepMs)) LOG(ERROR) << "A mail session does not end.";
+  }
+  for (const auto& queue : queues) queue->JoinEnded();
 }
 
 }  // namespace mail

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <thread>
 
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -26,6 +25,11 @@ int SessionQueue::MostSessions(ServerKind kind) {
   return kind == ServerKind::IMAP ? 3 : kind == ServerKind::SMTP ? 2 : 1;
 }
 
+SessionQueue::~SessionQueue() {
+  // Only a session that did not end in time is still here; this is its own thread.
+  for (std::thread& thread : ended_) thread.detach();
+}
+
 std::unique_ptr<Session> SessionQueue::MakeSession() const {
   if (kind_ == ServerKind::IMAP) return std::make_unique<IMAPSession>();
   if (kind_ == ServerKind::POP3) return std::make_unique<POPSession>();
@@ -33,6 +37,7 @@ std::unique_ptr<Session> SessionQueue::MakeSession() const {
 }
 
 void SessionQueue::Add(std::shared_ptr<MailOperation> operation) {
+  JoinEnded();
   {
     std::lock_guard guard(lock_);
     // Whoever cancels it from now on finds it here.
@@ -128,6 +133,15 @@ bool SessionQueue::HasSessions() const {
   return !workers_.empty();
 }
 
+void SessionQueue::JoinEnded() {
+  std::vector<std::thread> ended;
+  {
+    std::lock_guard guard(lock_);
+    ended.swap(ended_);
+  }
+  for (std::thread& thread : ended) thread.join();
+}
+
 void SessionQueue::Enqueue(std::shared_ptr<MailOperation> operation) {
   const auto place = std::ranges::find_if(waiting_, [&](const auto& other) {
     return other->priority_ != operation->priority_ ? other->priority_ < operation->priority_
@@ -180,7 +194,7 @@ void SessionQueue::StartWorker(std::shared_ptr<MailOperation> operation) {
   Worker* const worker = &workers_.emplace_back();
   worker->session = MakeSession();
   worker->operation = std::move(operation);
-  std::thread([self = shared_from_this(), worker] { self->Run(worker); }).detach();
+  worker->thread = std::thread([self = shared_from_this(), worker] { self->Run(worker); });
 }
 
 int SessionQueue::CountOtherRegular(const Worker* worker) const {
@@ -218,6 +232,7 @@ void SessionQueue::Run(Worker* worker) {
   lock.unlock();
   worker->session->Close();
   lock.lock();
+  ended_.push_back(std::move(worker->thread));
   std::erase_if(workers_, [worker](const Worker& each) { return &each == worker; });
   if (workers_.empty()) most_sessions_ = MostSessions(kind_);
   StartWhatMayRun();

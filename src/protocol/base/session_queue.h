@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "protocol/base/mail_operation.h"
@@ -18,6 +19,7 @@ namespace mail {
 class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
  public:
   explicit SessionQueue(ServerKind kind) : kind_(kind), most_sessions_(MostSessions(kind)) {}
+  ~SessionQueue();
 
   void Add(std::shared_ptr<MailOperation> operation);
   bool RaisePriority(uint64_t id, int priority);
@@ -29,9 +31,13 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void LiftConfinement();
   bool HasOperations() const;
   bool HasSessions() const;
+  // Waits for the threads of sessions that have ended: what libraries keep for a thread must go before the program
+  // does.
+  void JoinEnded();
 
  private:
   struct Worker {
+    std::thread thread;
     std::unique_ptr<Session> session;
     std::shared_ptr<MailOperation> operation;  // null: it rests
     std::string folder;                        // of its last operation
@@ -62,6 +68,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   mutable std::mutex lock_;
   std::list<std::shared_ptr<MailOperation>> waiting_;  // in the order in which they are to run
   std::list<Worker> workers_;
+  std::vector<std::thread> ended_;
   int most_sessions_;
   SessionInfoPtr refused_;      // null: not confined. Its credentials are not tried again
   int64_t confined_until_ = 0;  // ticks

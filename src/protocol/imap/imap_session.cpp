@@ -4,7 +4,6 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
-#include "platform/base/time.h"
 #include "protocol/base/sasl_login.h"
 #include "protocol/base/session_services.h"
 #include "shared/text.h"
@@ -141,11 +140,7 @@ ErrorCode IMAPSession::DidLogIn() {
 }
 
 bool IMAPSession::IsAlive() {
-  constexpr int64_t kTrustedMs = 10 * 1000;
-  is_current_ = false;
-  const bool trusted = platform::TicksMs() - last_answer_ < kTrustedMs;
-  if (trusted && !reader_->HasBuffered() && !CanWaitReadable()) return true;
-  return Run(IMAPCommand("NOOP"), ErrorCode::Connection) == ErrorCode::None && (is_current_ = true);
+  return Run(IMAPCommand("NOOP"), ErrorCode::Connection) == ErrorCode::None;
 }
 
 void IMAPSession::SayGoodbye() {
@@ -207,7 +202,6 @@ ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, b
   Response response;
   for (;;) {
     if (!stream() || !reader_->Next(&response)) return DropConnection();
-    last_answer_ = platform::TicksMs();
     const std::string& first = response[0].text;
     if (first == "*") {
       HandleUntagged(response);
@@ -268,10 +262,10 @@ void IMAPSession::HandleUntagged(Response& response) {
 ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_validity) {
   if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::NonExistantFolder;
   last_selected_ = folder;
+  is_current_ = folder != selected_;
   if (folder != selected_) {
     selected_.clear();
     uid_validity_ = 0;
-    exists_ = 0;
     const auto read = [this](const Response& response) {
       const Status status = ParseStatus(response);
       if (platform::EqualsIgnoringCase(status.code, "UIDVALIDITY")) {
@@ -281,8 +275,8 @@ ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_v
     const ErrorCode code = Run(IMAPCommand("SELECT ").AddText(folder), ErrorCode::NonExistantFolder, read);
     if (code != ErrorCode::None) return code;
     selected_ = folder;
-    is_current_ = true;
-    has_news_ = false;
+    // When it is the old folder over a new connection, nobody was told of what came meanwhile.
+    if (std::exchange(counted_folder_, folder) != folder) has_news_ = false;
   }
   const bool changed = expected_uid_validity != 0 && expected_uid_validity != uid_validity_;
   return changed ? ErrorCode::UidValidityChanged : ErrorCode::None;
@@ -298,11 +292,8 @@ ErrorCode IMAPSession::AskForNews() {
 ErrorCode IMAPSession::Reselect() {
   const std::string folder = last_selected_;
   const uint32_t uid_validity = uid_validity_;
-  const uint64_t exists = exists_;
-  ErrorCode code = Reopen();
-  if (code == ErrorCode::None) code = Select(folder, uid_validity);
-  has_news_ = exists_ != exists;  // nobody was told of what came meanwhile
-  return code;
+  const ErrorCode code = Reopen();
+  return code == ErrorCode::None ? Select(folder, uid_validity) : code;
 }
 
 ErrorCode IMAPSession::Idle(bool* messages_changed) {

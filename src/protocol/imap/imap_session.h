@@ -106,7 +106,6 @@ class IMAPSession final : public Session {
   bool told_capabilities_ = false;      // since the last command that may change them
   bool logged_in_ = false;              // PREAUTH
   bool without_charset_ = false;        // SEARCH takes none
-  int64_t last_answer_ = 0;             // ticks
   uint64_t tag_number_ = 0;
   std::string tag_;
   Status status_;     // of the last tagged answer
@@ -116,9 +115,10 @@ class IMAPSession final : public Session {
   std::string selected_;  // "": no folder
   std::string last_selected_;
   uint32_t uid_validity_ = 0;
+  std::string counted_folder_;  // to which exists_ and has_news_ belong, also when the connection is gone
   uint64_t exists_ = 0;
   bool has_news_ = false;    // messages came or went since the last look
-  bool is_current_ = false;  // this operation has asked for news
+  bool is_current_ = false;  // nothing can have happened since it was selected or asked for news
 
   bool knows_namespace_ = false;
   char delimiter_ = 0;

@@ -139,7 +139,6 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
                                      const std::vector<std::string>& extra_headers,
                                      std::vector<std::shared_ptr<IMAPMessage>>* messages) {
   std::unordered_map<uint32_t, std::shared_ptr<IMAPMessage>> by_uid;
-  bool unreadable = false;
   const auto read = [&](Response& response) {
     if (response.size() < 4 || !response[2].Is("FETCH")) return;
     std::vector<IMAPValue>& items = response[3].list;
@@ -167,7 +166,8 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
     if (code != ErrorCode::None) break;
   }
   if (kind != kFetchListing) return code;
-  unreadable = std::erase_if(*messages, [](const auto& message) { return message->structure.type.empty(); }) > 0;
+  const bool unreadable =
+      std::erase_if(*messages, [](const auto& message) { return message->structure.type.empty(); }) > 0;
   return code == ErrorCode::None && unreadable ? ErrorCode::Parse : code;
 }
 
