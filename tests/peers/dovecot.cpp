@@ -136,6 +136,11 @@ void Dovecot::WriteConfiguration(const std::string& settings) const {
 
 void Dovecot::Start() {
   std::filesystem::remove_all(folder_ / "run");  // sockets of the last one
+  std::vector<std::filesystem::path> locks;      // those of a killed one hold for two minutes
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_.path())) {
+    if (entry.path().extension() == ".lock") locks.push_back(entry.path());
+  }
+  for (const auto& lock : locks) std::filesystem::remove(lock);
   process_ = std::make_unique<ServerProcess>(std::vector<std::string>{"dovecot", "-F", "-c", folder_ / "dovecot.conf"});
   for (const uint16_t port : ports_) ASSERT_TRUE(process_->WaitForPort(port)) << ReadLog();
 }

@@ -46,7 +46,12 @@ struct Pool {
 };
 
 Pool& GetPool() {
-  static Pool* const pool = new Pool;
+  static Pool* pool = nullptr;
+  static std::once_flag once;
+  std::call_once(once, [] {
+    pool = new Pool;
+    pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });  // the threads stayed behind, and perhaps hold the lock
+  });
   return *pool;
 }
 

@@ -4,9 +4,7 @@
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/mail_list_cache.h"
-#include "quorvane/notify/notification_center.h"
+#include "quorvane/sync/update_cache.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -22,21 +20,6 @@ std::shared_ptr<storage::SyncCache> GetQueue(int64_t account) {  // null: gone, 
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta || meta->type == kPOP3) return nullptr;
   return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
-}
-
-void MarkCachedMailsRead(int64_t account, const std::vector<entity::SyncInfo>& changes) {
-  cache::MailListCache* const list = cache::GetMailListCache(account);
-  if (!list) return;
-  entity::MailMetas read;
-  for (const entity::SyncInfo& change : changes) {
-    const entity::MailMetaPtr cached = list->GetMail(change.MailId);
-    if (!cached || !cached->Unread) continue;
-    const auto mail = std::make_shared<entity::MailMeta>(*cached);
-    mail->Unread = false;
-    list->UpdateMail(mail);
-    read.push_back(mail);
-  }
-  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailMetasChanged, read);
 }
 
 }  // namespace
@@ -87,7 +70,7 @@ std::vector<entity::SyncInfo> SyncUplinkFlow::ReadUnreadMails(const entity::Mail
 void SyncUplinkFlow::DidReadUnreadMails(const entity::Mailbox& mailbox, const std::vector<entity::SyncInfo>& changes) {
   if (changes.empty()) return;
   Queue(mailbox.account_id, changes);
-  MarkCachedMailsRead(mailbox.account_id, changes);
+  UpdateCache(changes);
   MailboxUtil::GetMailboxUnreads(mailbox);
 }
 

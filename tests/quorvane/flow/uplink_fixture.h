@@ -73,9 +73,11 @@ class UplinkFixture : public testing::Test {
   }
 
   void Replay() {
-    const auto done = client_->Expect<std::function<void()>>();
-    StartSyncUplinkLoop(account_, 2, done);
-    done.Wait();
+    for (int pass = 0; pass < 2; ++pass) {  // the first may have begun, and failed, before
+      const auto done = client_->Expect<std::function<void()>>();
+      StartSyncUplinkLoop(account_, 2, done);
+      done.Wait();
+    }
   }
   size_t CountQueued() const {
     storage::SyncCache::Changes changes;
