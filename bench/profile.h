@@ -13,6 +13,7 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/save_mail.h"
+#include "storage/search/search_storage.h"
 
 namespace bench {
 
@@ -59,21 +60,30 @@ class Profile {
     if (!main->AddAccount(&account) || account.meta.id != number) Fail("An account cannot be made");
     return account.meta.data_path;
   }
+  // With the index that searches them, as it is after the first day.
   void FillAccount(storage::AccountStorage* storage) {
-    constexpr int kMails = 50'000, kBatch = 1000;
+    constexpr int kMails = 50'000, kBatch = 500;
+    storage::SearchStorage index(storage->folder() + "/search.db");
+    bool is_new = false;
+    if (!index.Initialize(&is_new)) Fail("The search index cannot be made");
     StoredMails mails;
     for (int i = 0; i < kMails; i += kBatch) {
+      std::vector<storage::SearchStorage::Item> items;
       const bool stored = storage->ExecuteInTransaction([&] {
         for (int number = i; number < i + kBatch; ++number) {
           const auto mail = mails.Make(number);
           mail->meta->Mailbox = "1";
           mail->meta->RemoteId = std::to_string(number + 1);
           if (!storage::SaveMail(storage, mail)) return false;
+          items.push_back({mail->meta->LocalId, mail});
         }
         return true;
       });
-      if (!stored) Fail("Mails cannot be stored");
+      if (!stored || !index.Apply(items)) Fail("Mails cannot be stored");
     }
+    if (!index.SetComplete()) Fail("The search index cannot be ended");
+    constexpr int kStarts = 100;  // each tidies the index a little
+    for (int i = 0; i < kStarts; ++i) index.Apply({});
   }
 
   const std::string home_ = platform::CreateTemporaryFolder("/tmp", "quorvane-bench-");

@@ -143,16 +143,16 @@ void Application::RunWaitingTasks() {
   loop.Run();
 }
 
-// The browser engine takes longer to start than all the rest, so the first window is painted before it.
+// The first window is painted before anything else starts. The browser engine takes longer than all the rest.
 void Application::InitializeAfterStart() {
   if (frontend_.start_ui) {
     ui_started_ = true;
     frontend_.start_ui();
   }
-  DispatchStartupWorks();
   startup_command_host_->Open();
   constexpr int64_t kPaintMs = 1;
   platform::TaskRunner::Current()->PostDelayed(kPaintMs, weak_.Bind([this] {
+    DispatchStartupWorks();
     if (!HostInitializeCef()) return Quit();
     session_end_monitor_->Hold();
   }));
