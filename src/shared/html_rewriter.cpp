@@ -5,6 +5,7 @@
 #include "platform/base/ascii.h"
 #include "shared/html_parser.h"
 #include "shared/html_safety.h"
+#include "shared/text.h"
 
 namespace shared {
 namespace {
@@ -183,13 +184,15 @@ void HTMLRewriter::WriteStartTag(const GumboNode* node) {
   html_.append("<").append(TagName(element));
   for (unsigned i = 0; i < element.attributes.length; ++i) {
     const auto* attribute = static_cast<const GumboAttribute*>(element.attributes.data[i]);
-    const std::string_view value = attribute->value;
+    std::string_view value = attribute->value;
     if ((flags_ & kNoActiveContent) && !IsSafeAttribute(attribute->name, value)) continue;
     html_.append(" ").append(attribute->name);
     if (value.empty()) continue;
     html_ += "=\"";
-    // The scheme of the page would count, which is ours.
-    if (value.starts_with("//") && (flags_ & kNoActiveContent)) html_ += "https:";
+    if ((flags_ & kNoActiveContent) && LacksScheme(attribute->name, value)) {
+      html_ += "https:";
+      value = TrimAscii(value);
+    }
     AppendEscaped(value, "&\"", &html_);
     html_ += '"';
   }

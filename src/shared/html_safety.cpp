@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "platform/base/ascii.h"
+#include "shared/text.h"
 #include "shared/utf8.h"
 
 namespace shared {
@@ -14,22 +15,30 @@ bool IsOneOf(std::string_view name, const std::string_view (&names)[count]) {
   return std::ranges::find(names, name) != std::end(names);
 }
 
-// Browsers ignore these wherever they stand in the scheme.
-std::string WithoutControls(std::string_view text) {
+constexpr std::string_view kPictures[] = {"src", "background", "poster", "lowsrc", "dynsrc"};
+constexpr std::string_view kLinks[] = {"href", "xlink:href", "cite", "longdesc", "usemap", "profile"};
+
+// Browsers ignore these in an address.
+bool IsIgnored(uint32_t character) {
+  return character <= ' ' || character == 0x7F;
+}
+
+// The beginning of an address in lower case, as a browser reads it, however much of what it ignores stands before.
+std::string ReadBeginning(std::string_view address) {
+  constexpr size_t kEnough = 100;
   std::string result;
-  for (const char c : text) {
-    if (static_cast<uint8_t>(c) > ' ' && c != '\x7F') result += platform::ToLowerAscii(c);
+  for (size_t i = 0; i < address.size() && result.size() < kEnough; ++i) {
+    if (!IsIgnored(static_cast<uint8_t>(address[i]))) result += platform::ToLowerAscii(address[i]);
   }
   return result;
 }
 
-// In lower case, without comments and blanks, with escapes such as \6A decoded.
+// In lower case, without blanks, with escapes such as \6A decoded. Comments stay: in an address or a text "/*" begins
+// none, and would hide what follows.
 std::string NormalizeCss(std::string_view css) {
   std::string result;
   for (size_t i = 0; i < css.size();) {
-    if (css.substr(i, 2) == "/*") {
-      i = std::min(css.find("*/", i + 2), css.size() - 2) + 2;
-    } else if (css[i] != '\\') {
+    if (css[i] != '\\') {
       if (static_cast<uint8_t>(css[i]) > ' ') result += platform::ToLowerAscii(css[i]);
       ++i;
     } else {
@@ -37,7 +46,9 @@ std::string NormalizeCss(std::string_view css) {
       const char* end = css.data() + std::min(i + 7, css.size());
       uint32_t character = 0;
       const char* stop = std::from_chars(begin, end, character, 16).ptr;
-      if (stop != begin) AppendCharacter(character < 0x80 ? platform::ToLowerAscii(character) : character, &result);
+      if (stop != begin && !IsIgnored(character)) {
+        AppendCharacter(character < 0x80 ? platform::ToLowerAscii(character) : character, &result);
+      }
       i = stop - css.data();
       if (stop != begin && i < css.size() && css[i] == ' ') ++i;
     }
@@ -48,14 +59,18 @@ std::string NormalizeCss(std::string_view css) {
 }  // namespace
 
 bool IsSafeAddress(std::string_view address, bool picture) {
-  const std::string text = WithoutControls(address.substr(0, 200));
+  const std::string text = ReadBeginning(address);
   const size_t colon = text.find_first_of(":/?#");
   if (colon == std::string::npos || text[colon] != ':') {
     // Without a scheme it would lead into the folder of our own pages.
-    return text.empty() || text.starts_with('#') || text.starts_with("//");
+    return text.empty() || text.starts_with('#') || TrimAscii(address).starts_with("//");
   }
   static constexpr std::string_view kSchemes[] = {"http", "https", "ftp", "mailto", "tel", "sms", "cid", "mid"};
   return IsOneOf(std::string_view(text).substr(0, colon), kSchemes) || (picture && text.starts_with("data:image/"));
+}
+
+bool LacksScheme(std::string_view name, std::string_view value) {
+  return TrimAscii(value).starts_with("//") && (IsOneOf(name, kPictures) || IsOneOf(name, kLinks));
 }
 
 bool IsSafeStyle(std::string_view css) {
@@ -70,13 +85,14 @@ bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-_:.") != std::string_view::npos) return false;
   static constexpr std::string_view kNever[] = {"srcdoc", "action",   "formaction", "ping",       "manifest",
                                                 "data",   "codebase", "classid",    "http-equiv", "archive"};
-  static constexpr std::string_view kPictures[] = {"src", "background", "poster", "lowsrc", "dynsrc"};
-  static constexpr std::string_view kLinks[] = {"href", "xlink:href", "cite", "longdesc", "usemap", "profile"};
   if (IsOneOf(name, kNever)) return false;
   if (IsOneOf(name, kPictures)) return IsSafeAddress(value, true);
   if (IsOneOf(name, kLinks)) return IsSafeAddress(value, false);
   if (name == "style") return IsSafeStyle(value);
-  return !name.ends_with("srcset") || WithoutControls(value).find("quorvane:") == std::string::npos;
+  // A list of addresses. One that holds a comma is given up: the picture has another one for such cases.
+  return !name.ends_with("srcset") || std::ranges::all_of(SplitAndTrim(value, ','), [](std::string_view address) {
+    return IsSafeAddress(address, true) && !address.starts_with("//");
+  });
 }
 
 }  // namespace shared

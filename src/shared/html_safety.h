@@ -13,5 +13,6 @@ bool IsSafeAddress(std::string_view address, bool picture);
 bool IsSafeStyle(std::string_view css);
 // `name` in lower case, `value` decoded.
 bool IsSafeAttribute(std::string_view name, std::string_view value);
+bool LacksScheme(std::string_view name, std::string_view value);  // "//host/…": the page's would count, which is ours
 
 }  // namespace shared

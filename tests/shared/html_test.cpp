@@ -86,6 +86,20 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
   EXPECT_EQ(rewriter.styles(), "a{scroll-behavior:smooth}\n@media print {\nb{}\n}\n c>d{} -->\n");
 }
 
+TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<img src='/&#9;/webui/mailpart/1/55/x'>", "<body><img></body>"},
+      {"<img src=' //webui/mailpart/1/55/x' alt='// x'>",
+       "<body><img src=\"https://webui/mailpart/1/55/x\" alt=\"// x\"></body>"},
+      {"<img srcset='https://e.com/a 1x, //webui/mailpart/1/55/x 2x'>", "<body><img></body>"},
+      {"<img srcset='https://e.com/a 1x, https://e.com/b 2x'>",
+       "<body><img srcset=\"https://e.com/a 1x, https://e.com/b 2x\"></body>"},
+      {"<p style='content:\"/*\";background:url(quorvane://webui/x);color:\"*/\"'>x</p>", "<body><p>x</p></body>"},
+      {"<p style='background:url(\"quor\\a vane://webui/x\")'>x</p>", "<body><p>x</p></body>"},
+  };
+  for (const auto& [html, clean] : cases) EXPECT_EQ(Clean(html), clean);
+}
+
 // Anything in a cleaned text that could run, embed or load something of ours.
 std::string FindActive(const std::string& html) {
   const GumboParser parser(html);
@@ -117,6 +131,7 @@ std::string FindActive(const std::string& html) {
 }
 
 TEST(HtmlRewriterTest, NothingActiveSurvives) {
+  const std::string hidden_by_blanks = "<a href='" + Repeat("&#9; ", 200) + "javascript:alert(1)'>x</a>";
   const std::string_view cases[] = {
       "<script>alert(1)</script>",
       "<ScRiPt/x>alert(1)</sCrIpT >",
@@ -132,6 +147,7 @@ TEST(HtmlRewriterTest, NothingActiveSurvives) {
       "<a href='  jav&#x09;ascript&colon;alert(1)'>x</a>",
       "<a href='&#1;java\nscript:alert(1)'>x</a>",
       "<a href=\"&#106&#97&#118&#97&#115&#99&#114&#105&#112&#116&#58alert(1)\">x</a>",
+      hidden_by_blanks,
       "<a href=data:text/html,<script>alert(1)</script>>x</a>",
       "<img src=data:text/html;base64,PHNjcmlwdD4=>",
       "<a href='vbscript:x'>x</a><a href='file:///etc/passwd'>x</a>",
