@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -24,8 +25,13 @@ class MailboxCache {
   bool RemoveMailbox(std::string_view id);
   void Clear() { mailboxes_.clear(); }
 
+  // Folders that are only here and that the server refuses to make: it is not asked again before the next start.
+  void SetRefused(const std::string& id) { refused_.insert(id); }
+  bool IsRefused(const std::string& id) const { return refused_.contains(id); }
+
  private:
   Map mailboxes_;
+  std::set<std::string> refused_;
 };
 
 }  // namespace cache

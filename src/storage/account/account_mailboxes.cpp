@@ -9,6 +9,7 @@
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
 #include "storage/search/search_provider.h"
 
@@ -51,6 +52,38 @@ bool AccountStorage::ReplaceMailbox(const std::string& old_mailbox, const entity
            mailmeta_provider_->MoveMailboxMails(old_mailbox, new_mailbox.Id) &&
            mailmeta_provider_->SetImportedInMailbox(new_mailbox.Id, kNotReconciled) &&
            (old_mailbox == new_mailbox.Id || mailbox_provider_->DeleteMailbox(old_mailbox));
+  });
+}
+
+bool AccountStorage::RenameMailbox(const std::string& old_id, const entity::Mailbox& new_mailbox, char delimiter,
+                                   RenamedMailboxes* renamed) {
+  entity::Mailboxes mailboxes;
+  if (!mailbox_provider_->ReadMailboxes(&mailboxes)) return false;
+  renamed->clear();
+  const std::string below = delimiter ? old_id + delimiter : "";
+  for (entity::Mailbox& mailbox : mailboxes) {
+    const std::string id = mailbox.Id;
+    if (id == old_id) {
+      mailbox.Id = new_mailbox.Id;
+      mailbox.Parent = new_mailbox.Parent;
+      mailbox.DisplayName = new_mailbox.DisplayName;
+    } else if (!below.empty() && id.starts_with(below)) {
+      mailbox.Id = new_mailbox.Id + id.substr(old_id.size());
+      mailbox.Parent = mailbox.Id.substr(0, mailbox.Id.rfind(delimiter));
+    } else {
+      continue;
+    }
+    renamed->emplace_back(id, std::move(mailbox));
+  }
+  return ExecuteInTransaction([&] {
+    return std::ranges::all_of(*renamed, [&](const auto& entry) {
+      const auto& [id, mailbox] = entry;
+      // A listing of the server's folders may have brought the new one already.
+      return id == mailbox.Id ||
+             (mailbox_provider_->DeleteMailbox(mailbox.Id) &&
+              mailbox_provider_->UpdateMailboxPath(id, mailbox.Id, mailbox.Parent, mailbox.DisplayName) &&
+              mailmeta_provider_->MoveMailboxMails(id, mailbox.Id) && sync_provider_->RenameMailbox(id, mailbox.Id));
+    });
   });
 }
 

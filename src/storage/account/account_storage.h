@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "entity/account.h"
@@ -58,6 +59,11 @@ class AccountStorage final : public SingleThreadStorage {
   bool RemoveMailbox(const entity::Mailbox& mailbox);
   // All mails move into the new one, as imported ones that have yet to be reconciled with the server.
   bool ReplaceMailbox(const std::string& old_mailbox, const entity::Mailbox& new_mailbox);
+  // IMAP: a mailbox has another path, and so has each below it. Mails and queued changes go with them. `renamed` gets
+  // the old id and the new record of each; none when the mailbox is not there any more.
+  using RenamedMailboxes = std::vector<std::pair<std::string, entity::Mailbox>>;
+  bool RenameMailbox(const std::string& old_id, const entity::Mailbox& new_mailbox, char delimiter,
+                     RenamedMailboxes* renamed);
   bool DeleteMailboxMovingMails(const std::string& mailbox, const std::string& target);
   bool DeleteLocalMailbox(const std::string& mailbox);  // its mails go into the local recycle bin
   bool RecycleMailboxMails(const std::string& mailbox);

@@ -109,7 +109,8 @@ class MailMetaProvider {
   bool GetMailboxesByImported(int value, std::vector<std::string>* mailboxes);
   bool HasImportedMails(const std::string& mailbox, bool* found);  // Imported 2 or 3
   bool SetImported(const std::vector<int64_t>& mail_ids, int value);
-  bool SetImportedInMailbox(const std::string& mailbox, int value);          // live rows
+  bool SetImportedInMailbox(const std::string& mailbox, int value);  // live rows
+  bool RetainMailsOnlyHere(const std::string& mailbox);              // those that the server does not have: Imported 3
   bool ResetImportedState(const std::vector<int64_t>& mail_ids, int value);  // where it is 3
 
   // Writing. A record with LocalId 0 is a new row and gets its id; else its row is updated, and it is a failure when

@@ -149,6 +149,13 @@ bool MailMetaProvider::SetImportedInMailbox(const std::string& mailbox, int valu
   return RunWith(table_->PrepareUpdate({"Imported"}, "WHERE Deleted=0 AND Mailbox=?").get(), ToColumn(value), mailbox);
 }
 
+bool MailMetaProvider::RetainMailsOnlyHere(const std::string& mailbox) {
+  constexpr int kNothingToUpload = 3;
+  return RunWith(
+      table_->PrepareUpdate({"Imported"}, "WHERE Deleted=0 AND Mailbox=? AND RemoteId IN ('-1','-2','-4')").get(),
+      ToColumn(kNothingToUpload), mailbox);
+}
+
 bool MailMetaProvider::ResetImportedState(const std::vector<int64_t>& mail_ids, int value) {
   return RunForEach(mail_ids, table_->PrepareUpdate({"Imported"}, "WHERE Imported=3 AND LocalId=?"), ToColumn(value));
 }

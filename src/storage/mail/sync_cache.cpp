@@ -134,10 +134,13 @@ void SyncCache::DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& cha
     const auto stored = written.find(place);
     if (!current || stored == written.end()) continue;
     entity::SyncInfo result = stored->second;
-    if (current->RemoteId != change.RemoteId || current->Mailbox != change.Mailbox) {
-      // Ids became void, or known, or a move was refused, just before this was stored as it had been.
+    if (current->RemoteId != change.RemoteId || current->Mailbox != change.Mailbox ||
+        current->MailboxDest != change.MailboxDest) {
+      // Ids became void, or known, a move was refused, or a mailbox renamed, just before this was stored as it had
+      // been.
       result.RemoteId = current->RemoteId;
       result.Mailbox = current->Mailbox;
+      result.MailboxDest = current->MailboxDest;
       shared::PostTaskToDb([id = account_id_, result] {
         if (SyncProvider* provider = GetSyncProvider(id)) provider->UpdatePlace(result);
       });
@@ -281,6 +284,13 @@ void SyncCache::Restore(const Changes& refused_moves) {
       });
     }
   }
+}
+
+void SyncCache::RenameMailbox(const std::string& old_id, const std::string& new_id) {
+  ForEach([&](entity::SyncInfo& change) {
+    if (change.Mailbox == old_id) change.Mailbox = new_id;
+    if (change.MailboxDest == old_id) change.MailboxDest = new_id;
+  });
 }
 
 void SyncCache::DropLost(const std::string& mailbox) {

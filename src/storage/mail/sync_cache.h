@@ -43,9 +43,10 @@ class SyncCache {
   void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
 
   // Each in the reply of the function of server_ids.h that did the same to the stored queue.
-  void ForgetIds(const std::string& mailbox);            // ForgetRemoteIds
-  void Resolve(const std::vector<ServerPlace>& places);  // BindServerCopies, SetMovedRemoteIds
-  void Restore(const Changes& refused_moves);            // RestoreRefusedMoves
+  void ForgetIds(const std::string& mailbox);                                // ForgetRemoteIds
+  void Resolve(const std::vector<ServerPlace>& places);                      // BindServerCopies, SetMovedRemoteIds
+  void Restore(const Changes& refused_moves);                                // RestoreRefusedMoves
+  void RenameMailbox(const std::string& old_id, const std::string& new_id);  // AccountStorage::RenameMailbox
   // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
   // for a mail that the server does not have.
   void DropLost(const std::string& mailbox);

@@ -214,9 +214,14 @@ bool SyncProvider::ApplyAll(const std::vector<entity::SyncInfo>& changes) {
   });
 }
 
+bool SyncProvider::RenameMailbox(const std::string& old_id, const std::string& new_id) {
+  return RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&
+         RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id);
+}
+
 bool SyncProvider::UpdatePlace(const entity::SyncInfo& change) {
-  return RunWith(table_->PrepareUpdateByKey({"Mailbox", "RemoteId"}).get(), change.Mailbox, change.RemoteId,
-                 change.LocalId);
+  return RunWith(table_->PrepareUpdateByKey({"Mailbox", "MailboxDest", "RemoteId"}).get(), change.Mailbox,
+                 change.MailboxDest, change.RemoteId, change.LocalId);
 }
 
 bool SyncProvider::SetRemoteId(const ServerPlace& place) {

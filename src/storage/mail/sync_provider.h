@@ -35,8 +35,10 @@ class SyncProvider {
   // For mails of which the server learns nothing.
   bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
 
+  bool RenameMailbox(const std::string& old_id, const std::string& new_id);  // then SyncCache::RenameMailbox
+
   // See server_ids.h.
-  bool UpdatePlace(const entity::SyncInfo& change);  // mailbox and id, in its row
+  bool UpdatePlace(const entity::SyncInfo& change);  // mailboxes and id, in its row
   bool SetRemoteId(const ServerPlace& place);
   bool ForgetRemoteIds(const std::string& mailbox);
 

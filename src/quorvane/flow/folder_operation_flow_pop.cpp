@@ -1,0 +1,20 @@
+#include "quorvane/flow/folder_operation_flow_pop.h"
+
+#include "quorvane/notify/notification_center.h"
+#include "qx/storage/mailbox_util.h"
+
+namespace qx {
+
+void FolderOperationFlowPop::DoRename(const RequestPtr& request) {
+  storage::MailboxUtil::SetDisplayName(account_.id, request->folder.mailbox_id, request->folder.display_name,
+                                       weak_.Bind([this, request](bool stored) { DidRename(request, stored); }));
+}
+
+void FolderOperationFlowPop::DidRename(const RequestPtr& request, bool stored) {
+  if (!stored) return Answer(request, shared::MakeDatabaseError(1, "Database", "UpdateDisplayName error"));
+  notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnFolderUpdated, account_,
+                                                request->reference, request->folder);
+  Answer(request, nullptr);
+}
+
+}  // namespace qx

@@ -1,0 +1,103 @@
+#include "quorvane/flow/merge_mailboxes.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "qx/util/listable_mailbox.h"
+#include "storage/mail/mailbox_names.h"
+
+namespace qx {
+namespace {
+
+constexpr int kInbox = 1;                     // entity::Mailbox::Type
+enum SyncState { kMade = 0, kOnServer = 3 };  // entity::Mailbox::SyncState
+enum Remind { kRemindOn = 2, kRemindOff = 3 };
+
+std::string NormalizePath(const std::string& path) {
+  return platform::EqualsIgnoringCase(path, "INBOX") ? "INBOX" : path;
+}
+
+// Only a folder with one role has a type by it.
+int32_t TypeOfRole(const mail::IMAPFolder& folder) {
+  constexpr std::pair<uint32_t, int32_t> kTypes[] = {{mail::kFolderInbox, kInbox}, {mail::kFolderDrafts, 2},
+                                                     {mail::kFolderSent, 3},       {mail::kFolderTrash, 4},
+                                                     {mail::kFolderSpam, 5},       {mail::kFolderStarred, -5}};
+  int32_t type = 0;
+  for (const auto& [role, role_type] : kTypes) {
+    if (!(folder.flags & role)) continue;
+    if (type != 0) return 0;
+    type = role_type;
+  }
+  return folder.IsSelectable() ? type : 0;
+}
+
+entity::Mailbox MakeMailbox(const entity::AccountKey& account, const mail::IMAPFolder& folder, int32_t type) {
+  return {.account_id = account.id,
+          .account_kind = account.kind,
+          .Id = NormalizePath(folder.path),
+          .Parent = NormalizePath(folder.GetParentPath()),
+          .DisplayName = folder.GetDisplayName(),
+          .Type = type,
+          .SyncState = kOnServer,
+          .Remind = type == kInbox ? kRemindOn : kRemindOff,
+          .UIFlags = type == kInbox ? 2 : 3,
+          .Selectable = folder.IsSelectable()};
+}
+
+}  // namespace
+
+bool MergedMailboxes::HasType(int32_t type) const {
+  return std::ranges::find(on_server, type, &entity::Mailbox::Type) != on_server.end();
+}
+
+MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vector<mail::IMAPFolder>& remote,
+                               const entity::Mailboxes& stored) {
+  std::map<std::string, const entity::Mailbox*> stored_by_path;
+  for (const entity::Mailbox& mailbox : stored) stored_by_path.emplace(NormalizePath(mailbox.Id), &mailbox);
+  std::map<std::string, const mail::IMAPFolder*> folders;
+  std::set<int32_t> types;  // that have their folder; one that the server has no more leaves its type to another
+  for (const mail::IMAPFolder& folder : remote) {
+    const std::string path = NormalizePath(folder.path);
+    if (!folders.emplace(path, &folder).second) {
+      LOG(WARNING) << "MergeRemoteMailboxes: Duplicated mailbox found, path is " << path;
+      continue;
+    }
+    if (const auto known = stored_by_path.find(path); known != stored_by_path.end()) types.insert(known->second->Type);
+  }
+
+  MergedMailboxes merged;
+  for (const auto& [path, folder] : folders) {
+    const auto known = stored_by_path.find(path);
+    if (known == stored_by_path.end()) {
+      const int32_t type = TypeOfRole(*folder);
+      merged.on_server.push_back(MakeMailbox(account, *folder, types.insert(type).second ? type : 0));
+      continue;
+    }
+    entity::Mailbox& mailbox = merged.on_server.emplace_back(*known->second);
+    mailbox.SyncState = kOnServer;
+    mailbox.Selectable = folder->IsSelectable();
+  }
+  storage::AssignSpecialMailboxTypes(&merged.on_server);
+
+  for (const entity::Mailbox& mailbox : merged.on_server) {
+    const auto known = stored_by_path.find(NormalizePath(mailbox.Id));
+    if (known == stored_by_path.end()) {
+      merged.added.push_back(mailbox);
+    } else if (mailbox.Type != known->second->Type || mailbox.Selectable != known->second->Selectable ||
+               mailbox.SyncState != known->second->SyncState) {
+      merged.changed.push_back(mailbox);
+    }
+  }
+  for (const auto& [path, mailbox] : stored_by_path) {
+    const bool was_on_server = mailbox->SyncState == kMade || mailbox->SyncState == kOnServer;
+    if (was_on_server && IsListableRemoteMailbox(*mailbox) && !folders.contains(path)) {
+      merged.removed.push_back(*mailbox);
+    }
+  }
+  return merged;
+}
+
+}  // namespace qx

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "entity/mail_address.h"
+#include "entity/mailbox.h"
+#include "protocol/imap/imap_folder.h"
+
+namespace qx {
+
+// What has to change in the store for an IMAP account to have the folders that its server has.
+struct MergedMailboxes {
+  bool HasType(int32_t type) const;
+
+  entity::Mailboxes on_server;  // all of them, as they are to be
+  entity::Mailboxes added, changed, removed;
+};
+
+// `remote` is the whole listing of the server, `stored` what was there before it was asked for: a folder that came
+// since is in neither, and stays.
+MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vector<mail::IMAPFolder>& remote,
+                               const entity::Mailboxes& stored);
+
+}  // namespace qx

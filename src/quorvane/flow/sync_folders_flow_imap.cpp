@@ -1,0 +1,146 @@
+#include "quorvane/flow/sync_folders_flow_imap.h"
+
+#include <algorithm>
+
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/folder_operation_flow_scheduler.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncFoldersFlowIMAP";
+enum MailboxType { kDrafts = 2, kSent = 3 };
+constexpr const char* kDraftsPath = "&g0l6P3ux-";  // 草稿箱
+constexpr const char* kSentPath = "&XfJT0ZAB-";    // 已发送
+
+bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mailbox) {
+  if (!provider->HasMailbox(mailbox.Id)) return provider->InsertMailbox(mailbox);
+  return provider->UpdateImapState(mailbox.Id, mailbox.Type, mailbox.Selectable) &&
+         provider->UpdateSyncState(mailbox.Id, mailbox.SyncState);
+}
+
+// What only the client has of a folder stays here with it; all of its mails do when the user keeps what servers delete.
+bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails) {
+  constexpr int kNothingToUpload = 3;
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  return (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, kNothingToUpload)
+                     : mails->RetainMailsOnlyHere(mailbox.Id)) &&
+         storage->RemoveMailbox(mailbox);
+}
+
+}  // namespace
+
+void SyncFoldersFlowIMAP::SyncInternal() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_] {
+        entity::Mailboxes mailboxes;
+        if (storage::MailboxProvider* provider = storage::GetMailboxProvider(id)) provider->ReadMailboxes(&mailboxes);
+        return mailboxes;
+      },
+      weak_.Bind([this](const entity::Mailboxes& local) { GetRemoteFolders(local); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+void SyncFoldersFlowIMAP::GetRemoteFolders(const entity::Mailboxes& local) {
+  local_ = local;
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
+  operation->SetCallback(
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders) {
+        DidGetRemoteFolders(error, folders);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
+                                              const std::vector<mail::IMAPFolder>& folders) {
+  if (error) return Finish({}, error);
+  if (FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsRunning(account_id_)) {
+    // The list may have a folder under another name than the store has in a moment.
+    shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this] { SyncInternal(); }), 500);
+    return;
+  }
+  remote_ = folders;
+  const MergedMailboxes merged = MergeMailboxes({account_id_, storage::kImap}, remote_, local_);
+  std::vector<std::string> missing;
+  if (!merged.HasType(kDrafts)) missing.push_back(kDraftsPath);
+  if (!merged.HasType(kSent)) missing.push_back(kSentPath);
+  if (missing.empty()) return MergeRemoteMailboxes();
+  CreateRemoteFolders(missing);
+}
+
+void SyncFoldersFlowIMAP::CreateRemoteFolders(const std::vector<std::string>& paths) {
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFolderOperation>(session, priority_);
+  operation->SetOperationKind(mail::FolderKind::Create);
+  operation->SetFolders(paths);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+    DidCreateRemoteFolders(error, result);
+  }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+// A server that lets nobody make folders has mails all the same.
+void SyncFoldersFlowIMAP::DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+  if (error && mail::CodeOf(error) != mail::ErrorCode::Create) return Finish({}, error);
+  if (error) LOG(WARNING) << "Account " << account_id_ << " gets no folder for drafts or sent mail: " << error;
+  for (const auto& [wanted, path] : result.created) {
+    const uint32_t role = wanted == kSentPath ? mail::kFolderSent : mail::kFolderDrafts;
+    remote_.push_back({.path = path, .delimiter = result.delimiter ? result.delimiter : '/', .flags = role});
+  }
+  MergeRemoteMailboxes();
+}
+
+void SyncFoldersFlowIMAP::MergeRemoteMailboxes() {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  const bool keep_mails = config && config->MailBackupType != 0;
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_, merged = MergeMailboxes({account_id_, storage::kImap}, remote_, local_), keep_mails] {
+        return Store(id, merged, keep_mails);
+      },
+      weak_.Bind([this](const Stored& stored) { DidMergeRemoteMailboxes(stored); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const MergedMailboxes& merged,
+                                                       bool keep_mails) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return {.error = MakeNoAccountError(kName)};
+  storage::MailboxProvider* const provider = storage->mailbox_provider();
+  const auto store = [&](const entity::Mailbox& mailbox) { return StoreMailbox(provider, mailbox); };
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(
+               merged.removed,
+               [&](const entity::Mailbox& mailbox) { return RemoveMailbox(storage, mailbox, keep_mails); }) &&
+           std::ranges::all_of(merged.changed, store) && std::ranges::all_of(merged.added, store);
+  });
+  Stored result;
+  if (!stored) result.error = storage->GetLastError();
+  if (!stored && !result.error) result.error = shared::MakeDatabaseError(0, kName, "Folders cannot be stored.");
+  provider->ReadMailboxes(&result.mailboxes);
+  return result;
+}
+
+void SyncFoldersFlowIMAP::DidMergeRemoteMailboxes(const Stored& stored) {
+  if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  Finish(stored.mailboxes, stored.error);
+}
+
+}  // namespace qx

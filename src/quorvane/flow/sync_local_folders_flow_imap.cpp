@@ -1,0 +1,45 @@
+#include "quorvane/flow/sync_local_folders_flow_imap.h"
+
+#include <algorithm>
+
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/published_folders.h"
+
+namespace qx {
+
+void SyncLocalFoldersFlowIMAP::DoSyncLocalFolders(const entity::Mailboxes& local) {
+  local_ = local;
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish(false, MakeNoAccountError("qx::SyncLocalFoldersFlowIMAP"));
+  std::vector<std::string> paths;
+  for (const entity::Mailbox& mailbox : local_) paths.push_back(mailbox.Id);
+  std::ranges::sort(paths);  // a folder comes before those below it
+  auto operation = std::make_shared<mail::IMAPFolderOperation>(session, priority_);
+  operation->SetOperationKind(mail::FolderKind::Create);
+  operation->SetFolders(std::move(paths));
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+    DidSyncLocalFolders(error, result);
+  }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+// Every folder was tried, unless the connection broke: then those that are missing come the next time.
+void SyncLocalFoldersFlowIMAP::DidSyncLocalFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+  const bool refused = mail::CodeOf(error) == mail::ErrorCode::Create;
+  for (const entity::Mailbox& mailbox : local_) {
+    if (refused && !result.created.contains(mailbox.Id)) GiveUp(mailbox);
+  }
+  if (result.created.empty()) return Finish(false, refused ? nullptr : error);
+  UpdateMailbox(result);
+}
+
+void SyncLocalFoldersFlowIMAP::UpdateMailbox(const mail::FoldersResult& result) {
+  StorePublishedFolders(account_id_, result,
+                        weak_.Bind([this](const shared::ErrorPtr& error) { Finish(!error, error); }));
+}
+
+}  // namespace qx

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "protocol/imap/imap_results.h"
+#include "quorvane/flow/sync_local_folders_flow.h"
+
+namespace qx {
+
+class SyncLocalFoldersFlowIMAP final : public SyncLocalFoldersFlow {
+ public:
+  SyncLocalFoldersFlowIMAP(int64_t account, int priority) : SyncLocalFoldersFlow(account), priority_(priority) {}
+
+ private:
+  // The steps, in the order in which they run.
+  void DoSyncLocalFolders(const entity::Mailboxes& local) override;
+  void DidSyncLocalFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);
+  void UpdateMailbox(const mail::FoldersResult& result);
+
+  const int priority_;
+  entity::Mailboxes local_;
+};
+
+}  // namespace qx
