@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "quorvane/account/account_life_span.h"
+#include "tests/protocol/imap/scripted_imap.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
 
 namespace qx {
@@ -127,6 +129,39 @@ TEST(FolderPathTest, FollowsTheServer) {
   RenameFolder(account, {.mailbox_id = "INBOX.A", .display_name = "C"}, 2, renamed);
   EXPECT_EQ(std::get<0>(renamed.Wait()).mailbox_id, "INBOX.C");
   EXPECT_EQ(cache::GetMailboxById(account, "INBOX.C.B").Parent, "INBOX.C");
+}
+
+// A folder that a server keeps loses its mails only when the server wants it to be empty.
+TEST(DeleteFolderTest, MailsGoOnlyWithTheFolder) {
+  const struct {
+    const char* refusal;
+    bool deleted;
+  } kCases[] = {{"Mailbox is not empty", true}, {"Permission denied", false}};
+  for (const auto& test : kCases) {
+    std::atomic<bool> emptied = false;
+    const test::ScriptedIMAP server([&](const std::string& command, test::Peer&) -> std::string {
+      if (command.starts_with("LOGIN") || command.starts_with("SELECT") || command == "CAPABILITY") return "";
+      if (command.contains("STORE")) emptied = true;
+      if (command.starts_with("DELETE") && !emptied) return std::string("$ NO ") + test.refusal + "\r\n";
+      return "$ OK\r\n";
+    });
+    const test::TemporaryFolder profile;
+    test::Client client(profile.path());
+    auto config = std::make_shared<entity::IMAPServerConfig>();
+    config->host = "127.0.0.1";
+    config->port = server.port();
+    config->sslType = 0;
+    config->user = kUser;
+    config->pass = "secret";
+    entity::AccountInfo account{.meta = {.type = 2, .name = "anna", .email = kUser}};
+    account.config.Type = 2;
+    account.config.Email = kUser;
+    account.config.IMAPServerConfig = config;
+    const auto done = client.Expect<FolderOperationCallback>();
+    DeleteFolder(client.AddAccount(account), {.mailbox_id = "Work"}, 3, done);
+    EXPECT_EQ(std::get<1>(done.Wait()) == nullptr, test.deleted) << test.refusal;
+    EXPECT_EQ(emptied, test.deleted) << test.refusal;
+  }
 }
 
 }  // namespace
