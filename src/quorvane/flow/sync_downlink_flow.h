@@ -1,0 +1,73 @@
+#pragma once
+
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/flow_table.h"
+#include "quorvane/flow/mission_complete.h"
+#include "qx/flow_types.h"
+
+namespace qx {
+
+// Brings one mailbox up to date with its server, and the server with it. Each step is a flow of its own; the first one
+// that fails ends the run, but for the uplink, which tries again by itself. POP3 has only the listing.
+class SyncDownlinkFlow : public MissionComplete {
+ public:
+  SyncDownlinkFlow(const entity::Mailbox& mailbox, int priority) : mailbox_(mailbox), priority_(priority) {}
+  // Who comes while it runs gets the answers that are still to come.
+  void Start(SyncDownlinkCallbacks callbacks);
+  void Abort(const shared::ErrorPtr& error) { Finish(error); }
+
+ protected:
+  virtual void ListNewMails();
+  void DidListNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult& result);
+
+ private:
+  using Step = void (SyncDownlinkFlow::*)();
+  DoneCallback Then(Step next);  // or the end, with the error
+
+  // The steps, in the order in which they run.
+  void DoSyncFolders();
+  void DoSyncLocalFolders();
+  void DidSyncLocalFolders(bool created_any, const shared::ErrorPtr& error);
+  void DoListNewMails() { ListNewMails(); }
+  void DoSyncMails();
+  void DoUplink();
+  void DoSyncDeletedMails();
+  void Finish(const shared::ErrorPtr& error);
+
+  const entity::Mailbox mailbox_;
+  const int priority_;
+  std::vector<SyncDownlinkCallbacks> callbacks_;
+};
+
+// Without the listing: for a mailbox whose new mails come anyway.
+class SyncDownlinkExFlow final : public SyncDownlinkFlow {
+ public:
+  using SyncDownlinkFlow::SyncDownlinkFlow;
+
+ private:
+  void ListNewMails() override { DidListNewMails(nullptr, {}, {}); }
+};
+
+// One run at a time for each mailbox.
+template <class Flow>
+class SyncDownlinkScheduler final : public FlowScheduler {
+ public:
+  void Start(const entity::Mailbox& mailbox, int priority, SyncDownlinkCallbacks callbacks) {
+    Flow* flow = flows_.Find(mailbox);
+    if (!flow) flow = flows_.Add(mailbox, std::make_shared<Flow>(mailbox, priority));
+    flow->Start(std::move(callbacks));
+  }
+  void OnAccountEvent(const entity::AccountMeta& account) override {
+    flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncDownlinkFlow"));
+  }
+
+ private:
+  FlowTable<MailboxKey, Flow> flows_;
+};
+using SyncDownlinkFlowScheduler = SyncDownlinkScheduler<SyncDownlinkFlow>;
+using SyncDownlinkExFlowScheduler = SyncDownlinkScheduler<SyncDownlinkExFlow>;
+
+}  // namespace qx
