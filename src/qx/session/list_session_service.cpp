@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/sync_downlink_flow.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/util/mail_util.h"
@@ -69,6 +71,29 @@ entity::MailMetas ReadMembers(storage::MailMetaProvider* provider, const entity:
   return members;
 }
 
+// Answers that keep their order while one of them is still being completed.
+class AnswerQueue {
+ public:
+  void Hold() { held_ = true; }
+  void Run(std::function<void()> answer) {
+    if (held_) return waiting_.push_back(std::move(answer));
+    answer();
+  }
+  void Release() {
+    held_ = false;
+    for (const auto& answer : std::exchange(waiting_, {})) answer();
+  }
+
+ private:
+  bool held_ = false;
+  std::vector<std::function<void()>> waiting_;
+};
+
+DoneCallback InOrder(const std::shared_ptr<AnswerQueue>& queue, DoneCallback done) {
+  if (!done) return {};
+  return [queue, done = std::move(done)](const shared::ErrorPtr& error) { queue->Run([=] { done(error); }); };
+}
+
 }  // namespace
 
 void ListSessionService::ListSessions(const entity::Mailbox& mailbox, int64_t before, int count, int filter,
@@ -96,6 +121,26 @@ void ListSessionService::ListOldSessions(const entity::Mailbox& mailbox, const L
     GroupNewMails(mailbox, mails, [=](const entity::MailMetas& whole) { callback(nullptr, whole, result); });
   };
   ListOldMails(mailbox, options, filter, priority, did_list, std::move(progress));
+}
+
+void ListSessionService::DownlinkNewSessions(const entity::Mailbox& mailbox, int priority,
+                                             SyncDownlinkCallbacks callbacks) {
+  const auto queue = std::make_shared<AnswerQueue>();
+  callbacks.synced = InOrder(queue, std::move(callbacks.synced));
+  callbacks.done = InOrder(queue, std::move(callbacks.done));
+  if (callbacks.listed) {
+    callbacks.listed = [=, listed = std::move(callbacks.listed)](const shared::ErrorPtr& error,
+                                                                 const entity::MailMetas& mails,
+                                                                 const ListMailResult& result) {
+      if (error || mails.empty()) return listed(error, mails, result);
+      queue->Hold();
+      GroupNewMails(mailbox, mails, [=](const entity::MailMetas& whole) {
+        listed(nullptr, whole, result);
+        queue->Release();
+      });
+    };
+  }
+  FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(mailbox, priority, std::move(callbacks));
 }
 
 void ListSessionService::GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,

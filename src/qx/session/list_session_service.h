@@ -18,6 +18,8 @@ class ListSessionService {
   // ListOldMails, completed from the store.
   static void ListOldSessions(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
                               ListMailCallback callback, ProgressCallback progress = {});
+  // Brings the mailbox up to date with its server; what is listed comes completed, and still before the later answers.
+  static void DownlinkNewSessions(const entity::Mailbox& mailbox, int priority, SyncDownlinkCallbacks callbacks);
   // New mails together with the stored members of their conversations. When the store cannot be read, as they came.
   static void GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
                             std::function<void(const entity::MailMetas& mails)> callback);

@@ -86,6 +86,25 @@ TEST_F(ListSessionServiceTest, OlderMailsOfTheServerComeWithTheirConversation) {
   EXPECT_EQ(mails[1]->Subject, "trip");
 }
 
+TEST_F(ListSessionServiceTest, NewMailsComeWithTheirConversationBeforeTheEnd) {
+  server_.AddUser("bert@example.org", "secret");
+  server_.Deliver("bert@example.org", "INBOX", "Message-ID: <trip@example.org>\r\nSubject: trip\r\n\r\nx\r\n");
+  account_ = client_.AddIMAPAccount(server_, "bert@example.org", "secret");
+  inbox_ = cache::GetMailboxByType(account_, 1);
+  Store(inbox_.Id, 5, "trip@example.org");
+  std::string events;
+  SyncDownlinkCallbacks callbacks;
+  callbacks.listed = [&](const shared::ErrorPtr&, const entity::MailMetas& mails, const ListMailResult&) {
+    events += "listed " + std::to_string(mails.size());
+  };
+  callbacks.synced = [&](const shared::ErrorPtr&) { events += ", synced"; };
+  const auto done = client_.Expect<DoneCallback>();
+  callbacks.done = done;
+  ListSessionService::DownlinkNewSessions(inbox_, 2, callbacks);
+  EXPECT_FALSE(std::get<0>(done.Wait()));
+  EXPECT_EQ(events, "listed 2, synced");
+}
+
 TEST_F(ListSessionServiceTest, NewMailsJoinTheShownConversation) {
   const auto make = [](const std::string& conversation, const std::string& from, const std::string& to) {
     auto mail = std::make_shared<entity::MailMeta>();
