@@ -12,6 +12,9 @@ std::string NormalizeCharsetName(std::string_view label);
 // The most likely charset of a text without a label: what an HTML text says of itself, else what it looks like; "gbk"
 // when nothing tells.
 std::string DetectCharset(std::string_view bytes);
+// UTF-8 with a few broken characters, or cut within the last one. In no other charset would so much of it fit by
+// chance.
+bool IsDamagedUtf8(std::string_view bytes);
 
 // Any bytes to UTF-8, the way a reader would expect: the declared charset counts unless the text contradicts it, and an
 // empty or unknown one is detected. What cannot be read becomes U+FFFD.

@@ -116,6 +116,7 @@ std::string FindDeclaredCharset(std::string_view html) {
   if (end == std::string::npos) return {};
   std::string text, charset = start.substr(begin, end - begin);
   if (charset == "iso-8859-1" || charset == "us-ascii") return {};  // programs write these without looking
+  if (charset.starts_with("utf-16") || charset.starts_with("utf-32")) return {};  // it could not be read here
   return ConvertFromCharset(html, charset, true, &text) ? charset : std::string();
 }
 
@@ -156,8 +157,23 @@ std::string Answer(const std::string& name) {
 
 }  // namespace
 
+bool IsDamagedUtf8(std::string_view bytes) {
+  constexpr size_t kEnough = 6, kRightForBroken = 10;
+  size_t right = 0, broken = 0;  // bytes that continue a character, pieces that are none
+  for (size_t i = 0; i < bytes.size();) {
+    const size_t start = i;
+    if (NextCharacter(bytes, &i) != 0xFFFD || bytes.substr(start, i - start) == "\uFFFD") {
+      right += i - start - 1;
+    } else if (i < bytes.size() && ++broken > 10 && broken * kRightForBroken > right) {
+      return false;
+    }
+  }
+  return right >= kEnough && broken * kRightForBroken <= right;
+}
+
 std::string DetectCharset(std::string_view bytes) {
   if (IsUtf8(bytes)) return bytes.find("\x1B$") == std::string_view::npos ? "utf-8" : "iso-2022-jp";
+  if (IsDamagedUtf8(bytes)) return "utf-8";
   if (std::string declared = FindDeclaredCharset(bytes); !declared.empty()) return declared;
   const std::string sample = TakeSample(bytes);
   const Pairs gbk = ReadAsGbk(sample);

@@ -77,12 +77,15 @@ class MarkupLimiter {
   // False: too much. `cut`: what would be too much is blanked instead.
   bool Read(bool cut) {
     cut_ = cut;
-    for (HtmlToken tag; reader_.Next(&tag);) {
+    HtmlToken tag;
+    while (reader_.Next(&tag)) {
       if (tag.kind == HtmlToken::kText) continue;
       const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
       tag.kind == HtmlToken::kStartTag ? Start(tag, kind) : End(tag, kind);
       if (!cut && (steps_ > kMostSteps || copies_ > most_copies_)) return false;
     }
+    // A tag cut off by the text's end is none, but the parser compares all its attributes before it finds that out.
+    if (tag.end == 0 && tag.attributes > kAttributes) Blank(tag.begin, html_.size());
     return true;
   }
 

@@ -30,7 +30,8 @@ class HtmlTokenReader {
   explicit HtmlTokenReader(std::string_view html, int attribute_limit = INT32_MAX)
       : html_(html), attribute_limit_(attribute_limit) {}
 
-  bool Next(HtmlToken* token);  // false: that was all
+  // False: that was all. A tag that the text's end cuts off is left in `token`, with end 0.
+  bool Next(HtmlToken* token);
   // After the start tag of an element whose content is no markup (style, script, title …): that content.
   std::string_view SkipText(std::string_view name);
   size_t position() const { return position_; }

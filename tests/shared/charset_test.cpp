@@ -44,9 +44,24 @@ TEST(CharsetTest, DamagedTextKeepsWhatCanBeRead) {
   EXPECT_FALSE(ConvertFromCharset(good, "no-such-charset", false, &text));
   EXPECT_TRUE(ConvertCharsetToUtf8(good + good + good + "\xBB", "gb2312").starts_with("会议会议会议"));
   EXPECT_EQ(ConvertCharsetToUtf8("caf\xC3\xA9 \xFF caf\xC3\xA9", "utf-8"), "café \uFFFD café");
+  const std::string meeting = "会议安排在明天下午三点";
+  for (const char* label : {"", "utf-8", "gb2312", "iso-8859-1", "us-ascii", "shift_jis"}) {
+    EXPECT_EQ(ConvertCharsetToUtf8(meeting.substr(0, meeting.size() - 1), label),
+              meeting.substr(0, meeting.size() - 3) + "\uFFFD")
+        << label;
+    EXPECT_EQ(ConvertCharsetToUtf8(meeting + "\xFF" + meeting, label), meeting + "\uFFFD" + meeting) << label;
+  }
+  EXPECT_EQ(ConvertCharsetToUtf8(std::string("Привет, это письмо").substr(0, 32)), "Привет, это письм\uFFFD");
   // A letter and its accent become one character, as everywhere else.
   EXPECT_TRUE(ConvertFromCharset("e\xEC", "windows-1258", true, &text));
   EXPECT_EQ(text, "\u00E9");
+}
+
+TEST(CharsetTest, TwoByteUnits) {
+  EXPECT_EQ(ConvertCharsetToUtf8(std::string_view("N\0,\0\xDC\x80", 6), "utf-16le"), "N,胜");
+  // No page in that charset could say so in ASCII.
+  const std::string page = "<meta charset=utf-16><p>";
+  EXPECT_EQ(ConvertCharsetToUtf8(page + "\xBB\xE1\xD2\xE9"), page + "会议");
 }
 
 TEST(CharsetTest, WritesOtherCharsets) {
