@@ -29,7 +29,8 @@ void SyncLocalFoldersFlowIMAP::DoSyncLocalFolders(const entity::Mailboxes& local
 
 // Every folder was tried, unless the connection broke: then those that are missing come the next time.
 void SyncLocalFoldersFlowIMAP::DidSyncLocalFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
-  const bool refused = mail::CodeOf(error) == mail::ErrorCode::Create;
+  const mail::ErrorCode code = mail::CodeOf(error);
+  const bool refused = code == mail::ErrorCode::Create || code == mail::ErrorCode::NonExistantFolder;  // no such name
   for (const entity::Mailbox& mailbox : local_) {
     if (refused && !result.created.contains(mailbox.Id)) GiveUp(mailbox);
   }

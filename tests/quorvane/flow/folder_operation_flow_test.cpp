@@ -4,6 +4,8 @@
 #include <atomic>
 
 #include "quorvane/account/account_life_span.h"
+#include "qx/storage/mailbox_util.h"
+#include "storage/mail/mailbox_provider.h"
 #include "tests/protocol/imap/scripted_imap.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
 
@@ -75,6 +77,26 @@ TEST_F(FolderOperationFlowTest, FoldersAreTheSameHereAndOnTheServer) {
   EXPECT_EQ(Folders(), "Old Old/&ANw-bersicht");
   EXPECT_EQ(Stored("INBOX"), "b w*.");
   EXPECT_EQ(OnServer("INBOX"), "b w*.");
+}
+
+TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
+  Start("");
+  for (const std::string id : {"A", "A/B", "C"}) {
+    EXPECT_TRUE(client_->OnDb([&] {
+      return storage::GetMailboxProvider(account_)->InsertMailbox(
+          {.Id = id, .Parent = id == "A/B" ? "A" : "", .DisplayName = id, .Type = 20, .SyncState = 4});
+    }));
+  }
+  const auto read = client_->Expect<std::function<void(const entity::Mailboxes&)>>();
+  storage::MailboxUtil::GetMailboxs(account_, read);
+  cache::UpdateMailboxes(account_, std::get<0>(read.Wait()));
+  EXPECT_EQ(Run(RunFolderOperation, {.mailbox_id = "A/B", .local_mailbox_id = "A/B"}), "A/B");
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  SyncFolders(account_, 2, synced);  // forgets what the server does not have
+  synced.Wait();
+  for (const std::string id : {"A", "A/B"}) EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, 3) << id;
+  EXPECT_EQ(cache::GetMailboxById(account_, "C").SyncState, 4);
+  EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "A/B"}), "A/B");  // it is there
 }
 
 TEST_F(FolderOperationFlowTest, OfflineNothingChanges) {

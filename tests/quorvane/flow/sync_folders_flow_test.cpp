@@ -149,6 +149,7 @@ TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   const auto again = client_->Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, again);
   EXPECT_FALSE(std::get<1>(again.Wait()));
+  EXPECT_FALSE(std::get<2>(again.Wait()));  // nobody can make that one
 }
 
 TEST_F(SyncFoldersFlowTest, POP3ServersHaveNoFolders) {
