@@ -205,7 +205,7 @@ ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, b
     const std::string& first = response[0].text;
     if (first == "*") {
       HandleUntagged(response);
-      if (untagged) untagged(response);
+      if (untagged && response.size() > 1) untagged(response);
     } else if (first == "+") {
       if (!go_ahead) continue;
       *go_ahead = true;

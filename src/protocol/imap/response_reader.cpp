@@ -248,7 +248,11 @@ bool ResponseReader::ReadSearchResult() {
   std::string line;
   if (!ReadRestOfLine(&line) || !Charge(3 * line.size())) return false;
   line.resize(std::min(line.find('('), line.size()));
-  while (line.ends_with(' ')) line.pop_back();
+  // Half a result would look as if the other messages were gone.
+  if (line.find_first_not_of("0123456789 ") != line.npos) return Malformed();
+  const auto more_blanks = std::ranges::unique(line, [](char a, char b) { return a == ' ' && b == ' '; });
+  line.erase(more_blanks.begin(), more_blanks.end());
+  if (line.starts_with(' ')) line.erase(0, 1);
   std::ranges::replace(line, ' ', ',');
   search_result->AddIndexSet(ParseIndexSet(line));
   return true;

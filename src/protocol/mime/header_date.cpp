@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
@@ -111,7 +112,7 @@ class DateReader {
       value *= 100;
       if (at_ + 1 < text_.size() && text_[at_] == ':' && IsDigit(text_[at_ + 1])) {
         ++at_;
-        value += ReadNumber();
+        value += std::min(ReadNumber(), 99);
       }
     }
     if (value >= 0 && value <= 1500) zone_minutes_ = sign * (value / 100 * 60 + value % 100);

@@ -37,11 +37,14 @@ class ParameterReader {
 
   // A value without quotes may hold blanks, but not the next parameter: `a.txt charset=utf-8`.
   std::string_view TakeBare() {
-    std::string_view value = text_.substr(0, text_.find(';'));
-    const size_t equals = value.find('=');
-    const size_t blank = equals == value.npos ? value.npos : value.find_last_of(" \t", equals);
-    if (blank != value.npos && IsName(value.substr(blank + 1, equals - blank - 1))) value = value.substr(0, blank);
-    text_.remove_prefix(value.size());
+    size_t end = std::min(text_.find_first_of("=;"), text_.size());
+    if (end < text_.size() && text_[end] == '=') {
+      const size_t blank = text_.find_last_of(" \t", end);
+      const bool is_next = blank != text_.npos && IsName(text_.substr(blank + 1, end - blank - 1));
+      end = is_next ? blank : std::min(text_.find(';', end), text_.size());
+    }
+    const std::string_view value = text_.substr(0, end);
+    text_.remove_prefix(end);
     return shared::TrimAscii(value);
   }
 

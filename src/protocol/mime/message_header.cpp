@@ -11,6 +11,8 @@
 namespace mime {
 namespace {
 
+constexpr size_t kMostFields = 100'000;  // a hostile header would take many times its size
+
 struct Line {
   std::string_view text;  // without its end
   size_t next = 0;
@@ -63,7 +65,9 @@ size_t ReadHeaderFields(std::string_view text, size_t begin,
     while (Continues(text, last.next)) last = ReadLine(text, last.next);
     const char* const value = line.text.data() + colon + 1;
     const char* const end = last.text.data() + last.text.size();
-    fields->push_back({shared::TrimAscii(line.text.substr(0, colon)), {value, static_cast<size_t>(end - value)}});
+    if (fields->size() < kMostFields) {
+      fields->push_back({shared::TrimAscii(line.text.substr(0, colon)), {value, static_cast<size_t>(end - value)}});
+    }
     at = last.next;
   }
   return std::min(stray, at);

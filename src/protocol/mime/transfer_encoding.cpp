@@ -177,32 +177,28 @@ class QuotedPrintableDecoder final : public Decoder {
 class UUDecoder final : public Decoder {
  public:
   void Feed(std::string_view piece, std::string* out) override {
-    if (state_ == kNeverBegan || state_ == kEnded) {
-      if (state_ == kNeverBegan) *out += piece;
-      return;
-    }
+    size_t at = 0, searched = rest_.size();
     rest_ += piece;
-    size_t at = 0;
-    for (size_t end; state_ != kEnded && (end = rest_.find('\n', at)) != rest_.npos; at = end + 1) {
+    for (size_t end; IsLooking() && (end = rest_.find('\n', searched)) != rest_.npos; at = searched = end + 1) {
       TakeLine(std::string_view(rest_).substr(at, end - at), out);
     }
     rest_.erase(0, at);
+    if (state_ == kNeverBegan) *out += rest_;
+    if (!IsLooking()) rest_.clear();
   }
   void Finish(std::string* out) override {
-    if (state_ != kEnded && !rest_.empty()) TakeLine(rest_, out);
+    if (!rest_.empty()) TakeLine(rest_, out);
     if (state_ == kBefore) *out += before_;
     rest_.clear();
     state_ = kEnded;
   }
 
  private:
+  bool IsLooking() const { return state_ == kBefore || state_ == kFile; }  // at each line
+
   void TakeLine(std::string_view line, std::string* out) {
     if (line.ends_with('\r')) line.remove_suffix(1);
     if (state_ == kBefore) return LookForBegin(line, out);
-    if (state_ == kNeverBegan) {
-      out->append(line) += "\r\n";
-      return;
-    }
     if (line == "end") {
       state_ = kEnded;
       return;

@@ -68,6 +68,25 @@ TEST_F(IMAPFailuresTest, AnUnreadableMessageDoesNotHideTheOthers) {
   EXPECT_EQ(answer.result.messages[0]->uid, 1u);
 }
 
+TEST_F(IMAPFailuresTest, AnswersThatBreakOffEarlyHarmNothing) {
+  const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
+    if (command.starts_with("LOGIN")) return "$ OK [CAPABILITY IMAP4rev1 NAMESPACE ID UIDPLUS] in\r\n";
+    return "*\r\n* 1\r\n* ()\r\n* OK\r\n* 1 FETCH\r\n* 1 FETCH ()\r\n* 1 FETCH (UID)\r\n* LIST\r\n* LIST ()\r\n"
+           "* NAMESPACE\r\n* NAMESPACE (()) x\r\n$ OK\r\n";
+  });
+  auto create = std::make_shared<IMAPFolderOperation>(Info(server), 2);
+  create->SetOperationKind(FolderKind::Create);
+  create->SetFolders({"Work"});
+  EXPECT_EQ(Run(create).code, ErrorCode::None);
+  EXPECT_EQ(Run(std::make_shared<IMAPFetchFoldersOperation>(Info(server), 2)).code, ErrorCode::NonExistantFolder);
+  EXPECT_EQ(FetchContent(server).code, ErrorCode::Fetch);
+  auto move = std::make_shared<IMAPMessagesOperation>(Info(server), 2);
+  move->SetOperationKind(MessagesKind::Move);
+  move->SetIndexes(IndexSet::CreateWithRange({1, 2}));
+  move->SetDestination("Work");
+  EXPECT_EQ(Run(move).code, ErrorCode::None);
+}
+
 TEST_F(IMAPFailuresTest, AListWithoutInboxIsNone) {
   const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
     if (command == R"(LIST "" "*")") return "* LIST () \"/\" Work\r\n$ OK\r\n";

@@ -94,5 +94,25 @@ TEST(ResponseReader, BodiesAndSearchesNeedNoMemory) {
   EXPECT_EQ(found, ParseIndexSet("1,3:4,9,20:22,30"));
 }
 
+TEST(ResponseReader, ASearchResultIsReadWholeOrNotAtAll) {
+  const struct {
+    const char* text;
+    const char* found;  // "": refused
+  } cases[] = {
+      {"* SEARCH  1 2  5 \r\n", "1:2,5"},
+      {"* SEARCH 7 8 (MODSEQ 917162500)\r\n", "7:8"},
+      {"* SEARCH 1 2 x 5\r\n", ""},
+      {"* SEARCH 1,2,5\r\n", ""},
+  };
+  for (const auto& each : cases) {
+    ResponseReader reader(SourceOf(each.text));
+    std::vector<IMAPValue> response;
+    shared::IndexSet found;
+    reader.search_result = &found;
+    EXPECT_EQ(reader.Next(&response), *each.found != 0) << each.text;
+    EXPECT_EQ(found, ParseIndexSet(each.found)) << each.text;
+  }
+}
+
 }  // namespace
 }  // namespace mail

@@ -145,8 +145,8 @@ TEST(HeaderText, ReadsDates) {
     EXPECT_EQ(ParseDate(raw), expected) << raw;
   }
   EXPECT_EQ(ParseDate("1 Jan 70 00:00:01"), 1000);
-  for (const char* raw :
-       {"", "yesterday", "32 Jul 2025 00:00:00", "1 Jul", "1 Jul 99999999999999 00:00:00", "-", "("}) {
+  for (const char* raw : {"", "yesterday", "32 Jul 2025 00:00:00", "32 Jul 2025 09:05:00 +08:2147483647", "1 Jul",
+                          "1 Jul 99999999999999 00:00:00", "-", "("}) {
     EXPECT_EQ(ParseDate(raw), 0) << raw;
   }
 }

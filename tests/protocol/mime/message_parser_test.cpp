@@ -213,7 +213,8 @@ TEST(MessageParser, HostileStructuresAreReadInTimeAndNothingIsLost) {
 
   // What makes careless readers look at everything again and again.
   const int64_t start = platform::TicksMs();
-  for (const char* piece : {"=?a?b?", "(", "\"", "<", "a;", "a*1=", "--", "\n--", "\n ", "=?a?Q?=?=", "x=\"", "@,"}) {
+  for (const char* piece :
+       {"=?a?b?", "(", "\"", "<", "a;", "a*1=", "--", "\n--", "\n ", "=?a?Q?=?=", "x=\"", "@,", "a=b "}) {
     std::string value;
     while (value.size() < 300'000) value += piece;
     Parse("Subject: " + value + "\nTo: " + value + "\nContent-Type: " + value + "\nReferences: " + value +

@@ -43,6 +43,15 @@ TEST(TransferEncoding, DecodesWhateverCanBeReadHoweverItIsCut) {
   }
 }
 
+TEST(TransferEncoding, ALongTextWithoutAnEncodedFileKeepsItsOrder) {
+  std::string text, decoded;
+  for (int line = 0; line < 10'000; ++line) text += "line " + std::to_string(line) + "\r\n";
+  TransferDecoder decoder(UUEncode);
+  for (size_t at = 0; at < text.size(); at += 1000) decoder.Feed(std::string_view(text).substr(at, 1000), &decoded);
+  decoder.Finish(&decoded);
+  EXPECT_TRUE(decoded == text);
+}
+
 TEST(TransferEncoding, KnowsTheNamesThatSendersUse) {
   const std::pair<const char*, TransferEncoding> cases[] = {
       {"7bit", SevenBit},   {"7-Bit", SevenBit}, {"", SevenBit},
