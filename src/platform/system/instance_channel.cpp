@@ -87,7 +87,8 @@ bool WaitFor(int socket, short events, int64_t end, int stop) {
     const int64_t left = std::clamp<int64_t>(end - TicksMs(), 0, INT32_MAX);
     const int count = poll(waited, 2, static_cast<int>(left));
     if (count > 0) return waited[1].revents == 0;
-    if (count == 0 || errno != EINTR) return false;
+    // One poll lasts 24 days at most; a client may run longer.
+    if (count == 0 ? TicksMs() >= end : errno != EINTR) return false;
   }
 }
 
