@@ -7,12 +7,12 @@
 namespace shared {
 
 bool BufferedFileWriter::Initialize(const std::string& path) {
+  ok_ = false;
   if (!platform::CreateFolder(platform::FolderOf(path))) {
     LOG(ERROR) << "Initialize: Create directory failed";
     return false;
   }
-  open_ = file_.Open(path, platform::File::kCreate);
-  return open_;
+  return ok_ = open_ = file_.Open(path, platform::File::kCreate);
 }
 
 bool BufferedFileWriter::Write(std::string_view data) {

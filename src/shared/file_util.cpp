@@ -68,7 +68,12 @@ bool IsExecutableFile(const std::string& path) {
 }
 
 bool IsDangerousFile(const std::string& path) {
-  return std::ranges::count(kScripts, LowerExtension(path)) > 0 || IsExecutableFile(path);
+  return HasDangerousName(path) || HasExecuteBit(path);
+}
+
+bool HasDangerousName(const std::string& path) {
+  const std::string extension = LowerExtension(path);
+  return std::ranges::count(kScripts, extension) > 0 || std::ranges::count(kExecutable, extension) > 0;
 }
 
 bool IsReadOnlyFile(const std::string& path) {

@@ -20,6 +20,7 @@ std::string SanitizeFileName(std::string_view name);
 // file that is there.
 bool IsExecutableFile(const std::string& path);
 bool IsDangerousFile(const std::string& path);
+bool HasDangerousName(const std::string& path);  // the same by name alone
 
 bool IsReadOnlyFile(const std::string& path);
 void SetReadOnly(const std::string& path, bool on);

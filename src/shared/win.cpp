@@ -8,6 +8,7 @@
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "platform/crypto/crypto.h"
+#include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/sockets/adapters.h"
@@ -71,7 +72,9 @@ void SafeOpenUrlOnWokerPool(const std::string& url) {
 }
 
 bool ShellOpenFile(const std::string& path) {
-  return IsDangerousFile(path) ? platform::ShowInFolder({path}) : platform::OpenDocument(path);
+  // The execute bit alone says nothing on foreign file systems: OpenDocument looks at what the file is.
+  if (!HasDangerousName(path) && platform::OpenDocument(path)) return true;
+  return platform::PathExists(path) && platform::ShowInFolder({path});
 }
 
 bool OpenFolderAndSelectFile(const std::string& folder, const std::vector<std::string>& names) {

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <regex>
 
 #include "platform/base/command_line.h"
+#include "platform/files/files.h"
 #include "shared/buffered_file_writer.h"
 #include "shared/error.h"
 #include "shared/file_util.h"
@@ -12,6 +14,7 @@
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "shared/version.h"
+#include "shared/win.h"
 #include "shared/zlib.h"
 #include "tests/support/test_support.h"
 
@@ -94,6 +97,34 @@ TEST(FileUtilTest, TellsWhatWouldRun) {
   }
 }
 
+TEST(ShellOpenFileTest, OpensDocumentsAndShowsTheFolderOfWhatWouldRun) {
+  test::TemporaryFolder folder;
+  const std::string opened = folder / "opened";
+  test::WriteText(folder / "xdg-open",
+                  "#!/bin/sh\nprintf %s \"$1\" > " + opened + ".new\nmv " + opened + ".new " + opened);
+  chmod((folder / "xdg-open").c_str(), 0755);
+  setenv("PATH", (folder.path() + ":/usr/bin:/bin").c_str(), 1);
+  setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+  struct Case {
+    std::string name, content;
+    mode_t mode;
+    bool opens;
+  } cases[] = {{"on a foreign disk.pdf", "%PDF-1.4", 0777, true},
+               {"script.txt", "#!/bin/sh\n", 0600, false},
+               {"script.pl", "1;", 0600, false},
+               {"tool", "x", 0700, false}};
+  for (const auto& [name, content, mode, opens] : cases) {
+    const std::string path = folder / name;
+    test::WriteText(path, content);
+    chmod(path.c_str(), mode);
+    EXPECT_TRUE(win::ShellOpenFile(path)) << name;
+    for (int i = 0; i < 1000 && !platform::PathExists(opened); ++i) usleep(5000);
+    EXPECT_EQ(test::ReadText(opened), opens ? path : folder.path()) << name;
+    platform::DeletePath(opened, false);
+  }
+  EXPECT_FALSE(win::ShellOpenFile(folder / "missing.pdf"));
+}
+
 TEST(FileUtilTest, FindsAFreeNameAndTheMarkOfAText) {
   test::TemporaryFolder folder;
   for (const char* name : {"a.txt", "a (1).txt", "b"}) test::WriteText(folder / name, "x");
@@ -133,6 +164,11 @@ TEST(BufferedFileWriterTest, CollectsAndReportsWhatWasNotWritten) {
   ASSERT_TRUE(full.Initialize("/dev/full"));
   EXPECT_FALSE(full.Write("does not fit anywhere"));
   EXPECT_FALSE(full.Close());
+
+  BufferedFileWriter nowhere(16);
+  EXPECT_FALSE(nowhere.Initialize(folder / "new/file/below"));
+  nowhere.Write("lost");
+  EXPECT_FALSE(nowhere.Close());
 }
 
 TEST(ZlibTest, UnpacksWhatItPackedWithinALimit) {
