@@ -4,6 +4,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -61,6 +62,10 @@ int RunEntry() {
     Application application(library::MakeFrontend());
     exit_code = application.Run();
   }
+  // Who still works there uses what the exit manager is about to delete. A name server that is silent is not waited
+  // for.
+  constexpr int64_t kPatienceMs = 2000;
+  if (!platform::WorkerPool::Stop(kPatienceMs)) LOG(WARNING) << "Something still waits in the worker pool";
   // A client that is being started again swaps nothing: its successor runs already.
   if (shared::win::TryCreateRelaunchMutex()) SwapLauncherExecutable();
   return exit_code;

@@ -1,5 +1,7 @@
 #include "library/frontend.h"
 
+#include <cstdio>
+
 #include "platform/base/log.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
@@ -19,6 +21,8 @@ std::shared_ptr<void> MakeLoop() {
   auto loop = std::make_shared<platform::DesktopLoop>();
   if (loop->ok()) return loop;
   LOG(ERROR) << "There is no display";
+  // No window can say it.
+  fprintf(stderr, "Quorvane cannot reach the display. Start it in a desktop session, or with \"xvfb-run\".\n");
   return nullptr;
 }
 
