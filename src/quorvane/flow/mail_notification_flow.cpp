@@ -11,7 +11,7 @@ namespace qx {
 namespace {
 
 enum MailboxType { kInbox = 1, kDrafts = 2, kSent = 3, kOwn = 20 };
-constexpr uint8_t kIMAP = 2, kPOP3 = 3;
+constexpr uint8_t kIMAP = 2;
 
 int GetRank(const entity::Mailbox& mailbox) {
   constexpr int kOrder[] = {kInbox, kSent, kDrafts, kOwn};
@@ -27,10 +27,6 @@ entity::Mailboxes GetPushedMailboxes(int64_t account) {
   return mailboxes;
 }
 
-bool IsListable(const entity::Mailbox& mailbox) {
-  return mailbox.account_kind == kPOP3 ? mailbox.Type == kInbox : IsListableRemoteMailbox(mailbox);
-}
-
 }  // namespace
 
 entity::Mailboxes MailNotificationFlow::ChooseMailboxes(bool push, entity::Mailboxes mailboxes) const {
@@ -39,7 +35,7 @@ entity::Mailboxes MailNotificationFlow::ChooseMailboxes(bool push, entity::Mailb
         push ? GetPushedMailboxes(account_) : cache::SelectMailboxes(account_, {kInbox, kDrafts, kSent, kOwn}, true);
     if (mailboxes.empty()) LOG(WARNING) << "StartFetch: Won't notify any mailbox";
   }
-  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListable(mailbox); });
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanListNewMails(mailbox); });
   std::ranges::stable_sort(mailboxes, {}, GetRank);
   return mailboxes;
 }

@@ -12,11 +12,6 @@ namespace qx {
 namespace {
 
 constexpr uint8_t kPOP3 = 3, kActiveSync = 4;
-constexpr int kInbox = 1;
-
-bool IsListable(const entity::Mailbox& mailbox) {
-  return mailbox.account_kind == kPOP3 ? mailbox.Type == kInbox : IsListableRemoteMailbox(mailbox);
-}
 
 }  // namespace
 
@@ -30,7 +25,7 @@ void SyncDownlinkFlow::Start(SyncDownlinkCallbacks callbacks) {
     return Finish(error);
   }
   // A mailbox that is only here, or a view of several: there is nothing to wait for.
-  if (!IsListable(mailbox_)) return DidListNewMails(nullptr, {}, {});
+  if (!CanListNewMails(mailbox_)) return DidListNewMails(nullptr, {}, {});
   mailbox_.account_kind == kPOP3 ? ListNewMails() : DoSyncFolders();
 }
 
@@ -89,7 +84,7 @@ void SyncDownlinkFlow::DoSyncMails() {
 }
 
 void SyncDownlinkFlow::DoUplink() {
-  if (!IsListable(mailbox_)) {
+  if (!CanListNewMails(mailbox_)) {
     StartSyncUplinkLoop(mailbox_.account_id, priority_, {});
     return Finish(nullptr);
   }

@@ -23,7 +23,7 @@ constexpr int kPriority = 1;
 constexpr int64_t kCleaningDelay = 120'000;  // ms
 
 bool CanBeListed(const entity::Mailbox& mailbox) {
-  return mailbox.Selectable && (mailbox.account_kind == kPOP3 || IsListableRemoteMailbox(mailbox));
+  return mailbox.Selectable && CanListNewMails(mailbox);
 }
 
 PushService::Callback LookForNewMail(bool push) {

@@ -1,6 +1,11 @@
 #include "qx/util/listable_mailbox.h"
 
 namespace qx {
+namespace {
+
+constexpr uint8_t kWebmail = 1, kPOP3 = 3;
+
+}  // namespace
 
 bool IsListableRemoteMailbox(const entity::Mailbox& mailbox) {
   switch (mailbox.SyncState) {
@@ -10,7 +15,6 @@ bool IsListableRemoteMailbox(const entity::Mailbox& mailbox) {
     case 6:
       return false;
   }
-  constexpr uint8_t kWebmail = 1, kPOP3 = 3;
   if (mailbox.account_kind == kPOP3) return false;
   switch (mailbox.Type) {
     case 0:
@@ -23,6 +27,11 @@ bool IsListableRemoteMailbox(const entity::Mailbox& mailbox) {
       return mailbox.account_kind == kWebmail;
   }
   return true;
+}
+
+bool CanListNewMails(const entity::Mailbox& mailbox) {
+  constexpr int kInbox = 1;
+  return mailbox.account_kind == kPOP3 ? mailbox.Type == kInbox : IsListableRemoteMailbox(mailbox);
 }
 
 }  // namespace qx
