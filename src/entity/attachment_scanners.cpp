@@ -9,6 +9,7 @@
 #include "entity/huge_attachment_blocks.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
+#include "shared/html_entities.h"
 #include "shared/scheme_url.h"
 #include "shared/text.h"
 
@@ -161,7 +162,7 @@ void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
     const auto known = known_.find(key);
     id = known != known_.end() ? known->second : platform::NewGuid() + "@quorvane";
   }
-  edits_.push_back({address.position, address.written.size(), "\"cid:" + id + '"'});
+  edits_.push_back({address.position, address.written.size(), "\"cid:" + EscapeForHtml(id) + '"'});
 }
 
 }  // namespace shared
@@ -199,7 +200,7 @@ bool RewriteRoravMessageDataLinks(std::string_view server_host,
   const std::string server = "http://" + std::string(server_host) + "/app";
   size_t begin = match.position(), end = begin + match.length();
   if (std::string_view(*value).substr(0, begin).ends_with(server)) begin -= server.size();
-  value->replace(begin, end - begin, "cid:" + id);
+  value->replace(begin, end - begin, "cid:" + shared::EscapeForHtml(id));
   return true;
 }
 

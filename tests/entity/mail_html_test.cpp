@@ -115,14 +115,15 @@ TEST(HtmlAttachmentScannerTest, PicturesOfOursBecomeParts) {
   std::string html =
       "<img src='quorvane://webui/mailpart/1/55/a%20b.png?size=300'><table "
       "background=quorvane://webui/mailvpart/0/-3/part.do>"
-      "<tr><td><img src=\"quorvane://webui/mailpart/1/55/x\"><img src=\"https://e.com/x\"></table>";
-  const std::vector<entity::MailAttachmentPtr> attachments = {MakeAttachment(55, "known@h", 1)};
+      "<tr><td><img src=\"quorvane://webui/mailpart/1/56/x\"><img src=\"https://e.com/x\"></table>";
+  const std::vector<entity::MailAttachmentPtr> attachments = {MakeAttachment(55, "known@h", 1),
+                                                              MakeAttachment(56, "\"onerror=x", 1)};
   InlineImageCidScanner scanner(&html, attachments);
-  ASSERT_EQ(scanner.content_ids().size(), 2u);
+  ASSERT_EQ(scanner.content_ids().size(), 3u);
   const std::string made = scanner.content_ids().at({0, -3});
   EXPECT_TRUE(made.ends_with("@quorvane"));
   EXPECT_EQ(html, "<img src=\"cid:known@h\"><table background=\"cid:" + made +
-                      "\"><tr><td><img src=\"cid:known@h\"><img src=\"https://e.com/x\"></table>");
+                      "\"><tr><td><img src=\"cid:&quot;onerror=x\"><img src=\"https://e.com/x\"></table>");
 }
 
 TEST(HtmlAttachmentScannerTest, WebmailLinksBecomeParts) {
