@@ -34,6 +34,8 @@ void POPSession::DidDisconnect() {
   knows_numbers_ = false;
   mechanisms_.clear();
   numbers_.clear();
+  lost_marks_.merge(marked_);
+  marked_.clear();
 }
 
 ErrorCode POPSession::ReadAnswer(ErrorCode refused, std::string* answer) {
@@ -152,7 +154,7 @@ bool POPSession::IsAlive() {
 }
 
 void POPSession::SayGoodbye() {
-  Command("QUIT", ErrorCode::None);
+  if (Command("QUIT", ErrorCode::Delete) == ErrorCode::None) marked_.clear();
 }
 
 ErrorCode POPSession::FetchList(std::vector<POPMessageEntry>* messages) {
@@ -213,17 +215,27 @@ ErrorCode POPSession::Fetch(const POPMessageEntry& message, std::string* raw, co
 }
 
 ErrorCode POPSession::Delete(const POPMessageEntry& message) {
+  if (marked_.contains(message.uidl)) return ErrorCode::None;
   int32_t number = 0;
-  const ErrorCode code = FindNumber(message, &number);
+  ErrorCode code = FindNumber(message, &number);
   if (code != ErrorCode::None || number == 0) return code;  // gone already
-  return Command("DELE " + std::to_string(number), ErrorCode::Delete);
+  code = Command("DELE " + std::to_string(number), ErrorCode::Delete);
+  if (code == ErrorCode::None) marked_.emplace(message.uidl, message.index);
+  return code;
 }
 
 // Without its "+OK" the server has kept all messages of this connection.
 ErrorCode POPSession::Commit() {
-  const ErrorCode code = Command("QUIT", ErrorCode::Delete);
+  bool marked_all = true;
+  for (const auto& [uidl, index] : std::map(lost_marks_)) {
+    const bool marked = Delete({.index = index, .uidl = uidl}) == ErrorCode::None;
+    if (marked) lost_marks_.erase(uidl);
+    marked_all = marked_all && marked;
+  }
+  const bool ended = Command("QUIT", ErrorCode::Delete) == ErrorCode::None;
+  if (ended) marked_.clear();
   Disconnect();
-  return code == ErrorCode::None ? code : ErrorCode::Delete;
+  return ended && marked_all ? ErrorCode::None : ErrorCode::Delete;
 }
 
 }  // namespace mail

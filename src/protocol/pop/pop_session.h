@@ -45,6 +45,9 @@ class POPSession final : public Session {
   std::string refusal_code_;                // "IN-USE" of the last "-ERR"
   std::map<std::string, int32_t> numbers_;  // by UIDL
   bool knows_numbers_ = false;
+  // Messages to be deleted, with the numbers that they once had: in this connection, and in earlier ones that broke
+  // off, so that the server has kept them.
+  std::map<std::string, int32_t> marked_, lost_marks_;
 };
 
 }  // namespace mail

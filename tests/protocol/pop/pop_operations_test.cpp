@@ -66,5 +66,32 @@ TEST_F(POPOperationsTest, ADeletionThatIsNotConfirmedHasFailed) {
   EXPECT_EQ(Delete(server.port(), {1, 10, "a"}, true).code, ErrorCode::Delete);
 }
 
+TEST_F(POPOperationsTest, ADeletionOutlivesItsConnection) {
+  std::mutex lock;
+  std::vector<std::string> deleted;  // in connections that came to their end
+  test::Server server([&](test::Peer& peer) {
+    const bool breaks = server.connections() == 1;
+    std::vector<std::string> marked;
+    peer.Write("+OK hi\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      if (line.starts_with("DELE")) marked.push_back(line);
+      if (line == "QUIT") {
+        std::lock_guard guard(lock);
+        deleted = marked;
+      }
+      peer.Write(line == "CAPA"               ? "-ERR\r\n"
+                 : line == "UIDL"             ? "+OK\r\n1 a\r\n2 b\r\n.\r\n"
+                 : line.starts_with("UIDL 1") ? "+OK 1 a\r\n"
+                 : line.starts_with("UIDL 2") ? "+OK 2 b\r\n"
+                                              : "+OK\r\n");
+      if (breaks && !marked.empty()) return;
+    }
+  });
+  EXPECT_EQ(Delete(server.port(), {1, 10, "a"}, false).code, ErrorCode::None);
+  EXPECT_EQ(Delete(server.port(), {2, 10, "b"}, true).code, ErrorCode::None);
+  std::lock_guard guard(lock);
+  EXPECT_THAT(deleted, testing::UnorderedElementsAre("DELE 1", "DELE 2"));
+}
+
 }  // namespace
 }  // namespace mail
