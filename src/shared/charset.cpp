@@ -122,12 +122,12 @@ bool IsDoubleByte(std::string_view name) {
   return std::ranges::find(kNames, name) != std::end(kNames);
 }
 
-// Not by chance: Chinese words may read as UTF-8 characters of two bytes, but hardly of three.
-bool IsSurelyUtf8(std::string_view bytes, const std::string& declared) {
-  if (declared.starts_with("utf-16") || declared.starts_with("utf-32")) return false;  // their bytes tell nothing
+// Whether the text can be UTF-8 in spite of its label, and not by chance: Chinese words may read as UTF-8 characters of
+// two bytes, but hardly of three.
+bool CanTellUtf8(std::string_view bytes, const std::string& declared) {
+  if (declared.starts_with("utf-16") || declared.starts_with("utf-32")) return false;
   const int least = IsDoubleByte(declared) ? 0xE0 : 0x80;
-  return std::ranges::any_of(bytes, [least](char c) { return static_cast<uint8_t>(c) >= least; }) &&
-         (IsUtf8(bytes) || IsDamagedUtf8(bytes));
+  return std::ranges::any_of(bytes, [least](char c) { return static_cast<uint8_t>(c) >= least; });
 }
 
 // In Western text single accented letters stand between others. Where high bytes come in a row, the label is a default
@@ -168,6 +168,7 @@ std::optional<Reading> Read(std::string_view bytes, const std::string& name) {
 }
 
 std::string ReadDetected(std::string_view bytes) {
+  if (IsUtf8(bytes) && bytes.find('\x1B') == std::string_view::npos) return std::string(bytes);  // nearly all mail
   const std::string name = ConverterName(DetectCharset(bytes));
   if (name == "utf-8") return ToValidUtf8(bytes);
   const std::optional<Reading> reading = Read(bytes, name);
@@ -195,7 +196,10 @@ std::string NormalizeCharsetName(std::string_view label) {
 std::string ConvertCharsetToUtf8(std::string_view bytes, std::string_view charset) {
   const std::string name = ConverterName(TrimAscii(charset));
   if (name.empty() || (name == "windows-1252" && !IsWestern(bytes))) return ReadDetected(bytes);
-  if (IsSurelyUtf8(bytes, name)) return ToValidUtf8(bytes);
+  if (CanTellUtf8(bytes, name)) {
+    if (IsUtf8(bytes)) return std::string(bytes);
+    if (IsDamagedUtf8(bytes)) return ToValidUtf8(bytes);
+  }
   std::optional<Reading> declared = Read(bytes, name);
   if (!declared) return ReadDetected(bytes);
   if (declared->lost == 0) return std::move(declared->text);
