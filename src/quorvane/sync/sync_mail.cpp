@@ -3,6 +3,7 @@
 #include <charconv>
 #include <map>
 
+#include "entity/mailbox.h"
 #include "platform/base/log.h"
 #include "quorvane/sync/update_cache.h"
 #include "qx/cache/mail_cache_util.h"
@@ -54,6 +55,34 @@ void ApplyToStore(int64_t account, const std::vector<entity::SyncInfo>& changes)
   });
 }
 
+// Before the caches change and anybody hears of it: what observers read on QX_DB is new then. All changes are of one
+// account and type.
+void Sync(const std::vector<entity::SyncInfo>& changes) {
+  const int64_t account = changes.front().account_id;
+  if (changes.front().account_kind == kPOP3) return ApplyToStore(account, changes);
+  SyncUplinkService service;
+  switch (changes.front().Type) {
+    case storage::kReadMail:
+    case storage::kUnreadMail:
+      return service.QueueRead(account, kPriority, changes);
+    case storage::kDeleteMail:
+      return service.QueueDelete(account, kPriority, changes);
+    default:
+      return service.QueueStar(account, kPriority, changes);
+  }
+}
+
+void QueueFlagChange(const entity::MailMetas& mails, uint8_t type) {
+  std::map<int64_t, std::vector<entity::SyncInfo>> changes;  // by account
+  for (const entity::MailMetaPtr& mail : mails) changes[mail->account_id].push_back(MakeChange(*mail, type));
+  for (const auto& [account, of_account] : changes) {
+    Sync(of_account);
+    UpdateCache(of_account, mails);
+    if (type == storage::kDeleteMail) search::SearchIndexUtil::RemoveIndex(account, GetMailIds(of_account));
+    MailboxUtil::GetMailboxUnreads(account);
+  }
+}
+
 bool IsNumber(const std::string& text) {
   int64_t number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -82,34 +111,6 @@ void SyncMail::DeleteMails(const entity::MailMetas& mails) {
   QueueFlagChange(Select(mails, [](const entity::MailMeta&) { return true; }), storage::kDeleteMail);
 }
 
-void SyncMail::QueueFlagChange(const entity::MailMetas& mails, uint8_t type) {
-  std::map<int64_t, std::vector<entity::SyncInfo>> changes;  // by account
-  for (const entity::MailMetaPtr& mail : mails) changes[mail->account_id].push_back(MakeChange(*mail, type));
-  for (const auto& [account, of_account] : changes) {
-    Sync(of_account);
-    UpdateCache(of_account, mails);
-    if (type == storage::kDeleteMail) search::SearchIndexUtil::RemoveIndex(account, GetMailIds(of_account));
-    MailboxUtil::GetMailboxUnreads(account);
-  }
-}
-
-// Before the caches change and anybody hears of it: what observers read on QX_DB is new then. All changes are of one
-// account and type.
-void SyncMail::Sync(const std::vector<entity::SyncInfo>& changes) {
-  const int64_t account = changes.front().account_id;
-  if (changes.front().account_kind == kPOP3) return ApplyToStore(account, changes);
-  SyncUplinkService service;
-  switch (changes.front().Type) {
-    case storage::kReadMail:
-    case storage::kUnreadMail:
-      return service.QueueRead(account, kPriority, changes);
-    case storage::kDeleteMail:
-      return service.QueueDelete(account, kPriority, changes);
-    default:
-      return service.QueueStar(account, kPriority, changes);
-  }
-}
-
 void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
   if (mails.empty()) return;
   if (target.empty()) {
@@ -128,7 +129,7 @@ void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
     changes.push_back(MakeChange(*mail, storage::kMoveMail));
     changes.back().MailboxDest = target;
   }
-  SyncMail::Sync(changes);
+  Sync(changes);
   search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
   MailboxUtil::GetMailboxUnreads(account);
 }

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "entity/mail_meta.h"
-#include "entity/mailbox.h"
 
 namespace qx {
 
@@ -19,11 +18,6 @@ class SyncMail {
   static void MarkRead(const entity::MailMetas& mails);
   static void MarkUnread(const entity::MailMetas& mails);
   static void DeleteMails(const entity::MailMetas& mails);  // for good
-
- private:
-  friend void MarkMoved(const entity::MailMetas& mails, const std::string& target);
-  static void QueueFlagChange(const entity::MailMetas& mails, uint8_t type);
-  static void Sync(const std::vector<entity::SyncInfo>& changes);
 };
 
 // Into another mailbox of their account.

@@ -1,0 +1,56 @@
+// Processor time that the client without windows takes in a minute in which nothing happens: two IMAP accounts whose
+// servers would tell of new mail, and one POP3 account.
+// Links: engine_harness
+#include <sys/resource.h>
+
+#include <string>
+
+#include "platform/base/run_loop.h"
+#include "platform/base/timer.h"
+#include "tests/engine_harness/client.h"
+
+namespace {
+
+constexpr int kMails = 200;
+constexpr int64_t kSettled = 30'000, kMinute = 60'000;  // ms
+
+void RunFor(int64_t ms) {
+  platform::RunLoop loop;
+  platform::Timer timer;
+  timer.Start(ms, [&] { loop.Quit(); });
+  loop.Run();
+}
+
+double GetProcessorTime() {  // seconds, without the server's
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
+  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+}  // namespace
+
+int main() {
+  const test::TemporaryFolder profile;
+  test::Dovecot server;
+  for (const char* const user : {"anna@example.org", "bert@example.org", "carl@example.org"}) {
+    server.AddUser(user, "secret");
+    for (int i = 0; i < kMails; ++i) {
+      server.Deliver(user, "INBOX",
+                     "From: li@example.org\r\nSubject: " + std::to_string(i) + "\r\nMessage-ID: <" + std::to_string(i) +
+                         "@example.org>\r\n\r\nHello\r\n");
+    }
+  }
+  {
+    test::Client client(profile.path());
+    client.AddIMAPAccount(server, "anna@example.org", "secret");
+    client.AddIMAPAccount(server, "bert@example.org", "secret");
+    client.AddPOPAccount(server, "carl@example.org", "secret");
+  }
+  test::Client client(profile.path());
+  client.StartBackgroundWorks();
+  RunFor(kSettled);
+  const double before = GetProcessorTime();
+  RunFor(kMinute);
+  printf("idle: %.3f s of processor time in a minute (goal below 0.2)\n", GetProcessorTime() - before);
+}
