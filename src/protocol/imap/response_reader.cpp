@@ -103,7 +103,10 @@ bool ResponseReader::ReadValues(std::vector<IMAPValue>* response) {
         if (response->empty()) break;  // a line too many
         if (search_result && response->size() > 2 && (*response)[1].Is("ESEARCH")) {
           for (size_t i = 3; i < response->size(); ++i) {
-            if ((*response)[i - 1].Is("ALL")) search_result->AddIndexSet(ParseIndexSet((*response)[i].text));
+            if (!(*response)[i - 1].Is("ALL")) continue;
+            const std::string& set = (*response)[i].text;
+            if (set.find_first_not_of("0123456789:,") != set.npos) return Malformed();
+            search_result->AddIndexSet(ParseIndexSet(set));
           }
         }
         return true;

@@ -103,6 +103,7 @@ TEST(ResponseReader, ASearchResultIsReadWholeOrNotAtAll) {
       {"* SEARCH 7 8 (MODSEQ 917162500)\r\n", "7:8"},
       {"* SEARCH 1 2 x 5\r\n", ""},
       {"* SEARCH 1,2,5\r\n", ""},
+      {"* ESEARCH (TAG \"Q1\") UID ALL 1:2,x,5\r\n", ""},
   };
   for (const auto& each : cases) {
     ResponseReader reader(SourceOf(each.text));
