@@ -5,6 +5,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/sockets/dns.h"
+#include "shared/address_text.h"
 
 namespace entity {
 namespace {
@@ -25,11 +26,6 @@ std::string GetHost(const AccountConfig& account) {
   if (account.Type == kImap && account.IMAPServerConfig) return account.IMAPServerConfig->host;
   if (account.Type == kPop && account.POPServerConfig) return account.POPServerConfig->host;
   return {};
-}
-
-bool IsMailAddress(const std::string& text) {  // and not a plain login name
-  const size_t at = text.find('@');
-  return at != text.npos && text.find('.', at) != text.npos && ParseMailAddress(text).mail == text;
 }
 
 }  // namespace
@@ -63,7 +59,7 @@ std::string AccountConfig::GetSenderAddress() const {
   } else if (SMTPServerConfig) {
     user = SMTPServerConfig->user;
   }
-  return IsMailAddress(user) ? user : Email;
+  return shared::GetMailDomain(user).empty() ? Email : user;  // it may be a plain login name
 }
 
 bool AccountConfig::HasCredentials() const {

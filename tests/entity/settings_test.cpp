@@ -125,7 +125,7 @@ TEST_F(SettingsTest, AccountsAnswerFromTheirServer) {
 
   auto smtp = std::make_shared<SMTPServerConfig>();
   account.SMTPServerConfig = smtp;
-  for (const char* login : {"", "li", "li@intranet", "Li <li@example.com>"}) {
+  for (const char* login : {"", "li", "li@intranet", "li@.com", "Li <li@example.com>"}) {
     smtp->user = login;
     EXPECT_EQ(account.GetSenderAddress(), "li@example.com") << login;
   }

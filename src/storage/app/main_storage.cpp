@@ -1,5 +1,7 @@
 #include "storage/app/main_storage.h"
 
+#include <algorithm>
+
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -32,6 +34,16 @@ bool Make(std::unique_ptr<Provider>* provider, const char* name, Arguments... ar
 
 bool IsSameFolder(const std::string& a, const std::string& b) {
   return platform::CleanPath(a) == platform::CleanPath(b) || platform::IsSameFile(a, b);
+}
+
+// Also free of accounts whose folder is missing today: it may come back, and what is deleted later would be both's.
+std::string MakeFreeFolder(const std::string& path, const std::vector<entity::AccountMeta>& accounts) {
+  std::string folder = shared::MakeUniqueFilePath(path);
+  const auto is_taken = [&](const entity::AccountMeta& account) { return IsSameFolder(account.data_path, folder); };
+  for (int number = 1; std::ranges::any_of(accounts, is_taken); ++number) {
+    folder = shared::MakeUniqueFilePath(path + "_" + std::to_string(number));
+  }
+  return folder;
 }
 
 }  // namespace
@@ -163,8 +175,9 @@ AccountStorage* MainStorage::AddAccount(entity::AccountInfo* account) {
     LOG(WARNING) << "Try to add an existing account: " << account->meta.id;
     return storage;
   }
-  if (account->meta.data_path.empty()) return nullptr;
-  account->meta.data_path = shared::MakeUniqueFilePath(account->meta.data_path);
+  std::vector<entity::AccountMeta> rows;
+  if (account->meta.data_path.empty() || !connection_ || !account_meta_provider_->ReadAll(&rows)) return nullptr;
+  account->meta.data_path = MakeFreeFolder(account->meta.data_path, rows);
   return InsertAccount(&account->meta, [&](AccountStorage* storage) {
     return storage->config_provider()->SaveAccountConfig(account->config);
   });

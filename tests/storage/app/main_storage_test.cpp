@@ -92,6 +92,9 @@ TEST_F(MainStorageTest, AMissingFolderIsNoDeletedAccount) {
   EXPECT_TRUE(main_->GetUnloadedAccounts().empty());  // the cleaner would delete it
   EXPECT_EQ(StateOf(id), 1);
   EXPECT_FALSE(platform::PathExists(account.meta.data_path));
+  entity::AccountInfo second = MakeAccount("li@example.com");  // must not take its place
+  ASSERT_TRUE(main_->AddAccount(&second));
+  EXPECT_NE(second.meta.data_path, account.meta.data_path);
   main_->Close();
   ASSERT_TRUE(platform::MovePath(folder_ / "unmounted", account.meta.data_path));
   ASSERT_TRUE(main_->Initialize());
