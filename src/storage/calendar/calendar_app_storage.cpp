@@ -1,6 +1,7 @@
 #include "storage/calendar/calendar_app_storage.h"
 
 #include "entity/ical_component.h"
+#include "entity/ical_event_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "storage/calendar/calendar_provider.h"
@@ -104,14 +105,17 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, 
       event->CalendarId = (*series)->CalendarId;
       event->OriginalID = (*series)->Id;
       const bool had_own = old->RecurrenceID == event->RecurrenceID;
-      return (!had_own || provider_->DeleteEvent(old->Id)) && provider_->SaveEvent(event.get(), true);
+      return (!had_own || provider_->DeleteEvent(old->Id)) &&
+             provider_->RemoveExDate((*series)->Id, ical::FormatUtc(event->RecurrenceID)) &&
+             provider_->SaveEvent(event.get(), true);
     });
   });
 }
 
 bool CalendarAppStorage::ReplaceSeries(const std::vector<EventPtr>& events) {
   const int64_t calendar_id = GetDefaultCalendarId(account_id_, provider_);
-  if (calendar_id == 0 || !Remove(events.front()->Uid, 0)) return false;
+  const auto remove = [this](const EventPtr& event) { return Remove(event->Uid, event->RecurrenceID); };
+  if (calendar_id == 0 || !std::ranges::all_of(events, remove)) return false;
   for (const EventPtr& event : events) {
     event->CalendarId = calendar_id;
     if (event != events.front() && events.front()->IsRecurring()) event->OriginalID = events.front()->Id;

@@ -237,6 +237,12 @@ bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
   });
 }
 
+bool CalendarProvider::RemoveExDate(int64_t event_id, const std::string& date) {
+  const StatementPtr statement =
+      connection_->Prepare("UPDATE Events SET ExDate=REPLACE('|'||IFNULL(ExDate,'')||'|','|'||?||'|','|') WHERE Id=?");
+  return RunWith(statement.get(), date, event_id);
+}
+
 bool CalendarProvider::DeleteEventsByUid(int64_t calendar_id, const std::string& uid) {
   return RunWith(events_->PrepareDelete("WHERE CalendarId=? AND Uid=?").get(), calendar_id, uid);
 }

@@ -66,6 +66,7 @@ class CalendarProvider {
   bool DeleteEvent(int64_t event_id);                             // the rows, also of its exceptions
   bool MarkEventDirty(int64_t event_id, bool dirty);              // with its exceptions
   bool AddExDate(int64_t event_id, const std::string& date);      // false also when there is no such event
+  bool RemoveExDate(int64_t event_id, const std::string& date);   // as it was added
   bool DeleteEventsByUid(int64_t calendar_id, const std::string& uid);  // rows
   bool RemoveEventsByUid(int64_t account_id, const std::string& uid);   // as RemoveEvent
   bool GetEventsByUid(int64_t account_id, const std::string& uid, std::vector<ical::EventPtr>* events);  // not deleted

@@ -86,6 +86,30 @@ TEST_F(MeetingMailsTest, ChangesOfOneOccurrence) {
   EXPECT_EQ(CountInMarch(), 0u);
 }
 
+TEST_F(MeetingMailsTest, OccurrencesWithoutTheirSeries) {
+  const std::string first = MakeCalendar("REQUEST", "RECURRENCE-ID:20250303T090000Z\nDTSTART:20250303T090000Z");
+  ASSERT_TRUE(Answer(1, first));
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250310T090000Z")));
+  ASSERT_TRUE(Answer(3, first));
+  EXPECT_EQ(CountInMarch(), 2u);
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  EXPECT_EQ(CountInMarch(), 4u);
+}
+
+TEST_F(MeetingMailsTest, AChangedOccurrenceAcceptedAnewIsNotExcluded) {
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  const std::string moved =
+      MakeCalendar("REQUEST", "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250311T120000Z\nSEQUENCE:2");
+  ASSERT_TRUE(Receive("boss@example.com", moved));
+  EXPECT_EQ(CountInMarch(), 3u);
+  ASSERT_TRUE(Answer(1, moved));
+  EXPECT_EQ(CountInMarch(), 4u);
+  std::vector<ical::EventPtr> events;
+  ASSERT_TRUE(provider_->GetEventsByUid(account_->account().id, "m", &events));
+  ASSERT_EQ(events.size(), 2u);
+  for (const ical::EventPtr& event : events) EXPECT_TRUE(event->ExDate.empty()) << event->ExDate.front();
+}
+
 TEST_F(MeetingMailsTest, WhereMeetingsGo) {
   EXPECT_FALSE(Answer(1, MakeCalendar("CANCEL", series_)));
   EXPECT_FALSE(Answer(1, "no calendar"));
