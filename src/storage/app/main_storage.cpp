@@ -192,7 +192,9 @@ int MainStorage::ImportAccount(const std::string& folder, entity::AccountInfo* a
     return -1;
   }
   for (const entity::AccountMeta& row : rows) {
-    if (row.valid != kDeleted && platform::EqualsIgnoringCase(row.email, config.Email)) {
+    // One whose folder is missing may be this very account, moved by the user.
+    if (row.valid != kDeleted && platform::EqualsIgnoringCase(row.email, config.Email) &&
+        platform::PathExists(row.data_path)) {
       LOG(ERROR) << "ImportAccount: The same email " << row.email;
       account->meta.email = row.email;
       return 1;

@@ -142,6 +142,11 @@ TEST_F(MainStorageTest, Import) {
   EXPECT_EQ(storage, GetAccountStorage(imported.meta.id));
   EXPECT_EQ(imported.config.Email, "li@example.com");
   EXPECT_EQ(imported.meta.data_path, copy);
+
+  main_->Close();
+  ASSERT_TRUE(platform::MovePath(copy, folder_ / "moved"));
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_EQ(main_->ImportAccount(folder_ / "moved", &imported, &storage), 0);
 }
 
 TEST_F(MainStorageTest, OldAndDamagedFiles) {
