@@ -157,6 +157,7 @@ bool ReadAccount(const std::string& folder, entity::AccountConfig* config) {
     LOG(ERROR) << "ReadAccount: Failed to open " << path << ", " << connection.error_text();
     return false;
   }
+  if (!connection.DoesTableExist("AccountConfig")) return false;  // somebody else's file, which stays as it is
   AccountConfigProvider provider(&connection);
   return provider.Initialize() && provider.LoadAccountConfig(config);
 }

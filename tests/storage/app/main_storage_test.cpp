@@ -137,6 +137,11 @@ TEST_F(MainStorageTest, Import) {
   ASSERT_TRUE(main_->DeleteAccount(account.meta.id));
   EXPECT_EQ(main_->ImportAccount(account.meta.data_path + "/", &imported, &storage), -1);  // will be cleaned
   EXPECT_EQ(main_->ImportAccount(folder_ / "nothing", &imported, &storage), -1);
+  platform::CreateFolder(folder_ / "foreign");
+  ASSERT_TRUE(Connection2().Open(folder_ / "foreign/mail.db"));
+  EXPECT_EQ(main_->ImportAccount(folder_ / "foreign", &imported, &storage), -1);
+  EXPECT_EQ(platform::ListFolder(folder_ / "foreign").size(), 1u);
+  EXPECT_EQ(platform::GetFileInfo(folder_ / "foreign/mail.db")->size, 0);
   EXPECT_EQ(storage, nullptr);
   EXPECT_EQ(main_->ImportAccount(copy, &imported, &storage), 0);
   EXPECT_EQ(storage, GetAccountStorage(imported.meta.id));
