@@ -41,7 +41,7 @@ void DeleteFilesLater(int64_t account_id, std::vector<int64_t> attachment_ids) {
   shared::PostTaskToDb([account_id, attachment_ids = std::move(attachment_ids)] {
     const AccountStorage* storage = GetAccountStorage(account_id);
     for (const int64_t id : attachment_ids) {
-      if (storage && !storage->attachment_provider()->LoadAttachments(id)) storage->vfs()->Delete(id);
+      if (storage && storage->attachment_provider()->IsDeleted(id)) storage->vfs()->Delete(id);
     }
   });
 }

@@ -60,6 +60,11 @@ entity::MailAttachmentPtr AttachmentProvider::LoadAttachments(int64_t attachment
                                                                                   : nullptr;
 }
 
+bool AttachmentProvider::IsDeleted(int64_t attachment_id) {
+  const StatementPtr statement = table_->PrepareSelectByKey({"1"});
+  return statement && statement->BindInt64(0, attachment_id) && !statement->Step() && statement->ok();
+}
+
 bool AttachmentProvider::InsertAttachments(const std::vector<entity::MailAttachmentPtr>& attachments) {
   std::vector<entity::MailAttachment*> inserted;
   const StatementPtr statement = table_->PrepareInsertRecord();

@@ -23,6 +23,7 @@ class AttachmentProvider {
 
   bool GetAttachmentsByMailId(int64_t mail_id, std::vector<entity::MailAttachmentPtr>* attachments,
                               std::vector<entity::MailAttachmentPtr>* huge_attachments);
+  bool IsDeleted(int64_t attachment_id);                             // false also when that cannot be read
   entity::MailAttachmentPtr LoadAttachments(int64_t attachment_id);  // one, of any type, or null
   // New rows, which set LocalId; after a failure it is 0 again.
   bool InsertAttachments(const std::vector<entity::MailAttachmentPtr>& attachments);

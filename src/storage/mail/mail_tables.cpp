@@ -191,6 +191,8 @@ MailboxTable::MailboxTable(Connection2* connection, uint8_t account_kind)
 
 bool MailboxTable::AddServerFlags() {
   if (!Exists() || account_kind_ == kWebmail || account_kind_ == kPop) return true;
+  const std::vector<std::string> columns = ReadColumnNames();
+  if (std::ranges::find(columns, "ServerFlags") != columns.end()) return true;  // an earlier step made the table
   return account_kind_ == kImap && AddColumn("ServerFlags INTEGER DEFAULT 0");
 }
 

@@ -25,7 +25,13 @@ bool MailboxProvider::Upgrade() {
   constexpr int32_t kLocalRecycleBin = -22;
   const entity::Mailboxes mailboxes = MakeDefaultMailboxes(account_);
   const auto bin = std::ranges::find(mailboxes, kLocalRecycleBin, &entity::Mailbox::Type);
-  return bin != mailboxes.end() && InsertMailbox(*bin);
+  // The columns behind these come with a later step.
+  constexpr size_t kFirstColumns = 8;
+  Columns columns = table_->columns();
+  if (columns.size() > kFirstColumns) columns.resize(kFirstColumns);
+  const StatementPtr statement = table_->PrepareInsert(columns, InsertMode::kReplace);
+  return bin != mailboxes.end() && statement && table_->BindRecord(statement.get(), *bin, 0, columns.size()) &&
+         statement->Run();
 }
 
 void MailboxProvider::ReadMailboxRow(const Statement& statement, entity::Mailbox* mailbox) const {

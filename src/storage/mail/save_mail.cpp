@@ -38,6 +38,7 @@ class MailSaver {
 
   bool Save() {
     for (int64_t* id : GetIds()) {
+      if (is_new_) *id = 0;  // a copy takes nothing away from the mail that it was made of
       if (*id == 0) new_ids_.push_back(id);
     }
     if (storage_->ExecuteInTransaction([this] { return SaveAll(); })) return true;

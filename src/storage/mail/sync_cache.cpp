@@ -30,14 +30,14 @@ Written WriteChanges(int64_t account_id, Written changes) {
   SyncProvider* sync_provider = GetSyncProvider(account_id);
   if (!mailbox_provider || !sync_provider) return changes;
   entity::Mailboxes mailboxes;
-  mailbox_provider->ReadMailboxes(&mailboxes);
+  const bool known = mailbox_provider->ReadMailboxes(&mailboxes);  // else none may be taken for a local one
   std::set<std::string> on_server;
   for (const entity::Mailbox& mailbox : mailboxes) {
     if (mailbox.SyncState == kMade || mailbox.SyncState == kOnServer) on_server.insert(mailbox.Id);
   }
   SyncCache::Changes local, list;
   std::erase_if(changes, [&](const auto& entry) {
-    const bool is_local = !on_server.contains(entry.second.Mailbox);
+    const bool is_local = known && !on_server.contains(entry.second.Mailbox);
     if (is_local) local.push_back(entry.second);
     return is_local;
   });

@@ -1,6 +1,7 @@
 #include "storage/account/account_storage.h"
 
 #include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "storage/account/vfs.h"
 #include "storage/base/connection.h"
 #include "storage/mail/attachment_provider.h"
@@ -93,6 +94,31 @@ TEST_F(AccountStorageTest, AnOldDatabaseIsBroughtUpToDate) {
   EXPECT_EQ(
       ReadNames(&connection, "SELECT sql FROM sqlite_master WHERE type='index' AND tbl_name='MailMeta' ORDER BY name"),
       new_indexes);
+}
+
+// The first step adds a mailbox to a table that has not got all of today's columns, or makes the table.
+TEST_F(AccountStorageTest, ADatabaseOfTheFirstVersionGetsItsRecycleBin) {
+  const std::string early[] = {"DELETE FROM Mailbox;ALTER TABLE Mailbox DROP COLUMN ServerFlags;",
+                               "DROP TABLE Mailbox;"};
+  int64_t id = AddAccount(2)->account().id;
+  for (const std::string& script : early) {
+    const std::string path = GetAccountStorage(id)->folder() + "/mail.db";
+    MainStorage::GetInstance()->CloseAccountStorage(id);
+    Connection2 connection;
+    ASSERT_TRUE(connection.Open(path) &&
+                connection.Execute(script + "DROP TABLE MailMeta;DROP TABLE MailAttachment;PRAGMA user_version=1"));
+    connection.Close();
+    ASSERT_TRUE(connection.Open(platform::FolderOf(path) + "/content.db") &&
+                connection.Execute("DROP TABLE MailContent"));
+    connection.Close();
+
+    AccountStorage* storage = Reopen(id);
+    ASSERT_TRUE(storage) << script;
+    entity::Mailbox bin;
+    EXPECT_TRUE(storage->mailbox_provider()->GetMailbox(GetLocalRecycleMailboxId(storage->account()), &bin));
+    EXPECT_EQ(bin.Type, -22);
+    EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "a", .ServerFlags = 1}));
+  }
 }
 
 TEST_F(AccountStorageTest, ADamagedDatabaseStaysForItsRescue) {

@@ -115,6 +115,26 @@ TEST_F(SaveMailTest, AStoredMailIsReplaced) {
   EXPECT_EQ(test::ReadText(LoadFullMail(account_id, answer->meta->LocalId)->attachments[0]->LocalPath), "a");
 }
 
+TEST_F(SaveMailTest, ACopyLeavesItsOriginalWhole) {
+  AccountStorage* storage = AddAccount(2);
+  const auto mail = MakeMail(storage, "text");
+  mail->attachments = {MakeAttachment(storage, "a")};
+  mail->attachments[0]->LocalPath = folder_ / "a";
+  test::WriteText(folder_ / "a", "a");
+  ASSERT_TRUE(SaveMail(mail));
+  const auto copy = LoadFullMail(mail->meta->account_id, mail->meta->LocalId);
+  const auto meta = std::make_shared<entity::MailMeta>(*copy->meta);
+  meta->LocalId = 0;
+  copy->meta = meta;
+  ASSERT_TRUE(SaveMail(copy));
+  for (const int64_t id : {mail->meta->LocalId, copy->meta->LocalId}) {
+    const auto read = LoadFullMail(mail->meta->account_id, id);
+    ASSERT_TRUE(read && read->contents.size() == 1 && read->attachments.size() == 1) << id;
+    EXPECT_EQ(*read->contents[0]->OrigBody + test::ReadText(read->attachments[0]->LocalPath), "texta");
+  }
+  EXPECT_NE(copy->attachments[0]->LocalPath, mail->attachments[0]->LocalPath);
+}
+
 TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
   AccountStorage* storage = AddAccount(2);
   for (const bool to_be_sent : {false, true}) {
