@@ -7,7 +7,7 @@
 namespace platform {
 
 void* LoadFunction(const std::string& path, const char* name) {
-  void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
   void* const function = library ? dlsym(library, name) : nullptr;
   if (!function) LOG(ERROR) << dlerror();
   return function;
