@@ -200,8 +200,9 @@ Attendee ReadAttendee(const ContentLine& line) {
 void WriteAttendee(const Attendee& attendee, ContentLine* line) {
   if (line->GetParameter("CN") != attendee.Name) line->SetParameter("CN", attendee.Name);
   if (attendee.rsvp) line->SetParameter("RSVP", "TRUE");
-  SetCode(kAttendeeStates, "PARTSTAT", attendee.Status, line);
-  SetCode(kRoles, "ROLE", attendee.Role, line);
+  const bool is_invited = line->Is("ATTENDEE");
+  SetCode(kAttendeeStates, "PARTSTAT", is_invited ? attendee.Status : 0, line);
+  SetCode(kRoles, "ROLE", is_invited ? attendee.Role : 0, line);
 }
 
 std::optional<Alarm> ReadAlarm(const Component& valarm) {

@@ -25,7 +25,7 @@ std::optional<Alarm> ReadAlarm(const Component& valarm);  // none: it has no tri
 void WriteTrigger(const Alarm& alarm, Component* valarm);
 
 Attendee ReadAttendee(const ContentLine& line);  // also an ORGANIZER
-// Changes only the parameters that say something else.
+// Changes only the parameters that say something else. An ORGANIZER has neither status nor role.
 void WriteAttendee(const Attendee& attendee, ContentLine* line);
 
 std::string FormatStatus(int32_t status);  // of an event; "" for none

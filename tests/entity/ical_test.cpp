@@ -98,6 +98,15 @@ TEST_F(ICalTest, AnEditTouchesOnlyItsOwnLines) {
   EXPECT_EQ(again->alarms[1].Timestamp, -86400);
 }
 
+TEST_F(ICalTest, OrganisersHaveNoStatus) {
+  for (const auto& [old, written] : {std::pair("ORGANIZER;PARTSTAT=ACCEPTED", "ORGANIZER;CN=Li;RSVP=TRUE"),
+                                     std::pair("ATTENDEE", "ATTENDEE;CN=Li;RSVP=TRUE;PARTSTAT=ACCEPTED;ROLE=CHAIR")}) {
+    ContentLine line(old, "mailto:li@example.com");
+    WriteAttendee({.Name = "Li", .Status = 2, .Role = 2, .rsvp = true}, &line);
+    EXPECT_EQ(line.text(), std::string(written) + ":mailto:li@example.com");
+  }
+}
+
 TEST_F(ICalTest, NewEvents) {
   Event event;
   event.Uid = "n-1";
