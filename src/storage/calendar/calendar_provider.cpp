@@ -229,8 +229,9 @@ bool CalendarProvider::MarkEventDirty(int64_t event_id, bool dirty) {
 
 bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
   return connection_->RunInSavepoint([&] {
-    const StatementPtr statement =
-        connection_->Prepare("UPDATE Events SET ExDate=IFNULL(ExDate,'')||'|'||? WHERE Id=?");
+    const StatementPtr statement = connection_->Prepare(
+        "UPDATE Events SET ExDate=IFNULL(ExDate,'')||"
+        "IIF(INSTR('|'||IFNULL(ExDate,'')||'|','|'||?1||'|'),'','|'||?1) WHERE Id=?2");
     if (!RunWith(statement.get(), date, event_id) || connection_->changed_rows() == 0) return false;
     const std::optional<int64_t> start = ical::ParseTimeText(date, "");
     return !start || RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), event_id, *start);

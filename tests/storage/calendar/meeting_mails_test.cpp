@@ -98,9 +98,12 @@ TEST_F(MeetingMailsTest, OccurrencesWithoutTheirSeries) {
 
 TEST_F(MeetingMailsTest, AChangedOccurrenceAcceptedAnewIsNotExcluded) {
   ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
-  const std::string moved =
-      MakeCalendar("REQUEST", "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250311T120000Z\nSEQUENCE:2");
-  ASSERT_TRUE(Receive("boss@example.com", moved));
+  std::string moved;
+  for (const char* sequence : {"2", "3"}) {
+    moved = MakeCalendar("REQUEST",
+                         "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250311T120000Z\nSEQUENCE:" + std::string(sequence));
+    ASSERT_TRUE(Receive("boss@example.com", moved));
+  }
   EXPECT_EQ(CountInMarch(), 3u);
   ASSERT_TRUE(Answer(1, moved));
   EXPECT_EQ(CountInMarch(), 4u);
