@@ -101,12 +101,9 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, 
     const auto series = std::ranges::find_if(stored, [](const EventPtr& event) { return event->IsRecurring(); });
     if (events.front()->RecurrenceID == 0 || series == stored.end()) return ReplaceSeries(events);
     return std::ranges::all_of(events, [&](const EventPtr& event) {
-      const EventPtr old = FindTarget(stored, event->RecurrenceID);
       event->CalendarId = (*series)->CalendarId;
       event->OriginalID = (*series)->Id;
-      const bool had_own = old->RecurrenceID == event->RecurrenceID;
-      return (!had_own || provider_->DeleteEvent(old->Id)) &&
-             provider_->RemoveExDate((*series)->Id, ical::FormatUtc(event->RecurrenceID)) &&
+      return provider_->RemoveExDate((*series)->Id, ical::FormatUtc(event->RecurrenceID)) &&
              provider_->SaveEvent(event.get(), true);
     });
   });

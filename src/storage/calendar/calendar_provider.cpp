@@ -159,6 +159,14 @@ bool CalendarProvider::TakeServerPlace(Event* exception) {
                   [&](const Statement& row) { ReadColumns(row, 0, &exception->HRef, &exception->ETag); });
 }
 
+// The occurrence that it replaces rings no more, and has no other event in its place.
+bool CalendarProvider::TakeOccurrence(const Event& exception) {
+  return RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), exception.OriginalID,
+                 exception.RecurrenceID) &&
+         RunWith(events_->PrepareDelete("WHERE OriginalID=? AND RecurrenceID=? AND Id<>?").get(), exception.OriginalID,
+                 exception.RecurrenceID, exception.Id);
+}
+
 bool CalendarProvider::WriteParts(Event* event) {
   for (ical::Attendee& attendee : event->attendees) {
     attendee.Id = 0;
@@ -174,11 +182,7 @@ bool CalendarProvider::WriteParts(Event* event) {
     if (!reminders_->WriteRecord(alarm)) return false;
     alarm.Id = connection_->last_insert_id();
   }
-  // The occurrence that this event replaces rings no more.
-  if (event->OriginalID != 0 &&
-      !RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), event->OriginalID, event->RecurrenceID)) {
-    return false;
-  }
+  if (event->OriginalID != 0 && event->RecurrenceID != 0 && !TakeOccurrence(*event)) return false;
   // Alerts are made for some weeks at a time: this event has missed that.
   const AppConfigProvider* config = GetAppConfigProvider();
   const int64_t now = platform::NowSeconds(), generated_until = config ? config->GetGenerateAlertsDate() : 0;

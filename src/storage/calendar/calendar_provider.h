@@ -99,6 +99,7 @@ class CalendarProvider {
   bool WriteParts(ical::Event* event);
   bool WriteAlerts(const ical::Event& event, int64_t from, int64_t to, const std::vector<int64_t>& replaced);
   bool TakeServerPlace(ical::Event* exception);
+  bool TakeOccurrence(const ical::Event& exception);
   int64_t Count(std::string_view condition);
 
   Connection2* const connection_;

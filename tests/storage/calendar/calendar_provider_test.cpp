@@ -100,6 +100,18 @@ TEST_F(CalendarProviderTest, OneOccurrenceMovesAndOneGoes) {
   EXPECT_TRUE(dirty[series.CalendarId].changed.empty());
 }
 
+TEST_F(CalendarProviderTest, AnOccurrenceMovedTwiceIsThereOnce) {
+  Event series = MakeEvent(AddCalendar(), kWeekly);
+  ASSERT_TRUE(provider_->SaveEvent(&series, true));
+  const int64_t start = Time("20250310T090000"), end = start + 3600;
+  for (const int64_t later : {7200, 3600}) {  // the second time by a window that has not heard of the first
+    ASSERT_TRUE(shared::ModifyEventInstance(series.Id, {start, end}, {start + later, end + later}));
+  }
+  const auto found = shared::GetEventInstances({Time("20250310"), Time("20250311")});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].instances.begin()->start, start + 3600);
+}
+
 TEST_F(CalendarProviderTest, AnEditDuringTheUploadIsNotLost) {
   Event event = MakeEvent(AddCalendar(), "DTSTART:20250303T090000Z\nSUMMARY:a");
   ASSERT_TRUE(provider_->SaveEvent(&event, true));
