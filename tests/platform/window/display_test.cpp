@@ -136,6 +136,7 @@ TEST_F(DisplayTest, KeysAreNotTheirCharacters) {
     EXPECT_TRUE(RunUntil([&] { return client.calls.size() == 2; }));
     EXPECT_EQ(client.Take(), told);
     display_.Key(code, false);
+    EXPECT_TRUE(RunUntil([&] { return client.calls.size() == 1; }));  // else it comes among the next key's
   }
 }
 
