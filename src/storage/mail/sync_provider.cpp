@@ -184,10 +184,20 @@ bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity:
   }
 }
 
+// What the caller knows of the mail may be older than its last move, or its id may be void by now.
+void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
+  entity::MailMetaPtr mail;
+  if (!storage_->mailmeta_provider()->GetMailMeta(change->MailId, &mail, RowScope::kAll)) return;
+  const bool has_moved = mail->Mailbox != change->Mailbox;
+  if (has_moved && (mail->Deleted || mail->Mailbox == change->MailboxDest)) return;
+  change->Mailbox = mail->Mailbox;
+  change->RemoteId = mail->RemoteId;
+}
+
 bool SyncProvider::ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   entity::SyncInfo queued = *change;
-  ReadStoredId(queued, &queued.RemoteId);  // the id that the caller read may be void by now
-  const bool applied = storage_->mailmeta_provider() && storage_->ExecuteInTransaction([&] {
+  UpdateToRow(&queued);
+  const bool applied = storage_->ExecuteInTransaction([&] {
     return (storage_->account().kind != kWebmail || PrepareWebmail(mailboxes, queued)) &&
            ApplyToMail(mailboxes, queued) && (!IsReplayable(queued) || AddSyncInfo(&queued));
   });

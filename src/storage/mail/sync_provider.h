@@ -46,6 +46,7 @@ class SyncProvider {
   bool Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes);
   bool PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
+  void UpdateToRow(entity::SyncInfo* change);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
 
   AccountStorage* const storage_;

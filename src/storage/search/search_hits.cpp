@@ -65,7 +65,7 @@ qx::SearchHitText CutPiece(std::string_view text, size_t begin, size_t end, cons
   const int first = static_cast<int>(begin), last = static_cast<int>(end);
   qx::SearchHitText piece{std::string(text.substr(begin, end - begin)), {}};
   auto hit = std::ranges::partition_point(hits, [&](const qx::SearchHit& hit) { return hit.pos + hit.len <= first; });
-  for (; hit != hits.end() && hit->pos < last; ++hit) {
+  for (; begin < end && hit != hits.end() && hit->pos < last; ++hit) {
     const int start = std::max(hit->pos, first), stop = std::min(hit->pos + hit->len, last);
     piece.hits.push_back({hit->column, hit->phrase, start - first, stop - start});
   }

@@ -1,5 +1,6 @@
 #include "storage/mail/sync_cache.h"
 
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/storage/mail/account_fixture.h"
 
@@ -115,6 +116,23 @@ TEST_F(SyncProviderTest, ChangesAndTheirMailsGoTogether) {
   local[0].Type = kSaveDraft;
   EXPECT_TRUE(changes->ApplyAndQueueAll(&local) && changes->ReadByMail(2, &all));
   EXPECT_EQ(all.size(), 1u);
+}
+
+TEST_F(SyncProviderTest, AChangeFollowsAMailThatHasMoved) {
+  AccountStorage* storage = AddAccount(2);
+  auto mail = std::make_shared<entity::MailMeta>();
+  mail->Mailbox = "a";
+  mail->RemoteId = "5";
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({mail}));
+  // All made of what a window has known since before the first one.
+  const entity::AccountKey account = storage->account();
+  std::vector<entity::SyncInfo> changes = {MakeMoveSyncInfo(account, mail->LocalId, "5", "a", "b"),
+                                           MakeMoveSyncInfo(account, mail->LocalId, "5", "a", "c"),
+                                           MakeStarSyncInfo(account, mail->LocalId, "5", "a", true)};
+  ASSERT_TRUE(storage->sync_provider()->ApplyAndQueueAll(&changes));
+  std::string places;
+  for (const entity::SyncInfo& change : changes) places += change.Mailbox + " " + change.RemoteId + ";";
+  EXPECT_EQ(places, "a 5;b -1;c -1;");
 }
 
 }  // namespace
