@@ -37,10 +37,10 @@ TEST_F(NotificationCenterTest, EachAccountEventReachesItsCallback) {
 TEST_F(NotificationCenterTest, TheEndOfAnImportIsMarkedAfterItsObservers) {
   std::string order;
   MigrateNotificationDelegate delegate;
-  delegate.migrate_progress = [&](int state, int64_t, int64_t) { order += std::to_string(state); };
+  delegate.migrate_progress = [&](int state, const std::string&, double) { order += std::to_string(state); };
   MigrateNotification::GetList()->clear_running = [&] { order += "c"; };
-  MigrateNotification::GetList()->InvokeMigrateProgress(6, 1, 1);
-  MigrateNotification::GetList()->InvokeMigrateProgress(5, 1, 1);
+  MigrateNotification::GetList()->InvokeMigrateProgress(6, "", 1);
+  MigrateNotification::GetList()->InvokeMigrateProgress(5, "", 1);
   EXPECT_EQ(order, "65");
   EXPECT_TRUE(test::RunUntil([&] { return order == "65c"; }));
 }

@@ -252,15 +252,17 @@ class MailReadViewNotificationDelegate final : public Delegate<MailReadViewNotif
 class MigrateNotificationDelegate final : public Delegate<MigrateNotification> {
  public:
   std::function<void(const shared::ErrorPtr&)> migrate_finished;
-  std::function<void(int, int)> migrate_account_count;
-  std::function<void(int, int)> migrate_mail_count;
-  std::function<void(int, int64_t, int64_t)> migrate_progress;
+  std::function<void(int64_t)> reverify_account;
+  std::function<void(int64_t)> ignore_invalid_account;
+  std::function<void(int, const std::string&, double)> migrate_progress;
 
  private:
   void OnMigrateFinished(const shared::ErrorPtr& error) override { Run(migrate_finished, error); }
-  void OnMigrateAccountCount(int done, int total) override { Run(migrate_account_count, done, total); }
-  void OnMigrateMailCount(int done, int total) override { Run(migrate_mail_count, done, total); }
-  void OnMigrateProgress(int state, int64_t done, int64_t total) override { Run(migrate_progress, state, done, total); }
+  void OnReverifyAccount(int64_t account) override { Run(reverify_account, account); }
+  void OnIgnoreInvalidAccount(int64_t account) override { Run(ignore_invalid_account, account); }
+  void OnMigrateProgress(int stage, const std::string& email, double fraction) override {
+    Run(migrate_progress, stage, email, fraction);
+  }
 };
 
 class PhotoNotificationDelegate final : public Delegate<PhotoNotification> {
@@ -299,10 +301,12 @@ class ProxyNotificationDelegate final : public Delegate<ProxyNotification> {
  public:
   std::function<void()> proxy_connected;
   std::function<void()> proxy_disconnected;
+  std::function<void(bool)> custom_proxy_changed;
 
  private:
   void OnProxyConnected() override { Run(proxy_connected); }
   void OnProxyDisconnected() override { Run(proxy_disconnected); }
+  void OnCustomProxyChanged(bool has_proxy) override { Run(custom_proxy_changed, has_proxy); }
 };
 
 class SendNotificationDelegate final : public Delegate<SendNotification> {

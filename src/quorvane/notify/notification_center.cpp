@@ -21,9 +21,9 @@ void MigrateNotification::InvokeMigrateFinished(const shared::ErrorPtr& error) {
   if (clear_running) clear_running();
 }
 
-void MigrateNotification::InvokeMigrateProgress(int state, int64_t done, int64_t total) {
-  Notify(&Observer::OnMigrateProgress, state, done, total);
-  if (state == kFinishedState && clear_running) platform::TaskRunner::Current()->Post(clear_running);
+void MigrateNotification::InvokeMigrateProgress(int stage, const std::string& email, double fraction) {
+  Notify(&Observer::OnMigrateProgress, stage, email, fraction);
+  if (stage == kFinishedState && clear_running) platform::TaskRunner::Current()->Post(clear_running);
 }
 
 void TimeChangedNotification::NotifyTimeChanged() {

@@ -30,7 +30,7 @@ class MigrateNotification : public SingleList<MigrateNotification, MigrateNotifi
   static constexpr int kFinishedState = 6;
   // These end the mark that an import runs: after the observers, and for the progress in a task of its own.
   void InvokeMigrateFinished(const shared::ErrorPtr& error);
-  void InvokeMigrateProgress(int state, int64_t done, int64_t total);
+  void InvokeMigrateProgress(int stage, const std::string& email, double fraction);
   std::function<void()> clear_running;  // set by the import
 };
 

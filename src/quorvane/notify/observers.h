@@ -165,9 +165,11 @@ class MigrateNotificationObserver {
  public:
   virtual ~MigrateNotificationObserver() = default;
   virtual void OnMigrateFinished(const shared::ErrorPtr& error) {}
-  virtual void OnMigrateAccountCount(int done, int total) {}
-  virtual void OnMigrateMailCount(int done, int total) {}
-  virtual void OnMigrateProgress(int state, int64_t done, int64_t total) {}
+  // What the user wants done about the account that stopped the import.
+  virtual void OnReverifyAccount(int64_t account) {}
+  virtual void OnIgnoreInvalidAccount(int64_t account) {}
+  // fraction: how much of the stage was done since the last report.
+  virtual void OnMigrateProgress(int stage, const std::string& email, double fraction) {}
 };
 
 // An empty path: there is none, or the download failed.
@@ -189,6 +191,7 @@ class ProxyNotificationObserver {
   virtual ~ProxyNotificationObserver() = default;
   virtual void OnProxyConnected() {}
   virtual void OnProxyDisconnected() {}
+  virtual void OnCustomProxyChanged(bool has_proxy) {}
 };
 
 class SendNotificationObserver {

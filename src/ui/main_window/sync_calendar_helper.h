@@ -1,0 +1,12 @@
+#pragma once
+
+namespace ui {
+
+// Keeps the calendars in step with their servers: more often while the user looks at them. UI thread.
+class SyncCalendarHelper {
+ public:
+  static void OnCalendarShown(bool shown);  // shown: at once, too, unless that has just been done
+  static void DoSync(bool shown);           // starts the period anew
+};
+
+}  // namespace ui

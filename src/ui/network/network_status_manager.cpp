@@ -1,0 +1,46 @@
+#include "ui/network/network_status_manager.h"
+
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "shared/connection_name.h"
+
+namespace ui {
+namespace {
+
+constexpr int64_t kOfflineAfterMs = 3000;
+
+}  // namespace
+
+NetworkStatusManager::NetworkStatusManager() {
+  if (platform::CommandLine::ForProcess().Has("loopback-online")) platform::SetLoopbackCounts(true);
+  platform::NetworkObservers().Add(this);
+  UpdateState();
+}
+
+NetworkStatusManager::~NetworkStatusManager() {
+  platform::NetworkObservers().Remove(this);
+}
+
+NetworkStatusManager::State NetworkStatusManager::GetConnectionState() {
+  UpdateState();
+  return state_;
+}
+
+void NetworkStatusManager::OnNetworkChanged(platform::ConnectionType type) {
+  LOG(INFO) << "OnNetworkChanged: Connection type change to " << shared::GetConnectionTypeName(type);
+  ActionNetworkChanged();
+}
+
+void NetworkStatusManager::ActionNetworkChanged() {
+  offline_check_.Stop();
+  if (probe_() != platform::ConnectionType::kNone) return UpdateState();
+  offline_check_.Start(kOfflineAfterMs, [this] { UpdateState(); });
+}
+
+void NetworkStatusManager::UpdateState() {
+  const State state = probe_() == platform::ConnectionType::kNone ? kOffline : kOnline;
+  if (std::exchange(state_, state) == state) return;
+  observers_.Notify([state](Observer& observer) { observer.OnNetworkStatusChanged(state == kOffline); });
+}
+
+}  // namespace ui

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+namespace ui {
+
+// The menu of the tray icon. UI thread.
+class MainTrayMenu {
+ public:
+  static void Show(bool lock_set, bool locked);  // at the pointer
+  static void OnMenuItemClick(const std::string& name);
+  // Ends the client, after asking about whatever that would interrupt or lose.
+  static void Quit();
+};
+
+}  // namespace ui
