@@ -1,0 +1,129 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "entity/mail.h"
+#include "platform/base/timer.h"
+#include "platform/system/session.h"
+#include "quorvane/lock/app_locker.h"
+#include "shared/error.h"
+#include "ui/base/window_ex.h"
+#include "ui/main_window/active_check.h"
+#include "ui/main_window/client_guide.h"
+#include "ui/main_window/main_tabs.h"
+#include "ui/main_window/mouse_wheel_helper.h"
+
+namespace platform {
+class CommandLine;
+}
+
+namespace ui {
+
+class MainBottomTips;
+
+// Where a notification leads.
+struct NotificationTarget {
+  enum Kind { kOpenMail = 1, kSelectMail, kSelectMailbox } kind = kSelectMailbox;
+  int64_t account = 0;
+  std::string mailbox;
+  entity::MailMetaPtr mail;
+};
+
+// The window with the strip of tabs. There is one; closing it does not destroy it, only the end of the client does.
+// What it offers does nothing where the page or window that it needs is not there.
+//
+//   main_window.cpp           how it is made, and what starts after its first paint
+//   main_window_life.cpp      showing, closing, its place, the lock, the end
+//   main_window_input.cpp     pointer, keys and buttons
+//   main_window_services.cpp  what other windows ask of it
+class MainWindow final : public WindowEx, private qx::AppLockerObserver, private platform::SessionObserver {
+ public:
+  static constexpr char kName[] = "MainWindow";
+
+  MainWindow();
+  ~MainWindow() override;
+
+  // Tabs and pages. A page is null until its tab was entered.
+  void SwitchToTab(MainTab tab) { tabs_->SwitchTo(tab); }
+  void SelectMailTab() { SwitchToTab(kTabMail); }
+  void ShowContactsTab() { SwitchToTab(kTabContacts); }
+  bool IsCurrentTab(MainTab tab) const { return tabs_ && tabs_->current() == tab; }
+  bool IsMailTabActive() const { return IsCurrentTab(kTabMail); }
+  MailTabPage* GetMailPage() const { return tabs_ ? tabs_->mail() : nullptr; }
+  ContactsTabPage* GetContactsPage() const { return tabs_ ? tabs_->contacts() : nullptr; }
+  CalendarTabPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
+  SettingsContent* GetSettingsViewController() const;
+
+  // Life.
+  void AfterFirstPaint(platform::Task task);  // soon, when the window stays hidden; in a task when it is over
+  void InitWebViews() { tabs_->InitWebViews(); }
+  void ShowAtStart();     // as it was left. Started with the desktop session it keeps out of the way
+  void ShowMainWindow();  // and to the front; a locked client asks for its code first
+  void SaveWindowPos();
+  void DeferredSaveWindowPos();  // the settings are written 3 s after the last call
+  void PrepareQuit();
+  void Quit();  // asks nobody: whoever calls it has seen to unsaved work
+
+  // Mails and files. False: no account is selected.
+  int64_t GetCurrentAccountId() const;
+  entity::Mailbox GetCurrentMailbox() const;
+  void ProcessCommandLine(const platform::CommandLine& line);
+  bool WriteMailTo(const std::string& mailto);
+  bool OpenExternalFile(const std::string& path, bool fallback);  // fallback: it then waits for an account
+  bool SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback);
+  void OpenFromNotification(const NotificationTarget& target);
+  void RefreshCurrentMailbox();
+  void RefreshMailQuns(bool page_shown);
+  void OnAggregatedNewMails(const std::string& mailbox, const entity::MailMetas& mails);
+  void ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails);
+  std::vector<std::string> GetMailboxOrder(int64_t account) const;  // ids, as in the folder tree
+  void SetConversationMode(bool on);
+  void ShowCloudPage(const std::vector<std::string>& addresses);
+
+  // Settings.
+  void GotoSettingsLabel(const std::string& label);  // "account", "calendar", "mailtemplate", "proxy"; "": none
+  void ShowRelocationSettings();
+  void ShowAccountSettings(int64_t account);
+  void ReloadCalendars();  // in the calendar and in the settings
+  void ChooseRelocationFolder();
+
+  // Questions and tips.
+  void ShowCleanFolderPrompt(bool spam);
+  void ShowPromotionPrompt(WindowId owner, int64_t account, const std::string& name, const std::string& address,
+                           bool set);
+  void ShowErrorTips(bool popup, const std::string& text_id);
+  void ShowMigrateResult(const shared::ErrorPtr& error);
+  MainBottomTips* GetBottomTips() const { return bottom_tips_; }
+  void ShowBottomTip(bool visible);  // the one that offers reminders for more folders
+  void ShowMigrationTip(bool visible);
+  void ShowNetBrokenTip(bool broken);
+  enum DefaultClientTip { kDefaultClientHidden, kDefaultClientQuestion, kDefaultClientDone };
+  void ShowDefaultClientTip(DefaultClientTip state, bool immediately);
+  void RetestProxy();  // when its tip shows
+  void UpdateQuestionnaireButton();
+  void SetTaskbarProgress(int percent);  // below 0: none
+
+  std::string GetWindowClassName() const override { return kName; }
+  std::string GetSkinFolder() const override { return "main_window"; }
+  std::string GetSkinFile() const override { return "main_window.xml"; }
+  platform::HitArea HitTest(Point position) override;
+
+ private:
+  void InitWindow() override;
+
+  std::unique_ptr<MainTabs> tabs_;
+  MainBottomTips* bottom_tips_ = nullptr;
+};
+
+MainWindow* GetMainWindow();          // null: there is none
+MainWindow* GetOrCreateMainWindow();  // a new one is hidden. Null: it could not be made
+
+void QuitApplication();  // destroys every window, and ends the loops
+
+// True: it is the default client now, or the user did not want it.
+bool SetDefaultMailClient(bool confirm);
+
+}  // namespace ui
