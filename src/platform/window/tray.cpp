@@ -1,13 +1,23 @@
 #include "platform/window/tray.h"
 
+#include <xcb/xcb.h>
+
+#include <QDBusServiceWatcher>
+
 #include "platform/base/exit_manager.h"
+#include "platform/base/timer.h"
 #include "platform/window/qt_canvas.h"
 
 namespace platform {
 namespace {
 
-struct Tray {
+constexpr int64_t kPanelRestartMs = 2000;
+
+// Qt brings the icon to a panel that starts, but tells nobody when one ends.
+struct Tray final : QAbstractNativeEventFilter {
   Tray() {
+    qApp->installNativeEventFilter(this);
+    QObject::connect(&bus_panel, &QDBusServiceWatcher::serviceUnregistered, [this] { LookForPanelSoon(); });
     QObject::connect(&icon, &QSystemTrayIcon::activated, [this](QSystemTrayIcon::ActivationReason reason) {
       const TrayClient now = client;  // a callback may replace it
       const auto& call = reason == QSystemTrayIcon::DoubleClick ? now.double_click
@@ -16,14 +26,37 @@ struct Tray {
       if (call) call();
     });
   }
+
+  // Qt listens to the window of the panel, so its end passes here.
+  bool nativeEventFilter(const QByteArray& type, void* message, qintptr*) override {
+    const auto* event = static_cast<const xcb_generic_event_t*>(message);
+    if (type == "xcb_generic_event_t" && (event->response_type & 0x7F) == XCB_DESTROY_NOTIFY) LookForPanelSoon();
+    return false;
+  }
+
+  void LookForPanelSoon() {
+    if (!was_there) return;
+    look.Start(kPanelRestartMs, [this] {
+      if (!was_there || QSystemTrayIcon::isSystemTrayAvailable()) return;
+      was_there = false;
+      if (const auto call = client.tray_gone) call();
+    });
+  }
+
   QSystemTrayIcon icon;
   TrayClient client;
+  QDBusServiceWatcher bus_panel{"org.kde.StatusNotifierWatcher", QDBusConnection::sessionBus(),
+                                QDBusServiceWatcher::WatchForUnregistration};
+  bool was_there = false;
+  Timer look;
 };
 
 }  // namespace
 
 bool HasTray() {
-  return QSystemTrayIcon::isSystemTrayAvailable();
+  const bool there = QSystemTrayIcon::isSystemTrayAvailable();
+  if (there) Lazy<Tray>::Get()->was_there = true;
+  return there;
 }
 
 void SetTrayIcon(const ImagePtr& icon, const std::string& tooltip, const TrayClient& client) {

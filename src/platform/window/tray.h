@@ -9,6 +9,7 @@ namespace platform {
 
 struct TrayClient {
   std::function<void()> click, double_click, right_click;  // a double click begins with a click
+  std::function<void()> tray_gone;  // after HasTray said yes: the panel has ended, and has not come back at once
 };
 bool HasTray();  // may change while we run
 void SetTrayIcon(const ImagePtr& icon, const std::string& tooltip, const TrayClient& client);

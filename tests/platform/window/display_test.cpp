@@ -283,6 +283,10 @@ class Panel {
                    reinterpret_cast<const char*>(&event));
     xcb_flush(connection_);
   }
+  void End() {
+    xcb_destroy_window(connection_, window_);
+    xcb_flush(connection_);
+  }
   // True: an icon has come.
   bool TakeIcon() {
     xcb_generic_event_t* event = xcb_poll_for_event(connection_);
@@ -335,6 +339,16 @@ TEST_F(DisplayTest, TrayIconHearsClicks) {
   }
   EXPECT_TRUE(RunUntil([&] { return heard == "right click double "; })) << heard;
   EXPECT_TRUE(ShowTrayMessage("Title", "Text", 1000));
+}
+
+TEST_F(DisplayTest, TrayIconHearsThatItsPanelHasEnded) {
+  Panel panel(&display_);
+  ASSERT_TRUE(RunUntil([&] { return HasTray(); }));
+  int gone = 0;
+  SetTrayIcon(Image::Make(24, 24), "Tip", {.tray_gone = [&] { ++gone; }});
+  panel.End();
+  EXPECT_TRUE(RunUntil([&] { return gone == 1; }));
+  EXPECT_FALSE(HasTray());
 }
 
 // Else the loop would wait for a user who may hold the button for ever.
