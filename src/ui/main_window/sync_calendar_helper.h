@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 namespace ui {
 
 // Keeps the calendars in step with their servers: more often while the user looks at them. UI thread.
@@ -7,6 +9,10 @@ class SyncCalendarHelper {
  public:
   static void OnCalendarShown(bool shown);  // shown: at once, too, unless that has just been done
   static void DoSync(bool shown);           // starts the period anew
+
+  static void SyncAll();  // the accounts whose login works
+  static void SyncAccount(int64_t account);
+  static bool HasCalendar(int64_t account);  // on its server, and the user wants it
 };
 
 }  // namespace ui

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+// The settings of the windows that are kept in memory while the client runs, and stored when it ends: the room that
+// mails may take, the calendar's, those of writing, and the folder tree. UI thread.
+namespace ui {
+
+void LoadGlobalSettings();  // before the first window
+void SaveGlobalSettings();  // the values of now, all in one transaction
+
+// Which folders of the tree are open; see MailTabPage::GetTreeState.
+const std::string& GetAccountListStatus();
+void SetAccountListStatus(std::string state);
+
+}  // namespace ui
