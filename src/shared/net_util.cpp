@@ -1,0 +1,96 @@
+#include "shared/net_util.h"
+
+#include <unicode/uidna.h>
+#include <unicode/uspoof.h>
+
+#include <algorithm>
+#include <memory>
+#include <ranges>
+#include <utility>
+
+#include "platform/base/ascii.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/task_runner.h"
+#include "platform/base/worker_pool.h"
+
+// The maker's web portal, and a name that has nothing to do with the maker. A build for other servers defines its own.
+#ifndef QUORVANE_PORTAL_HOST
+#define QUORVANE_PORTAL_HOST "www.brellin.example"
+#endif
+#ifndef QUORVANE_PROBE_HOST
+#define QUORVANE_PROBE_HOST "www.example.com"
+#endif
+
+namespace shared {
+namespace {
+
+struct Probe {
+  NetProbe value{.look_up = [](const std::string& host) { return !platform::LookUpHost(host).empty(); }};
+};
+
+bool IsAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
+}
+
+// Not when it mixes scripts, hides characters, or looks like a name in plain Latin letters.
+bool IsSafeToShow(const std::string& label) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::LocalUSpoofCheckerPointer checker(uspoof_open(&status));
+  if (U_FAILURE(status)) return false;
+  uspoof_setRestrictionLevel(checker.getAlias(), USPOOF_HIGHLY_RESTRICTIVE);
+  if (uspoof_checkUTF8(checker.getAlias(), label.data(), label.size(), nullptr, &status) != 0) return false;
+  char look[1024];
+  const int size =
+      uspoof_getSkeletonUTF8(checker.getAlias(), 0, label.data(), label.size(), look, sizeof look, &status);
+  return U_SUCCESS(status) && !IsAscii({look, static_cast<size_t>(size)});
+}
+
+std::string LabelToUnicode(std::string_view label) {
+  if (!platform::EqualsIgnoringCase(label.substr(0, 4), "xn--")) return std::string(label);
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::LocalUIDNAPointer idna(uidna_openUTS46(UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ, &status));
+  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+  char text[256];
+  const int size =
+      uidna_labelToUnicodeUTF8(idna.getAlias(), label.data(), label.size(), text, sizeof text, &info, &status);
+  if (U_FAILURE(status) || info.errors != 0) return std::string(label);
+  const std::string unicode(text, size);
+  return IsSafeToShow(unicode) ? unicode : std::string(label);
+}
+
+}  // namespace
+
+void IsNetDisconnection(std::function<void(bool down)> done) {
+  const auto runner = platform::TaskRunner::Current();
+  if (!runner) return;
+  const auto answer = [waiting = std::make_shared<std::function<void(bool)>>(std::move(done))](bool down) {
+    if (*waiting) std::exchange(*waiting, nullptr)(down);
+  };
+  const NetProbe& probe = platform::Lazy<Probe>::Get()->value;
+  platform::WorkerPool::PostForResult(
+      [look_up = probe.look_up] { return !look_up(QUORVANE_PORTAL_HOST) && !look_up(QUORVANE_PROBE_HOST); }, answer);
+  runner->PostDelayed(probe.patience_ms, [answer] { answer(false); });
+}
+
+void SetNetProbeForTests(NetProbe probe) {
+  platform::Lazy<Probe>::Get()->value = std::move(probe);
+}
+
+std::string SockAddrToString(const platform::HostAddress& address, uint16_t port, bool with_port) {
+  if (!platform::IsIpAddress(address.text)) return {};
+  if (!with_port) return address.text;
+  return (address.is_ipv6 ? "[" + address.text + "]" : address.text) + ":" + std::to_string(port);
+}
+
+std::string IdnToUnicode(std::string_view host) {
+  std::string shown;
+  for (const auto label : std::views::split(host, '.')) shown += LabelToUnicode({label.begin(), label.end()}) + '.';
+  if (!shown.empty()) shown.pop_back();
+  return shown;
+}
+
+std::string ToIPv4MappedIPv6String(std::string_view literal) {
+  return platform::IsIpAddress(literal) && !literal.contains(':') ? "::ffff:" + std::string(literal) : "";
+}
+
+}  // namespace shared

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "platform/sockets/dns.h"
+
+namespace shared {
+
+// Tells a missing network from a server that fails: it is down when neither of two well-known names can be looked up.
+// Answers once, on the calling thread, which has a loop; "not down" when the look-ups hang.
+void IsNetDisconnection(std::function<void(bool down)> done);
+
+struct NetProbe {
+  std::function<bool(const std::string& host)> look_up;  // on the worker pool
+  int64_t patience_ms = 30'000;
+};
+void SetNetProbeForTests(NetProbe probe);  // before anybody asks
+
+// "192.0.2.1:993", "[2001:db8::1]:993"; without the port no brackets either. "": not an address.
+std::string SockAddrToString(const platform::HostAddress& address, uint16_t port, bool with_port);
+// To show a host: its "xn--" labels in Unicode, except those that could be taken for another name.
+std::string IdnToUnicode(std::string_view host);
+std::string ToIPv4MappedIPv6String(std::string_view literal);  // "::ffff:192.0.2.1"; "": no IPv4 address
+
+}  // namespace shared

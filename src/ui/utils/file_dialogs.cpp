@@ -1,0 +1,67 @@
+#include "ui/utils/file_dialogs.h"
+
+#include "platform/base/run_loop.h"
+#include "platform/base/weak.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/window/dialogs.h"
+#include "quorvane/config/config_service_manager.h"
+
+namespace shared::win {
+namespace {
+
+using Options = platform::FileDialogOptions;
+
+constexpr char kRecentFolder[] = "RecentBrowseFolder";
+
+std::vector<std::string> Ask(platform::WindowId owner, const Options& options) {
+  std::vector<std::string> chosen;
+  bool answered = false;
+  platform::RunLoop loop;
+  platform::WeakBinder waiting;  // when the client ends, the loop returns before the answer
+  const platform::DialogId dialog =
+      platform::ShowFileDialog(owner, options, waiting.Bind([&](std::vector<std::string> paths) {
+        chosen = std::move(paths);
+        answered = true;
+        loop.Quit();
+      }));
+  loop.Run();
+  if (!answered) platform::CloseDialog(dialog);
+  return chosen;
+}
+
+std::string AskForOne(platform::WindowId owner, const Options& options) {
+  const std::vector<std::string> chosen = Ask(owner, options);
+  return chosen.empty() ? "" : chosen.front();
+}
+
+}  // namespace
+
+std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
+                                            const FileFilters& filters, bool several) {
+  return Ask(owner, {.kind = several ? Options::kOpenSeveral : Options::kOpen, .title = title, .filters = filters});
+}
+
+std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
+                               const std::string& suggested) {
+  return AskForOne(owner, {.kind = Options::kSave,
+                           .title = title,
+                           .folder = platform::FolderOf(suggested),
+                           .name = platform::NameOf(suggested),
+                           .filters = filters});
+}
+
+std::string BrowseForFolder(const std::string& title, const std::optional<std::string>& initial,
+                            platform::WindowId owner) {
+  const bool remember = !initial;
+  std::string folder = remember ? config::GetAppString(kRecentFolder) : *initial;
+  if (folder.empty()) folder = platform::GetKnownFolder(platform::KnownFolder::kDesktop);
+  const std::string chosen = AskForOne(owner, {.kind = Options::kFolder, .title = title, .folder = folder});
+  if (config::ConfigService* settings = config::GetAppConfigService(); settings && remember && !chosen.empty()) {
+    settings->SetString(kRecentFolder, chosen);
+    settings->Serialize();
+  }
+  return chosen;
+}
+
+}  // namespace shared::win

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/window/events.h"
+
+// The desktop's file dialogs, for callers that wait for the answer. UI thread: tasks and other windows go on meanwhile,
+// so the caller may be gone afterwards. Nothing chosen: cancelled, closed by platform::CloseDialogs, or the client
+// ends.
+namespace shared::win {
+
+using FileFilters = std::vector<std::pair<std::string, std::string>>;  // description, "*.png;*.jpg"
+
+std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
+                                            const FileFilters& filters, bool several = false);
+// `suggested`: a name, or a whole path.
+std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
+                               const std::string& suggested = {});
+// Without `initial` it begins where it ended last time, and remembers the choice; "": on the desktop.
+std::string BrowseForFolder(const std::string& title, const std::optional<std::string>& initial,
+                            platform::WindowId owner);
+
+}  // namespace shared::win

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/window/image.h"
+
+// Pictures in files: portraits, previews, screenshots. All of it blocks; any thread. Colours are ARGB.
+namespace shared::win {
+
+// GIF and TIFF are known by name, but cannot be written.
+enum class ImageFileType { kUnknown, kBmp, kPng, kJpeg, kGif, kTiff };
+ImageFileType GetImageTypeFromPath(const std::string& path);  // "bmp", "png", "jpg", "gif", "tiff", in any letter case
+
+inline constexpr uint32_t kWhiteGround = 0xFFFFFFFF;
+
+platform::ImagePtr LoadBitmapFromFile(const std::string& path);  // null; of an animation the first frame
+// The same on a ground, for those who cannot show transparency.
+platform::ImagePtr LoadHBitmapFromFile(const std::string& path, uint32_t background = kWhiteGround);
+// Makes the folder, too. A file that is there stays until the new one is whole.
+bool SaveBitmap(const platform::ImagePtr& image, const std::string& path, ImageFileType type);
+
+// Only kStretch enlarges.
+enum class ScaleMode {
+  kStretch,
+  kFit,  // a wide picture to the width, any other to the height
+  kCover,
+  kCoverCentered
+};
+// The file is `size` large; what the picture leaves free is `background`.
+bool ScaleImageToFile(const std::string& source, const std::string& target, platform::Size size, ImageFileType type,
+                      ScaleMode mode, uint32_t background = kWhiteGround);
+// The square in the middle, at most `side` large.
+bool ScaleImageToSquare(const std::string& source, const std::string& target, int side, ImageFileType type,
+                        uint32_t background = kWhiteGround);
+
+}  // namespace shared::win
