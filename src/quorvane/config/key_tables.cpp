@@ -26,6 +26,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"Templates", 10},
 
       {"CalendarPageType", ""},
+      {"CalendarSetting", ""},
       {"CloudContacts", ""},
       {"CloudHotkeys", ""},
       {"CloudInfo", ""},
