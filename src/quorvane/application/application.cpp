@@ -133,7 +133,9 @@ void Application::DoAsyncInitWorks() {
     return Quit();
   }
   RunWaitingTasks();
-  if (!session_end_monitor_->ending()) InitializeAfterStart();
+  if (session_end_monitor_->ending()) return;
+  if (!StartAppLocker()) return Quit();
+  InitializeAfterStart();
 }
 
 // What the works posted here meanwhile fills the caches that everything after this reads.
@@ -141,6 +143,15 @@ void Application::RunWaitingTasks() {
   platform::RunLoop loop;
   platform::TaskRunner::Current()->Post([&loop] { loop.Quit(); });
   loop.Run();
+}
+
+// Before the first window, so that a locked client shows nothing even for a moment.
+bool Application::StartAppLocker() {
+  AppLocker* locker = AppLocker::GetInstance();
+  if (frontend_.get_lock_desktop) locker->SetDesktop(frontend_.get_lock_desktop());
+  if (locker->Start()) return true;
+  Fail("邮箱已加锁，此版本无法输入解锁密码。请用设置密码的版本解锁并关闭安全锁，数据没有改动");
+  return false;
 }
 
 // The first window is painted before anything else starts. The browser engine takes longer than all the rest.

@@ -7,6 +7,7 @@
 #include "platform/base/run_loop.h"
 #include "platform/base/weak.h"
 #include "quorvane/application/startup_command.h"
+#include "quorvane/lock/app_locker.h"
 #include "storage/app/relocation_storage.h"
 
 namespace qx {
@@ -20,7 +21,8 @@ struct Frontend {
   std::function<bool()> start_browser;
   std::function<void()> stop_browser;
   std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
-  std::function<void()> start_ui;    // the first window
+  std::function<AppLockerDesktop()> get_lock_desktop;  // asked before the first window
+  std::function<void()> start_ui;                      // the first window
   std::function<void()> stop_ui;
   std::function<void(const std::string& reason)> show_failure;  // of a start; waits for the user
   std::function<void()> close_dialogs;                          // those that wait for the user
@@ -55,6 +57,7 @@ class Application {
   bool CheckDBOptimization();
   void DoAsyncInitWorks();
   void RunWaitingTasks();
+  bool StartAppLocker();
   void InitializeAfterStart();
   bool HostInitializeCef();
   void Shutdown();

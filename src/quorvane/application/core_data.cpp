@@ -9,6 +9,7 @@
 #include "quorvane/cache/mail_qun_cache.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/new_mail_notifier.h"
+#include "quorvane/lock/app_locker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
@@ -29,6 +30,7 @@ struct CoreData {
   std::vector<UnavailableAccount> unavailable_accounts;
   cache::MailQunCache::Quns mail_quns;
   std::vector<ical::CalendarMetaPtr> calendars;
+  AppLockRecord lock;
 };
 
 void ReadAccounts(CoreData* data) {
@@ -78,10 +80,12 @@ void DidPrepareCoreData(const CoreData& data) {
   cache::GetCalendarCache()->AddCalendars(data.calendars);
   NewMailNotifier::GetInstance();  // notes from now on when accounts are added
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
+  AppLocker::GetInstance()->Load(data.lock);
 
   StartupState* state = StartupState::GetInstance();
   state->no_account = data.accounts.empty();
   state->unavailable_accounts = data.unavailable_accounts;
+  state->damaged_databases = storage::TakeDamagedDatabases();
 }
 
 }  // namespace
@@ -92,6 +96,7 @@ void PrepareCoreData() {
   ReadAccounts(data.get());
   ReadMailQuns(data.get());
   storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &data->calendars);
+  data->lock = AppLocker::ReadLockRecord();
   shared::PostTaskToMain([data] { DidPrepareCoreData(*data); });
 }
 

@@ -4,6 +4,7 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/lock/app_locker.h"
 #include "shared/channel_name.h"
 
 namespace qx {
@@ -63,7 +64,9 @@ bool StartupCommandHost::ParseAndNotify(const std::string& text) {
 
 void StartupCommandHost::ExecuteWaiting() {
   if (!open_) return;
-  for (const platform::CommandLine& line : std::exchange(waiting_, {})) executer_.Execute(line);
+  for (const platform::CommandLine& line : std::exchange(waiting_, {})) {
+    AppLocker::GetInstance()->RunWhenUnlocked(weak_.Bind([this, line] { executer_.Execute(line); }));
+  }
 }
 
 }  // namespace qx

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/base/exit_manager.h"
+#include "storage/base/damaged_databases.h"
 
 namespace qx {
 
@@ -21,6 +22,7 @@ struct StartupState {
   bool first_run = false;                   // there was no application database
   bool migration_found_no_account = false;  // an import ended without any
   std::vector<UnavailableAccount> unavailable_accounts;
+  std::vector<storage::DamagedDatabase> damaged_databases;  // put aside at this start: the user must be told
 };
 
 }  // namespace qx

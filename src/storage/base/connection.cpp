@@ -3,6 +3,8 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/base/savepoint.h"
 #include "storage/base/statement_values.h"
 
@@ -105,6 +107,7 @@ bool PutDatabaseAside(const std::string& path) {
     if (platform::PathExists(path + suffix) && !platform::MovePath(path + suffix, aside + suffix)) return false;
   }
   LOG(WARNING) << "Database malformed, put aside as " << aside;
+  NoteDamagedDatabase({platform::NameOf(path), aside});
   return true;
 }
 
