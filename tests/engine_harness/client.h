@@ -24,7 +24,8 @@ namespace test {
 // restart, and see ClientProcess for one that is killed, or that works beside this one.
 class Client {
  public:
-  explicit Client(const std::string& profile);
+  using MakeLoop = std::function<std::shared_ptr<void>()>;  // empty: one without windows
+  explicit Client(const std::string& profile, const MakeLoop& make_loop = {});
   ~Client();  // in order, when everything that was asked has its answer
   Client(const Client&) = delete;
 
@@ -72,7 +73,7 @@ class Client {
 
   const std::string profile_;
   platform::ExitManager exit_manager_;
-  platform::PlainLoop loop_;
+  const std::shared_ptr<void> loop_;
   std::vector<std::shared_ptr<const Request>> requests_;
   friend class ClientProcess;
   int steps_ = -1;  // a pipe to the test's process

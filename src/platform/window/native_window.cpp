@@ -91,6 +91,12 @@ NativeWindow* NativeWindow::Get(WindowId id) {
   return found == windows.end() ? nullptr : found->second;
 }
 
+std::vector<WindowId> NativeWindow::GetAll() {
+  std::vector<WindowId> ids;
+  for (const auto& [id, window] : windows) ids.push_back(id);
+  return ids;
+}
+
 NativeWindow* NativeWindow::Of(const QWidget* widget) {
   for (const auto& [id, window] : windows) {
     if (window == widget) return window;

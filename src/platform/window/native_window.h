@@ -15,7 +15,8 @@ namespace platform {
 class NativeWindow final : public QWidget {
  public:
   static WindowId Make(WindowClient* client, const WindowOptions& options);
-  static NativeWindow* Get(WindowId id);           // null
+  static NativeWindow* Get(WindowId id);  // null
+  static std::vector<WindowId> GetAll();
   static NativeWindow* Of(const QWidget* widget);  // the window itself, not what lies in it; null
   static WindowId IdOf(const QWindow* window);     // 0
   static WindowId NewestAt(Point screen);          // for displays that keep no order

@@ -3,10 +3,16 @@
 #include "platform/base/log.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_canvas.h"
+#include "platform/window/show_gate.h"
 
 #include <QtDBus>
 
 namespace platform {
+namespace {
+
+ShowGate* show_gate = nullptr;
+
+}  // namespace
 
 WindowId CreateWindow(WindowClient* client, const WindowOptions& options) {
   if (!client || !qApp) {
@@ -29,8 +35,17 @@ WindowId GetOwner(WindowId id) {
   return window && IsWindow(window->owner()) ? window->owner() : 0;
 }
 
+std::vector<WindowId> GetWindows() {
+  return NativeWindow::GetAll();
+}
+
+void SetShowGate(ShowGate* gate) {
+  show_gate = gate;
+}
+
 void ShowWindow(WindowId id, Show how) {
-  if (NativeWindow* window = NativeWindow::Get(id)) window->Show(how);
+  NativeWindow* window = NativeWindow::Get(id);
+  if (window && (!show_gate || show_gate->LetsPass(id, how))) window->Show(how);
 }
 
 bool IsVisible(WindowId id) {

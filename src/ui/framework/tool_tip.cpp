@@ -42,8 +42,9 @@ void ToolTip::Show(const std::string& text, int most_width) {
     handle_ = platform::CreateWindow(
         this, {.kind = platform::WindowOptions::kTip, .owner = window_->GetHandle(), .translucent = true});
   }
-  platform::SetRect(handle_, Inflate(rect, kShadow));
-  platform::Invalidate(handle_, Offset(Inflate(rect, kShadow), kShadow.left - rect.left, kShadow.top - rect.top));
+  const Rect whole = window_->IsComposited() ? Inflate(rect, kShadow) : rect;
+  platform::SetRect(handle_, whole);
+  platform::Invalidate(handle_, {0, 0, whole.width(), whole.height()});
   platform::ShowWindow(handle_, platform::Show::kNoActivate);
 }
 
@@ -53,14 +54,17 @@ void ToolTip::Hide() {
 
 void ToolTip::OnPaint(platform::Canvas* canvas, const Rect&) {
   const Rect rect = platform::GetRect(handle_), whole{0, 0, rect.width(), rect.height()};
-  const Rect content = Deflate(whole, kShadow);
-  if (const ImageDelegatePtr shadow =
-          GetImage({.path = ResolveResourcePath("public/bk/bk_shadow.png"), .cache = true})) {
+  const Rect content = window_->IsComposited() ? Deflate(whole, kShadow) : whole;
+  if (!window_->IsComposited()) {
+    canvas->FillRect(whole, GetColorByName("bk_white"));
+  } else if (const ImageDelegatePtr shadow =
+                 GetImage({.path = ResolveResourcePath("public/bk/bk_shadow.png"), .cache = true})) {
     const ImageInfo& image = *shadow->image;
     RenderImage(canvas, whole, image.animation.frames.front(),
                 {.destination = whole, .source = {0, 0, image.width, image.height}, .corner = kShadow});
   }
   canvas->FillRoundRect(content, window_->ScaleSize(kCorners), GetColorByName("bk_white"));
+  if (!window_->IsComposited()) canvas->DrawRect(whole, {.color = GetColorByName("bk_edge")});
   canvas->DrawText(Deflate(content, window_->ScaleRect(kPadding)), text_, window_->GetFont(kFont),
                    GetColorByName("textdefaultcolor"), platform::kTextVCenter);
 }

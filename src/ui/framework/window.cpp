@@ -23,6 +23,7 @@ Window::~Window() {
 // Life.
 
 WindowId Window::Create(const WindowOptions& options) {
+  composited_ = platform::HasCompositor();
   handle_ = platform::CreateWindow(this, options);
   if (handle_) platform::SetAcceptsDrops(handle_, accepts_drops_);
   return handle_;

@@ -106,7 +106,8 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Control* AttachShadow(Control* root);  // the control to use as the root
   void SetShadowAttached(bool on);
   bool IsShadowAttached() const { return shadow_attached_; }
-  Rect GetShadowCorner() const;  // widths of the ring, in pixels
+  Rect GetShadowCorner() const;                      // widths of the ring, in pixels
+  bool IsComposited() const { return composited_; }  // when it was made. False: what is left unpainted is black
 
   using FadeCallback = std::function<void(AlphaType, int value)>;
   void ShowWindowWithFade(int ms, FadeCallback callback = {});  // fades in once the tree is placed
@@ -212,6 +213,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Size skin_size_, min_info_, max_info_, round_corner_;
   Rect size_box_, caption_;
   bool shadow_attached_ = true;
+  bool composited_ = true;
   bool min_with_shadow_ = false, max_with_shadow_ = false;
 
   // Input: none of these is owned, and ReapObjects clears them.

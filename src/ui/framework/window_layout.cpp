@@ -12,6 +12,7 @@ namespace {
 
 constexpr int kMostPasses = 10;  // a callback may move again what was just placed
 constexpr Rect kShadowCorner{13, 13, 13, 13};
+constexpr Rect kHairline{1, 1, 1, 1};  // in its place without a compositor, where it would be black
 constexpr int kUnlimited = 99999;
 constexpr int kRingWidth = 2;  // and as far away from a button
 constexpr Size kRingCorners{20, 20}, kFieldRingCorners{16, 16};
@@ -150,9 +151,15 @@ Control* Window::AttachShadow(Control* root) {
   auto* const box = new Box;
   box->SetNoScale();
   box->SetWindow(this);
-  const Rect& corner = kShadowCorner;
+  const Rect corner = GetShadowCorner();
   box->GetLayout()->SetPadding(corner.left, corner.top, corner.right, corner.bottom);
-  box->SetBkImage("file='../public/bk/bk_shadow.png' corner='13,13,13,13'");
+  if (composited_) {
+    box->SetBkImage("file='../public/bk/bk_shadow.png' corner='13,13,13,13'");
+  } else {
+    box->SetBkColor("bk_white");
+    box->SetBorderColor("bk_edge");
+    box->SetBorderSize(1);
+  }
   box->Add(root);
   shadow_ = box;
   FitShadow();
@@ -163,8 +170,9 @@ void Window::FitShadow() {
   const Control* const content = shadow_ ? static_cast<Box*>(shadow_)->GetItemAt(0) : nullptr;
   if (!content) return;
   const int width = content->GetFixedWidth(), height = content->GetFixedHeight();
-  shadow_->SetFixedWidth(width < 0 ? width : width + kShadowCorner.left + kShadowCorner.right);
-  shadow_->SetFixedHeight(height < 0 ? height : height + kShadowCorner.top + kShadowCorner.bottom);
+  const Rect ring = GetShadowCorner();
+  shadow_->SetFixedWidth(width < 0 ? width : width + ring.left + ring.right);
+  shadow_->SetFixedHeight(height < 0 ? height : height + ring.top + ring.bottom);
 }
 
 void Window::SetShadowAttached(bool on) {
@@ -172,7 +180,8 @@ void Window::SetShadowAttached(bool on) {
 }
 
 Rect Window::GetShadowCorner() const {
-  return shadow_attached_ ? kShadowCorner : Rect();
+  if (!shadow_attached_) return {};
+  return composited_ ? kShadowCorner : kHairline;
 }
 
 // Sizes.

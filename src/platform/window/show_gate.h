@@ -1,0 +1,19 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/window/window.h"
+
+// For who has to keep all windows of the program off the screen, whoever shows them.
+namespace platform {
+
+class ShowGate {
+ public:
+  virtual ~ShowGate() = default;
+  virtual bool LetsPass(WindowId id, Show how) = 0;  // asked by every ShowWindow. False: nothing happens
+};
+void SetShowGate(ShowGate* gate);  // null: none
+
+std::vector<WindowId> GetWindows();  // the oldest first, so owners before what they own
+
+}  // namespace platform

@@ -1,0 +1,160 @@
+#include "tests/ui/support/window_test.h"
+
+#include "platform/web/web_engine.h"
+#include "platform/window/canvas.h"
+#include "platform/window/desktop_loop.h"
+#include "ui/application/ui_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/window_builder.h"
+
+namespace test {
+namespace {
+
+std::shared_ptr<void> MakeLoop() {
+  platform::web::RegisterScheme("quorvane");
+  return std::make_shared<platform::DesktopLoop>();
+}
+
+platform::Point CenterOf(const ui::Control* control) {
+  act::Settle();
+  const ui::Rect rect = control->GetPosWithScrollOffset();
+  return {(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
+}
+
+void SaveWindows(const std::vector<platform::WindowId>& windows, const std::string& name) {
+  constexpr int kMargin = 16;
+  constexpr uint32_t kDesk = 0xFFD9DFDF;
+  act::Settle();
+  ui::Rect all;
+  for (const platform::WindowId window : windows) all = platform::Unite(all, platform::GetRect(window));
+  ASSERT_FALSE(all.empty()) << name;
+  all = ui::Inflate(all, {kMargin, kMargin, kMargin, kMargin});
+  const auto picture = platform::Image::Make(all.width(), all.height());
+  {
+    platform::Canvas canvas(picture);
+    canvas.FillRect({0, 0, all.width(), all.height()}, kDesk);
+    for (const platform::WindowId window : windows) {
+      const platform::ImagePtr one = act::Grab(window);
+      canvas.DrawImage(one, {0, 0, one->width(), one->height()},
+                       platform::Offset(platform::GetRect(window), -all.left, -all.top));
+    }
+  }
+  if (const char* folder = getenv("PICTURES")) {
+    WriteText(std::string(folder) + "/" + name + ".png", platform::EncodeImage(*picture, platform::ImageType::kPng));
+  }
+}
+
+}  // namespace
+
+WindowTest::WindowTest() : client_(profile_.path(), MakeLoop) {
+  qx::SelectSkin("");
+  qx::InitUIResources();
+  ui::WindowsManager::GetInstance();
+}
+
+void WindowTest::TearDown() {
+  for (const platform::WindowId window : platform::GetWindows()) platform::DestroyWindow(window);
+  act::Settle();
+}
+
+WindowTest::~WindowTest() {
+  WindowTest::TearDown();
+  ui::GetWindowHooks() = {};
+  act::SetDpi(0);
+  qx::ReleaseUIResources();
+  if (has_browser_) platform::web::StopEngine();
+}
+
+void WindowTest::StartBrowser() {
+  has_browser_ =
+      platform::web::StartEngine({.gpu = false, .cache_folder = profile_ / "web", .data_folder = profile_ / "web"});
+  ASSERT_TRUE(has_browser_);
+}
+
+int64_t WindowTest::AddAccount(const std::string& address) {
+  constexpr uint8_t kIMAP = 2;
+  auto server = std::make_shared<entity::IMAPServerConfig>();
+  server->host = "127.0.0.1";
+  server->port = 1;
+  server->sslType = 0;
+  server->user = address;
+  server->pass = "secret";
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = kIMAP;
+  account.meta.email = account.config.Email = account.meta.name = address;
+  account.config.IMAPServerConfig = server;
+  return client_.AddAccount(std::move(account));
+}
+
+void WindowTest::Lock() {
+  ui::WindowsManager::GetInstance()->OnAppLocked();
+  act::Settle();
+}
+
+void WindowTest::Unlock() {
+  ui::WindowsManager::GetInstance()->OnAppUnlocked();
+  act::Settle();
+}
+
+HostWindow* HostWindow::Open(const std::string& root, const std::string& id) {
+  auto* const window = new HostWindow;
+  if (!id.empty()) window->SetWindowId(id);
+  window->SetShadowAttached(false);
+  window->Create({.rect = {100, 100, 700, 500}});
+  window->AttachDialog(ui::WindowBuilder().Create("<Window>" + root + "</Window>", {}, window));
+  window->ShowWindow();
+  act::Settle();
+  return window;
+}
+
+void Click(ui::Window* window, const std::string& name, platform::Button button) {
+  ASSERT_TRUE(IsShown(window, name)) << name;
+  Click(window->FindControl(name), button);
+}
+
+void Click(ui::Control* control, platform::Button button) {
+  ASSERT_TRUE(control);
+  act::Click(control->GetWindow()->GetHandle(), CenterOf(control), button);
+}
+
+void Hover(ui::Window* window, const std::string& name) {
+  ASSERT_TRUE(IsShown(window, name)) << name;
+  Hover(window->FindControl(name));
+}
+
+void Hover(ui::Control* control) {
+  ASSERT_TRUE(control);
+  act::Move(control->GetWindow()->GetHandle(), CenterOf(control));
+}
+
+bool IsShown(ui::Window* window, const std::string& name) {
+  const ui::Control* const control = window ? window->FindControl(name) : nullptr;
+  return control && control->IsVisible();
+}
+
+std::string TextOf(ui::Window* window, const std::string& name) {
+  ui::Control* const control = window ? window->FindControl(name) : nullptr;
+  if (auto* edit = dynamic_cast<ui::RichEdit*>(control)) return edit->GetText();
+  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Control>*>(control)) return label->GetText();
+  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Box>*>(control)) return label->GetText();
+  ADD_FAILURE() << "No text in " << name;
+  return {};
+}
+
+std::vector<platform::WindowId> GetVisibleWindows() {
+  std::vector<platform::WindowId> windows = platform::GetWindows();
+  std::erase_if(windows, [](platform::WindowId window) { return !platform::IsVisible(window); });
+  return windows;
+}
+
+void SavePicture(platform::WindowId window, const std::string& name) {
+  SaveWindows({window}, name);
+}
+
+void SaveScreen(const std::string& name) {
+  act::Settle();
+  SaveWindows(GetVisibleWindows(), name);
+}
+
+}  // namespace test
