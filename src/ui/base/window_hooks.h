@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/window/events.h"
+#include "shared/error.h"
 
 namespace entity {
 struct MailMeta;
@@ -14,11 +15,24 @@ struct MailMeta;
 
 namespace ui {
 
+class Box;
+class CalendarTabPage;
+class ContactsTabPage;
+class MailTabPage;
+class SettingsContent;
 class WindowEx;
+struct MigrationRequest;
+struct PageViewParams;
 
 // What one family of windows asks of another. Each family fills its lines at the start. An empty hook never pretends:
 // the control that would call it is hidden or disabled, or the request fails. UI thread.
 struct WindowHooks {
+  // The pages of the main window's tabs (main_window/tab_pages.h), made with `new`; never null.
+  std::function<MailTabPage*()> make_mail_page;
+  std::function<ContactsTabPage*()> make_contacts_page;
+  std::function<CalendarTabPage*(const PageViewParams& params)> make_calendar_page;
+  std::function<SettingsContent*(const PageViewParams& params)> make_settings_view;
+
   // Reading. A window that is made with `new` and not yet created; see ShowMailReadWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool reload_conversation, bool external)>
       make_mail_read_window;
@@ -26,16 +40,43 @@ struct WindowHooks {
       make_mail_translation_window;
 
   // Writing.
+  std::function<void(int64_t account)> write_mail;
+  std::function<void(int64_t account, const std::string& mailto)> write_mail_to;
+  std::function<void(int64_t account, const std::vector<std::string>& files)> write_mail_with_files;
+  std::function<void(int64_t account)> write_feedback;
+  // write_type: 1 reply, 2 reply to all, 3 forward.
+  std::function<void(const std::shared_ptr<const entity::MailMeta>& mail, int write_type)> answer_mail;
+  std::function<void(int64_t account, int64_t mail)> rewrite_mail;  // a stored one, to go on writing it
+  std::function<void()> create_builtin_mail_templates;
 
   // Login and accounts.
+  std::function<void()> show_entrance_window;           // of the first run
+  std::function<void(bool by_user)> show_login_window;  // false: the client was started with the desktop session
+  // `found` may be empty; it gets the addresses that belong to the cloud account.
+  std::function<void(platform::WindowId owner, std::function<void(const std::vector<std::string>&)> found)>
+      show_cloud_login_window;
+  std::function<std::shared_ptr<void>(Box* logo_box)> attach_logo_box;  // the main window keeps the result
+  std::function<void()> request_vip_status;
+  std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 
   // Contacts.
+  std::function<void()> sync_cloud_contacts;  // nothing while the cloud account is logged out
+  std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
   // Calendar.
 
   // Settings.
+  std::function<void()> show_skin_window;
+  std::function<void(platform::WindowId owner, int mode)> show_app_locker_window;       // 1 set a code, 2 unlock
+  std::function<void(platform::WindowId owner, platform::Point screen)> show_lock_tip;  // points left; goes after 3 s
+  std::function<void(platform::WindowId owner, const std::string& folder)> show_relocation_prepare_window;
+  std::function<bool()> is_default_mail_client;
+  std::function<bool()> make_default_mail_client;
 
   // Updates and migration.
+  std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h
+  std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;
+  std::function<void()> show_import_found_no_account;  // in the "LoadMailDataWindow"
 };
 
 WindowHooks& GetWindowHooks();
