@@ -25,6 +25,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"ClassifyRules", 30},
       {"Templates", 10},
 
+      {"AccountListStatus", ""},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},
       {"CloudContacts", ""},
@@ -41,6 +42,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"OAuthSwitchStatus", ""},
       {"PromotionRule", ""},
       {"PromotionSysList", ""},
+      {"ProxyTestHost", "mail.ostrel.example:443"},
       {"QQLogin", ""},
       {"QuestionnaireUrl", ""},
       {"RecentBrowseFolder", ""},

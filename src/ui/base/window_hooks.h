@@ -6,11 +6,16 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/task.h"
 #include "platform/window/events.h"
 #include "shared/error.h"
 
 namespace entity {
 struct MailMeta;
+}
+
+namespace proxy {
+struct CustomProxy;
 }
 
 namespace ui {
@@ -23,6 +28,12 @@ class SettingsContent;
 class WindowEx;
 struct MigrationRequest;
 struct PageViewParams;
+
+// Settings that their owner keeps in memory; see main_window/global_settings.h.
+struct SettingsGroup {
+  std::function<void()> load;
+  std::function<platform::Task()> make_saver;  // the task is for QX_DB, and writes the values of now
+};
 
 // What one family of windows asks of another. Each family fills its lines at the start. An empty hook never pretends:
 // the control that would call it is hidden or disabled, or the request fails. UI thread.
@@ -48,6 +59,8 @@ struct WindowHooks {
   std::function<void(const std::shared_ptr<const entity::MailMeta>& mail, int write_type)> answer_mail;
   std::function<void(int64_t account, int64_t mail)> rewrite_mail;  // a stored one, to go on writing it
   std::function<void()> create_builtin_mail_templates;
+  std::function<void(std::function<void()> go_on)> save_mail_template_before_quit;  // of the "MailTemplateWindow"
+  SettingsGroup compose_settings;
 
   // Login and accounts.
   std::function<void()> show_entrance_window;           // of the first run
@@ -56,6 +69,10 @@ struct WindowHooks {
   std::function<void(platform::WindowId owner, std::function<void(const std::vector<std::string>&)> found)>
       show_cloud_login_window;
   std::function<std::shared_ptr<void>(Box* logo_box)> attach_logo_box;  // the main window keeps the result
+  std::function<void()> continue_with_cloud_login;                      // in the open "LoginWindow"
+  std::function<void(const std::vector<std::string>& removed)> check_cloud_emails;
+  std::function<void(const std::string& address)> report_new_user;
+  std::function<void()> reload_store_config;
   std::function<void()> request_vip_status;
   std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 
@@ -64,6 +81,9 @@ struct WindowHooks {
   std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
   // Calendar.
+  std::function<bool(int64_t account)> supports_calendars;
+  std::function<void(int64_t account)> sync_calendars;
+  std::function<void()> regenerate_reminders;
 
   // Settings.
   std::function<void()> show_skin_window;
@@ -72,11 +92,23 @@ struct WindowHooks {
   std::function<void(platform::WindowId owner, const std::string& folder)> show_relocation_prepare_window;
   std::function<bool()> is_default_mail_client;
   std::function<bool()> make_default_mail_client;
+  std::function<void(platform::WindowId owner, int type)> show_relocation_box;  // 1 a disk runs full, 2 no new account
+  std::function<void(platform::WindowId owner, int32_t total)> show_mail_export_window;  // there is only one
+  std::function<void()> schedule_mail_backups;  // of the accounts that have none scheduled
+  SettingsGroup mail_space_settings;
+  // The one in use; null: none. Whoever changes it tells notify::ProxyNotification.
+  std::function<std::shared_ptr<const proxy::CustomProxy>()> get_custom_proxy;
 
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h
   std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;
   std::function<void()> show_import_found_no_account;  // in the "LoadMailDataWindow"
+  std::function<bool()> is_migration_running;
+  std::function<void(int64_t account, std::function<void()> done)> reverify_imported_account;  // in its server settings
+  std::function<bool()> is_updating;
+  std::function<bool()> can_install_updates;
+  std::function<void(int kind, const std::string& product_text)> show_update_box;  // in place of an open one
+  std::function<void()> close_update_window;
 };
 
 WindowHooks& GetWindowHooks();

@@ -14,17 +14,66 @@ namespace ui {
 
 class MainWindow;
 
-// What the main window does when something happens elsewhere: to accounts, mails, the cloud account, the network, the
-// clock. The window owns it, from the moment that its controls exist. UI thread.
+// What the main window does when something happens elsewhere. The window owns it, from the moment that its controls
+// exist. A step whose page or window is not there is left out. UI thread.
+//
+//   main_window_notifications.cpp           mails, network, clock, updates
+//   main_window_account_notifications.cpp   accounts and the cloud account
 class MainWindowNotifications {
  public:
   explicit MainWindowNotifications(MainWindow* window);
   ~MainWindowNotifications();
 
   void CheckCloudLogin();  // the tip and the windows that fit the cloud account as it is now
+  // Mails of an account that the user has not seen: sound and popup, as the settings say.
+  void OnNewMails(int64_t account, const entity::MailMetas& mails);
+  void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails);
+  void OnMailboxRefreshed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails);
+
+  // For the updater. `silent`: nobody is to be told.
+  enum UpdaterState { kUpdateAvailable = 7, kUpdateDownloaded = 12 };
+  void OnUpdaterStateChanged(int state, bool silent);
+  void OnProductInfo(std::string text) { product_text_ = std::move(text); }
 
  private:
+  void ListenToMails();
+  void OnScheduleOutdatedMails(const std::vector<entity::MailKey>& mails);
+  void ShowOutdatedMailsPrompt(int64_t account);
+
+  void ListenToNetwork();
+  void OnNetworkChanged(bool offline);
+
+  void ListenToClock();
+  void RegenerateReminders();
+  void OnDateChanged();
+  void OnPowerBroadcastChanged();
+  void BeginDay();
+  void ReloadStoreConfig();
+
+  void ListenToAccounts();
+  void OnAccountAdded(const entity::AccountMeta& account);
+  void OnAccountVerified(int64_t account);
+  void OnAccountRemoved();
+  void ResetAccountViews();
+  void OnCloudLoginChanged(bool logged_in);
+  void OnCloudTokenExpired();
+  void ShowTokenExpiredPrompt();
+
   MainWindow* const window_;
+  int64_t start_time_;        // seconds since 1970: of the window, then of each new day
+  std::string product_text_;  // what an update brings
+  platform::Timer new_features_, token_prompt_, store_config_, questionnaire_;
+
+  notify::MailNotificationDelegate mail_;
+  notify::SenderNameNotificationDelegate sender_name_;
+  notify::AttachmentNotificationDelegate attachment_;
+  notify::MailExportNotificationDelegate mail_export_;
+  notify::AccountNotificationDelegate account_;
+  notify::CloudNotificationDelegate cloud_;
+  notify::ProxyNotificationDelegate proxy_;
+  notify::TimeChangedNotificationDelegate clock_;
+  NetworkStatusDelegate network_;
+  platform::WeakBinder weak_;
 };
 
 }  // namespace ui

@@ -10,7 +10,7 @@ class SyncCalendarHelper {
   static void OnCalendarShown(bool shown);  // shown: at once, too, unless that has just been done
   static void DoSync(bool shown);           // starts the period anew
 
-  static void SyncAll();  // the accounts whose login works
+  static void SyncAll();
   static void SyncAccount(int64_t account);
   static bool HasCalendar(int64_t account);  // on its server, and the user wants it
 };

@@ -9,7 +9,7 @@ namespace ui {
 
 enum class ProxyValidity { kNoProxy = 0, kWorks = 1, kBroken = 2 };
 
-// Connects through the proxy to the product's web mail, or to the host of --proxy-test-host=host[:port]. `reply` gets a
+// Connects through the proxy to host[:port] of the setting "ProxyTestHost". `reply` gets a
 // mail::ProxyResult as a number; 0: it works.
 void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int result)> reply);
 

@@ -1,0 +1,69 @@
+#include "ui/main_window/global_settings.h"
+
+#include <vector>
+
+#include "platform/base/log.h"
+#include "quorvane/config/config_service_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+#include "ui/base/window_hooks.h"
+#include "ui/fields/calendar_settings.h"
+
+namespace ui {
+namespace {
+
+std::string account_list_status;
+
+void LoadAccountListStatus() {
+  account_list_status = config::GetAppString("AccountListStatus");
+}
+
+platform::Task MakeAccountListStatusSaver() {
+  return [state = account_list_status] {
+    if (!storage::GetAppConfigProvider()->SetAccountListStatus(state)) LOG(ERROR) << "The folder tree was not stored.";
+  };
+}
+
+std::vector<SettingsGroup> GetGroups() {
+  const WindowHooks& hooks = GetWindowHooks();
+  return {hooks.mail_space_settings,
+          {LoadCalendarSettings, SaveCalendarSettings},
+          hooks.compose_settings,
+          {LoadAccountListStatus, MakeAccountListStatusSaver}};
+}
+
+}  // namespace
+
+void LoadGlobalSettings() {
+  for (const SettingsGroup& group : GetGroups()) {
+    if (group.load) group.load();
+  }
+}
+
+void SaveGlobalSettings() {
+  std::vector<platform::Task> actions;
+  for (const SettingsGroup& group : GetGroups()) {
+    if (group.make_saver) actions.push_back(group.make_saver());
+  }
+  shared::PostTaskToDb([actions = std::move(actions)]() mutable {
+    // A group that fails says so itself, and costs the others nothing.
+    const bool stored = storage::MainStorage::GetInstance()->ExecuteInTransaction([&actions] {
+      for (platform::Task& action : actions) {
+        if (action) action();
+      }
+      return true;
+    });
+    if (!stored) LOG(ERROR) << "The settings of the windows were not stored.";
+  });
+}
+
+const std::string& GetAccountListStatus() {
+  return account_list_status;
+}
+
+void SetAccountListStatus(std::string state) {
+  account_list_status = std::move(state);
+}
+
+}  // namespace ui

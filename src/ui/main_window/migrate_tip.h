@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "quorvane/notify/delegates.h"
+#include "ui/framework/label.h"
+
+namespace ui {
+
+class MainBottomTips;
+class Progress;
+
+// Follows the import of an earlier client's data in one of the bottom tips, which it shows and hides itself. When an
+// account stops the import, it offers to log in again, to skip the account, and to restart.
+class MigrateTip final : public Box, private notify::MigrateNotification::Observer {
+ public:
+  explicit MigrateTip(MainBottomTips* strip);
+  ~MigrateTip() override;
+
+ private:
+  enum Part { kProgress, kError, kSuccess };
+  struct Offers {
+    bool relaunch = false, reverify = false, ignore = false;
+  };
+
+  void DoInit() override;
+  void OnClick(const std::string& button);
+
+  void OnMigrateProgress(int stage, const std::string& email, double fraction) override;
+  void OnMigrateFinished(const shared::ErrorPtr& error) override;
+  void OnReverifyAccount(int64_t account) override;
+  void OnIgnoreInvalidAccount(int64_t account) override;
+  void DidIgnoreAccount(bool stored);
+
+  void ShowPart(Part part);
+  void ShowProgress(double value);
+  void ShowError(const std::string& text, Offers offers);
+  void AskForRelaunch(const std::string& text_id);
+
+  MainBottomTips* const strip_;
+  Progress* bar_ = nullptr;
+  double progress_ = 0;
+  bool stopped_ = false;  // by an error
+  int64_t failed_account_ = 0;
+  notify::AccountNotificationDelegate account_events_;
+};
+
+}  // namespace ui

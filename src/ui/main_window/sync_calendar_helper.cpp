@@ -1,0 +1,50 @@
+#include "ui/main_window/sync_calendar_helper.h"
+
+#include "platform/base/exit_manager.h"
+#include "platform/base/time.h"
+#include "platform/base/timer.h"
+#include "quorvane/cache/accounts.h"
+#include "ui/base/window_hooks.h"
+
+namespace ui {
+namespace {
+
+constexpr int64_t kShownPeriodMs = 5 * 60'000, kHiddenPeriodMs = 15 * 60'000;
+constexpr int64_t kLeastPauseSeconds = 10;
+
+struct SyncState {
+  platform::Timer period;
+  int64_t last_at_once = 0;  // seconds since 1970
+};
+
+}  // namespace
+
+void SyncCalendarHelper::OnCalendarShown(bool shown) {
+  SyncState* state = platform::Lazy<SyncState>::Get();
+  if (const int64_t now = platform::NowSeconds(); shown && now - state->last_at_once > kLeastPauseSeconds) {
+    state->last_at_once = now;
+    SyncAll();
+  }
+  DoSync(shown);
+}
+
+void SyncCalendarHelper::DoSync(bool shown) {
+  platform::Lazy<SyncState>::Get()->period.StartRepeating(shown ? kShownPeriodMs : kHiddenPeriodMs, SyncAll);
+}
+
+void SyncCalendarHelper::SyncAll() {
+  for (const int64_t account : cache::GetAccountIds()) SyncAccount(account);
+}
+
+void SyncCalendarHelper::SyncAccount(int64_t account) {
+  const auto& sync = GetWindowHooks().sync_calendars;
+  if (sync && HasCalendar(account)) sync(account);
+}
+
+bool SyncCalendarHelper::HasCalendar(int64_t account) {
+  const auto& supports = GetWindowHooks().supports_calendars;
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->EnableCalendar && supports && supports(account);
+}
+
+}  // namespace ui

@@ -1,0 +1,61 @@
+#include "ui/network/proxy_check.h"
+
+#include <charconv>
+#include <tuple>
+
+#include "platform/base/worker_pool.h"
+#include "protocol/base/proxy_tunnel.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/notify/notification_center.h"
+#include "ui/base/window_hooks.h"
+
+namespace ui {
+namespace {
+
+struct Target {
+  std::string host;
+  uint16_t port = 443;
+};
+
+Target GetTarget() {
+  Target target;
+  const std::string given = config::GetAppString("ProxyTestHost");
+  const size_t colon = given.find(':');
+  target.host = given.substr(0, colon);
+  if (colon != std::string::npos) std::from_chars(&given[colon + 1], given.data() + given.size(), target.port);
+  return target;
+}
+
+std::shared_ptr<const proxy::CustomProxy> GetProxyInUse() {
+  const auto& get = GetWindowHooks().get_custom_proxy;
+  return get ? get() : nullptr;
+}
+
+}  // namespace
+
+// A proxy that does not answer takes ten seconds for each step; no file should wait for that.
+void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int result)> reply) {
+  platform::WorkerPool::PostForResult(
+      [proxy, target = GetTarget()] { return mail::TestProxyAvailable(target.host, target.port, proxy); },
+      std::move(reply));
+}
+
+void CheckProxyValidity(std::function<void(ProxyValidity validity)> done) {
+  const auto tested = GetProxyInUse();
+  if (!tested) return done ? done(ProxyValidity::kNoProxy) : void();
+  TestProxyValidity(*tested, [tested, done = std::move(done)](int result) {
+    // What is known of a proxy that the user has given up meanwhile would show a tip that nothing takes away.
+    if (const auto now = GetProxyInUse(); !now || !ProxySettingsEqual(*now, *tested)) return CheckProxyValidity(done);
+    using Observer = notify::ProxyNotification::Observer;
+    const bool works = result == static_cast<int>(mail::ProxyResult::Ok);
+    if (done) done(works ? ProxyValidity::kWorks : ProxyValidity::kBroken);
+    notify::ProxyNotification::GetList()->Notify(works ? &Observer::OnProxyConnected : &Observer::OnProxyDisconnected);
+  });
+}
+
+bool ProxySettingsEqual(const proxy::CustomProxy& a, const proxy::CustomProxy& b) {
+  return std::tie(a.type, a.server, a.port, a.username, a.password) ==
+         std::tie(b.type, b.server, b.port, b.username, b.password);
+}
+
+}  // namespace ui
