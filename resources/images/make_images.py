@@ -90,18 +90,18 @@ class Painter:
                 f'<text x="{width / 2}" y="{height / 2 + size * 0.36:g}" font-size="{size:g}" font-weight="bold" '
                 f'font-family="Noto Sans CJK SC" text-anchor="middle" fill="#FFFFFF">{text}</text>')
 
-    def shadow(self, ring, width, height):
-        """Grows stronger towards the window and ends in a hairline. All that bends lies in the ring: the middle, which
-        is stretched, has one colour."""
+    def shadow(self, ring, radius, width, height):
+        """Grows stronger towards the window and ends in a hairline. All that bends lies in the corners: the middle,
+        which is stretched, has one colour."""
         layers, below = [], 0
         for i in range(ring):
             strength = 0.13 * ((i + 1) / ring) ** 2
-            layers.append(f'<rect x="{i}" y="{i}" width="{width - 2 * i}" height="{height - 2 * i}" rx="{ring - i}" '
+            layers.append(f'<rect x="{i}" y="{i}" width="{width - 2 * i}" height="{height - 2 * i}" rx="{radius + ring - i}" '
                           f'fill="#1C3636" fill-opacity="{(strength - below) / (1 - below):.4f}"/>')
             below = strength
         edge = ring - 0.5
         return "".join(layers) + (f'<rect x="{edge}" y="{edge}" width="{width - 2 * edge}" height="{height - 2 * edge}" '
-                                  f'fill="none" stroke="#1C3636" stroke-opacity="0.08"/>')
+                                  f'rx="{radius and radius + 0.5}" fill="none" stroke="#1C3636" stroke-opacity="0.08"/>')
 
     def own(self, name, width, height, colour):
         text = (HERE / f"drawings/{name}.svg").read_text(encoding="utf-8")
@@ -124,7 +124,7 @@ class Painter:
             elif kind == "tile":
                 parts.append(self.tile(values, width, height, colour))
             elif kind == "shadow":
-                parts.append(self.shadow(int(values), width, height))
+                parts.append(self.shadow(*map(int, values.split(",")), width, height))
             elif values:
                 parts.append(self.shape(kind, values.split(","), width, height))
             else:

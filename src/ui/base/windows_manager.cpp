@@ -15,12 +15,14 @@ WindowsManager* WindowsManager::GetInstance() {
   return platform::Lazy<WindowsManager>::Get();
 }
 
-WindowsManager::WindowsManager() {
+WindowsManager::WindowsManager() : locked_(qx::AppLocker::GetInstance()->IsLocked()) {
+  qx::AppLocker::GetInstance()->AddObserver(this);
   platform::SetShowGate(this);
 }
 
 WindowsManager::~WindowsManager() {
   platform::SetShowGate(nullptr);
+  qx::AppLocker::GetInstance()->RemoveObserver(this);
 }
 
 // The registry.

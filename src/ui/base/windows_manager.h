@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/window/show_gate.h"
+#include "quorvane/lock/app_locker.h"
 #include "ui/base/window_ex.h"
 
 namespace ui {
@@ -16,7 +17,7 @@ namespace ui {
 //
 // A WindowEx that is hidden by the lock, or shown during it, comes with the unlocking. Menus, lists and tips do not:
 // their moment has passed. They may show only above a window that is visible.
-class WindowsManager final : private platform::ShowGate {
+class WindowsManager final : public qx::AppLockerObserver, private platform::ShowGate {
  public:
   static WindowsManager* GetInstance();
   WindowsManager();
@@ -40,14 +41,15 @@ class WindowsManager final : private platform::ShowGate {
   void ActivateWindow(WindowId handle);
   void ExemptFromLock(WindowId handle);  // a menu or list without a window below it that shows nothing of the user's
 
-  void OnAppLocked();
-  void OnAppUnlocked();
+  void OnAppLocked() override;
+  void OnAppUnlocked() override;
+  void OnAppLockDisabled() override { OnAppUnlocked(); }
 
  private:
   bool LetsPass(WindowId handle, platform::Show how) override;
 
   std::vector<WindowEx*> windows_;
-  bool locked_ = false;
+  bool locked_;
   std::set<std::pair<WindowId, platform::Show>> pending_shows_;
   WindowId focus_window_ = 0;  // active after the unlocking
   std::set<WindowId> exempt_;

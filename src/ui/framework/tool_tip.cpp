@@ -15,8 +15,8 @@ namespace {
 
 constexpr int kFont = 0;
 constexpr Rect kPadding{9, 4, 9, 4};
-constexpr Size kCorners{10, 10};
-constexpr Rect kShadow{13, 13, 13, 13};
+constexpr Size kCorners{16, 16};
+constexpr Rect kShadow{13, 13, 13, 13}, kShadowGrid{22, 22, 22, 22};
 constexpr int kBelowPointer = 20;
 
 }  // namespace
@@ -61,7 +61,7 @@ void ToolTip::OnPaint(platform::Canvas* canvas, const Rect&) {
                  GetImage({.path = ResolveResourcePath("public/bk/bk_shadow.png"), .cache = true})) {
     const ImageInfo& image = *shadow->image;
     RenderImage(canvas, whole, image.animation.frames.front(),
-                {.destination = whole, .source = {0, 0, image.width, image.height}, .corner = kShadow});
+                {.destination = whole, .source = {0, 0, image.width, image.height}, .corner = kShadowGrid});
   }
   canvas->FillRoundRect(content, window_->ScaleSize(kCorners), GetColorByName("bk_white"));
   if (!window_->IsComposited()) canvas->DrawRect(whole, {.color = GetColorByName("bk_edge")});

@@ -154,7 +154,7 @@ Control* Window::AttachShadow(Control* root) {
   const Rect corner = GetShadowCorner();
   box->GetLayout()->SetPadding(corner.left, corner.top, corner.right, corner.bottom);
   if (composited_) {
-    box->SetBkImage("file='../public/bk/bk_shadow.png' corner='13,13,13,13'");
+    box->SetBkImage("file='../public/bk/bk_shadow.png' corner='22,22,22,22'");
   } else {
     box->SetBkColor("bk_white");
     box->SetBorderColor("bk_edge");

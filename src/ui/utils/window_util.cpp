@@ -1,10 +1,21 @@
 #include "ui/utils/window_util.h"
 
-#include "platform/window/screen.h"
-#include "platform/window/window.h"
-#include "ui/framework/dpi_awareness.h"
+#include "platform/base/task_runner.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/window.h"
 
 namespace ui {
+namespace {
+
+constexpr int kFocusSettledMs = 100;
+
+template <class Task>
+void WhenFocusHasSettled(SupportWeakCallback* target, SupportWeakCallback* popup, Task task) {
+  platform::TaskRunner::Current()->PostDelayed(kFocusSettledMs,
+                                               target->ToWeakCallback(popup->ToWeakCallback(std::move(task))));
+}
+
+}  // namespace
 
 Rect CalcPopupAnchor(platform::WindowId window) {
   Point point = platform::GetCursorPosition();
@@ -32,6 +43,21 @@ int GetSystemDpi() {
 
 double GetDpiScale(int dpi) {
   return dpi / 96.0;
+}
+
+void FocusDepend::DependOnControl(Control* control, SupportWeakCallback* popup, Callback callback) {
+  WhenFocusHasSettled(control, popup, [control, callback = std::move(callback)] { callback(control->IsFocused()); });
+}
+
+void FocusDepend::DependOnWindow(Window* window, SupportWeakCallback* popup, Callback callback) {
+  WhenFocusHasSettled(window, popup, [window, callback = std::move(callback)] {
+    callback(window->GetHandle() && platform::GetActiveWindow() == window->GetHandle());
+  });
+}
+
+OleColors GetOleColors() {
+  return {GetColorByName("sk_ole_bkgnd"), GetColorByName("sk_ole_bk_normal"), GetColorByName("sk_ole_bk_select"),
+          GetColorByName("sk_ole_text_normal"), GetColorByName("sk_ole_text_select")};
 }
 
 }  // namespace ui

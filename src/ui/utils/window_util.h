@@ -1,10 +1,18 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
+
 #include "platform/window/events.h"
 #include "ui/framework/geometry.h"
+#include "ui/utils/mail_windows.h"
 
 // What many windows need. UI thread.
 namespace ui {
+
+class Control;
+class SupportWeakCallback;
+class Window;
 
 // Where a window is created before it is sized and centred: the middle of `window`, or for 0 the pointer. Empty.
 Rect CalcPopupAnchor(platform::WindowId window);
@@ -13,5 +21,19 @@ Size FitSizeToWorkArea(int width, int height);       // what does not fit under 
 
 int GetSystemDpi();
 double GetDpiScale(int dpi);
+
+// Tells a popup, once the focus has settled, whether what it belongs to still has it. Nothing when either is gone.
+class FocusDepend {
+ public:
+  using Callback = std::function<void(bool focused)>;
+  static void DependOnControl(Control* control, SupportWeakCallback* popup, Callback callback);
+  static void DependOnWindow(Window* window, SupportWeakCallback* popup, Callback callback);
+};
+
+// Of the chips of recipients.
+struct OleColors {
+  uint32_t ground, normal_fill, selected_fill, normal_text, selected_text;
+};
+OleColors GetOleColors();
 
 }  // namespace ui

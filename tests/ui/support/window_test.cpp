@@ -3,6 +3,7 @@
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
+#include "quorvane/cache/accounts.h"
 #include "ui/application/ui_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -88,12 +89,17 @@ int64_t WindowTest::AddAccount(const std::string& address) {
 }
 
 void WindowTest::Lock() {
-  ui::WindowsManager::GetInstance()->OnAppLocked();
+  qx::AppLocker* const locker = qx::AppLocker::GetInstance();
+  if (cache::GetAccountIds().empty()) AddAccount("locked@example.org");
+  if (!locker->CanAskForCode()) locker->SetDesktop({.show_unlock_window = [] {}});
+  if (!locker->IsEnabled()) locker->EnableLock(kLockCode);
+  locker->Start();
+  ASSERT_TRUE(locker->IsLocked());
   act::Settle();
 }
 
 void WindowTest::Unlock() {
-  ui::WindowsManager::GetInstance()->OnAppUnlocked();
+  ASSERT_TRUE(qx::AppLocker::GetInstance()->Unlock(kLockCode, nullptr));
   act::Settle();
 }
 

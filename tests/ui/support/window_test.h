@@ -26,7 +26,8 @@ class WindowTest : public testing::Test {
   void StartBrowser();  // for windows with a web view; ends with the test
   // An IMAP account with the default folders whose server does not answer. With a server: see `client_`.
   int64_t AddAccount(const std::string& address);
-  void Lock();
+  static constexpr char kLockCode[] = "2468";
+  void Lock();  // by the real lock, which needs an account: adds one when there is none
   void Unlock();
 
   const TemporaryFolder profile_;

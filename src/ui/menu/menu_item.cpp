@@ -1,0 +1,55 @@
+#include "ui/menu/menu_item.h"
+
+#include "platform/base/log.h"
+
+namespace ui {
+namespace {
+
+using Item = MenuItemAttribute;
+
+constexpr std::pair<const char*, std::string Item::*> kTexts[] = {{"menu_name", &Item::menu_name},
+                                                                  {"menu_id", &Item::menu_id},
+                                                                  {"text_id", &Item::text_id},
+                                                                  {"text", &Item::text},
+                                                                  {"tooltip_text", &Item::tooltip_text},
+                                                                  {"tooltip_textid", &Item::tooltip_textid},
+                                                                  {"icon", &Item::icon},
+                                                                  {"selected_icon", &Item::selected_icon},
+                                                                  {"hotkey_text", &Item::hotkey_text},
+                                                                  {"data_id", &Item::data_id}};
+constexpr std::pair<const char*, bool Item::*> kFlags[] = {{"disabled", &Item::disabled},
+                                                           {"separator", &Item::separator},
+                                                           {"enable_unfold_item_click", &Item::enable_unfold_item_click},
+                                                           {"remind_dot", &Item::remind_dot}};
+
+}  // namespace
+
+shared::Json BuildMenuItem(const MenuItemAttribute& item) {
+  shared::Json json = shared::Json::MakeObject();
+  for (const auto& [key, member] : kTexts) {
+    if (!(item.*member).empty()) json.Set(key, item.*member);
+  }
+  for (const auto& [key, member] : kFlags) {
+    if (item.*member) json.Set(key, true);
+  }
+  if (item.sub_menu.empty()) return json;
+  if (shared::Json items = shared::JsonRead(item.sub_menu); !items.IsNull()) json.Set("sub_menu", std::move(items));
+  return json;
+}
+
+std::vector<MenuItemAttribute> ParseMenuItems(std::string_view json) {
+  const shared::Json list = shared::JsonRead(json);
+  if (!list.IsArray()) LOG(ERROR) << "Parse menu failed.";
+  std::vector<MenuItemAttribute> items;
+  for (const shared::Json& object : list.items()) {
+    if (!object.IsObject()) continue;
+    MenuItemAttribute& item = items.emplace_back();
+    for (const auto& [key, member] : kTexts) object.Get(key, &(item.*member));
+    for (const auto& [key, member] : kFlags) object.Get(key, &(item.*member));
+    const shared::Json* const sub_menu = object.Find("sub_menu");
+    if (sub_menu && !sub_menu->items().empty()) item.sub_menu = shared::JsonWrite(*sub_menu);
+  }
+  return items;
+}
+
+}  // namespace ui

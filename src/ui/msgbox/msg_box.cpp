@@ -1,0 +1,147 @@
+#include "ui/msgbox/msg_box.h"
+
+#include <algorithm>
+
+#include "platform/base/task_runner.h"
+#include "quorvane/cache/accounts.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/utils/window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr int kSubjectWidth = 324, kSubjectWidthBesideIcon = 280;
+constexpr const char* kButtons[] = {"btn_close", "btn_yes", "btn_no", "btn_cancel"};              // by result
+constexpr const char* kIcons[] = {"", "normal.svg", "correct.svg", "wrong.svg", "warning.svg"};  // by type
+
+}  // namespace
+
+void MsgBox::SetTitleById(std::string_view id) {
+  title_ = GetStringById(id);
+}
+
+void MsgBox::SetSubjectById(std::string_view id) {
+  subject_ = GetStringById(id);
+}
+
+void MsgBox::SetButtonTexts(std::string yes_id, std::string no_id, std::string cancel_id) {
+  button_ids_ = {std::move(yes_id), std::move(no_id), std::move(cancel_id)};
+}
+
+void MsgBox::SetTextLink(std::string_view id, std::string text, std::function<void()> clicked) {
+  link_text_ = id.empty() ? std::move(text) : GetStringById(id);
+  link_callback_ = std::move(clicked);
+}
+
+void MsgBox::SetCheckBox(std::string_view id, std::string text, std::function<void(bool)> checked) {
+  check_text_ = id.empty() ? std::move(text) : GetStringById(id);
+  check_callback_ = std::move(checked);
+  if (!GetRoot()) return;
+  ShowOptions();
+  FitToContent();
+}
+
+void MsgBox::CloseOnAccountRemoved() {
+  if (const auto accounts = cache::GetAccountIds(); !accounts.empty()) CloseOnAccountEvent(accounts.front());
+}
+
+void MsgBox::ShowModal(WindowId parent, ResultCallback callback) {
+  result_callback_ = std::move(callback);
+  if (Create({.owner = parent, .rect = CalcPopupAnchor(parent)})) ShowAsModal();
+}
+
+void MsgBox::Show(ResultCallback callback) {
+  ShowModal(0, std::move(callback));
+}
+
+// Content.
+
+void MsgBox::InitWindow() {
+  static_cast<Box*>(GetRoot())->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
+  platform::SetTitle(GetHandle(), title_);
+  FindControl<Label>("title")->SetText(title_);
+  ShowSubject();
+  for (int result = kYes; result <= kCancel; ++result) {
+    Button* const button = FindControl<Button>(kButtons[result]);
+    button->SetTextId(button_ids_[result - kYes]);
+    button->SetVisible(!button_ids_[result - kYes].empty());
+  }
+  ShowOptions();
+  FitToContent();
+}
+
+void MsgBox::ShowSubject() {
+  if (Control* icon = FindControl("icon_before_content"); icon && icon_type_ != kIconNone) {
+    icon->SetVisible(true);
+    icon->SetBkImage(icon_type_ > kIconNone && icon_type_ <= kIconWarning ? kIcons[icon_type_] : "");
+  }
+  auto* const subject = FindControl<RichEdit>("subject");
+  subject->SetFixedWidth(icon_type_ == kIconNone ? kSubjectWidth : kSubjectWidthBesideIcon);
+  subject->SetText(subject_);
+}
+
+// Check box and link stand left of the buttons, or above them where they need more room.
+void MsgBox::ShowOptions() {
+  if (auto* check = FindControl<CheckBox>("checkbox_item")) {
+    check->SetText(check_text_);
+    check->SetVisible(!check_text_.empty());
+  }
+  if (auto* link = FindControl<Button>("btn_textlink")) {
+    link->SetText(link_text_);
+    link->SetVisible(!link_text_.empty());
+  }
+  auto *const options = FindControl<Box>("box_options"), *const buttons = FindControl<Box>("box_buttons");
+  if (!options || !buttons) return;
+  const Size room{ScaleInt(kSubjectWidth), GetMonitorWorkArea(GetHandle()).height()};
+  const bool fits = options->EstimateSize(room).width + buttons->EstimateSize(room).width <= room.width;
+  buttons->SetMargin(0, fits ? 0 : options->GetFixedHeight(true) + 8, 0, 0);
+}
+
+void MsgBox::FitToContent() {
+  const Rect place = GetPos(true);
+  const Size size = GetInitSize();
+  platform::SetSizeLimits(GetHandle(), {}, {});
+  SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
+  platform::SetSizeLimits(GetHandle(), size, size);  // so that nothing maximises it
+}
+
+// The answer.
+
+bool MsgBox::OnClick(const EventArgs& args) {
+  const std::string& name = args.sender->GetName();
+  if (const auto button = std::ranges::find(kButtons, name); button != std::end(kButtons)) {
+    ActClick(button - std::begin(kButtons));
+  } else if (name == "btn_textlink" && link_callback_) {
+    const std::function<void()> clicked = link_callback_;  // it may destroy the box
+    clicked();
+  }
+  return true;
+}
+
+// Return is for the button to which the keys have led, and else for the main one. A key that is still held from
+// before the box came answers nothing.
+bool MsgBox::OnKey(const platform::KeyEvent& event) {
+  if (!event.down) return WindowEx::OnKey(event);
+  const Control* const focus = GetFocusControl();
+  const bool on_button = dynamic_cast<const Button*>(focus) && !dynamic_cast<const CheckBox*>(focus);
+  if (event.key == platform::kKeyEscape || (event.key == platform::kKeyReturn && !on_button)) {
+    if (!event.repeated) ActClick(event.key == platform::kKeyEscape ? kClosed : kYes);
+    return true;
+  }
+  return WindowEx::OnKey(event);
+}
+
+void MsgBox::ActClick(int result) {
+  if (std::exchange(answered_, true)) return;
+  const auto* const check = FindControl<CheckBox>("checkbox_item");
+  const bool checked = check && check->IsSelected();
+  Close(1);  // first, so that the callbacks find the parent enabled
+  platform::TaskRunner::Current()->Post([checked, result, on_check = check_callback_, on_result = result_callback_] {
+    if (checked && on_check) on_check(true);
+    if (on_result) on_result(result);
+  });
+}
+
+}  // namespace ui
