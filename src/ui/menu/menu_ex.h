@@ -59,7 +59,7 @@ class MenuEx : public CMenuWnd {
   void OnFinalMessage() override;
 
  private:
-  ListBox* GetList() const;  // null: the skin has none
+  ListBox* GetList() const;                                // null: the skin has none
   void AddItem(int index, const MenuItemAttribute& item);  // -1: at the end
   void AttachHandlers(Control* item);
   void AttachHandlersBelow(Box* box);

@@ -17,10 +17,11 @@ constexpr std::pair<const char*, std::string Item::*> kTexts[] = {{"menu_name", 
                                                                   {"selected_icon", &Item::selected_icon},
                                                                   {"hotkey_text", &Item::hotkey_text},
                                                                   {"data_id", &Item::data_id}};
-constexpr std::pair<const char*, bool Item::*> kFlags[] = {{"disabled", &Item::disabled},
-                                                           {"separator", &Item::separator},
-                                                           {"enable_unfold_item_click", &Item::enable_unfold_item_click},
-                                                           {"remind_dot", &Item::remind_dot}};
+constexpr std::pair<const char*, bool Item::*> kFlags[] = {
+    {"disabled", &Item::disabled},
+    {"separator", &Item::separator},
+    {"enable_unfold_item_click", &Item::enable_unfold_item_click},
+    {"remind_dot", &Item::remind_dot}};
 
 }  // namespace
 

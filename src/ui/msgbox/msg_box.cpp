@@ -13,7 +13,7 @@ namespace ui {
 namespace {
 
 constexpr int kSubjectWidth = 324, kSubjectWidthBesideIcon = 280;
-constexpr const char* kButtons[] = {"btn_close", "btn_yes", "btn_no", "btn_cancel"};              // by result
+constexpr const char* kButtons[] = {"btn_close", "btn_yes", "btn_no", "btn_cancel"};             // by result
 constexpr const char* kIcons[] = {"", "normal.svg", "correct.svg", "wrong.svg", "warning.svg"};  // by type
 
 }  // namespace
@@ -59,7 +59,8 @@ void MsgBox::Show(ResultCallback callback) {
 // Content.
 
 void MsgBox::InitWindow() {
-  static_cast<Box*>(GetRoot())->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
+  static_cast<Box*>(GetRoot())->AttachBubbledEvent(kEventClick,
+                                                   [this](const EventArgs& args) { return OnClick(args); });
   platform::SetTitle(GetHandle(), title_);
   FindControl<Label>("title")->SetText(title_);
   ShowSubject();

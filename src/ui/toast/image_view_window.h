@@ -21,7 +21,7 @@ class ImageViewWindow final : public WindowEx {
   bool OnKey(const platform::KeyEvent& event) override;
 };
 
-bool ShowImageFile(const std::string& path);       // false: there is none. An empty file is deleted
+bool ShowImageFile(const std::string& path);        // false: there is none. An empty file is deleted
 bool ShowContactPhoto(const std::string& address);  // false: nothing is shown
 
 }  // namespace ui
