@@ -36,6 +36,8 @@ const ConfigValueMap& GetAppKeyTable() {
       {"CloudProfiles", ""},
       {"CloudSignatures", ""},
       {"DataPath", ""},
+      {"DownloadPageUrl", ""},
+      {"HelpCenterUrl", ""},
       {"HotkeySetting", ""},
       {"HotmailOAuthSwitchStatus", ""},
       {"MacGuidanceSettings", ""},
@@ -49,6 +51,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"SelectSkin", ""},
       {"SignatureTemplates", ""},
       {"SkipInstallVersion", ""},
+      {"UpgradeNotesUrl", ""},
       {"VipExpirationTime", ""},
 
       // Records: see ConfigService::GetRecord.

@@ -18,7 +18,6 @@ class ClientGuide {
   void Close();
 
  private:
-  Window* const window_;
   Control* const box_;
   Control* const main_box_;
   std::vector<Control*> pages_;

@@ -23,7 +23,7 @@ class MainTabs {
 
   MainTab current() const { return current_; }
   void SwitchTo(MainTab tab);
-  void FocusPage();
+  void FocusPage();     // unless the user types in a field, or in another window
   void InitWebViews();  // the browser engine is there
 
   // Null: it is not made.

@@ -10,11 +10,13 @@
 #include "platform/system/session.h"
 #include "quorvane/lock/app_locker.h"
 #include "shared/error.h"
+#include "ui/application/quit.h"
 #include "ui/base/window_ex.h"
 #include "ui/main_window/active_check.h"
 #include "ui/main_window/client_guide.h"
 #include "ui/main_window/main_tabs.h"
 #include "ui/main_window/mouse_wheel_helper.h"
+#include "ui/tray/tray_icon.h"
 
 namespace platform {
 class CommandLine;
@@ -23,6 +25,7 @@ class CommandLine;
 namespace ui {
 
 class MainBottomTips;
+class MainWindowNotifications;
 
 // Where a notification leads.
 struct NotificationTarget {
@@ -38,8 +41,12 @@ struct NotificationTarget {
 //   main_window.cpp           how it is made, and what starts after its first paint
 //   main_window_life.cpp      showing, closing, its place, the lock, the end
 //   main_window_input.cpp     pointer, keys and buttons
-//   main_window_services.cpp  what other windows ask of it
-class MainWindow final : public WindowEx, private qx::AppLockerObserver, private platform::SessionObserver {
+//   main_window_services.cpp  mails, files and settings that other windows ask for
+//   main_window_tips.cpp      questions and tips
+class MainWindow final : public WindowEx,
+                         private TrayIcon::TrayIconObserver,
+                         private qx::AppLockerObserver,
+                         private platform::SessionObserver {
  public:
   static constexpr char kName[] = "MainWindow";
 
@@ -56,18 +63,18 @@ class MainWindow final : public WindowEx, private qx::AppLockerObserver, private
   ContactsTabPage* GetContactsPage() const { return tabs_ ? tabs_->contacts() : nullptr; }
   CalendarTabPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
   SettingsContent* GetSettingsViewController() const;
+  MainWindowNotifications* GetNotifications() const { return notifications_.get(); }
 
   // Life.
-  void AfterFirstPaint(platform::Task task);  // soon, when the window stays hidden; in a task when it is over
-  void InitWebViews() { tabs_->InitWebViews(); }
-  void ShowAtStart();     // as it was left. Started with the desktop session it keeps out of the way
-  void ShowMainWindow();  // and to the front; a locked client asks for its code first
+  void AfterFirstPaint(platform::Task task);  // before the window's own later works; at once when it stays hidden
+  void ShowAtStart(bool by_autorun);  // as it was left; started with the desktop session it keeps out of the way
+  void ShowMainWindow();              // and to the front; a locked client asks for its code first
   void SaveWindowPos();
   void DeferredSaveWindowPos();  // the settings are written 3 s after the last call
   void PrepareQuit();
   void Quit();  // asks nobody: whoever calls it has seen to unsaved work
 
-  // Mails and files. False: no account is selected.
+  // Mails and files. False: no account is selected, or there is no window for it.
   int64_t GetCurrentAccountId() const;
   entity::Mailbox GetCurrentMailbox() const;
   void ProcessCommandLine(const platform::CommandLine& line);
@@ -113,15 +120,72 @@ class MainWindow final : public WindowEx, private qx::AppLockerObserver, private
 
  private:
   void InitWindow() override;
+  void RestoreWindowPlacement();
+  void DidSwitchTab(MainTab left);
+  void DidFirstPaint();
+  void StartServices();
+  void DoFinalInit();
+  void CheckDefaultClient();
+  void SyncForeground();
+  void RunLater(int64_t ms, std::function<void()> task);  // not when the window is gone
+
+  void OnPaint(platform::Canvas* canvas, const Rect& dirty) override;
+  void OnShow(bool shown) override;
+  void OnMove(Point screen) override;
+  void OnSize(Size size, platform::WindowState state) override;
+  void OnActivate(bool active) override;
+  bool OnCloseRequest() override;
+  void UpdateMaxRestoreButton(bool maximized);
+  void PutAway();
+  void KeepReachable();
+  void OnTrayClick() override;
+  void OnTrayRightClick() override;
+  void OnAppLocked() override;
+  void OnAppUnlocked() override;
+  void OnAppLockEnabled() override;
+  void OnAppLockDisabled() override;
+  void UpdateLockButton();
+  void ShowLockTip();
+  void OnSaveRequested() override;
+
+  bool OnPointer(const platform::PointerEvent& event) override;
+  bool OnWheel(const platform::WheelEvent& event) override;
+  bool OnKey(const platform::KeyEvent& event) override;
+  bool OnShortcut(const platform::KeyEvent& event) override;  // also the keys of the pages' web views
+  bool DeleteSelection();
+  bool OnKeyShortcut(const platform::KeyEvent& event);
+  bool RunMailShortcut(int shortcut);
+  bool RunFixedShortcut(int key);
+  void OnHotkey(int shortcut);
+  bool OnClick(const EventArgs& args);
+  void OnTipClick(const std::string& name);
+  void LockByButton();
+  void ShowHelpMenu();
+  MailTabPage* GetActiveMailPage() const { return IsMailTabActive() ? GetMailPage() : nullptr; }
+  bool IsTyping() const;
 
   std::unique_ptr<MainTabs> tabs_;
+  std::unique_ptr<ClientGuide> guide_;
   MainBottomTips* bottom_tips_ = nullptr;
+  std::shared_ptr<void> logo_box_;
+  std::unique_ptr<MainWindowNotifications> notifications_;
+  ActiveCheck active_check_;
+  MouseWheelHelper wheel_helper_;
+
+  bool painted_ = false;
+  bool started_ = false;  // what waits for the first paint has run
+  std::vector<platform::Task> after_first_paint_;
+  platform::Timer start_timer_;
+
+  bool maximized_ = false;  // also while it is hidden or minimised
+  int last_width_ = 0;
+  bool show_when_unlocked_ = false;
+  platform::Timer save_timer_;
+  platform::Timer tray_watch_;  // while the tray is the way back
 };
 
 MainWindow* GetMainWindow();          // null: there is none
 MainWindow* GetOrCreateMainWindow();  // a new one is hidden. Null: it could not be made
-
-void QuitApplication();  // destroys every window, and ends the loops
 
 // True: it is the default client now, or the user did not want it.
 bool SetDefaultMailClient(bool confirm);

@@ -1,0 +1,41 @@
+#include "ui/application/startup_report.h"
+
+#include "quorvane/application/startup_state.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+std::string DescribeStart(const qx::StartupState& state) {
+  std::string text;
+  const auto add = [&text](const char* id, const std::string& what, const std::string& where) {
+    text += (text.empty() ? "" : "\n") + FormatString(GetStringById(id), what, where);
+  };
+  for (const qx::UnavailableAccount& account : state.unavailable_accounts) {
+    add(account.folder_missing ? "STRID_MAIN_ACCOUNT_FOLDER_MISSING" : "STRID_MAIN_ACCOUNT_UNREADABLE", account.email,
+        account.folder);
+  }
+  for (const storage::DamagedDatabase& database : state.damaged_databases) {
+    add("STRID_MAIN_DATABASE_PUT_ASIDE", database.name, database.kept_as);
+  }
+  return text;
+}
+
+}  // namespace
+
+void ShowStartupReport() {
+  const std::string text = DescribeStart(*qx::StartupState::GetInstance());
+  if (text.empty()) return;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_KNOWN", "", "");
+  const MainWindow* const window = GetMainWindow();
+  window&& platform::IsVisible(window->GetHandle()) ? box->ShowModal(window->GetHandle(), {}) : box->Show({});
+}
+
+}  // namespace ui

@@ -1,0 +1,241 @@
+#include "quorvane/hotkeys/shortcut_manager.h"
+#include "quorvane/statistic/statistics.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/net_util.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/main_window/main_bottom_tips.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/unsaved_mails.h"
+#include "ui/main_window/web_page_setting.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/tray/main_tray_menu.h"
+
+namespace ui {
+namespace {
+
+void AnswerMail(const entity::MailMetaPtr& mail, int write_type) {
+  constexpr int kUnknown = 0, kDrafts = 2, kOutbox = -10;
+  if (!mail || !GetWindowHooks().answer_mail) return;
+  const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
+  if (type != kUnknown && type != kDrafts && type != kOutbox) GetWindowHooks().answer_mail(mail, write_type);
+}
+
+}  // namespace
+
+// The pointer.
+
+platform::HitArea MainWindow::HitTest(Point position) {
+  using platform::HitArea;
+  const HitArea area = WindowEx::HitTest(position);
+  const Control* const strip = FindControl("tab_box");
+  if (area != HitArea::kClient || !strip || !strip->IsVisible() || !strip->GetPos().Contains(position)) return area;
+  const Control* const control = FindControlAtPoint(position);
+  return control && control->DragsWindow() ? HitArea::kCaption : HitArea::kClient;
+}
+
+bool MainWindow::OnPointer(const platform::PointerEvent& event) {
+  using platform::PointerEvent;
+  if (MailTabPage* page = GetActiveMailPage()) {
+    const bool on_frame = event.area != platform::HitArea::kClient;
+    if (event.type == PointerEvent::kDown && on_frame && page->IsSearchFocused()) KillFocus();
+    if (event.type == PointerEvent::kMove) page->OnPointerAt(event.position, on_frame);
+    if (event.type == PointerEvent::kLeave) page->OnPointerAt({}, false);
+  }
+  return WindowEx::OnPointer(event);
+}
+
+bool MainWindow::OnWheel(const platform::WheelEvent& event) {
+  MailTabPage* const page = GetActiveMailPage();
+  const MailTabPage::ListState list = page ? page->GetListState() : MailTabPage::ListState();
+  if (list.count > 0 && list.rect.Contains(event.position)) {
+    if (event.delta < 0 && list.at_end) page->LoadingMore();
+    if (event.delta > 0 && list.at_top) wheel_helper_.Knock();
+  }
+  return WindowEx::OnWheel(event);
+}
+
+// Keys.
+
+bool MainWindow::OnKey(const platform::KeyEvent& event) {
+  if (OnShortcut(event)) return true;
+  MailTabPage* const page = GetActiveMailPage();
+  return (page && event.down && page->HandleKey(event)) || WindowEx::OnKey(event);
+}
+
+bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
+  if (!event.down || qx::ShortcutManager::GetInstance()->IsEditing()) return false;
+  if (guide_->IsShown() || qx::AppLocker::GetInstance()->IsLocked()) return true;
+  if (event.key == platform::kKeyDelete) return DeleteSelection();
+  if (OnKeyShortcut(event)) return true;
+  if (event.key != platform::kKeyEscape) return false;
+  // A key that is still held from the popup or dialog that it closed does not go on to close the window.
+  MailTabPage* const page = GetMailPage();
+  if (!(page && page->ClosePopups()) && !event.repeated) Close(1);
+  return true;
+}
+
+bool MainWindow::IsTyping() const {
+  return dynamic_cast<const RichEdit*>(GetFocusControl());
+}
+
+bool MainWindow::DeleteSelection() {
+  if (IsTyping()) return false;
+  if (MailTabPage* page = GetActiveMailPage()) {
+    page->DeleteSelectedMails();
+    return true;
+  }
+  ContactsTabPage* const page = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
+  if (page) page->DeleteSelectedContacts();
+  return page;
+}
+
+bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
+  const auto [ctrl, shift, alt] = event.modifiers;
+  const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
+  if (shortcut == qx::kShortcutRecvMail) {
+    shared::IsNetDisconnection(ToWeakCallback([this](bool down) {
+      if (down) ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
+    }));
+    if (IsMailTabActive()) RefreshCurrentMailbox();
+    return true;
+  }
+  return RunMailShortcut(shortcut) || (ctrl && !shift && !alt && RunFixedShortcut(event.key));
+}
+
+bool MainWindow::RunMailShortcut(int shortcut) {
+  constexpr int kReply = 1, kReplyAll = 2, kForward = 3;
+  MailTabPage* const page = GetActiveMailPage();
+  if (!page) return false;
+  switch (shortcut) {
+    case qx::kShortcutWriteMail:
+      if (const auto& write = GetWindowHooks().write_mail) write(page->GetCurrentAccountId());
+      return true;
+    case qx::kShortcutReply:
+    case qx::kShortcutReplyAll:
+      AnswerMail(page->GetShownMail(), shortcut == qx::kShortcutReply ? kReply : kReplyAll);
+      return true;
+    case qx::kShortcutForward:
+      if (!page->IsSearchFocused()) AnswerMail(page->GetShownMail(), kForward);
+      return true;
+    case qx::kShortcutSearchMail:
+      if (!page->IsSearchFocused()) page->FocusSearch();
+      return true;
+    case qx::kShortcutUndo:
+      if (IsTyping()) return false;  // it is the text's
+      page->Undo();
+      return true;
+    default:
+      return false;
+  }
+}
+
+// With Ctrl.
+bool MainWindow::RunFixedShortcut(int key) {
+  if (key == 'F' && GetActiveMailPage()) {
+    GetMailPage()->FindInMail();
+  } else if (key == 'L' && qx::AppLocker::GetInstance()->IsEnabled()) {
+    qx::AppLocker::GetInstance()->Lock();
+  } else if (key == 'N' && IsCurrentTab(kTabContacts) && GetContactsPage()) {
+    GetContactsPage()->NewContact();
+  } else if (key == 'N' && IsCurrentTab(kTabCalendar) && GetCalendarPage()) {
+    GetCalendarPage()->NewEvent();
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// Of the whole desktop.
+void MainWindow::OnHotkey(int shortcut) {
+  const WindowId active = platform::GetActiveWindow();
+  if (shortcut == qx::kShortcutShowMainWindow) {
+    const bool in_front = active == GetHandle() && platform::IsVisible(active) &&
+                          platform::GetState(active) != platform::WindowState::kMinimized;
+    return in_front ? PutAway() : ShowMainWindow();
+  }
+}
+
+// Buttons, also those of the pages and tips.
+
+bool MainWindow::OnClick(const EventArgs& args) {
+  const std::string name = args.sender->GetName();
+  if (name == "max_restore_btn") {
+    ShowWindow(true, maximized_ ? platform::Show::kRestore : platform::Show::kMaximized);
+  } else if (name == "btn_skin") {
+    qx::Statistics::IncreaseCount("op_skin_setting_click_count");
+    SetSysSetting(&config::SysSettingConfigValue::SkinFuncDot, false);
+    FindControl("skin_func_dot")->SetVisible(false);
+    GetWindowHooks().show_skin_window();
+  } else if (name == "btn_feedback") {
+    ShowHelpMenu();
+  } else if (name == "btn_questionnaire") {
+    OpenWebPageSetting("QuestionnaireUrl");
+  } else if (name == "btn_lock") {
+    LockByButton();
+  } else if (name == "btn_close_guide") {
+    guide_->Close();
+  } else if (args.sender->GetDataID() == "guide_page") {
+    guide_->ShowNextPage();
+  } else {
+    OnTipClick(name);
+  }
+  return true;
+}
+
+void MainWindow::OnTipClick(const std::string& name) {
+  if (name == "btn_set_as_default_client") {
+    SetDefaultMailClient(true);
+  } else if (name == "btn_ignore_default_client") {
+    if (SetDefaultMailClient(false)) ShowDefaultClientTip(kDefaultClientHidden, true);
+  } else if (name == "btn_show_proxy_pages") {
+    GotoSettingsLabel("proxy");
+  } else if (name == "btn_remind_open" || name == "btn_remind_close") {
+    SetSysSetting(&config::SysSettingConfigValue::NeverShowRemindTip, true);
+    ShowBottomTip(false);
+  } else if (name == "btn_close_contact_tips" || name == "btn_login_now") {
+    SetSysSetting(&config::SysSettingConfigValue::NeverShowSyncCloudContactTip, true);
+    bottom_tips_->Show(MainBottomTips::kSyncCloudContacts, false, true);
+    const auto& log_in = GetWindowHooks().show_cloud_login_window;
+    if (name == "btn_login_now" && log_in) log_in(GetHandle(), {});
+  }
+}
+
+void MainWindow::LockByButton() {
+  constexpr int kBalloonMs = 3000;
+  qx::AppLocker* const locker = qx::AppLocker::GetInstance();
+  if (!locker->GetBalloonTipped() &&
+      GetTrayIcon()->ShowBalloonTip("", GetStringById("STRID_BALLOON_LOCK_MSG"), kBalloonMs)) {
+    locker->SetBalloonTipped(true);
+  }
+  locker->Lock();
+}
+
+void MainWindow::ShowHelpMenu() {
+  shared::Json items;
+  items.Add(BuildMenuItem({.menu_name = "HELP_CENTER",
+                           .text_id = "STRID_MAIN_HELP_CENTER",
+                           .disabled = !HasWebPageSetting("HelpCenterUrl")}));
+  items.Add(BuildMenuItem(
+      {.menu_name = "CONTACT_US", .text_id = "STRID_MAIN_CONTACT_US", .disabled = !GetWindowHooks().write_feedback}));
+  if (!GetTrayIcon()->IsVisible()) {  // whose menu is the way out otherwise
+    items.Add(BuildMenuItem({.separator = true}));
+    items.Add(BuildMenuItem({.menu_name = "QUIT", .text_id = "STRID_MAIN_QUIT"}));
+  }
+  const Rect button = FindControl("btn_feedback")->GetPos();
+  auto* const menu = new MenuEx;
+  if (!menu->Show(shared::JsonWrite(items), platform::ToScreen(GetHandle(), {button.right, button.bottom}),
+                  MenuEx::kUpward))
+    return;
+  menu->SetCallback(ToWeakCallback([this](const std::string& name, const std::string&) {
+    if (name == "HELP_CENTER") OpenWebPageSetting("HelpCenterUrl");
+    if (name == "CONTACT_US") GetWindowHooks().write_feedback(GetCurrentAccountId());
+    if (name == "QUIT") RunLater(0, MainTrayMenu::Quit);  // when the menu is gone
+  }));
+  menu->AdjustPosition();
+}
+
+}  // namespace ui

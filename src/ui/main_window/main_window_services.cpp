@@ -1,0 +1,188 @@
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/sync/sync_mail.h"
+#include "qx/service/external_mail_service.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/global_resources.h"
+#include "ui/main_window/main_window.h"
+#include "ui/utils/file_dialogs.h"
+#include "ui/utils/mail_windows.h"
+
+namespace ui {
+namespace {
+
+bool IsMailto(std::string_view argument) {
+  constexpr std::string_view kScheme = "mailto:";
+  return platform::EqualsIgnoringCase(argument.substr(0, kScheme.size()), kScheme);
+}
+
+bool HasDomain(const std::string& address) {
+  const size_t at = address.find('@');
+  return at != address.npos && address.find('.', at) != address.npos;
+}
+
+bool Refuse(const char* what) {
+  LOG(ERROR) << "There is no window to " << what;
+  return false;
+}
+
+}  // namespace
+
+int64_t MainWindow::GetCurrentAccountId() const {
+  return GetMailPage() ? GetMailPage()->GetCurrentAccountId() : 0;
+}
+
+entity::Mailbox MainWindow::GetCurrentMailbox() const {
+  return GetMailPage() ? GetMailPage()->GetCurrentMailbox() : entity::Mailbox();
+}
+
+// Links and files.
+
+void MainWindow::ProcessCommandLine(const platform::CommandLine& line) {
+  std::vector<std::string> files = line.arguments();
+  std::erase_if(files, [](const std::string& argument) { return !platform::PathExists(argument); });
+  const auto mailto = std::ranges::find_if(line.arguments(), IsMailto);
+  if (!files.empty() && line.Has("send-as-attachment")) {
+    SendFilesAsAttachment(files, true);
+  } else if (!files.empty()) {
+    for (const std::string& file : files) OpenExternalFile(file, true);
+  } else if (mailto != line.arguments().end()) {
+    LOG(INFO) << "Processing mailto protocol...";
+    WriteMailTo(*mailto);
+  }
+}
+
+bool MainWindow::WriteMailTo(const std::string& mailto) {
+  const auto& write = GetWindowHooks().write_mail_to;
+  if (!write) return Refuse("write a mail");
+  const std::vector<int64_t> accounts = cache::GetAccountIds();
+  if (accounts.empty()) return false;
+  const int64_t selected = GetCurrentAccountId();
+  write(selected != 0 ? selected : accounts.front(), mailto);
+  return true;
+}
+
+bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback) {
+  const auto& write = GetWindowHooks().write_mail_with_files;
+  if (!write) return Refuse("write a mail");
+  const int64_t account = GetCurrentAccountId();
+  if (account != 0) {
+    write(account, paths);
+  } else if (fallback && GetMailPage()) {
+    GetMailPage()->KeepFiles(paths, true);
+  }
+  return account != 0;
+}
+
+bool MainWindow::OpenExternalFile(const std::string& path, bool fallback) {
+  if (!GetWindowHooks().make_mail_read_window) return Refuse("read a mail");
+  const int64_t account = GetCurrentAccountId();
+  if (account != 0) {
+    qx::ParseExternalMail(account, path, ToWeakCallback([this](const entity::MailPtr& mail) {
+                            if (!mail) return ShowErrorTips(false, "STRID_MAIN_FILE_UNREADABLE");
+                            ShowMailReadWindow(mail->meta, false, true);
+                          }));
+  } else if (fallback && GetMailPage()) {
+    GetMailPage()->KeepFiles({path}, false);
+  }
+  return account != 0;
+}
+
+// Mails.
+
+void MainWindow::OpenFromNotification(const NotificationTarget& target) {
+  qx::AppLocker::GetInstance()->RunWhenUnlocked(ToWeakCallback([this, target] {
+    const bool opens_mail = target.kind == NotificationTarget::kOpenMail;
+    if (!opens_mail) ShowMainWindow();
+    SelectMailTab();
+    if (opens_mail) {
+      // What nobody could show has not been read.
+      if (target.mail && ShowMailReadWindow(target.mail, false, false)) qx::SyncMail::MarkRead({target.mail});
+    } else if (MailTabPage* page = GetMailPage()) {
+      const bool with_mail = target.kind == NotificationTarget::kSelectMail && target.mail;
+      page->SelectMailbox(target.account, target.mailbox, with_mail ? target.mail->LocalId : 0);
+    }
+  }));
+}
+
+void MainWindow::RefreshCurrentMailbox() {
+  if (GetMailPage() && cache::GetAccountCount() > 0) GetMailPage()->RefreshCurrentMailbox();
+}
+
+void MainWindow::RefreshMailQuns(bool page_shown) {
+  const auto& refresh = GetWindowHooks().refresh_mail_quns;
+  if (!refresh || !cache::GetAppCloudCache()->HasAnyBinding()) return;
+  std::vector<std::string> addresses;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    if (HasDomain(account->meta.email)) addresses.push_back(account->meta.email);
+  }
+  refresh(addresses, page_shown);
+}
+
+void MainWindow::OnAggregatedNewMails(const std::string& mailbox, const entity::MailMetas& mails) {
+  MailTabPage* const page = GetMailPage();
+  if (mails.empty() || !page || page->GetCurrentAccountId() != 0 || page->GetCurrentMailbox().Id != mailbox) return;
+  if (!page->GetListState().at_top) page->AddAggregatedMails(mails);
+}
+
+void MainWindow::ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
+  const entity::Mailbox shown = GetCurrentMailbox();
+  if (GetMailPage() && shown.account_id == mailbox.account_id && shown.Id == mailbox.Id) {
+    GetMailPage()->ShowNewMailTips(mails);
+  }
+}
+
+std::vector<std::string> MainWindow::GetMailboxOrder(int64_t account) const {
+  std::vector<std::string> ids;
+  for (const entity::Mailbox& mailbox : GetMailPage() ? GetMailPage()->GetTreeMailboxes() : entity::Mailboxes()) {
+    if (mailbox.account_id == account) ids.push_back(mailbox.Id);
+  }
+  return ids;
+}
+
+void MainWindow::SetConversationMode(bool on) {
+  if (MailTabPage* page = GetMailPage()) page->SetConversationMode(on);
+}
+
+void MainWindow::ShowCloudPage(const std::vector<std::string>& addresses) {
+  if (addresses.empty()) return;
+  if (!platform::IsVisible(GetHandle())) ShowMainWindow();
+}
+
+// Settings.
+
+void MainWindow::GotoSettingsLabel(const std::string& label) {
+  ShowAccountSettings(0);
+  if (SettingsContent* view = GetSettingsViewController(); view && !label.empty()) view->GotoLabel(label);
+}
+
+void MainWindow::ShowRelocationSettings() {
+  if (cache::GetAccountCount() > 0) GotoSettingsLabel("relocation");
+}
+
+void MainWindow::ShowAccountSettings(int64_t account) {
+  SwitchToTab(kTabSettings);
+  if (SettingsContent* view = GetSettingsViewController()) view->SelectAccount(account);
+}
+
+void MainWindow::ReloadCalendars() {
+  if (CalendarTabPage* page = GetCalendarPage()) page->Reload();
+  if (SettingsContent* view = GetSettingsViewController()) view->Reload();
+}
+
+void MainWindow::ChooseRelocationFolder() {
+  const auto& prepare = GetWindowHooks().show_relocation_prepare_window;
+  if (!prepare) return;
+  const WindowId owner = GetHandle();  // the window may be gone when the user has chosen
+  const std::string folder = shared::win::BrowseForFolder(GetStringById("STRID_RELOCATION_BROWSER_FOLDER"), {}, owner);
+  if (!folder.empty() && platform::IsWindow(owner)) prepare(owner, folder);
+}
+
+}  // namespace ui

@@ -1,0 +1,49 @@
+#include "ui/main_window/settings_page.h"
+
+#include "platform/base/log.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/window_builder.h"
+
+namespace ui {
+
+void SettingsPage::DoInit() {
+  BuildBoxFromXml(this, "main_window/settings_page.xml");
+}
+
+void SettingsPage::InitSettingsView() {
+  pending_close_.Stop();
+  if (view_) {
+    VLOG(1) << "InitSettingsView: Settings view has created.";
+    return;
+  }
+  if (const auto& make = GetWindowHooks().make_settings_view) view_ = make(params_);
+  if (view_) Add(view_);
+}
+
+void SettingsPage::CloseSettingsView() {
+  constexpr int64_t kEnoughMemory = int64_t{2} << 30;
+  if (!view_) {
+    VLOG(1) << "CloseSettingsView: Settings view has closed.";
+    return;
+  }
+  if (memory_ >= kEnoughMemory) return;
+  LOG(INFO) << "CloseSettingsView: Close settings view 10s later.";
+  pending_close_.Start(close_delay_ms_, [this] { DoCloseView(); });
+}
+
+void SettingsPage::DoCloseView() {
+  if (IsVisible()) return;
+  LOG(INFO) << "CloseSettingsView: Do close Settings view.";
+  Remove(std::exchange(view_, nullptr));
+}
+
+void SettingsPage::OnEnter() {
+  InitSettingsView();
+  if (view_) view_->SelectAccount(0);
+}
+
+void SettingsPage::TakeFocus() {
+  if (view_) view_->TakeFocus();
+}
+
+}  // namespace ui
