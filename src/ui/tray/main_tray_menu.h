@@ -9,7 +9,8 @@ class MainTrayMenu {
  public:
   static void Show(bool lock_set, bool locked);  // at the pointer
   static void OnMenuItemClick(const std::string& name);
-  // Ends the client, after asking about whatever that would interrupt or lose.
+  // Ends the client, after asking about whatever that would interrupt or lose: an import, mails that wait for their
+  // time, a template, mails that are being written. A locked client asks for its code before any of these.
   static void Quit();
 };
 

@@ -1,0 +1,130 @@
+#include "platform/window/dialogs.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/main_bottom_tips.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/main_window_notifications.h"
+#include "ui/main_window/sync_calendar_helper.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+constexpr int64_t kTokenPromptMs = 50;
+constexpr char kTokenPromptId[] = "CloudTokenExpired";
+
+bool IsCloudLoggedIn() {
+  return cache::GetAppCloudCache()->HasAnyBinding();
+}
+
+WindowEx* FindLoginWindow() {
+  const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindowsByName("LoginWindow");
+  return windows.empty() ? nullptr : windows.front();
+}
+
+void LogInToCloudAgain(WindowId owner) {
+  const WindowHooks& hooks = GetWindowHooks();
+  if (const WindowEx* login = FindLoginWindow(); login && login->GetHandle() == owner) {
+    if (hooks.continue_with_cloud_login) hooks.continue_with_cloud_login();
+    return;
+  }
+  if (!platform::IsWindow(owner)) owner = 0;
+  hooks.show_cloud_login_window(owner, {});
+}
+
+}  // namespace
+
+void MainWindowNotifications::ListenToAccounts() {
+  account_.account_added = [this](const entity::AccountMeta& account) { OnAccountAdded(account); };
+  account_.account_verified = [this](const entity::AccountMeta& account) { OnAccountVerified(account.id); };
+  account_.account_removed = [this](const entity::AccountMeta&) { OnAccountRemoved(); };
+  cloud_.cloud_data_changed = [this] { CheckCloudLogin(); };
+  cloud_.cloud_login_changed = [this](bool logged_in) { OnCloudLoginChanged(logged_in); };
+  cloud_.cloud_token_expired = [this] { OnCloudTokenExpired(); };
+  cloud_.related_emails_removed = [](const std::vector<std::string>& addresses) {
+    if (const auto& check = GetWindowHooks().check_cloud_emails) check(addresses);
+  };
+}
+
+void MainWindowNotifications::OnAccountAdded(const entity::AccountMeta& account) {
+  if (const auto& report = GetWindowHooks().report_new_user; report && !account.email.empty()) report(account.email);
+  if (cache::GetAccountCount() == 1) {
+    if (!platform::IsVisible(window_->GetHandle())) {
+      window_->SelectMailTab();
+      window_->ShowWindow();
+      window_->CenterWindow();
+    }
+  }
+  SyncCalendarHelper::SyncAccount(account.id);
+}
+
+void MainWindowNotifications::OnAccountVerified(int64_t account) {
+  if (SyncCalendarHelper::HasCalendar(account)) window_->ReloadCalendars();
+  SyncCalendarHelper::SyncAccount(account);
+}
+
+void MainWindowNotifications::OnAccountRemoved() {
+  if (cache::GetAccountCount() > 0) {
+    if (!IsCloudLoggedIn() && window_->IsCurrentTab(kTabCloud)) window_->SelectMailTab();
+    return;
+  }
+  ResetAccountViews();
+  const std::vector<std::string> addresses = cache::GetAppCloudCache()->GetRelateEmails();
+  if (IsCloudLoggedIn() && !addresses.empty()) {
+    window_->ShowCloudPage(addresses);
+    return window_->ActivateWindow();
+  }
+  // The main window gives way only to another one: without any, the client could not be reached.
+  WindowEx* login = FindLoginWindow();
+  if (login) {
+    login->ActivateWindow();
+  } else if (const auto& show_login = GetWindowHooks().show_login_window) {
+    show_login(true);
+    login = FindLoginWindow();
+  }
+  if (login) return window_->ShowWindow(false);
+  if (window_->IsCurrentTab(kTabCloud)) window_->SelectMailTab();
+}
+
+void MainWindowNotifications::ResetAccountViews() {
+  if (MailTabPage* page = window_->GetMailPage()) page->Clear();
+  platform::CloseDialogs(0);
+  if (const auto& close = GetWindowHooks().close_update_window) close();
+}
+
+void MainWindowNotifications::CheckCloudLogin() {
+  OnCloudLoginChanged(IsCloudLoggedIn());
+}
+
+void MainWindowNotifications::OnCloudLoginChanged(bool logged_in) {
+  const bool can_log_in = GetWindowHooks().show_cloud_login_window != nullptr;
+  const bool invite = !logged_in && can_log_in && !GetSysSettingConfig().NeverShowSyncCloudContactTip;
+  window_->GetBottomTips()->Show(MainBottomTips::kSyncCloudContacts, invite, true);
+  if (logged_in) window_->RefreshMailQuns(false);
+  OnAccountRemoved();
+}
+
+void MainWindowNotifications::OnCloudTokenExpired() {
+  if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kTokenPromptId)) open->Destroy();
+  token_prompt_.Start(kTokenPromptMs, [this] { ShowTokenExpiredPrompt(); });
+}
+
+void MainWindowNotifications::ShowTokenExpiredPrompt() {
+  const WindowEx* login = cache::GetAccountCount() == 0 ? FindLoginWindow() : nullptr;
+  const WindowId owner = login ? login->GetHandle() : window_->GetHandle();
+  const bool can_log_in = GetWindowHooks().show_cloud_login_window != nullptr;
+  auto* box = new MsgBox;
+  box->SetWindowId(kTokenPromptId);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_CLOUD_MSGBOX_TOKEN_EXPIRED");
+  box->SetButtonTexts(can_log_in ? "STRID_LOGIN_RETRY" : "", "", "STRID_CANCEL");
+  box->ShowModal(owner, [owner, can_log_in](int result) {
+    if (result == MsgBox::kYes && can_log_in) LogInToCloudAgain(owner);
+  });
+}
+
+}  // namespace ui

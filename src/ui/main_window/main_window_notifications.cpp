@@ -1,0 +1,186 @@
+#include "ui/main_window/main_window_notifications.h"
+
+#include <map>
+
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/system/sound.h"
+#include "platform/system/system_info.h"
+#include "platform/window/screen.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/mail_notification_flow.h"
+#include "quorvane/flow/new_mail_notifier.h"
+#include "quorvane/statistic/statistics.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/thread_manager.h"
+#include "ui/base/window_hooks.h"
+#include "ui/main_window/main_bottom_tips.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/sync_calendar_helper.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+constexpr int kDraftsType = 2;
+constexpr int kShortList = 100;  // a longer one is not disturbed by a refresh
+constexpr int64_t kOutdatedPromptMs = 3000;
+constexpr int64_t kSecondsPerDay = 86'400;
+constexpr int64_t kNetworkAfterSleepMs = 30'000;
+constexpr int64_t kStoreConfigAnswerMs = 5000;
+
+void PlayNewMailSound() {
+  const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+  platform::PlaySoundFile(platform::JoinPath(folder, "res/audio/new_mail_notify.wav"));
+}
+
+void RecountUnread(int64_t account, const std::string& mailbox) {
+  qx::MailboxUtil::GetMailboxUnreads(cache::GetMailboxById(account, mailbox));
+}
+
+}  // namespace
+
+MainWindowNotifications::MainWindowNotifications(MainWindow* window)
+    : window_(window), start_time_(platform::NowSeconds()) {
+  ListenToMails();
+  ListenToAccounts();
+  ListenToNetwork();
+  ListenToClock();
+}
+
+MainWindowNotifications::~MainWindowNotifications() {
+  qx::NewMailNotifier::GetInstance()->SetWindows({});
+}
+
+void MainWindowNotifications::ListenToMails() {
+  qx::NewMailNotifier::GetInstance()->SetWindows({
+      .show_tip = std::bind_front(&MainWindow::ShowNewMailTips, window_),
+      .announce = std::bind_front(&MainWindowNotifications::OnNewMails, this),
+  });
+  mail_.mails_updated = [this](int64_t account, const entity::MailMetas& mails) {
+    std::map<std::string, std::vector<int64_t>> by_mailbox;
+    for (const entity::MailMetaPtr& mail : mails) by_mailbox[mail->Mailbox].push_back(mail->LocalId);
+    for (const auto& [mailbox, ids] : by_mailbox) OnMailsListed(account, mailbox, ids);
+  };
+  sender_name_.sender_name_changed = [this](int64_t, const std::string&, const std::string&) {
+    if (SettingsContent* settings = window_->GetSettingsViewController()) settings->SelectAccount(0);
+  };
+  mail_export_.mail_export_started = [this](int32_t total) {
+    shared::PostTaskToMain(weak_.Bind([this, total] {
+      if (const auto& show = GetWindowHooks().show_mail_export_window) show(window_->GetHandle(), total);
+    }));
+  };
+}
+
+void MainWindowNotifications::OnNewMails(int64_t account, const entity::MailMetas& mails) {
+  if (mails.empty() || platform::IsFullScreenAppActive()) return;
+  if (config::GetAppBool("PlayAudio")) PlayNewMailSound();
+}
+
+void MainWindowNotifications::OnMailsListed(int64_t account, const std::string& mailbox,
+                                            const std::vector<int64_t>& mails) {
+  RecountUnread(account, mailbox);
+  if (MailTabPage* page = window_->GetMailPage()) page->OnMailsListed(account, mailbox, mails);
+}
+
+void MainWindowNotifications::OnMailboxRefreshed(int64_t account, const std::string& mailbox,
+                                                 const std::vector<int64_t>& mails) {
+  const MailTabPage* page = window_->GetMailPage();
+  if (page && page->GetListState().count < kShortList) return OnMailsListed(account, mailbox, mails);
+  RecountUnread(account, mailbox);
+}
+
+void MainWindowNotifications::OnScheduleOutdatedMails(const std::vector<entity::MailKey>& mails) {
+  if (mails.empty()) return;
+  const int64_t account = mails.front().account_id;
+  shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this, account] { ShowOutdatedMailsPrompt(account); }),
+                          kOutdatedPromptMs);
+}
+
+void MainWindowNotifications::ShowOutdatedMailsPrompt(int64_t account) {
+  auto* box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_TIMED_MAIL_OUTTIME");
+  box->SetButtonTexts("STRID_SEND_MAIL_ERROR_VIEW", "STRID_CANCEL", "");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->Show(weak_.Bind([this, account](int result) {
+    if (result != MsgBox::kYes) return;
+    window_->OpenFromNotification({.account = account, .mailbox = cache::GetMailboxByType(account, kDraftsType).Id});
+  }));
+}
+
+void MainWindowNotifications::ListenToNetwork() {
+  const auto show_proxy_tip = [this](bool on) {
+    window_->GetBottomTips()->Show(MainBottomTips::kProxyError, on, true);
+  };
+  proxy_.proxy_connected = std::bind_front(show_proxy_tip, false);
+  proxy_.proxy_disconnected = std::bind_front(show_proxy_tip, true);
+  proxy_.custom_proxy_changed = [show_proxy_tip](bool has_proxy) {
+    if (!has_proxy) show_proxy_tip(false);
+  };
+  network_.network_status_changed = [this](bool offline) { OnNetworkChanged(offline); };
+}
+
+void MainWindowNotifications::OnNetworkChanged(bool offline) {
+  if (!offline) {
+    window_->RefreshCurrentMailbox();
+    for (const int64_t account : cache::GetAccountIds()) {
+      qx::FlowManager::GetInstance()->Get<qx::MailNotificationFlowScheduler>()->StartFetch(account, false);
+    }
+    SyncCalendarHelper::SyncAll();
+    if (MailTabPage* page = window_->GetMailPage()) page->ReloadReadView();
+  }
+  window_->ShowNetBrokenTip(offline);
+}
+
+void MainWindowNotifications::ListenToClock() {
+  clock_.time_changed = [this] { RegenerateReminders(); };
+  clock_.date_changed = [this] { OnDateChanged(); };
+  clock_.resumed = [this] { OnPowerBroadcastChanged(); };
+}
+
+void MainWindowNotifications::RegenerateReminders() {
+  if (CalendarTabPage* page = window_->GetCalendarPage()) page->Refresh();
+  if (const auto& regenerate = GetWindowHooks().regenerate_reminders) regenerate();
+}
+
+void MainWindowNotifications::OnDateChanged() {
+  BeginDay();
+  RegenerateReminders();
+  ReloadStoreConfig();
+  if (const auto& request = GetWindowHooks().request_vip_status) request();
+}
+
+void MainWindowNotifications::OnPowerBroadcastChanged() {
+  if (platform::NowSeconds() - start_time_ >= kSecondsPerDay) BeginDay();
+  RegenerateReminders();
+  LOG(INFO) << "OnPowerBroadcastChanged : Do reload store config.";
+  store_config_.Start(kNetworkAfterSleepMs, [this] { ReloadStoreConfig(); });
+}
+
+void MainWindowNotifications::BeginDay() {
+  if (const auto& schedule = GetWindowHooks().schedule_mail_backups) schedule();
+  start_time_ = platform::NowSeconds();
+}
+
+void MainWindowNotifications::ReloadStoreConfig() {
+  if (const auto& reload = GetWindowHooks().reload_store_config) reload();
+  questionnaire_.Start(kStoreConfigAnswerMs, [this] { window_->UpdateQuestionnaireButton(); });
+}
+
+void MainWindowNotifications::OnUpdaterStateChanged(int state, bool silent) {
+  enum BoxKind { kOfferDownload = 1, kOfferInstall = 2, kNeedsRights = 4 };
+  const WindowHooks& hooks = GetWindowHooks();
+  if (silent || !hooks.show_update_box || (hooks.is_updating && hooks.is_updating())) return;
+  if (state == kUpdateAvailable) hooks.show_update_box(kOfferDownload, product_text_);
+  if (state != kUpdateDownloaded) return;
+  const bool may_install = hooks.can_install_updates && hooks.can_install_updates();
+  hooks.show_update_box(may_install ? kOfferInstall : kNeedsRights, may_install ? product_text_ : "");
+}
+
+}  // namespace ui

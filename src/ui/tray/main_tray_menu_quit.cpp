@@ -1,0 +1,113 @@
+#include "ui/tray/main_tray_menu.h"
+
+#include <algorithm>
+
+#include "platform/base/log.h"
+#include "quorvane/lock/app_locker.h"
+#include "shared/thread_manager.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/unsaved_mails.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+constexpr char kQuestionId[] = "QuitQuestion";
+constexpr int64_t kMenuGoneMs = 200;
+
+struct Question {
+  const char *subject, *yes, *no, *cancel = "";
+  int icon = MsgBox::kIconWarning;
+};
+
+// Its owner is brought out first: a question above a minimised window would not be seen.
+void Ask(const Question& question, std::function<void(int result)> answered) {
+  MainWindow* window = GetMainWindow();
+  if (window) window->ShowMainWindow();
+  auto* box = new MsgBox;
+  box->SetWindowId(kQuestionId);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(question.subject);
+  box->SetButtonTexts(question.yes, question.no, question.cancel);
+  box->SetIconType(question.icon);
+  box->ShowModal(window ? window->GetHandle() : 0, std::move(answered));
+}
+
+bool IsMigrating() {
+  const auto& is_running = GetWindowHooks().is_migration_running;
+  return is_running && is_running();
+}
+
+bool IsEditingTemplate() {
+  return !WindowsManager::GetInstance()->GetWindowsByName("MailTemplateWindow").empty();
+}
+
+// Also those that the lock hides.
+std::vector<ComposeWindow*> GetUnsavedMails() {
+  std::vector<ComposeWindow*> windows = GetComposeWindows();
+  std::erase_if(windows, [](const ComposeWindow* window) { return !window->HasUnsavedChanges(); });
+  return windows;
+}
+
+void QuitNow() {
+  if (MainWindow* window = GetMainWindow()) window->Quit();
+}
+
+void CheckMailWriteWindows();
+
+void DidAskAboutDrafts(int result) {
+  if (result == MsgBox::kYes) {
+    // The user may begin another mail while these are saved.
+    SaveAllDrafts([](bool all_saved) {
+      if (all_saved) shared::PostTaskToMain(CheckMailWriteWindows);
+    });
+  } else if (result == MsgBox::kNo) {
+    for (ComposeWindow* window : GetComposeWindows()) window->CloseWithoutSaving();
+    shared::PostTaskToMain(QuitNow);
+  }
+}
+
+void CheckMailWriteWindows() {
+  if (!GetMainWindow()) {
+    LOG(ERROR) << "Main Window not exist.";
+    return;
+  }
+  const std::vector<ComposeWindow*> unsaved = GetUnsavedMails();
+  if (unsaved.empty()) {
+    shared::PostDelayedTask(shared::QX_MAIN, QuitNow, kMenuGoneMs);
+    return;
+  }
+  const bool huge = std::ranges::any_of(unsaved, &ComposeWindow::NeedsHugeAttachmentsAgain);
+  Ask({huge ? "STRID_HUGE_ATTACHMENT_NEED_RE_ADD_SAVE_DRAFT" : "STRID_TRAY_QUERY_SAVE_DRAFT", "STRID_MAIL_WRITE_SAVE",
+       "STRID_MAIL_WRITE_NOSAVE", "STRID_CANCEL"},
+      DidAskAboutDrafts);
+}
+
+void CheckMailTemplate() {
+  const auto& save = GetWindowHooks().save_mail_template_before_quit;
+  if (save && IsEditingTemplate()) return save(CheckMailWriteWindows);
+  CheckMailWriteWindows();
+}
+
+void CheckMigration() {
+  if (!IsMigrating()) return CheckMailTemplate();
+  Ask({"STRID_MIGRATE_CONTENT_OF_INTERRUPT", "STRID_MIGRATE_CONTINUE", "STRID_MIGRATE_EXIT", "", MsgBox::kIconNormal},
+      [](int result) {
+        if (result != MsgBox::kYes) CheckMailTemplate();
+      });
+}
+
+}  // namespace
+
+void MainTrayMenu::Quit() {
+  qx::AppLocker* locker = qx::AppLocker::GetInstance();
+  if (locker->IsLocked() && (IsMigrating() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
+    return locker->RunWhenUnlocked(Quit);
+  }
+  if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();
+  CheckMigration();
+}
+
+}  // namespace ui

@@ -1,0 +1,89 @@
+#include "ui/tray/tray_events.h"
+
+#include "platform/window/window.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/main_window.h"
+#include "ui/network/proxy_check.h"
+#include "ui/tray/tray_icon.h"
+
+namespace ui {
+namespace {
+
+bool IsOffline() {
+  return NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline;
+}
+
+// Null: there is none, or it is hidden or minimised.
+MainWindow* GetOpenMainWindow() {
+  MainWindow* window = GetMainWindow();
+  const bool open = window && platform::IsVisible(window->GetHandle()) &&
+                    platform::GetState(window->GetHandle()) != platform::WindowState::kMinimized;
+  return open ? window : nullptr;
+}
+
+}  // namespace
+
+TrayEvents::TrayEvents(TrayIcon* icon) : icon_(icon) {
+  qx::AppLocker::GetInstance()->AddObserver(this);
+  platform::SessionObservers().Add(this);
+  mail_.new_mails = [this](const entity::Mailbox&, const entity::MailMetas&) { OnNewMails(); };
+  migration_.migrate_finished = [this](const shared::ErrorPtr& error) { OnMigrationEnded(error); };
+  proxy_.proxy_connected = [this] { icon_->RestoreState(); };
+  proxy_.proxy_disconnected = [this] { icon_->SetState(TrayIcon::kOffline); };
+  proxy_.custom_proxy_changed = [this](bool has_proxy) {
+    if (!has_proxy && !IsOffline()) icon_->RestoreState();
+  };
+}
+
+TrayEvents::~TrayEvents() {
+  platform::SessionObservers().Remove(this);
+  qx::AppLocker::GetInstance()->RemoveObserver(this);
+}
+
+void TrayEvents::Start() {
+  OnTimeChanged();  // from now on each new day is told
+  OnNetworkStatusChanged(IsOffline());
+  network_.network_status_changed = [this](bool offline) { OnNetworkStatusChanged(offline); };
+}
+
+void TrayEvents::OnNewMails() {
+  const MainWindow* window = GetOpenMainWindow();
+  if (!window || platform::GetActiveWindow() != window->GetHandle()) icon_->SetState(TrayIcon::kNewMail);
+}
+
+void TrayEvents::OnNetworkStatusChanged(bool offline) {
+  if (offline) {
+    icon_->SetState(TrayIcon::kOffline);
+    return;
+  }
+  CheckProxyValidity(weak_.Bind([this](ProxyValidity validity) {
+    if (validity == ProxyValidity::kBroken) return;
+    icon_->RestoreState();
+  }));
+}
+
+void TrayEvents::OnMigrationEnded(const shared::ErrorPtr& error) {
+  if (!error) return;
+  for (WindowEx* loading : WindowsManager::GetInstance()->GetWindowsByName("LoadMailDataWindow")) loading->Destroy();
+  if (MainWindow* window = GetMainWindow()) return window->ShowMigrateResult(error);
+  if (const auto& show = GetWindowHooks().show_migrate_result) show(0, error);
+}
+
+void TrayEvents::OnAppLocked() {
+  icon_->SetState(TrayIcon::kLocked);
+}
+
+void TrayEvents::OnAppUnlocked() {
+  icon_->SetState(TrayIcon::kNormal);
+}
+
+void TrayEvents::OnTimeChanged() {
+  notify::TimeChangedNotification::GetList()->NotifyTimeChanged();
+}
+
+void TrayEvents::OnSessionResumed() {
+  notify::TimeChangedNotification::GetList()->NotifyResumed();
+}
+
+}  // namespace ui
