@@ -2,6 +2,7 @@
 
 #include <xcb/xcb.h>
 
+#include <QDBusConnection>
 #include <QDBusServiceWatcher>
 
 #include "platform/base/exit_manager.h"
