@@ -46,7 +46,7 @@ struct Tray final : QAbstractNativeEventFilter {
 
   QSystemTrayIcon icon;
   TrayClient client;
-  QDBusServiceWatcher bus_panel{"org.kde.StatusNotifierWatcher", QDBusConnection::sessionBus(),
+  QDBusServiceWatcher bus_panel{QStringLiteral("org.kde.StatusNotifierWatcher"), QDBusConnection::sessionBus(),
                                 QDBusServiceWatcher::WatchForUnregistration};
   bool was_there = false;
   Timer look;
