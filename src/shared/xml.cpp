@@ -20,6 +20,11 @@ const char* ToChars(const xmlChar* text) {
 xml::Element ToElement(const xmlNode* node) {
   xml::Element element;
   element.name = ToChars(node->name);
+  for (const xmlAttr* attribute = node->properties; attribute; attribute = attribute->next) {
+    const xmlNode* value = attribute->children;
+    const bool is_text = value && value->type == XML_TEXT_NODE;
+    element.attributes.emplace_back(ToChars(attribute->name), is_text ? ToChars(value->content) : "");
+  }
   for (const xmlNode* child = node->children; child; child = child->next) {
     if (child->type == XML_ELEMENT_NODE) {
       element.children.push_back(ToElement(child));
@@ -72,6 +77,11 @@ const Element* FindElement(const Element& root, std::string_view path) {
 
 std::string GetElementText(const Element* element) {
   return element ? element->text : std::string();
+}
+
+std::string GetAttribute(const Element& element, std::string_view name) {
+  const auto found = std::ranges::find(element.attributes, name, &std::pair<std::string, std::string>::first);
+  return found == element.attributes.end() ? "" : found->second;
 }
 
 }  // namespace xml

@@ -4,21 +4,24 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace shared::xml {
 
-// Of a server's answer; attributes are left out, names are without their prefix.
+// Of a server's answer; names are without their prefix.
 struct Element {
   std::string name;
   std::string text;  // what stands before the first child
   std::vector<Element> children;
+  std::vector<std::pair<std::string, std::string>> attributes;
 };
 
 std::optional<Element> ParseDocument(std::string_view text);  // none: it is broken, or nests deeper than 256
 // "result/value": each step the first child of that name, beginning below `root`. Null: one is missing.
 const Element* FindElement(const Element& root, std::string_view path);
-std::string GetElementText(const Element* element);  // "" for none
+std::string GetElementText(const Element* element);                       // "" for none
+std::string GetAttribute(const Element& element, std::string_view name);  // likewise
 
 }  // namespace shared::xml
 

@@ -8,9 +8,11 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/notification_center.h"
+#include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_removal.h"
 #include "storage/account/account_storage.h"
+#include "storage/account/cleaners.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/sync_cache.h"
@@ -21,6 +23,8 @@ namespace {
 
 using storage::MainStorage;
 using ContextPtr = std::shared_ptr<AccountContext>;
+
+constexpr int64_t kCleanerDelayMs = 10000;  // whatever still reads the account's files has ended by then
 
 struct Import {
   int result = AccountLifeSpan::kImportFailed;
@@ -89,7 +93,9 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   cache::GetCacheManager()->RemoveAccountCache(account.meta.id);
   if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
   storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
+  ScheduleMailChecker::GetInstance()->Stop(account.meta.id);
   CloseSessions(account.config);
+  if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
   shared::PostTaskToSearch(
       [id = account.meta.id] { storage::SearchStorageManager::GetInstance()->RemoveSearchStorage(id); });
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
@@ -143,6 +149,7 @@ void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::functi
 void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
   cache::GetCacheManager()->EraseRemovedAccount(account_id);
   shared::PostTaskToDb([account_id] { storage::LogicallyDeleteAccount(account_id, true); });
+  storage::RunAccountCleaner(kCleanerDelayMs);
 }
 
 }  // namespace qx

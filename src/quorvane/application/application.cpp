@@ -11,6 +11,8 @@
 #include "quorvane/application/run_modes.h"
 #include "quorvane/application/session_end_monitor.h"
 #include "quorvane/application/startup_works.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/photo_cache.h"
 #include "quorvane/config/config_service_manager.h"
 #include "shared/channel_name.h"
 #include "shared/thread_manager.h"
@@ -194,6 +196,7 @@ void Application::DispatchFinalizationWorks() {
     CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
   } else if (run_mode_ == kNormal) {
     config::ConfigServiceManager::GetInstance()->FlushAll();
+    cache::GetPhotoCache()->Save();
     // A mail that is being sent gets its few seconds, and is written down as sent.
     mail::AsyncMailOperationManager::Shutdown();
     CloseWorks(GetLifespanWorks());

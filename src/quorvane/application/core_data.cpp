@@ -7,6 +7,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/calendar_cache.h"
 #include "quorvane/cache/mail_qun_cache.h"
+#include "quorvane/config/cloud_values.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/new_mail_notifier.h"
 #include "quorvane/lock/app_locker.h"
@@ -80,6 +81,8 @@ void DidPrepareCoreData(const CoreData& data) {
   cache::GetCalendarCache()->AddCalendars(data.calendars);
   NewMailNotifier::GetInstance();  // notes from now on when accounts are added
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
+  config::LoadAppCloudCacheFromConfig();
+  config::LoadPromotionRulesFromConfig();
   AppLocker::GetInstance()->Load(data.lock);
 
   StartupState* state = StartupState::GetInstance();

@@ -15,6 +15,7 @@
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/cleaners.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_storage.h"
@@ -97,6 +98,7 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   if (!opened) {
     return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
   }
+  storage::MoveTmpFolderAside();
   FileOutgoingMails();
   LOG(INFO) << "Loading sync cache...";
   storage::SyncCacheManager::GetInstance()->LoadAll();

@@ -7,12 +7,16 @@
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/mail_address_auto_completion.h"
+#include "storage/account/cleaners.h"
 
 namespace qx {
 
 void DispatchStartupWorks() {
   LOG(INFO) << "Initialization done";
   shared::MailAddressAutoCompletion::GetInstance();
+  storage::RunTmpFolderCleaner(10'000);
+  storage::RunAccountCleaner(25'000);
+  storage::RunMailboxCleaner(30'000);
   PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "entity/account.h"
-#include "quorvane/cache/cloud_settings_requester.h"
+#include "quorvane/cache/cloud_sync_state.h"
 #include "shared/json.h"
 
 namespace cache {
@@ -42,19 +42,19 @@ class AccountCloudCache {
   // What was sent is there, under this tag.
   void SetTag(int item, const std::string& tag);
 
-  void Reset();     // the account's login to the cloud begins anew; the templates keep their state
-  void ResetAll();  // the cloud account is gone
+  void Reset();                 // the account's login to the cloud begins anew; the templates keep their state
+  void ResetAll() { Reset(); }  // the cloud account is gone
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
 
  private:
-  enum Status { kIdle, kChanged, kUploading, kSynchronised };
-  struct SyncItem {
-    std::string sync_tag;
-    int32_t sync_status = kIdle;
-  };
+  void ApplyClassifyRules(const shared::Json& settings, const std::string& tag);
+  void ApplyManageRules(const shared::Json& settings, const std::string& tag);
+  // True: the server's rules replace those here.
+  bool SettleRules(int item, size_t local_count, size_t server_count, const std::string& tag);
+  void Save() const;
 
   entity::AccountKey account_;
-  std::array<SyncItem, kItemCount> items_;
+  std::array<CloudSyncState, kItemCount> items_;
 };
 
 }  // namespace cache

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "entity/settings.h"
-#include "quorvane/cache/cloud_settings_requester.h"
+#include "quorvane/cache/cloud_sync_state.h"
 #include "shared/json.h"
 
 namespace cache {
@@ -69,6 +69,7 @@ class AppCloudCache {
 
   // Addresses of the user that belong to the cloud account.
   const std::vector<std::string>& GetRelateEmails() const { return info_.relate_emails; }
+  std::string FindRelateEmail(const std::string& address) const;  // its spelling there, else the address itself
   void AddRelateEmails(const std::vector<std::string>& emails);
   void RemoveRelateEmails(const std::vector<std::string>& emails);
   void SetRelateEmails(const std::vector<std::string>& emails);
@@ -80,12 +81,11 @@ class AppCloudCache {
   void DeserializeContactSettings(std::string_view json);
 
  private:
-  struct SyncStruct {
-    std::string sync_tag;
-    int32_t sync_status = 0;  // 0 idle, 1 changed, 2 uploading, 3 synchronised
-  };
+  void SaveCloudInfo() const;
+  void SaveHotkeys() const;
+  void SaveProfile() const;
 
-  SyncStruct hotkeys_sync_, profile_sync_;
+  CloudSyncState hotkeys_sync_, profile_sync_;
   CloudProfile profile_;
   std::shared_ptr<const entity::ContactConfig> contact_settings_;
   CloudInfo info_;

@@ -1,6 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <string>
+#include <vector>
+
+#include "qx/photo/image_bucket.h"
+
+namespace qx {
+struct PhotoUpdate;
+}
 
 namespace cache {
 
@@ -8,17 +16,28 @@ namespace cache {
 class PhotoCache {
  public:
   enum Bucket { kCloud = 0, kSignature = 1, kAvatar = 2 };
+  enum FileKind { kCloudFiles = 0, kAvatarFiles = 1, kSignatureFiles = 3 };
+  PhotoCache();
+  ~PhotoCache();
 
   // True: the file is here.
-  bool EnsureCloudPhoto(const std::string& url);
-  bool EnsureSignaturePhoto(const std::string& url);
+  bool EnsureCloudPhoto(const std::string& url) { return EnsurePhoto(url, kCloud); }
+  bool EnsureSignaturePhoto(const std::string& url) { return EnsurePhoto(url, kSignature); }
   void RequestContactPhoto(const std::string& address);
   void RequestHeadPortrait(const std::string& merchant_id);
-  // What is known of an address; both empty: nothing.
-  void GetPhotoInfo(const std::string& address, std::string* url, std::string* file) const;
+  // The two addresses of the portrait that is known of a mail address; they stay as they are when there is no record.
+  void GetPhotoInfo(const std::string& address, std::string* url, std::string* large_url) const;
+  void UpdateContactPhotos(const std::vector<qx::PhotoUpdate>& updates);  // such as the user's own, after an upload
   // Size kinds: see qx::GetAvatarSize; 0 as it came. "": no key, no such bucket.
   std::string GetPhotoPath(const std::string& key, int bucket, int size_kind) const;
-  void RemovePhotoFiles(int kind, const std::string& url);  // 0 cloud, 1 avatar, 3 signature; with all scaled copies
+  void RemovePhotoFiles(int file_kind, const std::string& url);  // with all scaled copies
+  void Save();                                                   // what is known of addresses, now
+
+ private:
+  bool EnsurePhoto(const std::string& url, Bucket bucket);
+
+  struct Parts;
+  const std::unique_ptr<Parts> parts_;
 };
 
 }  // namespace cache

@@ -3,6 +3,7 @@
 #include "platform/base/time.h"
 #include "quorvane/config/config_service_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "qx/promotion/promotion_filter.h"
 #include "qx/service/mail_fetch_service.h"
 #include "qx/util/mail_util.h"
 #include "qx/util/mailbox_util.h"
@@ -31,7 +32,9 @@ entity::MailMetas LeaveOutPromotion(int64_t account, entity::MailMetas mails) {
   const std::string settings = config::GetAppString("SysSetting");
   const bool aggregates = settings.empty() || shared::JsonRead(settings).Get("AggregationPromotion", true);
   const std::string inbox = cache::GetMailboxByType(account, kInbox).Id;
-  std::erase_if(mails, [&](const auto& mail) { return aggregates && mail->IsPromotion && mail->Mailbox == inbox; });
+  std::erase_if(mails, [&](const auto& mail) {
+    return aggregates && mail->Mailbox == inbox && PromotionFilter::GetInstance()->CheckMail(mail);
+  });
   return mails;
 }
 

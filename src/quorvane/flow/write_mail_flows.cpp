@@ -7,6 +7,7 @@
 #include "quorvane/flow/mail_changes.h"
 #include "quorvane/flow/special_folder_flow.h"
 #include "quorvane/sync/update_cache.h"
+#include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
@@ -81,6 +82,9 @@ void WriteMailSaveFlow::Save(WriteMailCallback callback) {
         if (stored.success) {
           const entity::AccountKey account{mail->meta->account_id, mail->meta->account_kind};
           PublishMailChanges(account.id, stored.changes);
+          if (!automatic && mail->meta->IsScheduleDelivery()) {
+            ScheduleMailChecker::GetInstance()->Add(account.id, mail->meta->LocalId, mail->meta->OrigDate);
+          }
           if (!automatic && storage::IsLocalDraftMailbox(account, mail->meta->Mailbox)) {
             SpecialFolderFlow::Make(account, kDrafts);
           }

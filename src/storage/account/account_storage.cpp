@@ -5,9 +5,9 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
-#include "shared/file_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/account/account_files.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
 #include "storage/base/database_files.h"
@@ -141,13 +141,11 @@ void AccountStorage::Close() {
 
 // The folder is free at once; deleting what it held may take long.
 void AccountStorage::CleanupTmp() {
-  const std::string tmp = AccountPathProvider::GetInstance()->GetTmpDir(account_.id);
-  if (tmp.empty()) return;
-  const std::string old = tmp + "_";  // may hold what an earlier run did not get to delete
-  if (platform::IsFolder(tmp) && platform::CreateFolder(old)) {
-    platform::MovePath(tmp, platform::JoinPath(old, platform::NewGuid()));
-  }
-  shared::PostTaskToFile([old] { shared::DeleteFileSafely(old, true); });
+  const std::string own = GetOwnTemporaryFolder(folder_);
+  const std::string old = platform::JoinPath(folder_, "tmp_");  // may hold what an earlier run did not get to delete
+  if (!own.empty() && platform::CreateFolder(old))
+    platform::MovePath(own, platform::JoinPath(old, platform::NewGuid()));
+  shared::PostTaskToFile([folder = folder_] { DeleteOldTemporaryFiles(folder); });
 }
 
 bool ReadAccount(const std::string& folder, entity::AccountConfig* config) {

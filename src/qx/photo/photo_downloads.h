@@ -1,0 +1,52 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/base/weak.h"
+#include "platform/http/fetcher.h"
+
+namespace qx {
+
+// Fetches a picture into a file, which appears whole or not at all. http and https only, 10 MB at most, and only what
+// begins like a picture. UI thread.
+class DownloadPhotoFlow {
+ public:
+  using Callback = std::function<void(bool ok, const std::string& path)>;  // it may destroy the flow
+  DownloadPhotoFlow(std::string url, std::string path, Callback callback);
+  void Start();  // answers later, never at once; dropping the object cancels without an answer
+
+ private:
+  void DidFetch();
+  void Finish(bool ok);
+
+  const std::string url_, path_;
+  Callback callback_;
+  std::unique_ptr<platform::http::Fetcher> fetcher_;
+  platform::WeakBinder weak_;
+};
+
+// All downloads of the photo cache: one for each file, twenty at a time, the others in their order. UI thread.
+class PhotoDownloads {
+ public:
+  using Callback = std::function<void(const std::string& path)>;  // "": it failed
+  // `asker`: who asks again under the same name while the file is on its way hears of it once.
+  void Fetch(const std::string& url, const std::string& path, const std::string& asker, Callback callback);
+
+ private:
+  struct Download {
+    std::unique_ptr<DownloadPhotoFlow> flow;
+    std::map<std::string, Callback> askers;
+  };
+  void StartWaiting();
+  void DidDownload(bool ok, const std::string& path);
+
+  std::map<std::string, Download> downloads_;  // by path
+  std::deque<DownloadPhotoFlow*> waiting_;
+};
+
+}  // namespace qx

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/base/exit_manager.h"
+
+namespace qx {
+
+// A portrait as the service knows it.
+struct PhotoUpdate {
+  std::string address;
+  std::string large_url;
+  std::string url;          // the one that is downloaded
+  int64_t update_time = 0;  // seconds
+};
+
+// The way to the services that know portraits, filled by who speaks their protocol. Each answers once. Without them
+// nothing is asked, and only portraits that are known already are shown. UI thread.
+struct PortraitService {
+  using PortraitsCallback = std::function<void(bool ok, const std::vector<PhotoUpdate>& portraits)>;
+  using MerchantCallback = std::function<void(bool ok, const std::string& url)>;
+  static PortraitService* GetInstance() { return platform::Lazy<PortraitService>::Get(); }
+
+  std::function<void(const std::vector<std::string>& addresses, PortraitsCallback callback)> query_addresses;
+  std::function<void(const std::string& merchant_id, MerchantCallback callback)> query_merchant;
+};
+
+// Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration".
+bool IsPortraitQueryDue(int64_t request_time);
+
+}  // namespace qx

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "entity/account.h"
+#include "entity/mail_address.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "storage/mail/queue_providers.h"
+
+namespace qx {
+
+// Sends drafts when their delivery time has come. One whose time passed while the client was not running stays a
+// draft, and the user is told. The server of a webmail account does all this by itself. UI thread.
+class ScheduleMailChecker {
+ public:
+  using OutdatedCallback = std::function<void(const std::vector<entity::MailKey>& mails)>;
+  static ScheduleMailChecker* GetInstance() { return platform::Lazy<ScheduleMailChecker>::Get(); }
+
+  void AddAccount(entity::AccountKey account);  // reads its schedule, once
+  void Stop(int64_t account) { accounts_.erase(account); }
+  void Add(int64_t account, int64_t mail, int64_t time_ms);  // after it was stored with that time
+
+  // While the user edits it, a mail does not go.
+  void Suspend(int64_t account, int64_t mail);
+  void Resume(int64_t account, int64_t mail);
+
+  // For the window that tells of mails that have missed their time. Schedules are read before there is a window: it
+  // hears at once of those found so far. Empty: it has closed.
+  void SetOutdatedCallback(OutdatedCallback callback);
+
+  bool IsEmpty();  // no mail waits for its time. Runs a loop of its own while it asks the store
+  void Tick();     // by itself every 10 seconds, as long as a mail waits
+
+ private:
+  struct AccountSchedule {
+    std::map<int64_t, int64_t> mails;  // their times
+    std::set<int64_t> suspended;
+  };
+  void DidLoad(int64_t account, const std::vector<storage::ScheduledMail>& rows);
+  void CleanOutdatedMails(int64_t account, const std::vector<int64_t>& mails);
+  void DidConfirm(int64_t account, const std::vector<storage::ScheduledMail>& waiting, const std::set<int64_t>& due);
+  void TellOutdated();
+
+  std::map<int64_t, AccountSchedule> accounts_;
+  std::vector<entity::MailKey> outdated_;
+  OutdatedCallback outdated_callback_;
+  platform::Timer timer_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+// What tidies up in the background. Whatever one of them cannot delete, or is interrupted at, waits for the next start.
+namespace storage {
+
+// Deletes the files of the accounts that were deleted, and then their rows. UI thread.
+void RunAccountCleaner(int64_t delay_ms);
+
+// Notes at once which mails lie in each account's temporary mailbox, and recycles those, and no later ones, after the
+// delay. Any thread.
+void RunMailboxCleaner(int64_t delay_ms);
+
+// The client's temporary folder begins each run empty: the first moves what it holds aside, before anybody uses it
+// (QX_DB, with app.db open); the second deletes that (any thread).
+void MoveTmpFolderAside();
+void RunTmpFolderCleaner(int64_t delay_ms);
+
+}  // namespace storage
