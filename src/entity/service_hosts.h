@@ -17,3 +17,6 @@
 #ifndef QUORVANE_CORPORATE_MESSAGE_HOST
 #define QUORVANE_CORPORATE_MESSAGE_HOST "mesg.corp.brellin.example"
 #endif
+#ifndef QUORVANE_ANTISPAM_HOST
+#define QUORVANE_ANTISPAM_HOST "feedback.mail.brellin.example"
+#endif

@@ -57,11 +57,12 @@ void ShowFailure(const entity::MailMeta& mail, const SendFailure& failure) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail.account_id);
   if (!account) return;
   const SendFailureWindows& windows = GetSendFailureWindows();
-  if (!failure.asks_login) {
-    if (windows.show) windows.show(mail.account_id, mail.LocalId, mail.Subject, failure);
-    return;
+  if (failure.asks_login && windows.ask_login) {
+    windows.ask_login(mail.account_id);
+  } else if (windows.show) {
+    windows.show(mail.account_id, mail.LocalId, mail.Subject, failure);
   }
-  if (windows.ask_login) windows.ask_login(mail.account_id);
+  if (!failure.asks_login) return;
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoginFailed, *account);
 }
 

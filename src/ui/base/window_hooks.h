@@ -49,6 +49,9 @@ struct WindowHooks {
       make_mail_read_window;
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>
       make_mail_translation_window;
+  // With the mail list's bar that undoes it; without the hook mails are moved at once.
+  std::function<void(const std::vector<std::shared_ptr<const entity::MailMeta>>& mails, const std::string& mailbox)>
+      move_mails_with_undo;
 
   // Writing.
   std::function<void(int64_t account)> write_mail;
@@ -58,6 +61,9 @@ struct WindowHooks {
   // write_type: 1 reply, 2 reply to all, 3 forward.
   std::function<void(const std::shared_ptr<const entity::MailMeta>& mail, int write_type)> answer_mail;
   std::function<void(int64_t account, int64_t mail)> rewrite_mail;  // a stored one, to go on writing it
+  // The picture of the code that a webmail server wants typed before it sends.
+  std::function<void(int64_t account, std::function<void(const shared::ErrorPtr&, const std::string& picture)> loaded)>
+      load_verify_code_image;
   std::function<void()> create_builtin_mail_templates;
   std::function<void(std::function<void()> go_on)> save_mail_template_before_quit;  // of the "MailTemplateWindow"
   SettingsGroup compose_settings;
@@ -73,6 +79,14 @@ struct WindowHooks {
   std::function<void(const std::vector<std::string>& removed)> check_cloud_emails;
   std::function<void(const std::string& address)> report_new_user;
   std::function<void()> reload_store_config;
+  // When a password no longer works; see utils/reverify_util.h. The first tells so, the second chooses among the
+  // others.
+  std::function<void(int64_t account)> show_verify_failed_msg_box;
+  std::function<void(int64_t account)> reverify_account;
+  std::function<void(const std::string& address)> show_relogin_window_modal;
+  std::function<void(int64_t account)> show_qq_web_reverify_window;
+  std::function<void(int64_t account)> show_server_setting_window;
+  std::function<int()> get_qq_login_switch;
   std::function<void()> request_vip_status;
   std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 

@@ -21,6 +21,7 @@
 #include "ui/main_window/settings_page.h"
 #include "ui/main_window/sync_calendar_helper.h"
 #include "ui/main_window/window_size_config.h"
+#include "ui/sending/main_window_sending.h"
 #include "ui/skin/skin_manager.h"
 
 namespace ui {
@@ -59,7 +60,7 @@ MainWindow* GetOrCreateMainWindow() {
   return GetMainWindow();
 }
 
-MainWindow::MainWindow() {
+MainWindow::MainWindow() : sending_(std::make_unique<MainWindowSending>(this)) {
   SetWindowId(kName);
   EnableShadow();
 }
@@ -69,6 +70,10 @@ MainWindow::~MainWindow() {
   platform::SessionObservers().Remove(this);
   qx::AppLocker::GetInstance()->RemoveObserver(this);
   GetTrayIcon()->RemoveObserver(this);
+}
+
+void MainWindow::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
+  sending_->SendMail(mail, verify_code);
 }
 
 // Only what the first paint shows; the rest is in StartServices.

@@ -25,6 +25,7 @@ class CommandLine;
 namespace ui {
 
 class MainBottomTips;
+class MainWindowSending;
 class MainWindowNotifications;
 
 // Where a notification leads.
@@ -82,6 +83,7 @@ class MainWindow final : public WindowEx,
   bool OpenExternalFile(const std::string& path, bool fallback);  // fallback: it then waits for an account
   bool SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback);
   void OpenFromNotification(const NotificationTarget& target);
+  void SendMail(const entity::MailKey& mail, const std::string& verify_code);  // see SendMailWithoutWindow
   void RefreshCurrentMailbox();
   void RefreshMailQuns(bool page_shown);
   void OnAggregatedNewMails(const std::string& mailbox, const entity::MailMetas& mails);
@@ -169,6 +171,7 @@ class MainWindow final : public WindowEx,
   MainBottomTips* bottom_tips_ = nullptr;
   std::shared_ptr<void> logo_box_;
   std::unique_ptr<MainWindowNotifications> notifications_;
+  const std::unique_ptr<MainWindowSending> sending_;
   ActiveCheck active_check_;
   MouseWheelHelper wheel_helper_;
 

@@ -63,6 +63,7 @@ class MailTabPage : public TabPage {
   virtual void Clear() = 0;  // no account is left
 
   // What the user does.
+  virtual void OnSendingStarted() {}  // a page with SendingState marks starts them
   virtual void DeleteSelectedMails() = 0;
   virtual void MarkAllRead() = 0;
   virtual void EmptyCurrentMailbox() = 0;

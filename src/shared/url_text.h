@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace shared {
+
+// For one value of a query or one component of a path: every byte but letters, digits and "-._~" becomes "%XX".
+std::string PercentEncode(std::string_view text);
+
+}  // namespace shared

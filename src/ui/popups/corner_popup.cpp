@@ -1,0 +1,60 @@
+#include "ui/popups/corner_popup.h"
+
+#include "ui/utils/window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr int kDistance = 18;  // of what is seen from the edges of the work area
+constexpr int kSlideMs = 330, kFadeMs = 500, kCheckMs = 200;
+
+}  // namespace
+
+bool CornerPopup::CreatePopup() {
+  return Create({.kind = WindowOptions::kTool, .topmost = true, .takes_focus = false, .rect = CalcPopupAnchor(0)});
+}
+
+Rect CornerPopup::GetCornerRect() const {
+  const Rect area = GetMonitorWorkArea(0), ring = GetShadowCorner();
+  const Size size = GetInitSize();
+  const int right = area.right - ScaleInt(kDistance) + ring.right;
+  const int bottom = area.bottom - ScaleInt(kDistance) + ring.bottom;
+  return {right - size.width, bottom - size.height, right, bottom};
+}
+
+void CornerPopup::MoveToCorner() {
+  SetPos(GetCornerRect(), true);
+}
+
+void CornerPopup::ShowAtCorner(bool slide_in) {
+  MoveToCorner();
+  if (slide_in) SlideVertically(GetMonitorWorkArea(0).bottom, GetCornerRect().top, kSlideMs);
+  ShowWindowWithFade(kFadeMs);
+}
+
+bool CornerPopup::IsMouseInWindow() const {
+  return GetPos(true).Contains(platform::GetCursorPosition());
+}
+
+void CornerPopup::StartCheckMouse(int64_t stay_ms) {
+  check_timer_.StartRepeating(kCheckMs, [this, stay_ms] { OnCheckTimer(stay_ms); });
+}
+
+void CornerPopup::OnCheckTimer(int64_t stay_ms) {
+  if (!CanAutoClose() || IsMouseInWindow()) return RestartStay();
+  if (!close_timer_.IsRunning()) close_timer_.Start(stay_ms, [this] { CloseWithFade(kFadeMs); });
+}
+
+void CornerPopup::RestartStay() {
+  close_timer_.Stop();
+  CancelCloseFade();
+}
+
+void CornerPopup::FadeAway() {
+  closing_ = true;
+  check_timer_.Stop();
+  close_timer_.Stop();
+  CloseWithFade(kFadeMs);
+}
+
+}  // namespace ui

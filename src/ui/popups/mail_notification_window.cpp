@@ -1,0 +1,165 @@
+#include "ui/popups/mail_notification_window.h"
+
+#include <algorithm>
+
+#include "platform/base/time.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/statistic/statistics.h"
+#include "quorvane/sync/sync_mail.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/util/mail_util.h"
+#include "shared/thread_manager.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/list_box.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+#include "ui/popups/mail_notification_queue.h"
+#include "ui/tray/tray_icon.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr size_t kMostRows = 3;
+constexpr int64_t kStayMs = 5000;
+
+void MoveToDeleted(const entity::MailMetaPtr& mail) {
+  constexpr int kDeletedItems = 4;
+  const entity::Mailbox deleted = cache::GetMailboxByType(mail->account_id, kDeletedItems);
+  if (deleted.Id.empty()) return;
+  if (const auto& move = GetWindowHooks().move_mails_with_undo) return move({mail}, deleted.Id);
+  qx::MarkMoved({mail}, deleted.Id);
+}
+
+}  // namespace
+
+MailNotificationWindow* MailNotificationWindow::Find() {
+  return WindowsManager::GetInstance()->FindWindow<MailNotificationWindow>(kClassName);
+}
+
+MailNotificationWindow::MailNotificationWindow(int64_t account, entity::MailMetas mails, bool with_subject)
+    : account_(account), mails_(std::move(mails)), with_subject_(with_subject) {
+  SetWindowId(kClassName);
+  CloseOnAccountEvent(account);
+  qx::MailUtil::SortMailsByDate(&mails_, true);
+  qx::AppLocker::GetInstance()->AddObserver(this);
+}
+
+MailNotificationWindow::~MailNotificationWindow() {
+  qx::AppLocker::GetInstance()->RemoveObserver(this);
+}
+
+void MailNotificationWindow::InitWindow() {
+  list_ = FindControl<ListBox>("mail_list");
+  FindControl("btn_total_mails")->AttachClick([this](const EventArgs&) { return OpenTarget(); });
+  SetMails();
+  MarkShown();
+  StartCheckMouse(kStayMs);
+}
+
+void MailNotificationWindow::OnFinalMessage() {
+  if (closed_) shared::PostTask(shared::QX_MAIN, closed_);
+  CornerPopup::OnFinalMessage();
+}
+
+// The lock hides every window. This one comes back with the number, for the user who is away.
+void MailNotificationWindow::OnAppLocked() {
+  with_subject_ = false;
+  if (!list_) return;
+  SetMails();
+  shared::PostTask(shared::QX_MAIN, ToWeakCallback([this] { ShowAtCorner(); }));
+}
+
+// What it shows.
+
+bool MailNotificationWindow::AddMails(int64_t account, const entity::MailMetas& mails) {
+  if (with_subject_ || account != account_ || IsClosing()) return false;
+  mails_.insert(mails_.end(), mails.begin(), mails.end());
+  RemoveDuplicateMails(account_, &mails_);
+  SetMails();
+  MarkShown();
+  return true;
+}
+
+void MailNotificationWindow::ChangeMails(const std::function<bool(entity::MailMetas* mails)>& change) {
+  if (!change(&mails_)) return;
+  if (mails_.empty()) return Destroy();
+  SetMails();
+  if (!IsSliding()) MoveToCorner();
+}
+
+void MailNotificationWindow::SetMails() {
+  list_->RemoveAll();
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+  const bool names_account = with_subject_ && account && cache::GetAccountCount() > 1;
+  FindControl<Label>("title")->SetText(names_account ? account->email : GetStringById("STRID_NOTIFICATION_TITLE"));
+  FindControl("box_total_mails")->SetVisible(with_subject_ && mails_.size() > kMostRows);
+  if (!with_subject_) return AddItem()->SetMailCount(mails_.size());
+
+  FindControl<Button>("btn_total_mails")
+      ->SetText(FormatString(GetStringById("STRID_NOTIFICATION_NEW_MAILS_COUNT"), mails_.size()));
+  for (size_t i = 0; i < std::min(mails_.size(), kMostRows); ++i) {
+    const auto act = [this, id = mails_[i]->LocalId](MailNotificationItem::Action action) { OnItemAction(id, action); };
+    AddItem()->SetMail(*mails_[i], ToWeakCallback(act));
+  }
+}
+
+MailNotificationItem* MailNotificationWindow::AddItem() {
+  auto* const item = new MailNotificationItem;
+  list_->Add(item);
+  item->AttachClick([this](const EventArgs&) { return OpenTarget(); });
+  return item;
+}
+
+// How long it stays.
+
+void MailNotificationWindow::MarkShown() {
+  shown_ticks_ = platform::TicksMs();
+  shown_pointer_ = platform::GetCursorPosition();
+  RestartStay();
+}
+
+// Not every desktop tells of input to other programs; a pointer that has moved is a user, too.
+bool MailNotificationWindow::CanAutoClose() const {
+  return MailNotificationQueue::GetInstance()->HasPending() || platform::GetCursorPosition() != shown_pointer_ ||
+         platform::TicksMs() - platform::GetIdleMs() > shown_ticks_;
+}
+
+// What the user does.
+
+void MailNotificationWindow::OnItemAction(int64_t id, MailNotificationItem::Action action) {
+  const auto found = std::ranges::find(mails_, id, &entity::MailMeta::LocalId);
+  if (found == mails_.end() || !with_subject_) return;
+  const entity::MailMetaPtr mail = *found;
+  ChangeMails([&](entity::MailMetas* mails) { return std::erase(*mails, mail) > 0; });  // the window may be gone now
+  if (action == MailNotificationItem::kMarkRead) {
+    qx::SyncMail::MarkRead({mail});
+    qx::Statistics::IncreaseCount("op_mail_notify_mark_read");
+  } else {
+    MoveToDeleted(mail);
+    qx::Statistics::IncreaseCount("op_mail_notify_mark_delete");
+  }
+}
+
+NotificationTarget MailNotificationWindow::BuildOpenTarget() const {
+  NotificationTarget target{.account = account_};
+  if (!GetMailSelectionScope(mails_).one_mailbox) return target;
+  const bool opens_mail = mails_.size() == 1 && GetWindowHooks().make_mail_read_window;
+  target.kind = opens_mail ? NotificationTarget::kOpenMail : NotificationTarget::kSelectMail;
+  target.mailbox = mails_[0]->Mailbox;
+  if (mails_.size() == 1) target.mail = mails_[0];
+  return target;
+}
+
+// A locked client asks for its code first.
+bool MailNotificationWindow::OpenTarget() {
+  if (IsClosing()) return false;
+  FadeAway();
+  if (MainWindow* const main_window = GetMainWindow()) main_window->OpenFromNotification(BuildOpenTarget());
+  GetTrayIcon()->SetState(TrayIcon::kNormal);
+  return false;
+}
+
+}  // namespace ui

@@ -1,0 +1,123 @@
+#include "ui/sending/main_window_sending.h"
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/flow/send_failure.h"
+#include "quorvane/statistic/statistics.h"
+#include "qx/service/mail_send_service.h"
+#include "shared/thread_manager.h"
+#include "shared/utf8.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_property_provider.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/sending/send_mail_error_window.h"
+
+namespace ui {
+namespace {
+
+// "": all files are there.
+std::string DescribeMissingAttachments(const entity::Mail& mail) {
+  constexpr int kLongestName = 20;
+  std::string name;
+  int count = 0;
+  for (const entity::MailAttachmentPtr& attachment : mail.attachments) {
+    if (platform::PathExists(attachment->LocalPath)) continue;
+    ++count;
+    if (name.empty()) name = attachment->Name.empty() ? platform::NameOf(attachment->LocalPath) : attachment->Name;
+  }
+  if (count == 0) return "";
+  const char* const text =
+      count == 1 ? "STRID_MAIL_WRITE_ATTACH_IS_INVALID_RESEND2" : "STRID_MAIL_WRITE_ATTACH_IS_INVALID_RESEND1";
+  return FormatString(GetStringById(text), shared::Utf16Prefix(name, kLongestName), count);
+}
+
+void ShowFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure) {
+  ShowSendMailErrorWindow(failure.page, {subject, failure.details, failure.reason, account, mail});
+}
+
+void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailResult>& results) {
+  for (const qx::SendMailResult& result : results) {
+    if (!result.error && result.mail->meta->key() == mail) qx::Statistics::IncreaseCount("op_writemail_succeed_count");
+  }
+}
+
+}  // namespace
+
+MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
+  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = GetWindowHooks().show_verify_failed_msg_box};
+}
+
+MainWindowSending::~MainWindowSending() {
+  qx::GetSendFailureWindows() = {};
+}
+
+void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
+  if (!cache::GetAccountMeta(mail.account_id) || !on_their_way_.insert(mail).second) return;
+  shared::PostTaskForResult(
+      shared::QX_DB, [mail] { return LoadMail(mail); },
+      weak_.Bind([this, mail, verify_code](const StoredMail& stored) { DidLoadMail(mail, stored, verify_code); }));
+}
+
+MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey& key) {
+  constexpr int64_t kFailed = 2;
+  const entity::MailPtr mail = storage::LoadFullMail(key.account_id, key.mail_id);
+  storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(key.account_id);
+  if (!mail || !properties) return {};
+  // In any other state it is being sent, or has been.
+  int64_t state = kFailed, type = 0, ref = 0, draft = 0;
+  if (properties->GetSendState(key.mail_id, &state) && state != kFailed) return {};
+  properties->GetReference(key.mail_id, &type, &ref);
+  properties->GetDraftId(key.mail_id, &draft);
+  return {mail, {.type = static_cast<int>(type), .ref = {key.account_id, ref}, .draft = {key.account_id, draft}}};
+}
+
+void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail& stored,
+                                    const std::string& verify_code) {
+  if (!stored.mail) LOG(ERROR) << "MainWindow::SendMail : model is invalid.";
+  if (!stored.mail || !CheckSendAttachments(*stored.mail)) {
+    on_their_way_.erase(key);
+    return;
+  }
+  qx::SaveMailToOutbox(stored.mail, stored.association, weak_.Bind([=, this](const entity::MailPtr& queued) {
+    on_their_way_.erase(key);
+    DidSaveToOutbox(stored, queued, verify_code);
+  }));
+}
+
+bool MainWindowSending::CheckSendAttachments(const entity::Mail& mail) {
+  const std::string text = DescribeMissingAttachments(mail);
+  if (text.empty()) return true;
+  const auto& rewrite = GetWindowHooks().rewrite_mail;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetButtonTexts(rewrite ? "STRID_SEND_MAIL_ERROR_REWRITE" : "", "", "STRID_CANCEL");
+  box->CloseOnAccountEvent(mail.meta->account_id);
+  box->ShowModal(window_->GetHandle(), [rewrite, key = mail.meta->key()](int result) {
+    if (result == MsgBox::kYes && rewrite) rewrite(key.account_id, key.mail_id);
+  });
+  return false;
+}
+
+void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued,
+                                        const std::string& verify_code) {
+  if (!queued) {
+    const entity::MailMeta& mail = *stored.mail->meta;
+    return ShowFailure(mail.account_id, mail.LocalId, mail.Subject,
+                       {.reason = GetStringById("STRID_SEND_MAIL_ERROR_NOT_STORED")});
+  }
+  if (MailTabPage* const page = window_->GetMailPage()) page->OnSendingStarted();
+  qx::SendMail(queued, stored.association, verify_code, std::bind_front(CountSuccess, queued->meta->key()));
+}
+
+void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code) {
+  if (MainWindow* const window = GetMainWindow()) window->SendMail({account, mail}, verify_code);
+}
+
+}  // namespace ui

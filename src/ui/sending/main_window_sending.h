@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "entity/mail.h"
+#include "platform/base/weak.h"
+#include "qx/flow_types.h"
+
+namespace ui {
+
+class MainWindow;
+
+// The main window's share in sending: it sends stored mails without a compose window, and while it lives the user is
+// told of every mail that was not sent.
+class MainWindowSending {
+ public:
+  explicit MainWindowSending(MainWindow* window);
+  ~MainWindowSending();
+  MainWindowSending(const MainWindowSending&) = delete;
+
+  void SendMail(const entity::MailKey& mail, const std::string& verify_code);
+
+ private:
+  struct StoredMail {
+    entity::MailPtr mail;  // null: there is none to be sent
+    qx::WriteMailAssociation association;
+  };
+
+  // The steps, in the order in which they run.
+  static StoredMail LoadMail(const entity::MailKey& key);  // QX_DB
+  void DidLoadMail(const entity::MailKey& key, const StoredMail& stored, const std::string& verify_code);
+  bool CheckSendAttachments(const entity::Mail& mail);
+  void DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued, const std::string& verify_code);
+
+  MainWindow* const window_;
+  std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
+  platform::WeakBinder weak_;
+};
+
+// Sends a draft, or a mail that has failed, as it is stored. `verify_code`: when the server has asked for one.
+void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code);
+
+}  // namespace ui

@@ -1,0 +1,110 @@
+#include "ui/utils/cache_util.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/mailbox_cache.h"
+#include "quorvane/notify/notification_center.h"
+#include "quorvane/tables/mailbox_types.h"
+#include "qx/cache/mailbox_cache_util.h"
+
+namespace ui {
+
+entity::Mailboxes MailboxCacheUtil::GetMailboxes(int64_t account) {
+  return cache::GetMailboxes(account);
+}
+
+entity::Mailbox MailboxCacheUtil::GetMailbox(int64_t account, const std::string& mailbox) {
+  return cache::GetMailboxById(account, mailbox);
+}
+
+entity::Mailbox MailboxCacheUtil::GetMailboxByType(int64_t account, int type) {
+  return cache::GetMailboxByType(account, type);
+}
+
+void MailboxCacheUtil::RemoveMailbox(int64_t account, const entity::Mailbox& mailbox) {
+  const std::vector<std::string> added, removed = {mailbox.Id};
+  if (cache::MailboxCache* mailboxes = cache::GetMailboxCache(account)) mailboxes->RemoveMailbox(removed[0]);
+  notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnMailboxesChanged, account,
+                                                added, removed);
+}
+
+std::optional<bool> MailboxCacheUtil::IsSpecialSyncStateMailbox(int64_t account, const std::string& mailbox) {
+  constexpr int kOnlyHere = 4, kWaitsForId = 5;
+  const cache::MailboxCache* const mailboxes = cache::GetMailboxCache(account);
+  const entity::Mailbox found = mailboxes ? mailboxes->GetMailbox(mailbox) : entity::Mailbox();
+  if (found.Id.empty()) return std::nullopt;
+  return found.SyncState == kOnlyHere || found.SyncState == kWaitsForId;
+}
+
+void SortMailboxesByTypeOrder(entity::Mailboxes* mailboxes) {
+  std::ranges::stable_sort(*mailboxes, {}, [](const entity::Mailbox& mailbox) {
+    const int position = qx::GetMailboxTypePosition(mailbox.Type);
+    return position < 0 ? INT_MAX : position;
+  });
+}
+
+entity::Mailboxes GetSortedMailboxes(int64_t account) {
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account);
+  SortMailboxesByTypeOrder(&mailboxes);
+  return mailboxes;
+}
+
+CalendarCacheUtil::CalendarPtr CalendarCacheUtil::GetCalendar(int64_t id) {
+  return cache::GetCalendarCache()->GetCalendar(id);
+}
+
+CalendarCacheUtil::Calendars CalendarCacheUtil::GetAccountCalendars(int64_t account) {
+  return GetCalendarsByAccount()[account];
+}
+
+std::map<int64_t, CalendarCacheUtil::Calendars> CalendarCacheUtil::GetCalendarsByAccount() {
+  std::map<int64_t, Calendars> calendars;
+  for (const CalendarPtr& calendar : GetAllCalendars()) calendars[calendar->AccountId].push_back(calendar);
+  return calendars;
+}
+
+CalendarCacheUtil::Calendars CalendarCacheUtil::GetAllCalendars() {
+  return cache::GetCalendarCache()->GetAllCalendars();
+}
+
+void CalendarCacheUtil::AddCalendars(const std::vector<ical::CalendarMetaPtr>& calendars) {
+  constexpr uint32_t kAlpha = 0xFF000000;
+  for (const ical::CalendarMetaPtr& calendar : calendars) {
+    if ((calendar->Color & kAlpha) == 0) calendar->Color |= kAlpha;
+  }
+  cache::GetCalendarCache()->AddCalendars(calendars);
+}
+
+void CalendarCacheUtil::ResetCalendars(const std::vector<ical::CalendarMetaPtr>& calendars) {
+  cache::GetCalendarCache()->Clear();
+  AddCalendars(calendars);
+}
+
+void CalendarCacheUtil::RemoveCalendar(int64_t id) {
+  cache::GetCalendarCache()->RemoveCalendar(id);
+}
+
+void CalendarCacheUtil::UpdateCalendar(const CalendarPtr& calendar) {
+  cache::GetCalendarCache()->UpdateCalendar(calendar);
+}
+
+void CorrespondenceMailCacheUtil::AddMails(const cache::SearchResults& results) {
+  cache::GetSearchMailCache2()->AddResults(results);
+}
+
+cache::SearchResultPtr CorrespondenceMailCacheUtil::FindMail(const entity::MailKey& mail) {
+  return cache::GetSearchMailCache2()->FindResult(mail);
+}
+
+std::vector<entity::MailKey> CorrespondenceMailCacheUtil::CollectMailsInMailboxes(
+    const std::set<std::string>& mailboxes) {
+  return cache::GetSearchMailCache2()->GetResultIdsInMailboxes(mailboxes);
+}
+
+void CorrespondenceMailCacheUtil::ClearMails() {
+  cache::GetSearchMailCache2()->Clear();
+}
+
+}  // namespace ui

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/window/offered_data.h"
+
+// The clipboard, and files that are dropped on a window. False: what is asked for is not there. UI thread.
+namespace ui {
+
+bool GetDroppedFiles(const platform::OfferedData& data, std::vector<std::string>* paths);  // those that exist
+// The mail files among them, behind what `paths` holds; it may be null.
+bool GetEmlFilesFromDataObject(const platform::OfferedData& data, std::vector<std::string>* paths);
+
+bool ReadClipboardHtml(std::string* html);
+bool ReadClipboardAnsiText(std::string* text);  // what is offered as plain text, in UTF-8 as all texts
+bool GetClipboardPlainText(std::string* text);  // that, else the text of the HTML
+
+bool ClipboardPrefersBitmap();  // a picture, and neither HTML, files nor text
+bool ClipboardPrefersFiles();   // files, and no HTML
+
+bool SaveClipboardBitmap(const std::string& path);     // as PNG
+std::string SaveClipboardBitmapToTempFile();           // its path; "": nothing was saved
+bool WriteBitmapToClipboard(const std::string& path);  // the picture of that file, on white
+
+}  // namespace ui

@@ -1,0 +1,94 @@
+#include "ui/utils/mail_display_text.h"
+
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/mail_qun_cache.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/util/mailbox_util.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+
+namespace ui {
+namespace {
+
+constexpr const char* kWeekdayIds[] = {"STRID_SUNDAY",   "STRID_MONDAY", "STRID_TUESDAY", "STRID_WEDNESDAY",
+                                       "STRID_THURSDAY", "STRID_FRIDAY", "STRID_SATURDAY"};
+
+std::string GetLoginAddress(int64_t account) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  return info ? platform::ToLowerAscii(info->config.GetUserName()) : "";
+}
+
+bool IsMyself(std::string_view account_address, const entity::MailAddress& address) {
+  return !account_address.empty() && platform::EqualsIgnoringCase(address.mail, account_address);
+}
+
+std::string OrText(std::string text, std::string_view id) {
+  return text.empty() ? GetStringById(id) : text;
+}
+
+// Counted in dates, since not every day has 24 hours.
+int64_t GetDayNumber(const platform::CalendarTime& time) {
+  return platform::FromUtc({.year = time.year, .month = time.month, .day = time.day}) / 86'400'000;
+}
+
+}  // namespace
+
+std::string GetMailQunName(std::string_view address) {
+  if (!cache::GetAppCloudCache()->HasAnyBinding()) return "";
+  const auto profile = cache::GetMailQunCache()->GetQunInfo(address);
+  return profile ? profile->Name : "";
+}
+
+std::string FormatAddressDisplayName(std::string_view account_address, bool use_contacts,
+                                     const entity::MailAddress& address) {
+  if (IsMyself(account_address, address)) return GetStringById("STRID_MAIL_MYSELF");
+  if (std::string name = GetMailQunName(address.mail); !name.empty()) return name;
+  entity::ContactView contact;
+  if (use_contacts && cache::FindContact(address.mail, &contact) && !contact.Name.empty()) return contact.Name;
+  if (!address.name.empty() && address.name != address.mail) return address.name;
+  const size_t at = address.mail.find('@');
+  return at == 0 ? address.mail : address.mail.substr(0, at);
+}
+
+std::string GetMailCorrespondentText(const entity::MailMeta& mail) {
+  const std::string own = GetLoginAddress(mail.account_id);
+  if (!qx::MailboxUtil::IsOutgoingMailboxType(qx::MailboxUtil::GetMailboxType(mail.account_id, mail.Mailbox))) {
+    return OrText(FormatAddressDisplayName(own, true, mail.Froms), "STRID_MAIL_NO_FROM");
+  }
+  std::string text;
+  for (const entity::MailAddress& recipient : mail.Tos) {
+    if (!text.empty()) text += ',';
+    text += FormatAddressDisplayName(own, true, recipient);
+  }
+  return OrText(std::move(text), "STRID_MAIL_NO_TOS");
+}
+
+std::string GetMailSenderText(const entity::MailMeta& mail, bool* is_myself) {
+  *is_myself = IsMyself(GetLoginAddress(mail.account_id), mail.Froms);
+  return *is_myself ? "" : FormatAddressDisplayName("", true, mail.Froms);
+}
+
+std::string GetCorrespondenceSenderText(const entity::MailMeta& mail) {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(mail.account_id);
+  return OrText(FormatAddressDisplayName(account ? account->email : "", true, mail.Froms), "STRID_MAIL_NO_FROM");
+}
+
+std::string FormatMailTime(int64_t ms, std::string* full) {
+  const platform::CalendarTime time = platform::ToLocal(ms), now = platform::ToLocal(platform::NowMs());
+  if (full) {
+    *full = FormatString("%d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day, time.hour, time.minute,
+                         time.second);
+  }
+  if (time.year != now.year) return FormatString("%d-%d-%d", time.year, time.month, time.day);
+  const int64_t days_ago = GetDayNumber(now) - GetDayNumber(time);
+  if (days_ago == 0) return FormatString("%d:%02d", time.hour, time.minute);
+  if (days_ago == 1) return GetStringById("STRID_YESTERDAY");
+  if (days_ago > 1 && days_ago < 7) return GetStringById(kWeekdayIds[time.weekday]);
+  return FormatString("%d-%d", time.month, time.day);
+}
+
+}  // namespace ui

@@ -1,0 +1,155 @@
+#include "ui/utils/mail_window_util.h"
+
+#include <algorithm>
+#include <span>
+
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/cloud_data_cache.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/util/account_util.h"
+#include "shared/text.h"
+#include "storage/mail/account_kind.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+
+namespace ui {
+namespace {
+
+std::span<const entity::SenderEntry> GetAliases(const entity::AccountInfo& account) {
+  if (!account.config.WebMailSettings) return {};
+  return account.config.WebMailSettings->senders;
+}
+
+const entity::MailAddress* FindAlias(const entity::AccountInfo& account, std::string_view address) {
+  for (const entity::SenderEntry& alias : GetAliases(account)) {
+    if (platform::EqualsIgnoringCase(alias.address.mail, address)) return &alias.address;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+platform::WindowId GetMainWindowHWND() {
+  const MainWindow* const window = GetMainWindow();
+  return window ? window->GetHandle() : 0;
+}
+
+std::string FormatAccountMailId(int64_t account, int64_t mail) {
+  return std::to_string(account) + "+" + std::to_string(mail);
+}
+
+std::string FormatMailWindowId(const entity::MailMeta& mail) {
+  return FormatAccountMailId(mail.account_id, mail.LocalId);
+}
+
+entity::MailMetaPtr GetLatestReceivedMail(const entity::MailMetas& mails) {
+  const auto latest = std::ranges::max_element(mails, {}, &entity::MailMeta::ReceivedDate);
+  return latest != mails.end() && (*latest)->ReceivedDate > 0 ? *latest : nullptr;
+}
+
+bool HasStarredMail(const entity::MailMetas& mails) {
+  return std::ranges::any_of(mails, &entity::MailMeta::Starred);
+}
+
+bool AreAllMailsRead(const entity::MailMetas& mails) {
+  return std::ranges::none_of(mails, &entity::MailMeta::Unread);
+}
+
+bool IsSameSenderMails(const entity::MailMetas& mails) {
+  return !mails.empty() && std::ranges::all_of(mails, [&](const entity::MailMetaPtr& mail) {
+    return mail->account_id == mails[0]->account_id &&
+           platform::EqualsIgnoringCase(mail->Froms.mail, mails[0]->Froms.mail);
+  });
+}
+
+MailSelectionScope GetMailSelectionScope(const entity::MailMetas& mails) {
+  MailSelectionScope scope;
+  if (mails.empty()) return scope;
+  const entity::MailMeta& first = *mails[0];
+  scope.one_account =
+      std::ranges::all_of(mails, [&](const auto& mail) { return mail->account_id == first.account_id; });
+  if (!scope.one_account) return scope;
+  scope.account = {first.account_id, first.account_kind};
+  scope.one_mailbox = std::ranges::all_of(mails, [&](const auto& mail) { return mail->Mailbox == first.Mailbox; });
+  if (scope.one_mailbox) scope.mailbox = cache::GetMailboxById(first.account_id, first.Mailbox);
+  return scope;
+}
+
+void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta) return;
+  const auto field = meta->type == storage::kImap ? &entity::MailMeta::MessageId : &entity::MailMeta::RemoteId;
+  // Without a key only the row tells mails apart.
+  const auto key_of = [field](const entity::MailMetaPtr& mail) {
+    const std::string_view key = (*mail).*field;
+    return std::pair(key, key.empty() ? mail->LocalId : 0);
+  };
+  std::ranges::stable_sort(*mails, {}, key_of);
+  mails->erase(std::ranges::unique(*mails, {}, key_of).begin(), mails->end());
+}
+
+bool IsOwnAddress(int64_t account, std::string_view address) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  if (!info || address.empty()) return false;
+  return platform::EqualsIgnoringCase(address, info->meta.email) || FindAlias(*info, address);
+}
+
+std::set<std::string> GetAccountOwnAddresses(const entity::AccountInfo* account) {
+  std::set<std::string> addresses;
+  if (!account) return addresses;
+  for (const entity::SenderEntry& alias : GetAliases(*account)) {
+    addresses.insert(platform::ToLowerAscii(alias.address.mail));
+  }
+  if (addresses.empty()) addresses.insert(platform::ToLowerAscii(account->config.GetUserName()));
+  return addresses;
+}
+
+void AddLowercaseAddresses(std::set<std::string>* set, const std::vector<entity::MailAddress>& addresses) {
+  for (const entity::MailAddress& address : addresses) set->insert(platform::ToLowerAscii(address.mail));
+}
+
+bool GetSenderDisplayName(int64_t account, std::string_view address, std::string* name, bool* is_alias) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  if (!info || address.empty()) return false;
+  *is_alias = !platform::EqualsIgnoringCase(address, info->meta.email);
+  *name = *is_alias ? "" : std::string(shared::TrimAscii(qx::GetAccountSenderName(account)));
+  if (const entity::MailAddress* alias = FindAlias(*info, address); alias && name->empty()) *name = alias->name;
+  if (name->empty()) *name = address.substr(0, address.find('@'));
+  return true;
+}
+
+std::string FormatSenderAddress(int64_t account, std::string_view address, bool* is_alias) {
+  std::string name;
+  return GetSenderDisplayName(account, address, &name, is_alias) ? FormatString("%s<%s>", name, address) : "";
+}
+
+void GetSignatureContent(int64_t account, int* kind, std::string* content) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  const std::string id = info ? qx::GetAccountSignatureId(*info) : "";
+  const auto signature = id.empty() ? nullptr : cache::GetSignatureCache()->GetItem(id);
+  if (!signature) return;
+  *kind = signature->kind();
+  *content = signature->content;
+  const platform::CalendarTime today = platform::ToLocal(platform::NowMs());
+  ReplaceAll("$date$", FormatString("%d-%d-%d", today.year, today.month, today.day), content);
+}
+
+void CheckReplyAllAvailable(const entity::MailMeta& mail, bool* reply, bool* reply_all) {
+  if (!cache::GetAccount(mail.account_id)) return;
+  std::set<std::string> people;
+  for (const entity::AddressList* list : {&mail.Tos, &mail.Ccs, &mail.Bccs}) {
+    AddLowercaseAddresses(&people, list->items());
+  }
+  const bool is_own = IsOwnAddress(mail.account_id, mail.Froms.mail);
+  if (!is_own) {
+    AddLowercaseAddresses(&people, {mail.Froms});
+    std::erase_if(people, [&](const std::string& address) { return IsOwnAddress(mail.account_id, address); });
+  }
+  *reply_all = people.size() > 1;
+  *reply = !is_own || !*reply_all;
+}
+
+}  // namespace ui

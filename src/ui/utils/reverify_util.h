@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "entity/account.h"
+#include "shared/error.h"
+
+// When the password of an account stops working: which errors say so, and what follows from a verification and from the
+// user's answers. The windows that ask come from the window hooks. UI thread.
+namespace ui {
+
+// An IMAP, POP3 or SMTP server has refused the login. The same numbers of a database or of the system mean otherwise.
+bool IsMailAuthErrorCode(const shared::ErrorPtr& error);
+bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error);  // tells the observers, too
+// False: the error is another. Else the account is marked, and the user is asked.
+bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error);
+
+// The ends of verifications.
+void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error);
+void OnAccountVerifyResult(const entity::AccountKey& account, uint32_t code, const std::string& description);  // POP3
+void OnRoravReverifyDone(bool succeeded, int64_t account);
+
+// The answer to the message box that tells of a refused login; 1 is its first button.
+void OnVerifyFailedChoice(const entity::AccountInfo& account, int result);
+bool SignsInWithOAuth(const entity::AccountConfig& config);
+
+// How a QQ mail account gets its authorisation code: the user types it, or with any other value a web login brings it.
+inline constexpr int kQQLoginByCode = 3;
+int GetQQLoginSwitch();
+void OnQQLoginSwitch(const entity::AccountInfo& account, int value);
+
+}  // namespace ui
