@@ -8,6 +8,7 @@
 #include "quorvane/application/startup_works.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/statistic/statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/storage/mailbox_util.h"
 #include "shared/paths.h"
@@ -93,6 +94,7 @@ void Client::StartBackgroundWorks() {
 Client::~Client() {
   EXPECT_TRUE(RunUntil([this] { return CountAnswers() >= CountRequests(); }, 20000));
   config::ConfigServiceManager::GetInstance()->FlushAll();
+  qx::Statistics::SaveStat();
   mail::AsyncMailOperationManager::Shutdown();
   qx::CloseWorks(qx::GetLifespanWorks());
   shared::ThreadManager::GetInstance()->Stop();

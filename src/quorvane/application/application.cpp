@@ -14,6 +14,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/photo_cache.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/statistic/statistics.h"
 #include "shared/channel_name.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
@@ -197,6 +198,7 @@ void Application::DispatchFinalizationWorks() {
   } else if (run_mode_ == kNormal) {
     config::ConfigServiceManager::GetInstance()->FlushAll();
     cache::GetPhotoCache()->Save();
+    Statistics::SaveStat();
     // A mail that is being sent gets its few seconds, and is written down as sent.
     mail::AsyncMailOperationManager::Shutdown();
     CloseWorks(GetLifespanWorks());

@@ -9,6 +9,7 @@
 #include "platform/http/fetcher.h"
 #include "quorvane/application/core_data.h"
 #include "quorvane/scheme/web_ui_data_loader.h"
+#include "quorvane/statistic/statistic_works.h"
 #include "qx/calendar/default_calendars.h"
 #include "shared/file_util.h"
 #include "shared/paths.h"
@@ -102,6 +103,8 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   FileOutgoingMails();
   LOG(INFO) << "Loading sync cache...";
   storage::SyncCacheManager::GetInstance()->LoadAll();
+  LOG(INFO) << "Loading st info...";
+  LoadStatisticsInfo();
   PrepareAccountDataPath();
   InitDefaultCalendars(false, nullptr);
   PrepareCoreData();

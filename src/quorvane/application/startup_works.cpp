@@ -5,6 +5,7 @@
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/push_service/poll_notification.h"
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
+#include "quorvane/statistic/statistic_works.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/mail_address_auto_completion.h"
 #include "storage/account/cleaners.h"
@@ -13,6 +14,7 @@ namespace qx {
 
 void DispatchStartupWorks() {
   LOG(INFO) << "Initialization done";
+  StartStatistics();
   shared::MailAddressAutoCompletion::GetInstance();
   storage::RunTmpFolderCleaner(10'000);
   storage::RunAccountCleaner(25'000);

@@ -1,9 +1,11 @@
 #include "quorvane/flow/fetch_mail_flow_common.h"
 
 #include "platform/base/log.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mailbox_cache.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/statistic/perf_stat.h"
 #include "qx/cache/mail_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -85,6 +87,8 @@ void FetchMailFlowCommon::NotifyInlineAttachment(const entity::AttachmentPtr& at
 }
 
 void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {
+  if (const auto account = cache::GetAccountMeta(account_id_))
+    PerfStat::GetInstance()->RecordFetchMail(account->email, error != nullptr);
   Tell(&FetchMailCallbacks::fetch_done, mail_, error);
   pending_.clear();
   if (loaded_) TellAttachmentChanges();

@@ -1,9 +1,13 @@
 #include "quorvane/flow/fetch_mail_flow_imap.h"
 
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/rebind_mailbox_flow.h"
+#include "quorvane/statistic/mail_statistics.h"
+#include "quorvane/statistic/perf_stat.h"
 #include "quorvane/sync/update_cache.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_fetch_service.h"
@@ -30,6 +34,7 @@ bool IsPicture(const entity::MailAttachment& attachment) {
 }  // namespace
 
 void FetchMailFlowIMAP::FetchFromServer() {
+  remote_start_ = platform::TicksMs();
   missing_.clear();
   for (size_t i = 0; i < mail_->contents.size(); ++i) {
     if (!mail_->contents[i]->OrigBody) missing_.push_back(i);
@@ -135,12 +140,15 @@ void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mai
     return Finish(error);
   }
   mail_ = mail;
+  MailReceivedStatistic(cache::GetMailboxById(account_id(), mail->meta->Mailbox).Type, *mail);
   if (mail->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail->meta->Summary}});
   if (!mail->huge_attachments.empty() && !content_only()) NotifyMailLoaded(mail);
   ContentsDone();
 }
 
 void FetchMailFlowIMAP::ContentsDone() {
+  if (const auto account = cache::GetAccountMeta(account_id()))
+    PerfStat::GetInstance()->RecordFetchMailTime(account->email, account->type, remote_start_);
   NotifyContentFetched(error_);
   if (content_only()) return Finish(error_);
   FetchPictures();

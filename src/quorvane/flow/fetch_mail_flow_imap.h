@@ -39,6 +39,7 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   void DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error);
 
   mail::RunOperationProxy operations_;
+  int64_t remote_start_ = 0;  // ticks
   storage::ServerPlace place_;
   std::deque<size_t> missing_;             // of the contents
   std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did

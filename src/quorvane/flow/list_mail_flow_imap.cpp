@@ -2,6 +2,7 @@
 
 #include "quorvane/cache/accounts.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/statistic/mail_statistics.h"
 #include "qx/cache/mail_cache_util.h"
 #include "qx/util/listable_mailbox.h"
 #include "shared/thread_manager.h"
@@ -74,6 +75,7 @@ void ListMailFlowIMAP::SaveMails(const Mails& mails) {
 void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
   if (!error_) error_ = saved.error;
   cache::TakeRemoteIds(mailbox().account_id, saved.given);
+  CountListedMails(mailbox().account_id, saved.added);
   listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
   // Whole messages take long, so they are shown as they come.
   if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) {

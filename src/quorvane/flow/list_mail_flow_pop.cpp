@@ -4,11 +4,14 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "protocol/mime/message_parser.h"
 #include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/recv_temp_file_deleter.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/statistic/mail_statistics.h"
+#include "quorvane/statistic/perf_stat.h"
 #include "qx/util/mail_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -113,6 +116,7 @@ void ListMailFlowPOP::FetchMessage() {
       }));
   operation->SetMessage(std::move(message));
   downloading_ = true;
+  download_start_ = platform::TicksMs();
   RunOperation(mail::GetPOPOperationManager(), std::move(operation));
 }
 
@@ -143,9 +147,11 @@ void ListMailFlowPOP::ParseMessage(const std::string& uidl, std::shared_ptr<cons
   const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
   const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id);
   mime::MessageParser::Create(std::move(raw), account, folder)
-      ->Parse(weak_.Bind([this, uidl](const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail) {
-        DidParseMessage(uidl, error, std::move(mail));
-      }));
+      ->Parse(weak_.Bind(
+          [this, uidl, start = download_start_](const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail) {
+            PerfStat::GetInstance()->RecordFetchMailTime(user_address(), mailbox().account_kind, start);
+            DidParseMessage(uidl, error, std::move(mail));
+          }));
 }
 
 void ListMailFlowPOP::DidParseMessage(const std::string& uidl, const shared::ErrorPtr& error,
@@ -218,7 +224,11 @@ void ListMailFlowPOP::DidSaveMails(size_t count, const Mails& saved) {
   }
   if (!saved.empty()) failed_saves_ = 0;
   entity::MailMetas metas;
-  for (const auto& mail : saved) metas.push_back(std::make_shared<const entity::MailMeta>(*mail->meta));
+  for (const auto& mail : saved) {
+    metas.push_back(std::make_shared<const entity::MailMeta>(*mail->meta));
+    MailReceivedStatistic(kInbox, *mail);
+  }
+  CountListedMails(mailbox().account_id, metas);
   if (!metas.empty()) {
     notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated,
                                                 mailbox().account_id, metas);

@@ -51,6 +51,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   bool newest_last_ = true;
   std::vector<int64_t> first_dates_;
   bool downloading_ = false, saving_ = false;
+  int64_t download_start_ = 0;  // ticks
   int parsing_ = 0;
   Mails pending_;  // parsed, not stored yet
   platform::Timer save_timer_;

@@ -71,6 +71,7 @@ class ListingSaver {
         !storage_->mailmeta_provider()->GetMailMetasByIds(stored, &known)) {
       return false;
     }
+    saved->added = saved->mails;
     saved->mails.insert(saved->mails.end(), known.begin(), known.end());
     return true;
   }

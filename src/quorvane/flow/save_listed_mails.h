@@ -14,6 +14,7 @@ namespace qx {
 struct SavedMails {
   shared::ErrorPtr error;  // also when some could be stored
   entity::MailMetas mails;
+  entity::MailMetas added;                  // of these, those that were not stored before
   std::vector<storage::ServerPlace> given;  // ids for cache::TakeRemoteIds
 };
 

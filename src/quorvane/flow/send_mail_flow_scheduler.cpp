@@ -10,6 +10,7 @@
 #include "quorvane/flow/special_folder_flow.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
+#include "quorvane/statistic/mail_statistics.h"
 #include "quorvane/sync/update_cache.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
@@ -190,6 +191,7 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
   };
   const entity::AccountKey account{task->mail->meta->account_id, task->mail->meta->account_kind};
   LOG(INFO) << "Send mail success, account: " << account.id;
+  CountSentMail(*task->mail->meta);
   shared::PostTaskForResult(
       shared::QX_DB,
       [account] {

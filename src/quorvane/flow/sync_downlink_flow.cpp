@@ -1,9 +1,11 @@
 #include "quorvane/flow/sync_downlink_flow.h"
 
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/sync_uplink_import_mail_flow.h"
+#include "quorvane/statistic/perf_stat.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/service/mail_sync_service.h"
 #include "qx/util/listable_mailbox.h"
@@ -19,6 +21,7 @@ void SyncDownlinkFlow::Start(SyncDownlinkCallbacks callbacks) {
   callbacks_.push_back(std::move(callbacks));
   if (callbacks_.size() > 1) return;
   LOG(INFO) << "Sync downlink " << mailbox_;
+  start_time_ = platform::TicksMs();
   if (!cache::GetAccountMeta(mailbox_.account_id)) return Finish(MakeNoAccountError("qx::SyncDownlinkFlow"));
   if (const auto error =
           RefuseWhileMigrating(mailbox_.account_id, "Migration is running, can't downlink mailbox's mails")) {
@@ -103,6 +106,9 @@ void SyncDownlinkFlow::DoSyncDeletedMails() {
 
 void SyncDownlinkFlow::Finish(const shared::ErrorPtr& error) {
   if (error) LOG(ERROR) << "Sync downlink " << mailbox_ << " error " << error;
+  if (const auto account = cache::GetAccountMeta(mailbox_.account_id); account && !error) {
+    PerfStat::GetInstance()->RecordSyncTime(account->email, account->type, start_time_);
+  }
   const std::vector<SyncDownlinkCallbacks> callbacks = std::exchange(callbacks_, {});
   Complete();  // first: who is told may ask again
   for (const SyncDownlinkCallbacks& each : callbacks) {

@@ -39,6 +39,7 @@ class SyncDownlinkFlow : public MissionComplete {
 
   const entity::Mailbox mailbox_;
   const int priority_;
+  int64_t start_time_ = 0;  // ticks
   std::vector<SyncDownlinkCallbacks> callbacks_;
 };
 

@@ -4,6 +4,7 @@
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/notify/notification_center.h"
+#include "quorvane/statistic/statistics.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
@@ -66,6 +67,8 @@ void SaveSenderName(int64_t account, const std::string& name, const std::string&
         if (cache::GetAccount(account)) {
           notify::SenderNameNotification::GetList()->Notify(
               &notify::SenderNameNotification::Observer::OnSenderNameChanged, account, address, trimmed);
+          Statistics::GetAccountStat(account)->sender_name_modified =
+              !trimmed.empty() && trimmed != address.substr(0, address.find('@'));
         }
         if (done) done(stored);
       });

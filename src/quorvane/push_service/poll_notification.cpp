@@ -9,6 +9,8 @@
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/mail_notification_flow.h"
 #include "quorvane/push_service/push_service_imap.h"
+#include "quorvane/statistic/daily_statistics.h"
+#include "quorvane/statistic/statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/util/listable_mailbox.h"
@@ -74,6 +76,12 @@ void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
   ScheduleAccountWork(account);
 }
 
+void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
+  OnAccountLoaded(account);
+  DailyStatistics::GetInstance()->SendNewAccount(account.email);
+  Statistics::InitAccountStat(account.key());
+}
+
 void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
   cache::UpdateAccountAuthentication(account.id, true);
   BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
@@ -82,6 +90,7 @@ void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
 void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
   new_mail_queues_.erase(account.id);
   list_all_queues_.erase(account.id);
+  Statistics::RemoveAccountStat(account.id);
 }
 
 void PollNotification::OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,

@@ -43,7 +43,7 @@ class PollNotification final : public notify::AccountNotification::Observer,
   ~PollNotification() override;
 
   void OnAccountLoaded(const entity::AccountMeta& account) override;
-  void OnAccountAdded(const entity::AccountMeta& account) override { OnAccountLoaded(account); }
+  void OnAccountAdded(const entity::AccountMeta& account) override;
   void OnAccountVerified(const entity::AccountMeta& account) override;
   void OnAccountRemoved(const entity::AccountMeta& account) override;
   void OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,

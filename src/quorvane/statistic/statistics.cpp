@@ -205,6 +205,10 @@ void Statistics::SaveStat() {
   if (HasStatisticServer() && Today().date != 0 && !Today().loading) PostStoredStat(kTodayStatKey, BuildRecord(false));
 }
 
+int64_t Statistics::GetDate() {
+  return Today().date;
+}
+
 void Statistics::CollectStatistics() {
   const std::vector<cache::AccountInfoPtr> accounts = cache::GetAccounts();
   int32_t reminding = 0, renamed = 0;

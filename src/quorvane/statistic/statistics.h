@@ -38,6 +38,7 @@ class Statistics {
   static void Init();      // begins a day
   static void LoadStat();  // goes on with the stored day instead, whichever it is
   static void SaveStat();
+  static int64_t GetDate();         // when the day began, in seconds
   static void CollectStatistics();  // what is not counted but looked up
   static shared::Json BuildRecord(bool for_report);
 };

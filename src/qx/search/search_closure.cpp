@@ -3,6 +3,7 @@
 #include <map>
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/statistic/statistics.h"
 #include "qx/search/search_account.h"
 
 namespace qx {
@@ -43,6 +44,8 @@ void SearchMailsClosure::Search(const cache::SearchMailCondition& condition, con
 void SearchMultipleFieldClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
   const Token token = Begin(std::move(callback));
   if (condition.keyword.empty()) return;
+  Statistics::IncreaseCount(condition.keywords.size() == 1 ? "stat_search_single_keyword_count"
+                                                           : "stat_search_multi_keywords_count");
   for (const int64_t account : cache::GetAccountIds()) {
     SearchAccountPeople(account, condition, Collect(token, Append<cache::SearchResultPtr>));
   }

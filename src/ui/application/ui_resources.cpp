@@ -7,7 +7,9 @@
 #include "platform/files/file.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/window/screen.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/statistic/statistics.h"
 #include "shared/json.h"
 #include "ui/application/image_loader_factory.h"
 #include "ui/framework/dpi_awareness.h"
@@ -52,6 +54,16 @@ void LoadResourcePackage() {
   UseDefaultSkin();
 }
 
+StatDesktop DescribeDesktop() {
+  const std::vector<platform::Monitor> monitors = platform::GetMonitors();
+  const platform::Rect screen = monitors.empty() ? platform::Rect() : monitors.front().rect;
+  const int dpi = ui::GetDpiOverride() > 0 ? ui::GetDpiOverride() : ui::GetPrimaryMonitorDpi();
+  return {.screen_width = screen.width(),
+          .screen_height = screen.height(),
+          .scale_percent = dpi * 100 / 96,
+          .skin = ui::SkinManager::GetInstance()->GetCurrentSkin().name};
+}
+
 }  // namespace
 
 void ApplyDisplayScale(int dpi) {
@@ -74,6 +86,7 @@ void InitUIResources() {
   resources = std::make_unique<Resources>();
   ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
   LoadResourcePackage();
+  Statistics::SetDesktop(DescribeDesktop);
   resources->image_cache_cleaner.StartRepeating(kCleanMs, ui::CleanImageCache);
 }
 

@@ -1,0 +1,30 @@
+#include "quorvane/statistic/mail_statistics.h"
+
+#include "quorvane/statistic/statistics.h"
+
+namespace qx {
+
+void CountListedMails(int64_t account_id, const entity::MailMetas& mails) {
+  if (mails.empty()) return;
+  const auto stat = Statistics::GetAccountStat(account_id);
+  stat->recv_mails_count += mails.size();
+  for (const entity::MailMetaPtr& mail : mails) {
+    stat->stat_recv_receipt_count += !mail->DispositionNotifycationTos.empty();
+    if (mail->Unread && mail->IsAtMe()) Statistics::IncreaseCount("stat_recv_ats_count");
+  }
+}
+
+void MailReceivedStatistic(int mailbox_type, const entity::Mail& mail) {
+  constexpr int kDrafts = 2, kDeleted = 4;
+  if (!mail.meta->Unread || mailbox_type <= 0 || (mailbox_type >= kDrafts && mailbox_type <= kDeleted)) return;
+  Statistics::IncreaseCount("stat_recv_attachment_count", mail.attachments.size() + mail.huge_attachments.size());
+  Statistics::IncreaseCount("stat_recv_huge_attachment_count", mail.huge_attachments.size());
+  if (mail.HasCalendarContent(false)) Statistics::IncreaseCount("stat_invited_to_meeting_count");
+}
+
+void CountSentMail(const entity::MailMeta& mail) {
+  if (!mail.DispositionNotifycationTos.empty()) ++Statistics::GetAccountStat(mail.account_id)->stat_send_receipt_count;
+  if (mail.GetAts(nullptr)) Statistics::IncreaseCount("op_writemail_send_ats");
+}
+
+}  // namespace qx
