@@ -142,6 +142,7 @@ class MainWindow final : public WindowEx,
   void KeepReachable();
   void OnTrayClick() override;
   void OnTrayRightClick() override;
+  void OnTrayGone() override;
   void OnAppLocked() override;
   void OnAppUnlocked() override;
   void OnAppLockEnabled() override;
@@ -184,7 +185,8 @@ class MainWindow final : public WindowEx,
   int last_width_ = 0;
   bool show_when_unlocked_ = false;
   platform::Timer save_timer_;
-  platform::Timer tray_watch_;  // while the tray is the way back
+  platform::Timer tray_watch_;  // until it is known whether there is a tray
+  bool in_tray_ = false;  // the tray is the way back
 };
 
 MainWindow* GetMainWindow();          // null: there is none

@@ -63,7 +63,8 @@ void MainWindow::PutAway() {
 // Of a hidden window. Without a tray, or when that ends, the task bar is the way back.
 void MainWindow::KeepReachable() {
   qx::AppLocker* const locker = qx::AppLocker::GetInstance();
-  if (GetTrayIcon()->IsVisible()) return tray_watch_.Start(kTrayWatchMs, [this] { KeepReachable(); });
+  in_tray_ = GetTrayIcon()->IsVisible();
+  if (in_tray_) return;
   if (locker->IsLocked()) return ShowMainWindow();
   ShowWindow(true, Show::kMinimized);
 }
@@ -72,6 +73,7 @@ void MainWindow::OnShow(bool shown) {
   WindowEx::OnShow(shown);
   if (!shown) return active_check_.Stop();
   tray_watch_.Stop();
+  in_tray_ = false;
   active_check_.Start();
   if (started_) {
     ShowNetBrokenTip(NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline);
@@ -151,6 +153,10 @@ void MainWindow::OnTrayClick() {
 void MainWindow::OnTrayRightClick() {
   const qx::AppLocker* const locker = qx::AppLocker::GetInstance();
   MainTrayMenu::Show(locker->IsEnabled(), locker->IsLocked());
+}
+
+void MainWindow::OnTrayGone() {
+  if (in_tray_) KeepReachable();
 }
 
 // The lock.
