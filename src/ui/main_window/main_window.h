@@ -186,7 +186,7 @@ class MainWindow final : public WindowEx,
   bool show_when_unlocked_ = false;
   platform::Timer save_timer_;
   platform::Timer tray_watch_;  // until it is known whether there is a tray
-  bool in_tray_ = false;  // the tray is the way back
+  bool in_tray_ = false;        // the tray is the way back
 };
 
 MainWindow* GetMainWindow();          // null: there is none

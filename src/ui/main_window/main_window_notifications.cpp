@@ -7,7 +7,6 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/system/sound.h"
-#include "platform/system/system_info.h"
 #include "platform/window/screen.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
@@ -16,6 +15,7 @@
 #include "quorvane/flow/new_mail_notifier.h"
 #include "quorvane/statistic/statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/schedule_mail_checker.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
@@ -23,6 +23,8 @@
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/sync_calendar_helper.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/popups/attachment_notification_window.h"
+#include "ui/popups/mail_notification_queue.h"
 
 namespace ui {
 namespace {
@@ -55,6 +57,7 @@ MainWindowNotifications::MainWindowNotifications(MainWindow* window)
 
 MainWindowNotifications::~MainWindowNotifications() {
   qx::NewMailNotifier::GetInstance()->SetWindows({});
+  qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback({});
 }
 
 void MainWindowNotifications::ListenToMails() {
@@ -67,8 +70,16 @@ void MainWindowNotifications::ListenToMails() {
     for (const entity::MailMetaPtr& mail : mails) by_mailbox[mail->Mailbox].push_back(mail->LocalId);
     for (const auto& [mailbox, ids] : by_mailbox) OnMailsListed(account, mailbox, ids);
   };
+  qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback(
+      std::bind_front(&MainWindowNotifications::OnScheduleOutdatedMails, this));
   sender_name_.sender_name_changed = [this](int64_t, const std::string&, const std::string&) {
     if (SettingsContent* settings = window_->GetSettingsViewController()) settings->SelectAccount(0);
+  };
+  attachment_.attachment_saved = [](int64_t, int64_t, int64_t, const std::string& path) {
+    if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddSavedItem(path);
+  };
+  attachment_.attachment_save_failed = [](int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
+    if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddFailedItem(account, mail, attachment, path);
   };
   mail_export_.mail_export_started = [this](int32_t total) {
     shared::PostTaskToMain(weak_.Bind([this, total] {
@@ -80,6 +91,9 @@ void MainWindowNotifications::ListenToMails() {
 void MainWindowNotifications::OnNewMails(int64_t account, const entity::MailMetas& mails) {
   if (mails.empty() || platform::IsFullScreenAppActive()) return;
   if (config::GetAppBool("PlayAudio")) PlayNewMailSound();
+  if (!config::GetAppBool("NewMailFloatWindow")) return;
+  MailNotificationQueue::GetInstance()->Push(account, mails);
+  qx::Statistics::GetAccountStat(account)->new_mails_notification_count += static_cast<int32_t>(mails.size());
 }
 
 void MainWindowNotifications::OnMailsListed(int64_t account, const std::string& mailbox,

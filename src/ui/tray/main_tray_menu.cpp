@@ -8,10 +8,10 @@
 
 namespace ui {
 
-void MainTrayMenu::Show(bool lock_set, bool locked) {
+MenuEx* MainTrayMenu::Show(bool lock_set, bool locked) {
   auto* menu = new MenuEx;
   menu->SetShownWhenLocked(locked);
-  if (!menu->Init("tray/main_tray_menu.xml", platform::GetCursorPosition(), MenuEx::kUpward)) return;
+  if (!menu->Init("tray/main_tray_menu.xml", platform::GetCursorPosition(), MenuEx::kUpward)) return nullptr;
   menu->SetCallback([](const std::string& name, const std::string&) { OnMenuItemClick(name); });
 
   const bool has_accounts = cache::GetAccountCount() > 0;
@@ -26,6 +26,7 @@ void MainTrayMenu::Show(bool lock_set, bool locked) {
     if (Control* item = menu->FindControl(name)) item->SetVisible(shown);
   }
   menu->AdjustPosition();
+  return menu;
 }
 
 void MainTrayMenu::OnMenuItemClick(const std::string& name) {

@@ -4,10 +4,12 @@
 
 namespace ui {
 
+class MenuEx;
+
 // The menu of the tray icon. UI thread.
 class MainTrayMenu {
  public:
-  static void Show(bool lock_set, bool locked);  // at the pointer
+  static MenuEx* Show(bool lock_set, bool locked);  // at the pointer. Null: it cannot be made
   static void OnMenuItemClick(const std::string& name);
   // Ends the client, after asking about whatever that would interrupt or lose: an import, mails that wait for their
   // time, a template, mails that are being written. A locked client asks for its code before any of these.

@@ -4,6 +4,7 @@
 
 #include "platform/base/log.h"
 #include "quorvane/lock/app_locker.h"
+#include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -38,6 +39,10 @@ void Ask(const Question& question, std::function<void(int result)> answered) {
 bool IsMigrating() {
   const auto& is_running = GetWindowHooks().is_migration_running;
   return is_running && is_running();
+}
+
+bool HasTimedMails() {
+  return !qx::ScheduleMailChecker::GetInstance()->IsEmpty();
 }
 
 bool IsEditingTemplate() {
@@ -91,11 +96,18 @@ void CheckMailTemplate() {
   CheckMailWriteWindows();
 }
 
+void CheckTimedMails() {
+  if (!HasTimedMails()) return CheckMailTemplate();
+  Ask({"STRID_MAIL_WRITE_HAS_TIMED_MAIL_IN_DRAFT", "STRID_OK", "STRID_CANCEL"}, [](int result) {
+    if (result == MsgBox::kYes) CheckMailTemplate();
+  });
+}
+
 void CheckMigration() {
-  if (!IsMigrating()) return CheckMailTemplate();
+  if (!IsMigrating()) return CheckTimedMails();
   Ask({"STRID_MIGRATE_CONTENT_OF_INTERRUPT", "STRID_MIGRATE_CONTINUE", "STRID_MIGRATE_EXIT", "", MsgBox::kIconNormal},
       [](int result) {
-        if (result != MsgBox::kYes) CheckMailTemplate();
+        if (result != MsgBox::kYes) CheckTimedMails();
       });
 }
 
@@ -103,7 +115,7 @@ void CheckMigration() {
 
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
-  if (locker->IsLocked() && (IsMigrating() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
+  if (locker->IsLocked() && (IsMigrating() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();

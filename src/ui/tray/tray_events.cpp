@@ -5,6 +5,7 @@
 #include "ui/base/windows_manager.h"
 #include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
+#include "ui/popups/message_notification_window.h"
 #include "ui/tray/tray_icon.h"
 
 namespace ui {
@@ -55,10 +56,10 @@ void TrayEvents::OnNewMails() {
 void TrayEvents::OnNetworkStatusChanged(bool offline) {
   if (offline) {
     icon_->SetState(TrayIcon::kOffline);
-    return;
+    return ShowMessageNotification("STRID_MAIN_BTT_NET_BROKEN_TIPS");
   }
   CheckProxyValidity(weak_.Bind([this](ProxyValidity validity) {
-    if (validity == ProxyValidity::kBroken) return;
+    if (validity == ProxyValidity::kBroken) return ShowMessageNotification("TOOLTIP_MAIN_PROXY_DISCONNECTED");
     icon_->RestoreState();
   }));
 }
@@ -68,6 +69,11 @@ void TrayEvents::OnMigrationEnded(const shared::ErrorPtr& error) {
   for (WindowEx* loading : WindowsManager::GetInstance()->GetWindowsByName("LoadMailDataWindow")) loading->Destroy();
   if (MainWindow* window = GetMainWindow()) return window->ShowMigrateResult(error);
   if (const auto& show = GetWindowHooks().show_migrate_result) show(0, error);
+}
+
+// An open main window says it in its bottom tips.
+void TrayEvents::ShowMessageNotification(const std::string& text_id) {
+  if (!GetOpenMainWindow()) ShowMessageNotificationWindow(text_id + "TrayIcon", text_id);
 }
 
 void TrayEvents::OnAppLocked() {
