@@ -1,0 +1,53 @@
+#include "ui/utils/window_util.h"
+
+#include "tests/ui/support/window_test.h"
+
+namespace test {
+namespace {
+
+using WindowUtilTest = WindowTest;
+
+TEST_F(WindowUtilTest, AnchorsAndSizes) {
+  HostWindow* const host = HostWindow::Open();
+  host->SetPos({100, 100, 301, 201});
+  EXPECT_EQ(ui::CalcPopupAnchor(host->GetHandle()), (ui::Rect{200, 150, 200, 150}));
+  act::Move(host->GetHandle(), {7, 9});
+  EXPECT_EQ(ui::CalcPopupAnchor(0), (ui::Rect{107, 109, 107, 109}));
+  const int room = ui::GetMonitorWorkArea(0).width();
+  EXPECT_EQ(ui::FitSizeToWorkArea(room, 300), (ui::Size{room * 9 / 10, 300}));
+}
+
+TEST_F(WindowUtilTest, TheFocusIsToldWhenItHasSettledAndOnlyToTheLiving) {
+  HostWindow *const gone = HostWindow::Open(), *const popup = HostWindow::Open();
+  HostWindow* const host = HostWindow::Open(R"(<Box><RichEdit name="field" class="simple normal" /></Box>)");
+  std::vector<bool> heard;
+  const auto note = [&heard](bool focused) { heard.push_back(focused); };
+  ui::FocusDepend::DependOnWindow(host, gone, note);
+  ui::FocusDepend::DependOnWindow(gone, popup, note);
+  ui::FocusDepend::DependOnControl(host->FindControl("field"), popup, note);
+  ui::FocusDepend::DependOnWindow(popup, host, note);
+  gone->Destroy();
+  host->FindControl("field")->SetFocus();
+  EXPECT_TRUE(RunUntil([&] { return heard.size() >= 2; }));
+  EXPECT_EQ(heard, (std::vector{true, false}));
+}
+
+TEST_F(WindowUtilTest, AMailHasOneReadWindow) {
+  struct ReadWindow : HostWindow {
+    std::string GetWindowClassName() const override { return "MailReadWindow"; }
+  };
+  const auto mail = [](int64_t account, int64_t id) {
+    return std::make_shared<entity::MailMeta>(entity::MailMeta{.LocalId = id, .account_id = account});
+  };
+  EXPECT_FALSE(ui::ShowMailTranslationWindow(nullptr, false));
+  ui::GetWindowHooks().make_mail_read_window = [](const entity::MailMetaPtr&, bool, bool) { return new ReadWindow; };
+  ui::WindowEx* const first = ui::ShowMailReadWindow(mail(1, 11), false, false);
+  ASSERT_TRUE(first);
+  EXPECT_NE(ui::ShowMailReadWindow(mail(11, 1), false, false), first);
+  EXPECT_EQ(ui::ShowMailReadWindow(mail(1, 11), false, false), first);
+  act::Settle();
+  EXPECT_EQ(platform::GetActiveWindow(), first->GetHandle());
+}
+
+}  // namespace
+}  // namespace test
