@@ -62,6 +62,7 @@ void MenuEx::AddItem(int index, const MenuItemAttribute& item) {
   ListBox* const list = GetList();
   if (!list) return;
   auto* const row = new MenuRow;
+  row->SetName(item.menu_name);  // before the window takes it in, which notes the name
   list->AddAt(row, index < 0 ? list->GetCount() : std::min(index, list->GetCount()));
   const Rect padding = list->GetLayout()->GetPadding();
   const int sides = padding.left + padding.right;

@@ -33,7 +33,6 @@ void MenuRow::BuildSeparator() {
 int MenuRow::Build(const MenuItemAttribute& item, bool unfolds, int most_width) {
   SetClass("MenuElement");
   GetLayout()->SetPadding(0, 0, 0, 0);
-  SetName(item.menu_name);
   if (item.separator) {
     BuildSeparator();
     return 0;

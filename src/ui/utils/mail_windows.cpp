@@ -5,6 +5,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/main_window/window_size_config.h"
+#include "ui/utils/mail_window_util.h"
 #include "ui/utils/window_util.h"
 
 namespace ui {
@@ -14,7 +15,7 @@ template <class Factory, class... Args>
 WindowEx* ShowOnce(std::string_view name, const Factory& make, const entity::MailMetaPtr& mail, Args... args) {
   if (!mail) return nullptr;
   const WindowsManager* const manager = WindowsManager::GetInstance();
-  const std::string id = std::to_string(mail->account_id) + "+" + std::to_string(mail->LocalId);
+  const std::string id = FormatAccountMailId(mail->account_id, mail->LocalId);
   for (WindowEx* open : manager->GetWindowsByName(name)) {
     if (open->GetWindowId() != id) continue;
     open->ActivateWindow();

@@ -1,8 +1,9 @@
 #include "ui/utils/window_util.h"
 
 #include "platform/base/task_runner.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
-#include "ui/framework/window.h"
+#include "ui/utils/clipboard_util.h"
 
 namespace ui {
 namespace {
@@ -58,6 +59,14 @@ void FocusDepend::DependOnWindow(Window* window, SupportWeakCallback* popup, Cal
 OleColors GetOleColors() {
   return {GetColorByName("sk_ole_bkgnd"), GetColorByName("sk_ole_bk_normal"), GetColorByName("sk_ole_bk_select"),
           GetColorByName("sk_ole_text_normal"), GetColorByName("sk_ole_text_select")};
+}
+
+bool HandleBitmapPaste(platform::WindowId window) {
+  if (!ClipboardPrefersBitmap()) return false;
+  if (auto* editor = dynamic_cast<BitmapPasteTarget*>(WindowsManager::GetInstance()->GetWindow(window))) {
+    editor->PasteBitmap();
+  }
+  return true;
 }
 
 }  // namespace ui

@@ -36,4 +36,14 @@ struct OleColors {
 };
 OleColors GetOleColors();
 
+// A window with an editor that inserts the clipboard's picture itself.
+class BitmapPasteTarget {
+ public:
+  virtual ~BitmapPasteTarget() = default;
+  virtual void PasteBitmap() = 0;
+};
+// For a paste in a web view of this window. False: the clipboard has something better than a picture, which the page
+// takes.
+bool HandleBitmapPaste(platform::WindowId window);
+
 }  // namespace ui

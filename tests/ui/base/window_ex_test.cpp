@@ -126,8 +126,10 @@ TEST_F(WindowExTest, TheShadowLiesAroundTheActiveWindowUnlessItIsMaximised) {
   window->SetPos({100, 100, 500, 400});
   std::vector<Rect> places;
   for (const WindowId one : GetVisibleWindows()) places.push_back(platform::GetRect(one));
-  EXPECT_EQ(places, (std::vector<Rect>{{100, 100, 500, 400}, {82, 100, 100, 400}, {82, 82, 518, 100},
-                                       {500, 100, 518, 400}, {82, 400, 518, 418}}));
+  EXPECT_EQ(
+      places,
+      (std::vector<Rect>{
+          {100, 100, 500, 400}, {82, 100, 100, 400}, {82, 82, 518, 100}, {500, 100, 518, 400}, {82, 400, 518, 418}}));
   SaveScreen("window_shadow");
   window->ShowWindow(true, Show::kMaximized);
   EXPECT_TRUE(comes(1));

@@ -20,7 +20,10 @@ std::string MailMenu() {
   const std::string folders =
       ToJson({{.menu_name = "inbox", .menu_id = "1", .text = "收件箱", .selected_icon = "item_selected.svg"},
               {.menu_name = "off", .text = "发票与对账", .disabled = true},
-              {.menu_name = "club", .menu_id = "2", .text = "南窗夜读", .enable_unfold_item_click = true,
+              {.menu_name = "club",
+               .menu_id = "2",
+               .text = "南窗夜读",
+               .enable_unfold_item_click = true,
                .sub_menu = ToJson({{.menu_name = "deep", .menu_id = "3", .text = "作者来访"}})},
               {.separator = true},
               {.menu_name = "new", .text = "新建文件夹", .remind_dot = true}});

@@ -32,9 +32,25 @@ TEST_F(WindowUtilTest, TheFocusIsToldWhenItHasSettledAndOnlyToTheLiving) {
   EXPECT_EQ(heard, (std::vector{true, false}));
 }
 
+TEST_F(WindowUtilTest, APastedPictureGoesToItsEditorAndTextToThePage) {
+  struct Editor : HostWindow, ui::BitmapPasteTarget {
+    void PasteBitmap() override { ++pasted; }
+    int pasted = 0;
+  };
+  auto* const editor = new Editor;
+  editor->Create({});
+  platform::SetClipboard({.text = "words"});
+  EXPECT_FALSE(ui::HandleBitmapPaste(editor->GetHandle()));
+  platform::SetClipboard({.image = platform::Image::Make(2, 2)});
+  EXPECT_TRUE(ui::HandleBitmapPaste(HostWindow::Open()->GetHandle()));
+  EXPECT_TRUE(ui::HandleBitmapPaste(editor->GetHandle()));
+  EXPECT_EQ(editor->pasted, 1);
+}
+
 TEST_F(WindowUtilTest, AMailHasOneReadWindow) {
   struct ReadWindow : HostWindow {
     std::string GetWindowClassName() const override { return "MailReadWindow"; }
+    void InitWindow() override { SetPos({0, 0, 300, 200}); }
   };
   const auto mail = [](int64_t account, int64_t id) {
     return std::make_shared<entity::MailMeta>(entity::MailMeta{.LocalId = id, .account_id = account});
@@ -44,6 +60,7 @@ TEST_F(WindowUtilTest, AMailHasOneReadWindow) {
   ui::WindowEx* const first = ui::ShowMailReadWindow(mail(1, 11), false, false);
   ASSERT_TRUE(first);
   EXPECT_NE(ui::ShowMailReadWindow(mail(11, 1), false, false), first);
+  act::Settle();
   EXPECT_EQ(ui::ShowMailReadWindow(mail(1, 11), false, false), first);
   act::Settle();
   EXPECT_EQ(platform::GetActiveWindow(), first->GetHandle());
