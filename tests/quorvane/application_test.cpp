@@ -23,6 +23,7 @@ class ApplicationTest : public testing::Test {
  protected:
   ApplicationTest() {
     setenv("XDG_RUNTIME_DIR", folder_.path().c_str(), 1);
+    setenv("XDG_DATA_HOME", (folder_ / "home").c_str(), 1);  // a start empties the temporary folder there
     shared::RegisterPathProvider(folder_ / "data");
     shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   }

@@ -10,6 +10,7 @@
 #include "quorvane/config/cloud_values.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/new_mail_notifier.h"
+#include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/lock/app_locker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -83,6 +84,7 @@ void DidPrepareCoreData(const CoreData& data) {
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
   config::LoadAppCloudCacheFromConfig();
   config::LoadPromotionRulesFromConfig();
+  ShortcutManager::GetInstance()->LoadFromSettings();
   AppLocker::GetInstance()->Load(data.lock);
 
   StartupState* state = StartupState::GetInstance();

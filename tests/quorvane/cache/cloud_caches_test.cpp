@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include "quorvane/cache/account_cloud_cache.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/classify_rules_store.h"
+#include "quorvane/cache/mail_manage_rules_cache.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/hotkeys/shortcut_manager.h"
+#include "qx/storage/account_config_util.h"
+#include "tests/quorvane/offline_account.h"
+
+namespace cache {
+namespace {
+
+using enum AccountCloudCache::Item;
+using shared::JsonRead;
+
+struct Requests final : qx::CloudSettingsRequester {
+  void Download(int64_t, int kind, const std::string&, const std::string& tag) override { downloads[kind] = tag; }
+  void Upload(int64_t, int kind, const std::string& to, const std::string& payload, const std::string&) override {
+    uploads[kind] = payload;
+    address = to;
+  }
+  std::map<int, std::string> downloads, uploads;
+  std::string address;
+};
+
+class CloudCachesTest : public testing::Test {
+ protected:
+  CloudCachesTest() {
+    Restart();
+    account_ = test::AddOfflineAccount(&*client_);
+  }
+  void Restart() {
+    client_.reset();
+    client_.emplace(profile_.path());
+  }
+  AccountCloudCache* Cloud() { return GetAccountCloudCache(account_); }
+  Requests Exchange() {
+    Requests requests;
+    const AccountMetaPtr account = GetAccountMeta(account_);
+    Cloud()->RequestDownloads(*account, &requests);
+    Cloud()->RequestRuleDownloads(*account, &requests);
+    Cloud()->UploadChanges(*account, &requests);
+    Cloud()->UploadRules(*account, &requests);
+    return requests;
+  }
+
+  const test::TemporaryFolder profile_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(CloudCachesTest, AChangeIsUploadedAfterARestartAndWinsUntilThen) {
+  GetAppCloudCache()->AddRelateEmails({"Anna@Example.org"});
+  storage::AccountConfigUtil::UpdateSignatureInfo(account_, "mine", {.mark_cloud = true});
+  Restart();
+  const shared::Json theirs = JsonRead(R"({"signatureId":"theirs"})");
+  Cloud()->Apply(kSignature, theirs, "1");
+  const Requests first = Exchange();
+  EXPECT_EQ(first.uploads, (std::map<int, std::string>{{kSignature, R"({"signatureId":"mine"})"}}));
+  EXPECT_EQ(first.address, "Anna@Example.org");
+  EXPECT_FALSE(first.downloads.contains(kSignature));
+
+  Cloud()->MarkChanged(kSignature);  // while it is on its way
+  Cloud()->SetTag(kSignature, "2");
+  EXPECT_EQ(Exchange().uploads.size(), 1u);
+  Cloud()->SetTag(kSignature, "3");
+  Restart();
+  EXPECT_EQ(Exchange().downloads.at(kSignature), "3");
+  Cloud()->Apply(kSignature, theirs, "4");
+  EXPECT_EQ(GetAccountConfig(account_)->SignatureInfo, "theirs");
+  EXPECT_TRUE(Exchange().uploads.empty());
+}
+
+TEST_F(CloudCachesTest, WhatIsInvalidIsAskedForAgainAndWhatTheCloudLacksIsSent) {
+  storage::AccountConfigUtil::UpdateAccountName(account_, "Work");
+  Cloud()->Apply(kProfiles, JsonRead("{}"), "1");
+  for (const int item : {kNoticeFolders, kImapMapping, kManageRules, kClassifyRules}) {
+    Cloud()->Apply(item, JsonRead(R"({"data":7})"), "1");
+    EXPECT_EQ(Cloud()->GetSyncTag(item), "") << item;
+  }
+  EXPECT_EQ(Exchange().uploads, (std::map<int, std::string>{{kProfiles, R"({"alias":"Work"})"}}));
+}
+
+TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
+  const auto make_rules = [](int count) {
+    shared::Json::Array rules;
+    for (int i = 0; i < count; ++i) rules.push_back(shared::Json::Object{{"Type", 1}, {"Value", std::to_string(i)}});
+    return shared::Json(shared::Json::Object{{"data", rules}});
+  };
+  const struct {
+    const char *local_tag, *server_tag;
+    bool changed;
+    int local, server, kept;
+    bool uploads;
+  } cases[] = {
+      {"", "s", false, 3, 2, 3, true}, {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
+      {"l", "s", true, 3, 3, 3, true}, {"", "", false, 5, 0, 5, true},   {"l", "l", false, 1, 2, 1, false},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    Cloud()->Reset();
+    Cloud()->SetTag(kManageRules, test.local_tag);
+    if (test.changed) Cloud()->MarkChanged(kManageRules);
+    GetMailManageRulesCache(account_)->LoadFromJson(make_rules(test.local));
+    Cloud()->Apply(kManageRules, test.server ? make_rules(test.server) : shared::Json(), test.server_tag);
+    EXPECT_EQ(GetMailManageRulesCache(account_)->Count(), test.kept);
+    EXPECT_EQ(Exchange().uploads.contains(kManageRules), test.uploads);
+  }
+}
+
+TEST_F(CloudCachesTest, MailRulesTravelOnlyWhenSomebodyKeepsThem) {
+  Cloud()->MarkChanged(kClassifyRules);
+  const Requests without = Exchange();
+  EXPECT_FALSE(without.downloads.contains(kClassifyRules) || without.uploads.contains(kClassifyRules));
+
+  ClassifyRulesStore::Rules rules(1);
+  rules[0].conditions = {{.type = 3, .value = "invoice"}};
+  rules[0].operations = {{.type = 2}};
+  rules[0].invalid = true;
+  *ClassifyRulesStore::GetInstance() = {[&](int64_t) { return rules; }, [&](int64_t, const auto& all) { rules = all; }};
+  const std::string sent = Exchange().uploads.at(kClassifyRules);
+  EXPECT_FALSE(sent.contains("invalid")) << sent;
+  Cloud()->SetTag(kClassifyRules, "1");
+  rules.clear();
+  Cloud()->Apply(kClassifyRules, JsonRead(sent), "2");
+  ASSERT_EQ(rules.size(), 1u);
+  EXPECT_EQ(rules[0].conditions.at(0).value, "invoice");
+}
+
+TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {
+  GetAppCloudCache()->SetCloudToken("the token");
+  GetAppCloudCache()->SetBinding(2, {"old", "Anna", "picture"});
+  GetAppCloudCache()->ApplyCloudInfo({.sync_tag = "1", .bindings = {{2, {"new", "An"}}}, .relate_emails = {"a@b.c"}});
+  GetAppCloudCache()->AddRelateEmails({"a@b.c", "A@b.c"});
+  GetAppCloudCache()->ApplyHotkeys(JsonRead(R"({"ShowMainWindow":0,"WriteMail":116})"), "h");
+  GetAppCloudCache()->SetProfileField(AppCloudCache::kCompany, "Firm");
+  EXPECT_FALSE(config::GetAppString("CloudInfo").contains("the token"));
+  Restart();
+  AppCloudCache* cloud = GetAppCloudCache();
+  EXPECT_EQ(cloud->GetCloudToken(), "the token");
+  EXPECT_EQ(cloud->GetBinding(2).openid + cloud->GetBinding(2).avatar_url, "newpicture");
+  EXPECT_EQ(cloud->GetRelateEmails(), (std::vector<std::string>{"a@b.c", "A@b.c"}));
+  EXPECT_EQ(qx::ShortcutManager::GetInstance()->GetHotkeyText(qx::kShortcutWriteMail), "F5");
+  cloud->ApplyProfile(JsonRead(R"({"company":"Other"})"), "p");
+  Requests requests;
+  cloud->RequestDownloads(&requests);
+  cloud->UploadChanges(&requests);
+  EXPECT_EQ(requests.downloads, (std::map<int, std::string>{{0, "1"}, {1, "h"}}));
+  EXPECT_TRUE(requests.uploads.size() == 1 && requests.uploads[2].contains("Firm"));
+
+  cloud->Clear();
+  Restart();
+  cloud = GetAppCloudCache();
+  EXPECT_FALSE(cloud->HasAnyBinding());
+  EXPECT_EQ(cloud->GetCloudToken() + cloud->GetProfile().company + cloud->GetSyncTag(1), "");
+}
+
+}  // namespace
+}  // namespace cache
