@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kTurnFrames = 12, kGrowFrames = 8, kDelayMs = 70, kLastDelayMs = 60'000;
+constexpr int kTurnFrames = 12, kGrowFrames = 8, kDelayMs = 70, kLastDelayMs = 800;
 
 QImage Draw(QSvgRenderer* drawing, double degrees, double scale) {
   const QSize size = drawing->defaultSize();

@@ -151,6 +151,10 @@ def write(path, data):
     return True
 
 
+def is_older(path, other):
+    return path.stat().st_mtime < pathlib.Path(other).stat().st_mtime
+
+
 def main(folder, program):
     jobs, made, plain = [], set(), {}
     for skin in SKINS[0]:
@@ -176,7 +180,7 @@ def main(folder, program):
                 write(target, text.encode())
                 continue
             source = folder.with_name("drawings") / skin / (file + ".svg")
-            if write(source, text.encode()) or not target.exists():
+            if write(source, text.encode()) or not target.exists() or is_older(target, program):
                 target.parent.mkdir(parents=True, exist_ok=True)
                 motion = "still" if target.suffix != ".gif" else "grow" if grows else "turn"
                 jobs.append(f"{motion}\t{source}\t{target}\n")

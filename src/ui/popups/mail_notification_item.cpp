@@ -35,8 +35,9 @@ void MailNotificationItem::SetMail(const entity::MailMeta& mail, std::function<v
   FindSubControl("box_at_me")->SetVisible(mail.IsAtMe());
   FindSubControl("box_with_subject")->SetVisible(true);
 
-  AttachMouseEnter([this](const EventArgs&) { return ShowButtons(true); });
-  AttachMouseLeave([this](const EventArgs&) { return ShowButtons(false); });
+  for (const EventType type : {kEventMouseEnter, kEventMouseLeave}) {  // it is left for its own buttons, too
+    AttachBubbledEvent(type, [this](const EventArgs&) { return ShowButtons(IsUnderPointer()); });
+  }
   for (const Action action : {kMarkRead, kDelete}) {
     FindSubControl(action == kMarkRead ? "btn_read" : "btn_del")->AttachClick([act, action](const EventArgs&) {
       shared::PostTask(shared::QX_MAIN, [act, action] { act(action); });  // it removes this row

@@ -9,6 +9,7 @@
 #include "qx/service/mail_send_service.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "storage/mail/account_kind.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_property_provider.h"
 #include "ui/base/window_hooks.h"
@@ -69,6 +70,7 @@ MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey&
   const entity::MailPtr mail = storage::LoadFullMail(key.account_id, key.mail_id);
   storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(key.account_id);
   if (!mail || !properties) return {};
+  if (mail->meta->IsScheduleDelivery() && mail->meta->account_kind != storage::kWebmail) return {};  // has its time
   // In any other state it is being sent, or has been.
   int64_t state = kFailed, type = 0, ref = 0, draft = 0;
   if (properties->GetSendState(key.mail_id, &state) && state != kFailed) return {};

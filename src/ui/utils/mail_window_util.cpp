@@ -12,6 +12,7 @@
 #include "qx/util/account_util.h"
 #include "shared/text.h"
 #include "storage/mail/account_kind.h"
+#include "storage/mail/server_ids.h"
 #include "ui/framework/string_util.h"
 #include "ui/main_window/main_window.h"
 
@@ -81,10 +82,10 @@ MailSelectionScope GetMailSelectionScope(const entity::MailMetas& mails) {
 void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
-  const auto field = meta->type == storage::kImap ? &entity::MailMeta::MessageId : &entity::MailMeta::RemoteId;
   // Without a key only the row tells mails apart.
-  const auto key_of = [field](const entity::MailMetaPtr& mail) {
-    const std::string_view key = (*mail).*field;
+  const auto key_of = [is_imap = meta->type == storage::kImap](const entity::MailMetaPtr& mail) {
+    std::string_view key = is_imap ? mail->MessageId : mail->RemoteId;
+    if (!is_imap && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
     return std::pair(key, key.empty() ? mail->LocalId : 0);
   };
   std::ranges::stable_sort(*mails, {}, key_of);

@@ -1,0 +1,225 @@
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/flow/send_failure.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_send_service.h"
+#include "storage/mail/local_mailboxes.h"
+#include "tests/ui/popups/desktop_opener.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/sending/main_window_sending.h"
+#include "ui/sending/send_mail_error_window.h"
+
+namespace ui {
+namespace {
+
+constexpr char kUser[] = "anna@example.org";
+
+class SendMailTest : public test::WindowTest {
+ protected:
+  void SetUp() override {
+    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+    server_.AddUser(kUser, "secret");
+    postfix_.emplace(server_, "smtpd_recipient_restrictions = check_recipient_access inline:{{nobody@example.com=550 5.1.1 No such user}}");
+    account_ = client_.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    GetOrCreateMainWindow()->ShowWindow();
+    send_events_.send_report = [this](const auto&) { ++reports_; };
+  }
+
+  entity::MailPtr SaveDraft(const std::string& recipient, const std::vector<std::string>& files = {}) {
+    auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>(entity::MailMeta{
+        .account_id = account_, .account_kind = 2, .Subject = "Seats", .Froms = {"Anna", kUser}});
+    mail->meta->Tos = std::vector<entity::MailAddress>{{"", recipient}};
+    mail->contents = {entity::CreateMailContentForAccountType(2)};
+    mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
+    for (const std::string& name : files) {
+      test::WriteText(profile_ / "file.txt", "the file");
+      mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(2));
+      mail->attachments.back()->Name = name;
+      mail->attachments.back()->LocalPath = profile_ / "file.txt";
+    }
+    const auto saved = client_.Expect<qx::WriteMailCallback>();
+    qx::SaveDraft(false, mail, {}, saved);
+    return std::get<0>(saved.Wait());
+  }
+  void Send(const entity::MailPtr& mail) { SendMailWithoutWindow(account_, mail->meta->LocalId, ""); }
+  // What tells of the failure; null: nothing does.
+  SendMailErrorWindow* WaitForReport() {
+    EXPECT_TRUE(test::RunUntil([&] { return reports_ > 0; }, 60000));
+    reports_ = 0;
+    test::act::Settle();
+    return test::FindOpen<SendMailErrorWindow>();
+  }
+  void SetServer(uint16_t port, const std::string& password) {
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+      auto config = std::make_shared<entity::SMTPServerConfig>(*info->config.SMTPServerConfig);
+      config->port = port;
+      config->pass = password;
+      info->config.SMTPServerConfig = config;
+    });
+  }
+  entity::MailMetas ReadOutbox() { return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, 2})); }
+  size_t Count(int type) { return client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, type).Id).size(); }
+
+  test::Dovecot server_;
+  std::optional<test::Postfix> postfix_;
+  int64_t account_ = 0;
+  int reports_ = 0;
+  notify::SendNotificationDelegate send_events_;
+};
+
+TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  SetServer(1, "secret");
+  Send(SaveDraft("bert@example.com", {"plan.txt"}));
+  SendMailErrorWindow* window = WaitForReport();
+  ASSERT_TRUE(window);
+  EXPECT_EQ(platform::GetOwner(window->GetHandle()), GetMainWindow()->GetHandle());
+  EXPECT_EQ(test::TextOf(window, "mail_info"), "Seats");
+  EXPECT_EQ(test::TextOf(window, "error_info"), "原因：服务器连接失败，请稍后重试");
+
+  SetServer(port, "wrong");
+  test::Click(window, "retry");
+  ASSERT_TRUE(window = WaitForReport()) << "without a window that asks for the password, this one tells";
+  EXPECT_TRUE(test::TextOf(window, "error_info").contains("密码错误"));
+  ASSERT_EQ(ReadOutbox().size(), 1u);
+
+  SetServer(port, "secret");
+  const int64_t failed = ReadOutbox()[0]->LocalId;
+  SendMailWithoutWindow(account_, failed, "");
+  SendMailWithoutWindow(account_, failed, "");
+  notify::SendNotificationDelegate meanwhile;
+  meanwhile.send_progress = [&](auto...) {
+    for (const entity::MailMetaPtr& mail : ReadOutbox()) SendMailWithoutWindow(account_, mail->LocalId, "");
+  };
+  EXPECT_FALSE(WaitForReport()) << "the window goes with the mail of which it told";
+  const std::vector<test::ReceivedMail> received = postfix_->sink().WaitForMails(1);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
+  EXPECT_TRUE(received[0].data.contains("Subject: Seats") && received[0].data.contains("plan.txt"));
+  EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(2), Count(3)), std::tuple(0, 0, 1));
+}
+
+TEST_F(SendMailTest, ARefusedRecipientIsNamedAndTheMailCanBeEdited) {
+  int64_t rewritten = 0;
+  GetWindowHooks().rewrite_mail = [&](int64_t, int64_t mail) { rewritten = mail; };
+  Send(SaveDraft("nobody@example.com"));
+  SendMailErrorWindow* const window = WaitForReport();
+  ASSERT_TRUE(window);
+  EXPECT_EQ(test::TextOf(window, "error_detail"), "<nobody@example.com>");
+  test::SavePicture(window->GetHandle(), "send_error_recipient");
+  test::act::Press(platform::kKeyReturn);
+  ASSERT_EQ(ReadOutbox().size(), 1u);
+  EXPECT_EQ(rewritten, ReadOutbox()[0]->LocalId);
+  EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>());
+}
+
+TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
+  int64_t rewritten = 0;
+  GetWindowHooks().rewrite_mail = [&](int64_t, int64_t mail) { rewritten = mail; };
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{""}, "附件“FILE”已不存在，请重新编辑后发送"},
+      {{"%s%n%d 一二三四五六七八九十一二三四五六七八", "b"}, "“%s%n%d 一二三四五六七八九十一二三”等2个附件已不存在，请重新编辑后发送"}};
+  for (auto [names, text] : cases) {
+    const entity::MailPtr draft = SaveDraft("bert@example.com", names);
+    for (const auto& attachment : draft->attachments) platform::DeletePath(attachment->LocalPath, false);
+    ReplaceAll("FILE", platform::NameOf(draft->attachments[0]->LocalPath).substr(0, 20), &text);
+    Send(draft);
+    ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+    EXPECT_EQ(test::TextOf(test::FindOpen<MsgBox>(), "subject"), text);
+    test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+    EXPECT_TRUE(test::RunUntil([&] { return rewritten == draft->meta->LocalId; }));
+    EXPECT_TRUE(ReadOutbox().empty());
+  }
+}
+
+class SendMailErrorWindowTest : public test::WindowTest {
+ protected:
+  SendMailErrorWindow* Show(int type, const std::string& text, const std::string& subject = "周六读书会的座位表") {
+    SendMailErrorWindow* const window = ShowSendMailErrorWindow(type, {subject, "", text, account_, 7});
+    window->SetRetryCallback([this](const std::string& code) { story_ += "retry" + code; });
+    test::act::Settle();
+    return window;
+  }
+  static std::string GetButtons(Window* window) {
+    std::string names;
+    for (const char* name : {"resend", "retry", "rewrite", "complain", "server_config", "btn_ok", "cancel"}) {
+      if (test::IsShown(window, name)) names += std::string(name) + " ";
+    }
+    return names;
+  }
+
+  const int64_t account_ = AddAccount("an&na+1@example.org");
+  std::string story_;
+};
+
+TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
+  EXPECT_EQ(GetButtons(Show(3, "")) + GetButtons(Show(4, "")), "cancel retry cancel ") << "no windows to lead to";
+  GetWindowHooks().rewrite_mail = [this](int64_t, int64_t) { story_ += "rewrite"; };
+  GetWindowHooks().reverify_account = [this](int64_t) { story_ += "servers"; };
+  const std::tuple<int, std::string, std::string> cases[] = {
+      {1, "resend cancel ", "retry"},    {2, "rewrite cancel ", "rewrite"}, {4, "retry server_config cancel ", "retry"},
+      {7, "rewrite cancel ", "rewrite"}, {8, "btn_ok ", "rewrite"},         {10, "rewrite cancel ", "rewrite"},
+      {11, "retry cancel ", "retry"}};
+  for (const auto& [type, buttons, on_return] : cases) {
+    SendMailErrorWindow* const window = Show(type, "原因：服务器连接失败，请稍后重试");
+    EXPECT_EQ(GetButtons(window), buttons);
+    if (type == 4) test::SavePicture(window->GetHandle(), "send_error_server");
+    test::act::Press(platform::kKeyReturn);
+    EXPECT_EQ(std::exchange(story_, ""), on_return) << type;
+    EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>()) << "nor one of an earlier failure";
+  }
+  test::Click(Show(4, ""), "server_config");
+  Show(4, "")->FindControl("cancel")->SetFocus();
+  test::act::Press(platform::kKeyReturn);
+  EXPECT_EQ(story_, "servers");
+
+  const test::DesktopOpener opener;
+  test::Click(Show(9, ""), "complain");
+  EXPECT_TRUE(opener.Take().ends_with("/antispam/complain.php?user=an%26na%2B1%40example.org"));
+  EXPECT_TRUE(test::FindOpen<SendMailErrorWindow>());
+}
+
+TEST_F(SendMailErrorWindowTest, AServersWordsAreOnlyTextAndScrollWhenTheyAreMany) {
+  const std::string words = "554 5.7.1 <b>Rejected</b> %s%n &amp; see the policy of this server. ";
+  SendMailErrorWindow* window = Show(11, words, "");
+  EXPECT_EQ(test::TextOf(window, "error_detail"), words);
+  EXPECT_EQ(test::TextOf(window, "mail_info"), "（无主题）");
+  std::string many;
+  for (int i = 0; i < 30; ++i) many += words;
+  window = Show(11, many, many);
+  EXPECT_TRUE(test::IsShown(window, "rch_etc") && !test::IsShown(window, "error_detail"));
+  EXPECT_EQ(test::TextOf(window, "rch_etc"), many);
+  EXPECT_LT(window->GetPos().height(), 300);
+  test::SavePicture(window->GetHandle(), "send_error_details");
+}
+
+TEST_F(SendMailErrorWindowTest, ACodeIsAskedForWithItsPicture) {
+  std::function<void(const shared::ErrorPtr&, const std::string&)> answer;
+  GetWindowHooks().load_verify_code_image = [&](int64_t, const auto& loaded) { answer = loaded; };
+  SendMailErrorWindow* const window = Show(qx::SendFailure::kVerifyCode, "");
+  EXPECT_FALSE(window->FindControl("btn_refresh")->IsEnabled());
+  answer(shared::MakeNetError(1, "", ""), "");
+  test::Click(window, "btn_refresh");
+  const auto picture = platform::Image::Make(120, 40);
+  {
+    platform::Canvas canvas(picture);
+    canvas.DrawText({0, 0, 120, 40}, "k7Rm", window->GetFont(10), 0xFF2463B8, platform::kTextCenter);
+  }
+  answer(nullptr, platform::EncodeImage(*picture, platform::ImageType::kPng));
+  test::Click(window, "rch_code");
+  test::act::Press(platform::kKeyReturn);
+  EXPECT_FALSE(window->FindControl("retry")->IsEnabled());
+  test::act::Type("k7Rm");
+  test::SavePicture(window->GetHandle(), "send_error_code");
+  test::Click(window, "retry");
+  EXPECT_EQ(story_, "retryk7Rm");
+  answer(nullptr, "late");
+}
+
+}  // namespace
+}  // namespace ui
