@@ -58,9 +58,9 @@ bool DoCreatePhoto(const Portrait& portrait) {
     const platform::ImagePtr& disc = background.frames[0];
     platform::Canvas canvas(picture);
     canvas.DrawImage(disc, {0, 0, disc->width(), disc->height()}, {0, 0, portrait.size, portrait.size});
-    canvas.DrawText({0, 0, portrait.size, portrait.size - 2}, portrait.text, platform::GetFont(portrait.font),
-                    portrait.color,
-                    platform::kTextCenter | platform::kTextVCenter | platform::kTextSingleLine | platform::kTextEllipsis);
+    canvas.DrawText(
+        {0, 0, portrait.size, portrait.size - 2}, portrait.text, platform::GetFont(portrait.font), portrait.color,
+        platform::kTextCenter | platform::kTextVCenter | platform::kTextSingleLine | platform::kTextEllipsis);
   }
   const std::string png = platform::EncodeImage(*picture, platform::ImageType::kPng);
   return !png.empty() && platform::WriteFile(portrait.path, png);
@@ -70,7 +70,8 @@ bool DoCreatePhoto(const Portrait& portrait) {
 
 bool PhotoCreator::Create(const std::string& text, int kind, int dpi, Callback callback) {
   if (!callback) return false;
-  const std::string base = text.empty() ? "" : cache::GetPhotoCache()->GetPhotoPath(text, cache::PhotoCache::kAvatar, 0);
+  const std::string base =
+      text.empty() ? "" : cache::GetPhotoCache()->GetPhotoPath(text, cache::PhotoCache::kAvatar, 0);
   if (base.empty()) {
     callback("");
     return false;

@@ -29,7 +29,9 @@ struct Sides : SecurityAuthService, SecurityAuthView {
   void EndBusy() override {}
   void ShowMailSent(Text address) override { story += "sent(" + address + ") "; }
   void ShowNotVerified() override { story += "not-yet "; }
-  void OnComplete(Result result, Text account) override { story += "done(" + std::to_string(result) + " " + account + ")"; }
+  void OnComplete(Result result, Text account) override {
+    story += "done(" + std::to_string(result) + " " + account + ")";
+  }
   void Answer(const shared::ErrorPtr& error, Text result) { std::exchange(text, {})(error, result); }
 
   std::string story;

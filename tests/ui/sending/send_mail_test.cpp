@@ -23,7 +23,9 @@ class SendMailTest : public test::WindowTest {
   void SetUp() override {
     if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
     server_.AddUser(kUser, "secret");
-    postfix_.emplace(server_, "smtpd_recipient_restrictions = check_recipient_access inline:{{nobody@example.com=550 5.1.1 No such user}}");
+    postfix_.emplace(
+        server_,
+        "smtpd_recipient_restrictions = check_recipient_access inline:{{nobody@example.com=550 5.1.1 No such user}}");
     account_ = client_.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
     GetOrCreateMainWindow()->ShowWindow();
     send_events_.send_report = [this](const auto&) { ++reports_; };
@@ -31,8 +33,8 @@ class SendMailTest : public test::WindowTest {
 
   entity::MailPtr SaveDraft(const std::string& recipient, const std::vector<std::string>& files = {}) {
     auto mail = std::make_shared<entity::Mail>();
-    mail->meta = std::make_shared<entity::MailMeta>(entity::MailMeta{
-        .account_id = account_, .account_kind = 2, .Subject = "Seats", .Froms = {"Anna", kUser}});
+    mail->meta = std::make_shared<entity::MailMeta>(
+        entity::MailMeta{.account_id = account_, .account_kind = 2, .Subject = "Seats", .Froms = {"Anna", kUser}});
     mail->meta->Tos = std::vector<entity::MailAddress>{{"", recipient}};
     mail->contents = {entity::CreateMailContentForAccountType(2)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
@@ -62,8 +64,12 @@ class SendMailTest : public test::WindowTest {
       info->config.SMTPServerConfig = config;
     });
   }
-  entity::MailMetas ReadOutbox() { return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, 2})); }
-  size_t Count(int type) { return client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, type).Id).size(); }
+  entity::MailMetas ReadOutbox() {
+    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, 2}));
+  }
+  size_t Count(int type) {
+    return client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, type).Id).size();
+  }
 
   test::Dovecot server_;
   std::optional<test::Postfix> postfix_;
@@ -123,7 +129,8 @@ TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
   GetWindowHooks().rewrite_mail = [&](int64_t, int64_t mail) { rewritten = mail; };
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{""}, "附件“FILE”已不存在，请重新编辑后发送"},
-      {{"%s%n%d 一二三四五六七八九十一二三四五六七八", "b"}, "“%s%n%d 一二三四五六七八九十一二三”等2个附件已不存在，请重新编辑后发送"}};
+      {{"%s%n%d 一二三四五六七八九十一二三四五六七八", "b"},
+       "“%s%n%d 一二三四五六七八九十一二三”等2个附件已不存在，请重新编辑后发送"}};
   for (auto [names, text] : cases) {
     const entity::MailPtr draft = SaveDraft("bert@example.com", names);
     for (const auto& attachment : draft->attachments) platform::DeletePath(attachment->LocalPath, false);

@@ -12,7 +12,8 @@ using SendingWindowTest = test::WindowTest;
 TEST_F(SendingWindowTest, ThePlaneFliesUpwardsLandsAndGoes) {
   std::string story;
   const auto fly = [&] {
-    ShowSendingAnimation({500, 400}, {100, 60}, [&] { story += "arrived "; }, [&] { story += "closed"; });
+    ShowSendingAnimation(
+        {500, 400}, {100, 60}, [&] { story += "arrived "; }, [&] { story += "closed"; });
   };
   fly();
   EXPECT_FALSE(test::FindOpen<SendingWindow>()) << "there is no main window";
@@ -53,7 +54,8 @@ TEST_F(SendingWindowTest, ACurveHasFortyStepsAlsoBetweenParallelEnds) {
     ASSERT_TRUE(test::RunUntil([&] { return done; }));
     EXPECT_EQ(points.size(), 40u);
     EXPECT_EQ(points.back(), (Point{100, 60}));
-    for (const Point point : points) EXPECT_TRUE((Rect{100, 60, 520, 500}.Contains(point))) << point.x << "," << point.y;
+    for (const Point point : points)
+      EXPECT_TRUE((Rect{100, 60, 520, 500}.Contains(point))) << point.x << "," << point.y;
   }
   EXPECT_EQ(GetHeading({5, 5}, {5, 5}), std::nullopt);
   EXPECT_NEAR(*GetHeading({5, 5}, {0, 0}), -45, 0.01);
@@ -70,7 +72,8 @@ class SendingStateTest : public test::WindowTest {
   void Land() {
     state_->SetSendingState(SendingState::kFlying);
     state_->FadeInPlane();
-    EXPECT_TRUE(test::RunUntil([&] { return window_->FindControl("icon_plane")->GetAlpha() == 255 && state_->IsVisible(); }));
+    EXPECT_TRUE(
+        test::RunUntil([&] { return window_->FindControl("icon_plane")->GetAlpha() == 255 && state_->IsVisible(); }));
   }
   void Start() {
     state_->SetSendingState(SendingState::kSending);

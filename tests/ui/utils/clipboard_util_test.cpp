@@ -1,5 +1,5 @@
-#include "tests/ui/support/window_test.h"
 #include "ui/utils/clipboard_util.h"
+#include "tests/ui/support/window_test.h"
 
 namespace ui {
 namespace {

@@ -42,14 +42,11 @@ TEST_F(MailTextsTest, APersonIsShownByTheBestNameThatIsKnown) {
   cache::GetContactsCache()->SetContactView({.Name = "Mother", .email = "eva@example.com"});
   cache::GetMailQunCache()->SetQunInfo("club@example.com",
                                        std::make_shared<entity::QunProfile>(entity::QunProfile{.Name = "Readers"}));
-  const std::pair<entity::MailAddress, std::string> cases[] = {{{"Alice", "alice@example.com"}, "Alice"},
-                                                               {{"alice@example.com", "alice@example.com"}, "alice"},
-                                                               {{"", "postmaster"}, "postmaster"},
-                                                               {{"", "@example.com"}, "@example.com"},
-                                                               {{"Eva", "EVA@example.com"}, "Mother"},
-                                                               {{"Somebody", "ANNA@EXAMPLE.ORG"}, "我"},
-                                                               {{"List", "club@example.com"}, "List"},
-                                                               {{}, "（无发件人）"}};
+  const std::pair<entity::MailAddress, std::string> cases[] = {
+      {{"Alice", "alice@example.com"}, "Alice"}, {{"alice@example.com", "alice@example.com"}, "alice"},
+      {{"", "postmaster"}, "postmaster"},        {{"", "@example.com"}, "@example.com"},
+      {{"Eva", "EVA@example.com"}, "Mother"},    {{"Somebody", "ANNA@EXAMPLE.ORG"}, "我"},
+      {{"List", "club@example.com"}, "List"},    {{}, "（无发件人）"}};
   for (const auto& [from, text] : cases) {
     EXPECT_EQ(GetMailCorrespondentText(Mail(from)), text);
     EXPECT_EQ(GetCorrespondenceSenderText(Mail(from)), text);
@@ -69,10 +66,12 @@ TEST_F(MailTextsTest, APersonIsShownByTheBestNameThatIsKnown) {
 TEST_F(MailTextsTest, ATimeIsAsShortAsItsAgeAllows) {
   platform::SetClockForTests(platform::FromLocal({.year = 2024, .month = 5, .day = 17, .hour = 14}));  // a Friday
   const std::pair<platform::CalendarTime, std::string> cases[] = {
-      {{2024, 5, 17, 0, 9, 5}, "9:05"},   {{2024, 5, 17, 0, 0, 0}, "0:00"},    {{2024, 5, 17, 0, 23, 0}, "23:00"},
-      {{2024, 5, 16, 0, 23, 59}, "昨天"}, {{2024, 5, 16, 0, 0, 0}, "昨天"},    {{2024, 5, 15, 0, 23, 59}, "星期三"},
-      {{2024, 5, 11, 0, 0, 0}, "星期六"}, {{2024, 5, 10, 0, 23, 59}, "5-10"},  {{2024, 5, 18, 0, 1, 0}, "5-18"},
-      {{2025, 5, 17, 0, 9, 0}, "2025-5-17"}, {{2023, 12, 31, 0, 9, 0}, "2023-12-31"}};
+      {{2024, 5, 17, 0, 9, 5}, "9:05"},       {{2024, 5, 17, 0, 0, 0}, "0:00"},
+      {{2024, 5, 17, 0, 23, 0}, "23:00"},     {{2024, 5, 16, 0, 23, 59}, "昨天"},
+      {{2024, 5, 16, 0, 0, 0}, "昨天"},       {{2024, 5, 15, 0, 23, 59}, "星期三"},
+      {{2024, 5, 11, 0, 0, 0}, "星期六"},     {{2024, 5, 10, 0, 23, 59}, "5-10"},
+      {{2024, 5, 18, 0, 1, 0}, "5-18"},       {{2025, 5, 17, 0, 9, 0}, "2025-5-17"},
+      {{2023, 12, 31, 0, 9, 0}, "2023-12-31"}};
   for (const auto& [time, text] : cases) EXPECT_EQ(FormatMailTime(platform::FromLocal(time)), text);
   std::string full;
   FormatMailTime(platform::FromLocal({2024, 5, 7, 0, 9, 5, 3}), &full);

@@ -33,7 +33,8 @@ TEST_F(PhotoCreatorTest, EachTextAndSizeIsDrawnOnce) {
   const std::span pixels(portrait->pixels(), 32 * 32);
   EXPECT_EQ(pixels[0], 0u);
   EXPECT_EQ(pixels[16 * 32 + 3], 0xFFFAF2D0) << "the third disc";
-  EXPECT_GT(std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel >> 24 == 0xFF && (pixel & 0xFF) < 0x80; }), 8)
+  EXPECT_GT(std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel >> 24 == 0xFF && (pixel & 0xFF) < 0x80; }),
+            8)
       << "the letter";
   EXPECT_TRUE(ask(6, "A", 5, 96));
   EXPECT_EQ(paths[6], paths[0]);
