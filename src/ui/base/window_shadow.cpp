@@ -5,7 +5,7 @@
 namespace ui {
 namespace {
 
-constexpr int kArrivalMs = 200;
+constexpr int kArrivalMs = 200, kWatchMs = 200;
 constexpr int kBoldThickness = 18, kThinThickness = 13;
 
 // By style and side.
@@ -17,6 +17,14 @@ constexpr const char* kImages[2][4] = {{"file='bk_bold.png' source='0,18,18,78' 
                                         "file='bk_thin.png' source='0,0,96,13' corner='30,0,30,0'",
                                         "file='bk_thin.png' source='83,13,96,83' corner='0,20,0,20'",
                                         "file='bk_thin.png' source='0,83,96,96' corner='30,0,30,0'"}};
+
+bool IsOwnedAndInside(WindowId window, WindowId owner) {
+  const Rect frame = platform::GetRect(owner);
+  for (; window && window != owner; window = platform::GetOwner(window)) {
+    if (platform::Unite(frame, platform::GetRect(window)) != frame) return false;
+  }
+  return window == owner;
+}
 
 }  // namespace
 
@@ -59,8 +67,11 @@ void WindowShadows::Update() {
   const platform::WindowState state = platform::GetState(owner_);
   const bool on_screen = owner_shown_ && state != platform::WindowState::kMinimized;
   if (!std::exchange(on_screen_, on_screen) && on_screen) arrival_.Start(kArrivalMs, [this] { Update(); });
-  Show(on_screen && state == platform::WindowState::kNormal && !arrival_.IsRunning() &&
-       platform::GetActiveWindow() == owner_);
+  const WindowId active = platform::GetActiveWindow();
+  const bool show = on_screen && state == platform::WindowState::kNormal && !arrival_.IsRunning() &&
+                    (active == owner_ || IsOwnedAndInside(active, owner_));
+  Show(show);
+  if (show && active != owner_) watch_.Start(kWatchMs, [this] { Update(); });
 }
 
 void WindowShadows::Show(bool show) {

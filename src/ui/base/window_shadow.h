@@ -27,7 +27,7 @@ class WindowShadow final : public WindowImplBase {
 };
 
 // The four of one window. The desktop does not stack them with it but above everything, so they show only while the
-// window is the active one.
+// window is the active one, or a menu or dialog inside it.
 class WindowShadows {
  public:
   WindowShadows(Window* owner, ShadowStyle style);
@@ -42,6 +42,7 @@ class WindowShadows {
   bool owner_shown_;
   bool on_screen_ = false;
   platform::Timer arrival_;  // runs while the desktop animates the coming of the owner
+  platform::Timer watch_;    // while such a dialog is active: the owner hears nothing of what becomes of it
 };
 
 }  // namespace ui

@@ -139,6 +139,9 @@ TEST_F(WindowExTest, TheShadowLiesAroundTheActiveWindowUnlessItIsMaximised) {
   EXPECT_TRUE(GetVisibleWindows().empty());
   Unlock();
   EXPECT_TRUE(comes(5));
+  OpenMenu();
+  act::Settle();
+  EXPECT_EQ(GetVisibleWindows().size(), 6u);
   HostWindow::Open();
   EXPECT_TRUE(comes(2));
 }
