@@ -2,6 +2,7 @@
 
 #include "platform/base/time.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/config/sys_setting.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/promotion/promotion_filter.h"
 #include "qx/service/mail_fetch_service.h"
@@ -29,8 +30,7 @@ entity::MailMetas SelectUnread(const entity::MailMetas& mails) {
 
 // Advertising in the inbox is shown in an entry of its own, and does not interrupt the user.
 entity::MailMetas LeaveOutPromotion(int64_t account, entity::MailMetas mails) {
-  const std::string settings = config::GetAppString("SysSetting");
-  const bool aggregates = settings.empty() || shared::JsonRead(settings).Get("AggregationPromotion", true);
+  const bool aggregates = config::GetSysSetting().AggregationPromotion;
   const std::string inbox = cache::GetMailboxByType(account, kInbox).Id;
   std::erase_if(mails, [&](const auto& mail) {
     return aggregates && mail->Mailbox == inbox && PromotionFilter::GetInstance()->CheckMail(mail);

@@ -9,8 +9,8 @@
 #include "platform/files/path.h"
 #include "platform/window/screen.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/config/sys_setting.h"
 #include "quorvane/statistic/statistics.h"
-#include "shared/json.h"
 #include "ui/application/image_loader_factory.h"
 #include "ui/framework/dpi_awareness.h"
 #include "ui/framework/framework.h"
@@ -67,9 +67,7 @@ StatDesktop DescribeDesktop() {
 }  // namespace
 
 void ApplyDisplayScale(int dpi) {
-  if (const std::string settings = config::GetAppString("SysSetting"); dpi <= 0 && !settings.empty()) {
-    dpi = shared::JsonRead(settings).Get("CustomDpi", 0);
-  }
+  if (dpi <= 0) dpi = config::GetSysSetting().CustomDpi;
   ui::SetDpiOverride(std::max(dpi, 0));
 }
 
