@@ -87,6 +87,12 @@ struct WindowHooks {
   std::function<void(int64_t account)> show_qq_web_reverify_window;
   std::function<void(int64_t account)> show_server_setting_window;
   std::function<int()> get_qq_login_switch;
+  // `address` may be empty. `done` hears how the login ended, and of which address.
+  std::function<void(platform::WindowId owner, std::function<void(bool success, const std::string& address)> done,
+                     const std::string& address)>
+      show_login_window_for_address;
+  // Asks whether the user is in the European Union; a failure answers false. Dropping the result cancels.
+  std::function<std::shared_ptr<void>(std::function<void(bool in_eu)> answer)> start_gdpr_query;
   std::function<void()> request_vip_status;
   std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 

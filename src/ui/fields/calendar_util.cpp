@@ -1,7 +1,5 @@
 #include "ui/fields/calendar_util.h"
 
-#include <chrono>
-
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 
@@ -23,14 +21,6 @@ std::string WeekDayName(int weekday) {
 
 platform::CalendarTime ToLocalExploded(int64_t seconds) {
   return platform::ToLocal(seconds * 1000);
-}
-
-int DaysInMonth(int year, int month) {
-  return static_cast<int>(unsigned{(std::chrono::year(year) / month / std::chrono::last).day()});
-}
-
-int FirstWeekdayOfMonth(int year, int month) {
-  return static_cast<int>(std::chrono::weekday(std::chrono::year(year) / month / 1).iso_encoding());
 }
 
 }  // namespace ui::CalendarUtil

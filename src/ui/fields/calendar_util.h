@@ -12,7 +12,5 @@ std::string FormatHourMinute(int hour, int minute);  // "09:30"
 std::string FormatDate(int year, int month, int day);
 std::string WeekDayName(int weekday);  // 0 is Sunday; "" beyond 6
 platform::CalendarTime ToLocalExploded(int64_t seconds);
-int DaysInMonth(int year, int month);
-int FirstWeekdayOfMonth(int year, int month);  // 1 Monday to 7 Sunday
 
 }  // namespace ui::CalendarUtil

@@ -1,0 +1,141 @@
+#include "ui/fields/time_box.h"
+
+#include <charconv>
+#include <optional>
+
+#include "shared/thread_manager.h"
+#include "ui/fields/time_chooser.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
+
+namespace ui {
+namespace {
+
+std::optional<int> ReadNumberBelow(std::string_view text, int limit) {
+  text = Trim(text);
+  int number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size() || number < 0 || number >= limit) return std::nullopt;
+  return number;
+}
+
+}  // namespace
+
+TimeBox::~TimeBox() {
+  if (window_) window_->RemoveMessageFilter(this);
+}
+
+void TimeBox::DoInit() {
+  BuildFrom("calendar/time_box.xml");
+  edit_ = dynamic_cast<RichEdit*>(FindSubControl("re_time"));
+  if (!edit_) return;
+  window_->AddMessageFilter(this);  // before the edit's, which leaves no key
+  edit_->SetMouseEnabled(false);
+  edit_->AttachSetFocus([this](const EventArgs&) {
+    SetMouseEnabled(false);
+    edit_->SetMouseEnabled(true);
+    return true;
+  });
+  edit_->AttachKillFocus([this](const EventArgs&) {
+    OnEditKillFocus();
+    return true;
+  });
+  edit_->AttachReturn([this](const EventArgs&) {
+    TakeTypedTime();
+    edit_->SetSelAll();
+    TellTime();
+    return true;
+  });
+  SetTime(all_day_, hour_, minute_);
+}
+
+// The value.
+
+void TimeBox::SetTime(bool all_day, int hour, int minute) {
+  all_day_ = all_day;
+  hour_ = hour;
+  minute_ = minute;
+  if (edit_) edit_->SetText(GetTimeText(all_day, hour, minute));
+}
+
+void TimeBox::GetTime(bool* all_day, int* hour, int* minute) const {
+  *all_day = all_day_;
+  *hour = hour_;
+  *minute = minute_;
+}
+
+// With copies: the callback may destroy the box.
+void TimeBox::TellTime() const {
+  if (const TimeChangedCallback callback = time_changed_) callback(std::string(GetName()), all_day_, hour_, minute_);
+}
+
+// Typing.
+
+// What is no time leaves hour and minute as they were.
+void TimeBox::TakeTypedTime() {
+  std::string text(Trim(edit_->GetText()));
+  if (text == GetStringById("STRID_CAL_ALL_DAY")) return SetTime(true, hour_, minute_);
+  ReplaceAll("：", ":", &text);
+  if (const std::vector<std::string> pieces = SplitString(text, ":"); pieces.size() == 2) {
+    const std::optional<int> hour = ReadNumberBelow(pieces[0], 24), minute = ReadNumberBelow(pieces[1], 60);
+    if (hour && minute) return SetTime(false, *hour, *minute);
+  }
+  SetTime(false, hour_, minute_);
+}
+
+void TimeBox::OnEditKillFocus() {
+  TakeTypedTime();
+  edit_->SetMouseEnabled(open_);
+  SetMouseEnabled(IsEnabled());
+  TellTime();
+}
+
+bool TimeBox::OnKey(const platform::KeyEvent& event) {
+  if (!event.down || event.key != platform::kKeyDown || !(edit_->IsFocused() || IsFocused())) return false;
+  TakeTypedTime();  // the list opens there
+  Activate();
+  return true;
+}
+
+// The list.
+
+bool TimeBox::Activate() {
+  if (open_ || !edit_ || !IsActivatable()) return false;
+  if (!NotifyDropDown(true)) return true;
+  open_ = true;
+  SetState(kStatePushed);
+  rest_.Stop();
+  edit_->SetMouseEnabled(true);
+  const int slot = minute_ % 30 == 0 ? hour_ * 2 + minute_ / 30 : -1;
+  auto* const chooser = new TimeChooser({.all_day_option = all_day_option_,
+                                         .first_slot = first_slot_,
+                                         .selected_slot = all_day_ ? kAllDaySlot : slot,
+                                         .scroll_slot = all_day_ ? all_day_scroll_slot_ : hour_ * 2},
+                                        ToWeakCallback([this](int picked) { DidPick(picked); }));
+  chooser->AttachWindowClose([closed = ToWeakCallback([this] { DidCloseChooser(); })](const EventArgs&) {
+    shared::PostTaskToMain(closed);
+    return true;
+  });
+  chooser->ShowAt(window_->GetHandle(), GetScreenPos(chooser_offset_), open_below_);
+  return true;
+}
+
+void TimeBox::DidPick(int slot) {
+  const WeakFlag alive = GetWeakFlag();
+  slot == kAllDaySlot ? SetTime(true, hour_, minute_) : SetTime(false, slot / 2, slot % 2 * 30);
+  edit_->SetFocus();
+  if (alive.expired()) return;
+  edit_->SetSelAll();
+  TellTime();
+}
+
+void TimeBox::DidCloseChooser() {
+  constexpr int64_t kRestMs = 100;
+  open_ = false;
+  if (IsEnabled()) SetState(kStateNormal);
+  rest_.Start(kRestMs, [this] { edit_->SetMouseEnabled(edit_->IsFocused()); });
+  NotifyDropDown(false);
+}
+
+}  // namespace ui

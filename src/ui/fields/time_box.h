@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "ui/fields/drop_down_field.h"
+#include "ui/framework/window.h"
+
+namespace ui {
+
+class RichEdit;
+
+// A time of the day, or "all day": picked from half hours or typed. At rest the box takes the pointer, and a click
+// opens the list; from then on, and while it has the focus, the edit does. There the down key opens the list.
+class TimeBox : public FormField, private IUIMessageFilter {
+ public:
+  // After a pick, after Return, and whenever the edit loses the focus; also when nothing changed.
+  using TimeChangedCallback = std::function<void(const std::string& name, bool all_day, int hour, int minute)>;
+
+  ~TimeBox() override;
+
+  void SetTime(bool all_day, int hour, int minute);  // tells nobody
+  void GetTime(bool* all_day, int* hour, int* minute) const;
+  bool IsAllDay() const { return all_day_; }
+  void SetTimeChangedCallback(TimeChangedCallback callback) { time_changed_ = std::move(callback); }
+
+  // The list. Slots as in TimeChooser.
+  void SetOpenBelow(bool below) { open_below_ = below; }
+  void SetChooserOffset(Point offset) { chooser_offset_ = offset; }
+  void SetAllDayOption(bool offered) { all_day_option_ = offered; }
+  void SetAllDayScrollSlot(int slot) { all_day_scroll_slot_ = slot; }  // where it opens while "all day" is shown
+  void SetFirstSlot(int slot) { first_slot_ = slot; }
+
+  bool Activate() override;
+
+ protected:
+  void DoInit() override;
+  bool IsTabStop() const override { return false; }  // its edit is one
+
+ private:
+  bool OnKey(const platform::KeyEvent& event) override;
+  void DidPick(int slot);
+  void DidCloseChooser();
+  void OnEditKillFocus();
+  void TakeTypedTime();
+  void TellTime() const;
+
+  RichEdit* edit_ = nullptr;
+  bool all_day_ = false;
+  int hour_ = 0, minute_ = 0;
+  bool open_below_ = true, all_day_option_ = false;
+  int first_slot_ = 0, all_day_scroll_slot_ = -1;
+  Point chooser_offset_;
+  TimeChangedCallback time_changed_;
+  bool open_ = false;
+  platform::Timer rest_;  // the edit keeps the pointer for the press that closed the list
+};
+
+}  // namespace ui
