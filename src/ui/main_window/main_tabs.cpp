@@ -1,6 +1,7 @@
 #include "ui/main_window/main_tabs.h"
 
 #include "quorvane/statistic/statistics.h"
+#include "ui/cloud_page/cloud_page.h"
 #include "ui/application/html_loader.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
@@ -70,7 +71,10 @@ Box* MainTabs::MakePage(MainTab tab) {
     page->SetParams(view_params_);
     return page;
   }
-  return new EmptyPage(tab);
+  if (tab != kTabCloud) return new EmptyPage(tab);
+  auto* const page = new CloudPage;
+  page->SetGoInboxCallback([this] { SwitchTo(kTabMail); });
+  return page;
 }
 
 // A moment later: a web view that has just been shown, or whose window has just become active, does not keep it.
@@ -100,6 +104,10 @@ ContactsTabPage* MainTabs::contacts() const {
 
 CalendarTabPage* MainTabs::calendar() const {
   return PageAs<CalendarTabPage>(kTabCalendar);
+}
+
+CloudPage* MainTabs::cloud() const {
+  return PageAs<CloudPage>(kTabCloud);
 }
 
 SettingsPage* MainTabs::settings() const {

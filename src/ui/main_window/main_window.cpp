@@ -12,6 +12,7 @@
 #include "quorvane/flow/sync_downlink_flow.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/statistic/statistics.h"
+#include "ui/remind/new_features_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -185,6 +186,7 @@ void MainWindow::DoFinalInit() {
   qx::Statistics::SetValue("stat_tablet_device", platform::HasTouchScreen());
   RunLater(kSoonMs, hooks.create_builtin_mail_templates);
   RunLater(kSoonMs, RecoverDrafts);
+  if (cache::GetAccountCount() > 0) RunLater(kSoonMs, ShowNewFeaturesWindow);
   if (GetSysSettingConfig().CheckDiskNotify) RunLater(kDiskCheckMs, CheckDiskEnough);
   if (platform::CommandLine::ForProcess().arguments().empty()) return;
   qx::AppLocker::GetInstance()->RunWhenUnlocked(

@@ -2,6 +2,8 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
+#include "ui/cloud_page/add_cloud_email_window.h"
+#include "ui/remind/new_features_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -14,7 +16,7 @@
 namespace ui {
 namespace {
 
-constexpr int64_t kTokenPromptMs = 50;
+constexpr int64_t kNewFeaturesMs = 200, kTokenPromptMs = 50;
 constexpr char kTokenPromptId[] = "CloudTokenExpired";
 
 bool IsCloudLoggedIn() {
@@ -33,7 +35,9 @@ void LogInToCloudAgain(WindowId owner) {
     return;
   }
   if (!platform::IsWindow(owner)) owner = 0;
-  hooks.show_cloud_login_window(owner, {});
+  hooks.show_cloud_login_window(owner, [owner](const std::vector<std::string>& addresses) {
+    if (!addresses.empty()) ShowAddCloudEmailWindow(platform::IsWindow(owner) ? owner : 0, addresses);
+  });
 }
 
 }  // namespace
@@ -58,6 +62,7 @@ void MainWindowNotifications::OnAccountAdded(const entity::AccountMeta& account)
       window_->ShowWindow();
       window_->CenterWindow();
     }
+    new_features_.Start(kNewFeaturesMs, ShowNewFeaturesWindow);
   }
   SyncCalendarHelper::SyncAccount(account.id);
 }

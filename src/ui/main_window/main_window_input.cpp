@@ -2,6 +2,7 @@
 #include "quorvane/statistic/statistics.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/net_util.h"
+#include "ui/remind/mailbox_remind_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -196,6 +197,7 @@ void MainWindow::OnTipClick(const std::string& name) {
   } else if (name == "btn_remind_open" || name == "btn_remind_close") {
     SetSysSetting(&config::SysSettingConfigValue::NeverShowRemindTip, true);
     ShowBottomTip(false);
+    if (name == "btn_remind_open") ShowMailboxRemindWindow(GetHandle());
   } else if (name == "btn_close_contact_tips" || name == "btn_login_now") {
     SetSysSetting(&config::SysSettingConfigValue::NeverShowSyncCloudContactTip, true);
     bottom_tips_->Show(MainBottomTips::kSyncCloudContacts, false, true);

@@ -9,6 +9,8 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/sync/sync_mail.h"
 #include "qx/service/external_mail_service.h"
+#include "ui/cloud_page/add_cloud_email_window.h"
+#include "ui/cloud_page/cloud_page.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
@@ -154,6 +156,9 @@ void MainWindow::SetConversationMode(bool on) {
 void MainWindow::ShowCloudPage(const std::vector<std::string>& addresses) {
   if (addresses.empty()) return;
   if (!platform::IsVisible(GetHandle())) ShowMainWindow();
+  if (cache::GetAccountCount() > 0) return ShowAddCloudEmailWindow(GetHandle(), addresses);
+  SwitchToTab(kTabCloud);
+  if (CloudPage* page = tabs_->cloud()) page->SetEmails(addresses);
 }
 
 // Settings.

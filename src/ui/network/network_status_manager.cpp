@@ -2,12 +2,13 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "ui/remind/gdpr_notify_window.h"
 #include "shared/connection_name.h"
 
 namespace ui {
 namespace {
 
-constexpr int64_t kOfflineAfterMs = 3000;
+constexpr int64_t kOfflineAfterMs = 3000, kPrivacyNoticeMs = 10'000;
 
 }  // namespace
 
@@ -39,8 +40,13 @@ void NetworkStatusManager::ActionNetworkChanged() {
 
 void NetworkStatusManager::UpdateState() {
   const State state = probe_() == platform::ConnectionType::kNone ? kOffline : kOnline;
+  if (state == kOnline) ShowGdprProtocol();
   if (std::exchange(state_, state) == state) return;
   observers_.Notify([state](Observer& observer) { observer.OnNetworkStatusChanged(state == kOffline); });
+}
+
+void NetworkStatusManager::ShowGdprProtocol() {
+  privacy_notice_.Start(kPrivacyNoticeMs, ShowGDPRNotifyWindow);
 }
 
 }  // namespace ui

@@ -9,6 +9,7 @@
 #include "quorvane/tables/mailbox_types.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/storage/mailbox_util.h"
+#include "ui/main_window/main_window.h"
 #include "ui/base/window_hooks.h"
 #include "ui/remind/remind_items.h"
 
@@ -159,7 +160,9 @@ void MailboxRemindWindow::OnClick(const std::string& name) {
 
 void ShowMailboxRemindWindow(WindowId owner) {
   if (DialogWindow::ActivateOpen(MailboxRemindWindow::kName)) return;
-  auto* const window = new MailboxRemindWindow({}, 0);
+  const MailTabPage* const page = GetMainWindow() ? GetMainWindow()->GetMailPage() : nullptr;
+  auto* const window = page ? new MailboxRemindWindow(page->GetTreeMailboxes(), page->GetCurrentAccountId())
+                            : new MailboxRemindWindow({}, 0);
   if (window->CreateOver(owner)) window->ShowAsModal();
 }
 

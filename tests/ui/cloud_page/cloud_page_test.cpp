@@ -74,10 +74,10 @@ TEST_F(CloudPageTest, RowsFollowTheLoginsAndTheAccounts) {
 TEST_F(CloudPageTest, IsClearedByTheLogoutOnly) {
   cache::GetAppCloudCache()->SetBinding(1, {.openid = "13800000000"});
   ShowPage({"lin@a.example"});
-  NOTIFY_CLOUD;
+  notify::CloudNotification::GetList()->Notify(&notify::CloudNotificationObserver::OnCloudDataChanged);
   EXPECT_THAT(Rows(host_), ElementsAre("+lin@a.example"));
   cache::GetAppCloudCache()->ClearBinding(1);
-  NOTIFY_CLOUD;
+  notify::CloudNotification::GetList()->Notify(&notify::CloudNotificationObserver::OnCloudDataChanged);
   EXPECT_THAT(Rows(host_), ElementsAre());
 }
 

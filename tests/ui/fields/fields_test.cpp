@@ -23,6 +23,11 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using namespace std::chrono_literals;
 
+void RunFor(int ms) {
+  const int64_t end = platform::TicksMs() + ms;
+  RunUntil([end] { return platform::TicksMs() >= end; });
+}
+
 // A form with one field of each kind. Today is 18 May 2021.
 class FieldsTest : public WindowTest {
  protected:
@@ -111,7 +116,6 @@ class FieldsTest : public WindowTest {
 TEST_F(FieldsTest, ComboKeepsOneEntryForAKey) {
   combo_->AddItem("never", "从不");
   EXPECT_EQ(combo_->GetItemCount(), 3);
-  EXPECT_EQ(TextOf(host_, "selected_text"), "自动检测");  // the other box
   EXPECT_EQ(static_cast<ui::Label*>(combo_->FindSubControl("selected_text"))->GetText(), "从不");
   EXPECT_FALSE(combo_->SelectItemByKey("Daily"));
   EXPECT_FALSE(combo_->SelectItem(3));

@@ -3,9 +3,12 @@
 
 #include "platform/window/offered_data.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/main_window/main_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/remind/feedback_remind_window.h"
@@ -129,7 +132,34 @@ TEST_F(MailboxRemindTest, FollowsTheFolderTree) {
 
 // What is new.
 
-class NoticesTest : public WindowTest {};
+class NoticesTest : public WindowTest {
+ protected:
+  NoticesTest() { ui::SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, 7); }
+};
+
+TEST_F(NoticesTest, TheMainWindowLeadsFromTheCloudPageToTheReminders) {
+  ui::GetWindowHooks().show_login_window_for_address = [](auto&&...) {};
+  cache::GetAppCloudCache()->SetBinding(1, {.openid = "13800000000"});
+  ui::MainWindow* const main = ui::GetOrCreateMainWindow();
+  main->ShowCloudPage({"lin@a.example", "shen@b.example"});
+  EXPECT_TRUE(IsShown(main, "lin@a.example"));
+  AddAccount("lin@a.example");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::NewFeaturesWindow>() != nullptr; }));
+  Click(FindOpen<ui::NewFeaturesWindow>(), "closebtn");
+  EXPECT_TRUE(AwaitNoDialog());
+  SavePicture(main->GetHandle(), "main_cloud_page");
+  Click(main, "btn_go_inbox");
+  EXPECT_TRUE(RunUntil([main] { return main->IsMailTabActive(); }));
+
+  main->ShowCloudPage({"shen@b.example"});
+  ASSERT_TRUE(FindOpen<ui::DialogWindow>());
+  Click(FindOpen<ui::DialogWindow>(), "btn_ok");
+  EXPECT_TRUE(AwaitNoDialog());
+
+  main->ShowBottomTip(true);
+  Click(main, "btn_remind_open");
+  EXPECT_TRUE(FindOpen<ui::MailboxRemindWindow>());
+}
 
 TEST_F(NoticesTest, NewFeaturesAreShownOnce) {
   int skins = 0;

@@ -4,6 +4,8 @@
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "quorvane/cache/accounts.h"
+#include "ui/base/sys_setting.h"
+#include "ui/remind/new_features_window.h"
 #include "ui/application/ui_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -51,6 +53,8 @@ void SaveWindows(const std::vector<platform::WindowId>& windows, const std::stri
 WindowTest::WindowTest() : client_(profile_.path(), MakeLoop) {
   qx::SelectSkin("");
   qx::InitUIResources();
+  // Seen already, or it would take the focus in the middle of a test.
+  ui::SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, ui::NewFeaturesWindow::kFeaturesVersion);
   ui::WindowsManager::GetInstance();
 }
 
