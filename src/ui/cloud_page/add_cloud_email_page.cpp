@@ -95,7 +95,8 @@ void AddCloudEmailPage::AddRow(const std::string& address, bool added) {
 
 void AddCloudEmailPage::LayoutRows() {
   list_->SetVisible(!rows_.empty());
-  for (int i = 0; i < list_->GetCount(); ++i) static_cast<AddCloudEmailItem*>(list_->GetItemAt(i))->SetStripe(i % 2 == 0);
+  for (int i = 0; i < list_->GetCount(); ++i)
+    static_cast<AddCloudEmailItem*>(list_->GetItemAt(i))->SetStripe(i % 2 == 0);
 }
 
 void AddCloudEmailPage::LogIn(const std::string& address) {

@@ -76,7 +76,8 @@ void CalendarChooser::ShowMonth(year_month month) {
   month_ = month;
   cursor_ = Limit(InMonth(month, cursor_));
   const WindowPaintLock lock(this);
-  month_label_->SetText(FormatString(GetStringById("STRID_CAL_DATE_FORMAT2"), int{month.year()}, unsigned{month.month()}));
+  month_label_->SetText(
+      FormatString(GetStringById("STRID_CAL_DATE_FORMAT2"), int{month.year()}, unsigned{month.month()}));
   grids_->RemoveAll();
   const Day today = GetToday();
   sys_days day = month / 1;

@@ -32,7 +32,7 @@ class DropDownField : public FormField {
   void HandleMessage(const EventArgs& args) override;
 
  protected:
-  void DoInit() override;                        // finds the arrow, once the skin is built
+  void DoInit() override;                      // finds the arrow, once the skin is built
   virtual DropDownWindow* ShowDropDown() = 0;  // null: there is none
 
  private:
@@ -40,7 +40,7 @@ class DropDownField : public FormField {
   void DidClose();
 
   Control* arrow_ = nullptr;
-  bool open_ = false;         // from the press until the closing is handled
+  bool open_ = false;          // from the press until the closing is handled
   int64_t closing_press_ = 0;  // until when a press is the one that took the focus from the drop-down, in steady time
   bool pressed_while_open_ = false;
   platform::Timer open_task_;

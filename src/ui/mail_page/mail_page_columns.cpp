@@ -58,7 +58,8 @@ void MailPageColumns::ShowAccountHeader(const Selection& selection) {
   const auto set_text = [this](const char* name, const std::string& text) {
     if (auto* const label = dynamic_cast<Label*>(top_view_->FindSubControl(name))) label->SetText(text);
   };
-  if (const auto account = cache::GetAccountMeta(selection.mailbox.account_id)) set_text("account_email", account->email);
+  if (const auto account = cache::GetAccountMeta(selection.mailbox.account_id))
+    set_text("account_email", account->email);
   set_text("account_mailbox", GetMailboxDisplayName(selection.mailbox));
   ShowTopView(false);
 }

@@ -1,9 +1,9 @@
 #include "ui/main_window/main_tabs.h"
 
 #include "quorvane/statistic/statistics.h"
-#include "ui/cloud_page/cloud_page.h"
 #include "ui/application/html_loader.h"
 #include "ui/base/window_hooks.h"
+#include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/main_window/empty_page.h"

@@ -12,7 +12,6 @@
 #include "quorvane/flow/sync_downlink_flow.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/statistic/statistics.h"
-#include "ui/remind/new_features_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -22,6 +21,7 @@
 #include "ui/main_window/settings_page.h"
 #include "ui/main_window/sync_calendar_helper.h"
 #include "ui/main_window/window_size_config.h"
+#include "ui/remind/new_features_window.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/skin/skin_manager.h"
 

@@ -2,16 +2,16 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
-#include "ui/cloud_page/add_cloud_email_window.h"
-#include "ui/remind/new_features_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/main_window/sync_calendar_helper.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/remind/new_features_window.h"
 
 namespace ui {
 namespace {

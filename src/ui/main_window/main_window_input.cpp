@@ -2,7 +2,6 @@
 #include "quorvane/statistic/statistics.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/net_util.h"
-#include "ui/remind/mailbox_remind_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -13,6 +12,7 @@
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/main_window/web_page_setting.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/remind/mailbox_remind_window.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {

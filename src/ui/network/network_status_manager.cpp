@@ -2,8 +2,8 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "ui/remind/gdpr_notify_window.h"
 #include "shared/connection_name.h"
+#include "ui/remind/gdpr_notify_window.h"
 
 namespace ui {
 namespace {

@@ -9,8 +9,8 @@
 #include "quorvane/tables/mailbox_types.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/storage/mailbox_util.h"
-#include "ui/main_window/main_window.h"
 #include "ui/base/window_hooks.h"
+#include "ui/main_window/main_window.h"
 #include "ui/remind/remind_items.h"
 
 namespace ui {
@@ -44,7 +44,8 @@ entity::Mailboxes ListCachedMailboxes() {
       Place place;
       for (const entity::Mailbox& step : GetAncestry(mailbox)) {
         const int position = qx::GetMailboxTypePosition(step.Type);
-        place.emplace(place.begin(), position < 0 ? std::numeric_limits<int>::max() : position, step.DisplayName, step.Id);
+        place.emplace(place.begin(), position < 0 ? std::numeric_limits<int>::max() : position, step.DisplayName,
+                      step.Id);
       }
       sorted.emplace(std::pair(account, std::move(place)), mailbox);
     }

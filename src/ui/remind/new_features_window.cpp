@@ -13,7 +13,9 @@ constexpr int kPages = 3;
 }  // namespace
 
 void NewFeaturesWindow::InitWindow() {
-  FindControl("page1")->SetBkImage(GetDpi() < 144 ? "page1.100.png" : GetDpi() < 192 ? "page1.150.png" : "page1.200.png");
+  FindControl("page1")->SetBkImage(GetDpi() < 144   ? "page1.100.png"
+                                   : GetDpi() < 192 ? "page1.150.png"
+                                                    : "page1.200.png");
   ShowPage(0);
 }
 

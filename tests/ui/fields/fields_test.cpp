@@ -58,7 +58,8 @@ class FieldsTest : public WindowTest {
     time_->SetTime(false, 10, 30);
     combo_->SetSelectCallback([this](const std::string& key, const std::string& text) { told_.push_back(key + text); });
     date_->SetDateChangedCallback([this](const std::string& name, const ui::DateBox::Date& date) {
-      told_.push_back(ui::FormatString("%s %d-%d-%d w%d h%d", name, date.year, date.month, date.day, date.weekday, date.hour));
+      told_.push_back(
+          ui::FormatString("%s %d-%d-%d w%d h%d", name, date.year, date.month, date.day, date.weekday, date.hour));
     });
     time_->SetTimeChangedCallback([this](const std::string& name, bool all_day, int hour, int minute) {
       told_.push_back(ui::FormatString("%s %d %d:%d", name, int{all_day}, hour, minute));
@@ -273,9 +274,9 @@ TEST_F(FieldsTest, AChoiceMayDestroyTheForm) {
 
 TEST_F(FieldsTest, ATypedTimeCountsOnlyWhenItIsOne) {
   const std::pair<const char*, const char*> kCases[] = {
-      {"7:5", "07:05"},  {" 23：59 ", "23:59"}, {"0::0", "00:00"},  {"全天", "全天"},     {"24:00", "10:30"},
-      {"9:60", "10:30"}, {"9", "10:30"},        {"a:b", "10:30"},   {"9:30:00", "10:30"}, {"-1:30", "10:30"},
-      {"9x:15", "10:30"}, {":", "10:30"},       {"4294967305:00", "10:30"},
+      {"7:5", "07:05"},   {" 23：59 ", "23:59"}, {"0::0", "00:00"},          {"全天", "全天"},     {"24:00", "10:30"},
+      {"9:60", "10:30"},  {"9", "10:30"},        {"a:b", "10:30"},           {"9:30:00", "10:30"}, {"-1:30", "10:30"},
+      {"9x:15", "10:30"}, {":", "10:30"},        {"4294967305:00", "10:30"},
   };
   for (const auto& [typed, shown] : kCases) {
     time_->SetTime(false, 10, 30);
@@ -338,9 +339,9 @@ TEST_F(FieldsTest, MonthsHaveSixWeeksFromMonday) {
     int year, month;
     ui::Day first, last;
   } kCases[] = {
-      {2021, 2, 2021y / 2 / 1, 2021y / 3 / 14},   {2015, 2, 2015y / 1 / 26, 2015y / 3 / 8},
-      {2020, 3, 2020y / 2 / 24, 2020y / 4 / 5},   {2020, 1, 2019y / 12 / 30, 2020y / 2 / 9},
-      {2100, 2, 2100y / 2 / 1, 2100y / 3 / 14},   {2101, 12, 2101y / 11 / 28, 2102y / 1 / 8},
+      {2021, 2, 2021y / 2 / 1, 2021y / 3 / 14}, {2015, 2, 2015y / 1 / 26, 2015y / 3 / 8},
+      {2020, 3, 2020y / 2 / 24, 2020y / 4 / 5}, {2020, 1, 2019y / 12 / 30, 2020y / 2 / 9},
+      {2100, 2, 2100y / 2 / 1, 2100y / 3 / 14}, {2101, 12, 2101y / 11 / 28, 2102y / 1 / 8},
   };
   auto* const chooser = static_cast<ui::CalendarChooser*>(Open(date_));
   for (const auto& one : kCases) {

@@ -8,9 +8,9 @@
 #include "quorvane/config/config_service_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/main_window/main_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/main_window/main_window.h"
 #include "ui/remind/feedback_remind_window.h"
 #include "ui/remind/gdpr_notify_window.h"
 #include "ui/remind/mailbox_remind_window.h"
@@ -32,8 +32,14 @@ class MailboxRemindTest : public WindowTest {
  protected:
   MailboxRemindTest() {
     const auto folder = [this](const char* id, const char* parent, const char* name, int type) {
-      return entity::Mailbox{.account_id = lin_, .account_kind = 2, .Id = id, .Parent = parent, .DisplayName = name,
-                             .Type = type, .SyncState = 3, .Selectable = type != 0};
+      return entity::Mailbox{.account_id = lin_,
+                             .account_kind = 2,
+                             .Id = id,
+                             .Parent = parent,
+                             .DisplayName = name,
+                             .Type = type,
+                             .SyncState = 3,
+                             .Selectable = type != 0};
     };
     cache::UpdateMailboxes(lin_, {folder("INBOX", "", "INBOX", 1), folder("Sent", "", "Sent", 3),
                                   folder("a", "", "活动", 20), folder("a/b", "a", "读书会", 20),

@@ -4,12 +4,12 @@
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "quorvane/cache/accounts.h"
-#include "ui/base/sys_setting.h"
-#include "ui/remind/new_features_window.h"
 #include "ui/application/ui_resources.h"
+#include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
+#include "ui/remind/new_features_window.h"
 
 namespace test {
 namespace {
