@@ -3,15 +3,24 @@
 #include <cstdio>
 
 #include "platform/base/log.h"
+#include "platform/base/task_runner.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/dialogs.h"
+#include "platform/window/screen.h"
 #include "quorvane/config/config_service_manager.h"
 #include "shared/paths.h"
 #include "shared/version.h"
+#include "ui/application/quit.h"
+#include "ui/application/startup_report.h"
+#include "ui/application/startup_window.h"
 #include "ui/application/ui_resources.h"
-#include "ui/start_window/start_window.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/global_settings.h"
+#include "ui/main_window/main_window.h"
+#include "ui/tray/tray_icon.h"
 
 namespace library {
 namespace {
@@ -41,15 +50,37 @@ void PrepareUi() {
   for (const bool bold : {false, true}) platform::MeasureText("邮箱 A", platform::GetFont({.bold = bold}), 0);
 }
 
+qx::AppLockerDesktop GetLockDesktop() {
+  constexpr int kUnlockMode = 2;
+  qx::AppLockerDesktop desktop{.idle_ms = platform::GetIdleMs};
+  if (const auto& show = ui::GetWindowHooks().show_app_locker_window) {
+    desktop.show_unlock_window = [show] { show(0, kUnlockMode); };
+  }
+  return desktop;
+}
+
 void StartUi() {
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
   qx::InitUIResources();
-  ui::OpenStartWindow();
+  ui::LoadGlobalSettings();
+  ui::RunStartupMigrationIfNeed();
+}
+
+void AfterFirstPaint(platform::Task start_engine) {
+  platform::Task rest = [start_engine = std::move(start_engine)]() mutable {
+    ui::InitTrayIcon();
+    ui::SyncAutoRunConfig();
+    ui::ShowStartupReport();
+    start_engine();
+  };
+  if (ui::MainWindow* window = ui::GetMainWindow()) return window->AfterFirstPaint(std::move(rest));
+  platform::TaskRunner::Current()->Post(std::move(rest));
 }
 
 void StopUi() {
-  ui::CloseStartWindow();
+  ui::WindowsManager::GetInstance()->DestroyAllWindows();
+  ui::GetTrayIcon()->Uninit();
   qx::ReleaseUIResources();
 }
 
@@ -61,12 +92,14 @@ qx::Frontend MakeFrontend() {
       .start_browser = StartBrowser,
       .stop_browser = platform::web::StopEngine,
       .prepare_ui = PrepareUi,
+      .get_lock_desktop = GetLockDesktop,
       .start_ui = StartUi,
+      .after_first_paint = AfterFirstPaint,
+      .end_with_session = ui::QuitWithSession,
       .stop_ui = StopUi,
       .show_failure = [](const std::string& reason) { platform::ShowErrorBox("Quorvane", reason); },
       .close_dialogs = [] { platform::CloseDialogs(0); },
-      .windows = {.activate =
-                      [](const std::string& name) { return name == "EntranceWindow" && ui::ActivateStartWindow(); }},
+      .windows = ui::GetStartupCommandWindows(),
   };
 }
 

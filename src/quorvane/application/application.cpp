@@ -51,10 +51,7 @@ void Application::ReLaunch() {
 int Application::Run() {
   std::shared_ptr<void> loop = frontend_.make_loop ? frontend_.make_loop() : std::make_shared<platform::PlainLoop>();
   if (!loop) return 1;
-  session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] {
-    if (frontend_.close_dialogs) frontend_.close_dialogs();
-    platform::RunLoop::QuitAll(0);
-  });
+  session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] { EndWithSession(); });
   if (BecomeTheOnlyOne()) {
     VLOG(1) << "Starting thread manager...";
     shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
@@ -163,13 +160,16 @@ void Application::InitializeAfterStart() {
     ui_started_ = true;
     frontend_.start_ui();
   }
-  startup_command_host_->Open();
-  constexpr int64_t kPaintMs = 1;
-  platform::TaskRunner::Current()->PostDelayed(kPaintMs, weak_.Bind([this] {
-    DispatchStartupWorks();
-    if (!HostInitializeCef()) return Quit();
-    session_end_monitor_->Hold();
-  }));
+  platform::Task rest = weak_.Bind([this] { InitializeAfterFirstPaint(); });
+  if (frontend_.after_first_paint) return frontend_.after_first_paint(std::move(rest));
+  platform::TaskRunner::Current()->Post(std::move(rest));
+}
+
+void Application::InitializeAfterFirstPaint() {
+  DispatchStartupWorks();
+  if (!HostInitializeCef()) return Quit();
+  session_end_monitor_->Hold();
+  startup_command_host_->Open();  // what a further start asks for may need the browser engine
 }
 
 bool Application::HostInitializeCef() {
@@ -180,6 +180,12 @@ bool Application::HostInitializeCef() {
              << " failed";
   Fail("显示邮件的浏览器组件无法启动，重新安装后重试");
   return false;
+}
+
+void Application::EndWithSession() {
+  if (frontend_.close_dialogs) frontend_.close_dialogs();
+  if (!ui_started_ || !frontend_.end_with_session) return platform::RunLoop::QuitAll(0);
+  if (!std::exchange(saving_for_end_, true)) frontend_.end_with_session();
 }
 
 void Application::Shutdown() {

@@ -23,6 +23,8 @@ struct Frontend {
   std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
   std::function<AppLockerDesktop()> get_lock_desktop;  // asked before the first window
   std::function<void()> start_ui;                      // the first window
+  std::function<void(platform::Task)> after_first_paint;  // runs it then, or soon when nothing is shown
+  std::function<void()> end_with_session;  // saves what the user is writing, then ends the loops; within seconds
   std::function<void()> stop_ui;
   std::function<void(const std::string& reason)> show_failure;  // of a start; waits for the user
   std::function<void()> close_dialogs;                          // those that wait for the user
@@ -59,7 +61,9 @@ class Application {
   void RunWaitingTasks();
   bool StartAppLocker();
   void InitializeAfterStart();
+  void InitializeAfterFirstPaint();
   bool HostInitializeCef();
+  void EndWithSession();
   void Shutdown();
   void DispatchFinalizationWorks();
   void Fail(const std::string& reason);
@@ -68,7 +72,7 @@ class Application {
   int exit_code_ = 0;
   enum RunMode { kNormal, kRelocation, kDBOptimization } run_mode_ = kNormal;
   platform::RunLoop* run_loop_ = nullptr;  // the innermost of ours
-  bool browser_started_ = false, ui_started_ = false;
+  bool browser_started_ = false, ui_started_ = false, saving_for_end_ = false;
   // As long as the loop lives.
   std::unique_ptr<SessionEndMonitor> session_end_monitor_;
   std::unique_ptr<StartupCommandHost> startup_command_host_;

@@ -208,6 +208,7 @@ void MainWindow::PrepareQuit() {
   SaveGlobalSettings();
   if (ContactsTabPage* page = GetContactsPage()) page->EndEditing();
   qx::ShortcutManager::GetInstance()->Save();
+  cache::GetPhotoCache()->Save();
   qx::Statistics::SaveStat();
   QuitAllModalRunners();
 }

@@ -1,5 +1,6 @@
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/statistic/statistics.h"
+#include "qx/promotion/promotion_filter.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
@@ -9,6 +10,7 @@
 #include "ui/main_window/web_page_setting.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/network/proxy_check.h"
+#include "ui/popups/message_notification_window.h"
 
 namespace ui {
 namespace {
@@ -44,9 +46,24 @@ void MainWindow::ShowCleanFolderPrompt(bool spam) {
                  }));
 }
 
+void MainWindow::ShowPromotionPrompt(WindowId owner, int64_t account, const std::string& name,
+                                     const std::string& address, bool set) {
+  const std::string format = GetStringById(set ? "STRID_PROMOTION_SET_PROMOTION" : "STRID_PROMOTION_REMOVE_PROMOTION");
+  MakeWarning(FormatString(format, name, address), "STRID_CANCEL")->ShowModal(owner, [=](int result) {
+    if (result != MsgBox::kYes) return;
+    qx::PromotionFilter* const filter = qx::PromotionFilter::GetInstance();
+    set ? filter->AddToBlackList(account, {address}) : filter->AddToWhiteList(account, {address});
+    qx::Statistics::IncreaseCount(set ? "op_promotion_click_set_promotion" : "op_promotion_click_remove_promotion");
+  });
+}
+
 void MainWindow::ShowErrorTips(bool popup, const std::string& text_id) {
   constexpr char kId[] = "MAINWINDOW_ERROR_TIPS_WINDOW";
   if (WindowEx* open = WindowsManager::GetInstance()->FindWindow<WindowEx>(kId)) return open->ActivateWindow();
+  if (popup) {
+    ShowMessageNotificationWindow(kId, text_id);
+    return;
+  }
   auto* const box = new MsgBox;
   box->SetWindowId(kId);
   box->SetTitleById("STRID_TIPS");

@@ -1,0 +1,152 @@
+#include "ui/application/startup_window.h"
+
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "quorvane/application/startup_state.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/sync_downlink_flow.h"
+#include "quorvane/statistic/stored_stat.h"
+#include "quorvane/statistic/update_statistics.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "shared/thread_manager.h"
+#include "shared/win.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/main_window_notifications.h"
+#include "ui/main_window/web_page_setting.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+void SyncImportedMailbox(int64_t account, const std::string& id) {
+  constexpr int kUserPriority = 2;
+  const entity::Mailbox mailbox = cache::GetMailboxById(account, id);
+  if (mailbox.Id.empty()) return;
+  qx::SyncDownlinkCallbacks callbacks;
+  callbacks.listed = [account, id](const shared::ErrorPtr&, const entity::MailMetas& mails, const qx::ListMailResult&) {
+    std::vector<int64_t> ids;
+    for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->LocalId);
+    if (MainWindow* window = GetMainWindow()) window->GetNotifications()->OnMailsListed(account, id, ids);
+  };
+  callbacks.done = [account](const shared::ErrorPtr& error) {
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+    if (meta && !error) notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified, *meta);
+  };
+  qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(mailbox, kUserPriority, callbacks);
+}
+
+void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) {
+  if (MainWindow* window = GetMainWindow()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
+}
+
+void OnImportDone() {
+  const WindowHooks& hooks = GetWindowHooks();
+  if (!GetMainWindow()) {
+    ShowMainWindowAfterStart(false);
+  } else if (qx::StartupState::GetInstance()->migration_found_no_account && hooks.show_import_found_no_account) {
+    return hooks.show_import_found_no_account();
+  }
+  for (WindowEx* window : WindowsManager::GetInstance()->GetWindowsByName("LoadMailDataWindow")) window->Destroy();
+}
+
+bool ActivateByName(const std::string& name) {
+  const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindowsByName(name);
+  if (!windows.empty()) windows.front()->ActivateWindow();
+  return !windows.empty();
+}
+
+bool BringMainWindow() {
+  MainWindow* const window = GetMainWindow();
+  if (window) window->ShowMainWindow();
+  return window;
+}
+
+}  // namespace
+
+void RunStartupMigrationIfNeed() {
+  const platform::CommandLine& line = platform::CommandLine::ForProcess();
+  const auto show = [by_autorun = line.Has("auto-run")] { ShowMainWindowAfterStart(by_autorun); };
+  MigrationIfNeed(line.Value("migration-path"), show, [&show](bool started) {
+    if (started) return;
+    const auto& show_entrance = GetWindowHooks().show_entrance_window;
+    qx::StartupState::GetInstance()->first_run && show_entrance ? show_entrance() : show();
+  });
+}
+
+void MigrationIfNeed(const std::string& path, std::function<void()> done, const std::function<void(bool)>& result) {
+  const auto& start = GetWindowHooks().start_migration;
+  const bool wanted = !path.empty() || qx::StartupState::GetInstance()->migration_pending;
+  if (wanted && !start) LOG(ERROR) << "Nothing here can import the data of the earlier product";
+  if (result) result(wanted && start);
+  if (!wanted || !start) return;
+  shared::PostTaskForResult(shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); }, [](const shared::Json& stored) {
+    if (stored.IsObject()) qx::UpdateStatistics::GetInstance()->Load(stored);
+  });
+  if (path.empty()) done();  // the user works while the rest comes
+  start({path, std::move(done), cache::UpdateMailboxes, RefreshImportedMailbox, SyncImportedMailbox});
+}
+
+void ShowMainWindowAfterStart(bool by_autorun) {
+  MainWindow* const window = GetOrCreateMainWindow();
+  if (!window) return;
+  if (cache::GetAccountCount() == 0) {
+    const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+    if (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty()) {
+      return window->ShowCloudPage(cloud->GetRelateEmails());
+    }
+    if (const auto& show_login = GetWindowHooks().show_login_window) return show_login(!by_autorun);
+  }
+  window->ShowAtStart(by_autorun);
+}
+
+void ImportFromLoadWindow(const std::string& path) {
+  if (!path.empty()) MigrationIfNeed(path, OnImportDone, {});
+}
+
+qx::StartupCommandWindows GetStartupCommandWindows() {
+  return {
+      .activate = ActivateByName,
+      .show_login =
+          [] {
+            const auto& show_login = GetWindowHooks().show_login_window;
+            show_login ? show_login(true) : void(BringMainWindow());
+          },
+      .show_main_window = BringMainWindow,
+      .write_mail_with_attachments =
+          [](const std::vector<std::string>& files) {
+            return GetMainWindow() && GetMainWindow()->SendFilesAsAttachment(files, false);
+          },
+      .open_file =
+          [](const std::string& file) { return GetMainWindow() && GetMainWindow()->OpenExternalFile(file, false); },
+      .write_mail_to =
+          [](const std::string& mailto) { return GetMainWindow() && GetMainWindow()->WriteMailTo(mailto); },
+  };
+}
+
+void SyncAutoRunConfig() {
+  platform::WorkerPool::PostForResult(shared::win::HasAutoRunEntry, [](bool has_entry) {
+    constexpr int64_t kSaveMs = 2000;
+    config::SetAppBool("AutoRun", has_entry);
+    config::GetAppConfigService()->SerializeAfter(kSaveMs);
+  });
+}
+
+void ShowNeedUpgradeMsgBox(WindowId parent) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_CLOUD_LOGIN_ERR__NEED_UPGRADE");
+  box->SetButtonTexts(HasWebPageSetting("DownloadPageUrl") ? "STRID_UPDATE_UPDATE" : "", "STRID_CANCEL", "");
+  box->ShowModal(parent, [](int result) {
+    if (result != MsgBox::kYes) return;
+    OpenWebPageSetting("UpgradeNotesUrl");
+    OpenWebPageSetting("DownloadPageUrl");
+  });
+}
+
+}  // namespace ui

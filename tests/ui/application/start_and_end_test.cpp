@@ -1,0 +1,199 @@
+#include <gmock/gmock.h>
+
+#include "platform/system/session.h"
+#include "quorvane/application/startup_state.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/scheme/web_ui_data_loader.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "tests/ui/main_window/main_window_test_support.h"
+#include "ui/application/html_loader.h"
+#include "ui/application/startup_report.h"
+#include "ui/application/startup_window.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class StartTest : public MainWindowTest {
+ protected:
+  StartTest() {
+    hooks_.show_login_window = [this](bool) { calls_.push_back("login"); };
+    hooks_.show_entrance_window = [this] { calls_.push_back("entrance"); };
+    hooks_.start_migration = [this](ui::MigrationRequest request) { migration_ = std::move(request); };
+  }
+  static bool MainWindowShows() { return ui::GetMainWindow() && platform::IsVisible(ui::GetMainWindow()->GetHandle()); }
+
+  ui::WindowHooks& hooks_ = ui::GetWindowHooks();
+  qx::StartupState* const state_ = qx::StartupState::GetInstance();
+  std::optional<ui::MigrationRequest> migration_;
+};
+
+TEST_F(StartTest, WithoutAccountsTheFirstWindowIsTheBestThatExists) {
+  state_->first_run = true;
+  ui::RunStartupMigrationIfNeed();
+  hooks_.show_entrance_window = {};
+  ui::RunStartupMigrationIfNeed();
+  EXPECT_THAT(TakeCalls(), ElementsAre("entrance", "login"));
+  EXPECT_FALSE(MainWindowShows());
+  hooks_.show_login_window = {};
+  ui::RunStartupMigrationIfNeed();
+  EXPECT_TRUE(MainWindowShows());
+  EXPECT_FALSE(migration_);
+}
+
+TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
+  AddAccount("anna@example.org");
+  ui::ImportFromLoadWindow("/old/data");
+  ASSERT_TRUE(migration_);
+  EXPECT_FALSE(MainWindowShows());
+  migration_->done();
+  EXPECT_TRUE(MainWindowShows());
+
+  ui::GetMainWindow()->Destroy();
+  state_->migration_pending = true;
+  ui::RunStartupMigrationIfNeed();
+  EXPECT_EQ(migration_->path, "");
+  EXPECT_TRUE(MainWindowShows());
+}
+
+TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTaskBar) {
+  AddAccount("anna@example.org");
+  ui::ShowMainWindowAfterStart(true);
+  EXPECT_FALSE(MainWindowShows());
+  bool started = false;
+  ui::GetMainWindow()->AfterFirstPaint([&] { started = true; });
+  ASSERT_TRUE(RunUntil(MainWindowShows));
+  EXPECT_TRUE(started);
+  EXPECT_EQ(platform::GetState(ui::GetMainWindow()->GetHandle()), platform::WindowState::kMinimized);
+}
+
+TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
+  Open();
+  ui::ShowStartupReport();
+  EXPECT_EQ(FindOpen<ui::MsgBox>(), nullptr);
+  state_->unavailable_accounts = {{"li%s@example.org", "/media/usb/mail/li", true}};
+  state_->damaged_databases = {{"contacts.db", "/home/li/.local/share/Brellin/Quorvane/data/contacts.db.damaged-1"}};
+  ui::ShowStartupReport();
+  const std::string text = TextOf(FindOpen<ui::MsgBox>(), "subject");
+  EXPECT_THAT(text, HasSubstr("li%s@example.org 无法打开：找不到文件夹 /media/usb/mail/li"));
+  EXPECT_THAT(text, HasSubstr("contacts.db.damaged-1"));
+  SaveScreen("main_startup_report");
+}
+
+TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
+  UseRecordingPages();
+  const int64_t account = AddAccount("anna@example.org");
+  hooks_.write_mail_to = [&](int64_t from, const std::string& link) { calls_.push_back(from == account ? link : "?"); };
+  hooks_.write_mail_with_files = [&](int64_t, const auto& files) { calls_.push_back(files.at(1)); };
+  entity::MailMetaPtr opened;
+  hooks_.make_mail_read_window = [&](const entity::MailMetaPtr& mail, bool, bool) {
+    opened = mail;
+    return new HostWindow;
+  };
+  Open();
+  const auto start_again = [](const std::vector<std::string>& words) {
+    std::string line = "quorvane";
+    for (const std::string& word : words) line += " " + word;
+    qx::StartupCommandExecuter(ui::GetStartupCommandWindows()).Execute(platform::CommandLine::Parse(line));
+  };
+  const std::string letter = profile_ / "letter.eml", other = profile_ / "other.eml";
+  WriteText(letter, "From: li@example.org\r\nSubject: From a file\r\n\r\nHello\r\n");
+  WriteText(other, "not a mail");
+
+  // No mailbox is selected yet.
+  start_again({"MAILTO:li@example.org"});
+  window_->ProcessCommandLine(platform::CommandLine::Parse("quorvane /nowhere.eml " + letter));
+  EXPECT_THAT(TakeCalls(), ElementsAre("MAILTO:li@example.org", "mail keep " + letter));
+
+  mail_->mailbox = cache::GetMailboxByType(account, 1);
+  start_again({"--send-as-attachment", letter, other});
+  EXPECT_THAT(TakeCalls(), ElementsAre(other));
+  start_again({other});
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  EXPECT_FALSE(opened);
+  start_again({letter});
+  ASSERT_TRUE(RunUntil([&] { return opened != nullptr; }));
+  EXPECT_EQ(opened->Subject, "From a file");
+  EXPECT_NE(opened->LocalId, 0);
+
+  window_->ShowWindow(false);
+  start_again({});
+  EXPECT_TRUE(MainWindowShows());
+}
+
+TEST_F(StartTest, PagesAreThereForWhoAsksAtOnce) {
+  ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(DataFile("webui.zip")));
+  std::binary_semaphore release(0), released(0);
+  shared::PostTaskToMisc([&] {  // the reading ahead cannot begin
+    release.acquire();
+    released.release();
+  });
+  EXPECT_EQ(ui::HtmlLoader::GetInstance()->GetSettingsPage(), "<p>设置</p>");
+  EXPECT_EQ(ui::HtmlLoader::GetInstance()->GetCalendarPage(), "");
+  release.release();
+  released.acquire();
+}
+
+using EndTest = MainWindowTest;
+
+TEST_F(EndTest, TheSessionEndsWhenEveryDraftIsSaved) {
+  Open();
+  WaitingComposeWindow *const first = WaitingComposeWindow::Open(), *const second = WaitingComposeWindow::Open();
+  ui::QuitWithSession();
+  first->EndSaving(true);
+  bool passed = false;
+  shared::PostTaskToMain([&] {
+    passed = ui::GetMainWindow();
+    if (passed) second->EndSaving(true);
+  });
+  platform::RunLoop().Run();
+  EXPECT_TRUE(passed);
+  EXPECT_TRUE(ui::WindowsManager::GetInstance()->GetWindows().empty());
+  EXPECT_FALSE(ui::GetWindowSizeConfig().MainWindowPos.empty());
+}
+
+TEST_F(EndTest, ADraftThatHangsDoesNotHoldTheSession) {
+  Open();
+  WaitingComposeWindow::Open();
+  ui::QuitWithSession();
+  platform::RunLoop().Run();
+  EXPECT_EQ(ui::GetMainWindow(), nullptr);
+}
+
+TEST_F(EndTest, AnEndThatMayBeCalledOffOnlySaves) {
+  Open();
+  WaitingComposeWindow* const compose = WaitingComposeWindow::Open();
+  platform::SessionObservers().Notify(&platform::SessionObserver::OnSaveRequested);
+  ASSERT_TRUE(RunUntil([&] { return compose->saving(); }));
+  compose->EndSaving(true);
+  act::Settle();
+  EXPECT_TRUE(ui::GetMainWindow());
+}
+
+TEST_F(EndTest, ADraftThatCannotBeSavedStopsARelaunch) {
+  Open();
+  WaitingComposeWindow *const good = WaitingComposeWindow::Open(), *const bad = WaitingComposeWindow::Open();
+  ui::ReLaunchApp();
+  ASSERT_TRUE(RunUntil([&] { return good->saving() && bad->saving(); }));
+  bad->EndSaving(false);
+  good->EndSaving(true);
+  act::Settle();
+  EXPECT_TRUE(ui::GetMainWindow());
+  EXPECT_EQ(ui::GetComposeWindows().size(), 1u);
+}
+
+TEST_F(EndTest, AWindowThatGoesWithoutAnAnswerHasNotSaved) {
+  std::vector<bool> answers;
+  WaitingComposeWindow* const compose = WaitingComposeWindow::Open();
+  ui::SaveAllDrafts([&](bool saved) { answers.push_back(saved); });
+  compose->Destroy();
+  ui::SaveAllDrafts([&](bool saved) { answers.push_back(saved); });
+  EXPECT_THAT(answers, ElementsAre(false, true));
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,305 @@
+#include <gmock/gmock.h>
+
+#include "platform/files/files.h"
+#include "quorvane/config/config_service_manager.h"
+#include "quorvane/hotkeys/shortcut_manager.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "tests/ui/main_window/main_window_test_support.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/main_window/settings_page.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace test {
+namespace {
+
+using platform::HitArea;
+using platform::WindowState;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr platform::Modifiers kCtrl{.ctrl = true}, kCtrlShift{.ctrl = true, .shift = true};
+constexpr int kInbox = 1, kDrafts = 2;
+
+TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
+  Open();
+  EXPECT_EQ(TextOf(window_, "empty_text"), "还没有邮箱");
+  for (const char* name : {"empty_add_account", "btn_skin", "btn_lock", "btn_questionnaire"}) {
+    EXPECT_FALSE(IsShown(window_, name)) << name;
+  }
+  EXPECT_EQ(window_->GetMailPage(), nullptr);
+  SavePicture(handle(), "main_no_account");
+  for (const char* tab : {"op_contact", "op_calendar", "op_settings"}) {
+    Click(window_, tab);
+    EXPECT_TRUE(IsShown(window_, "empty_title")) << tab;
+    SavePicture(handle(), std::string("main_") + tab);
+  }
+  EXPECT_EQ(TextOf(window_, "empty_title"), "设置");
+}
+
+TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
+  UseRecordingPages();
+  Open();
+  EXPECT_EQ(window_->GetContactsPage(), nullptr);
+  Click(window_, "op_mail");
+  EXPECT_THAT(TakeCalls(), IsEmpty());
+  Click(window_, "op_contact");
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail leave", "contacts enter"));
+  EXPECT_FALSE(mail_->IsVisible());
+
+  window_->GotoSettingsLabel("proxy");
+  EXPECT_EQ(calls_.front(), "contacts leave");
+  EXPECT_EQ(TakeCalls().back(), "settings label proxy");
+  EXPECT_TRUE(window_->FindControl<ui::Option>("op_settings")->IsSelected());
+  EXPECT_FALSE(window_->FindControl<ui::Option>("op_contact")->IsSelected());
+
+  window_->ShowCloudPage({"anna@example.org"});
+  EXPECT_TRUE(window_->IsCurrentTab(ui::kTabCloud));
+  EXPECT_FALSE(IsShown(window_, "tab_button_box"));
+  Click(window_, "btn_go_inbox");
+  EXPECT_TRUE(mail_->IsVisible() && IsShown(window_, "op_mail"));
+  EXPECT_EQ(window_->FindControl("btn_go_inbox"), nullptr);
+}
+
+TEST_F(MainWindowTest, TheReadViewWaitsForThePaintAndForTheEngine) {
+  UseRecordingPages();
+  window_ = ui::GetOrCreateMainWindow();
+  window_->ShowAtStart(false);
+  bool engine_started = false;
+  window_->AfterFirstPaint([&] {
+    EXPECT_FALSE(mail_->GetPos().empty());  // a paint has placed it
+    EXPECT_FALSE(mail_->view);
+    engine_started = true;
+  });
+  ASSERT_TRUE(RunUntil([&] { return mail_->view.has_value(); }));
+  EXPECT_TRUE(engine_started);
+  calls_.clear();
+  EXPECT_TRUE(mail_->view->on_key({.key = 'F', .modifiers = kCtrl}));
+  EXPECT_FALSE(mail_->view->on_key({.key = 'C', .modifiers = kCtrl}));
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail find"));
+}
+
+TEST_F(MainWindowTest, BandAndStripDragButTheirButtonsDoNot) {
+  Open();
+  const int width = window_->GetPos().width();
+  const std::pair<ui::Point, HitArea> cases[] = {
+      {{600, 25}, HitArea::kCaption}, {{27, 400}, HitArea::kCaption},       {{27, 88}, HitArea::kClient},
+      {{600, 300}, HitArea::kClient}, {{width - 26, 25}, HitArea::kClient}, {{1, 400}, HitArea::kLeft}};
+  for (const auto& [point, area] : cases) EXPECT_EQ(window_->HitTest(point), area) << point.x << "," << point.y;
+}
+
+TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
+  UseRecordingPages();
+  ui::GetWindowHooks().write_mail = [this](int64_t) { calls_.push_back("write"); };
+  ui::GetWindowHooks().answer_mail = [this](const auto&, int type) { calls_.push_back("answer " + std::to_string(type)); };
+  const int64_t account = AddAccount("anna@example.org");
+  Open();
+  const auto show_mail_of = [&](int type) {
+    auto mail = std::make_shared<entity::MailMeta>();
+    mail->account_id = account;
+    mail->Mailbox = cache::GetMailboxByType(account, type).Id;
+    mail_->shown = mail;
+  };
+  show_mail_of(kInbox);
+  const struct {
+    ui::MainTab tab;
+    int key;
+    platform::Modifiers modifiers;
+    Calls expected;
+  } cases[] = {
+      {ui::kTabMail, 'N', kCtrl, {"write"}},
+      {ui::kTabMail, 'R', kCtrl, {"answer 1"}},
+      {ui::kTabMail, 'R', kCtrlShift, {"answer 2"}},
+      {ui::kTabMail, 'Z', kCtrl, {"mail undo"}},
+      {ui::kTabMail, platform::kKeyDelete, {}, {"mail delete"}},
+      {ui::kTabContacts, 'N', kCtrl, {"contacts new"}},
+      {ui::kTabContacts, platform::kKeyDelete, {}, {"contacts delete"}},
+      {ui::kTabContacts, 'R', kCtrl, {}},
+      {ui::kTabCalendar, 'N', kCtrl, {"calendar new"}},
+      {ui::kTabCalendar, platform::kKeyDelete, {}, {}},
+  };
+  for (const auto& one : cases) {
+    window_->SwitchToTab(one.tab);
+    calls_.clear();
+    act::Press(one.key, one.modifiers);
+    EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
+  }
+
+  window_->SelectMailTab();
+  calls_.clear();
+  show_mail_of(kDrafts);
+  act::Press('R', kCtrl);
+  qx::ShortcutManager::GetInstance()->SetEditing(1);
+  act::Press('N', kCtrl);
+  qx::ShortcutManager::GetInstance()->SetEditing(0);
+  auto* const field = new ui::RichEdit;
+  mail_->Add(field);
+  field->SetFocus();
+  act::Type("ab");
+  act::Press(platform::kKeyHome);
+  act::Press(platform::kKeyDelete);
+  EXPECT_EQ(field->GetText(), "b");
+  act::Press('Z', kCtrl);
+  EXPECT_THAT(TakeCalls(), IsEmpty());
+}
+
+TEST_F(MainWindowTest, TheWheelAtTheEndsOfTheListLoadsMails) {
+  UseRecordingPages();
+  Open();
+  mail_->list = {.rect = {300, 60, 600, 500}, .count = 40, .at_top = false, .at_end = true};
+  act::Wheel(handle(), {700, 200}, -120);
+  act::Wheel(handle(), {400, 200}, -120);
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail more"));
+  mail_->list.at_top = true;
+  for (int i = 0; i < 2; ++i) static_cast<ui::Window*>(window_)->OnWheel({.delta = 120, .position = {400, 200}});
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail newest"));
+}
+
+TEST_F(MainWindowTest, WithoutATrayClosingLeavesItInTheTaskBar) {
+  UseRecordingPages();
+  Open();
+  mail_->has_popup = true;
+  act::Press(platform::kKeyEscape);
+  EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
+  const std::function<void()> ways[] = {[&] { act::Press(platform::kKeyEscape); }, [&] { Click(window_, "closebtn"); },
+                                        [&] { act::Close(handle()); }};
+  for (const auto& close : ways) {
+    close();
+    ASSERT_EQ(ui::GetMainWindow(), window_);
+    EXPECT_TRUE(platform::IsVisible(handle()));
+    EXPECT_EQ(platform::GetState(handle()), WindowState::kMinimized);
+    window_->ShowMainWindow();
+    act::Settle();
+    EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
+  }
+}
+
+TEST_F(MainWindowTest, ItComesBackAsItWasLeft) {
+  UseRecordingPages();
+  Open();
+  const ui::Rect area = platform::GetMonitors().front().work_area;
+  const ui::Rect place = platform::Offset({0, 0, 950, 620}, area.left + 20, area.top + 30);
+  const int old_width = window_->GetPos().width();
+  window_->SetPos(place);
+  EXPECT_EQ(mail_->width_change, place.width() - old_width);
+  Click(window_, "max_restore_btn");
+  EXPECT_TRUE(mail_->maximized);
+  Click(window_, "minbtn");
+  window_->PrepareQuit();
+  EXPECT_EQ(ui::GetWindowSizeConfig().MainWindowMailListWidth, 333);
+  EXPECT_EQ(ui::GetWindowSizeConfig().MainWindowPos, place);
+  window_->Destroy();
+
+  Open();
+  EXPECT_EQ(platform::GetState(handle()), WindowState::kMaximized);
+  Click(window_, "max_restore_btn");
+  EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
+  EXPECT_EQ(window_->GetPos().left, place.left);
+}
+
+TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
+  UseRecordingPages();
+  int asked = 0;
+  qx::AppLocker* const locker = qx::AppLocker::GetInstance();
+  locker->SetDesktop({.show_unlock_window = [&] { ++asked; }});
+  AddAccount("anna@example.org");
+  locker->Start();
+  Open();
+  ASSERT_TRUE(locker->EnableLock("1234"));
+  EXPECT_TRUE(IsShown(window_, "btn_lock"));
+  act::Press('L', kCtrl);
+  ASSERT_TRUE(locker->IsLocked());
+  EXPECT_TRUE(RunUntil([&] { return asked > 0; }));  // there is no tray to click on
+
+  window_->ShowMainWindow();
+  window_->OpenFromNotification({.kind = ui::NotificationTarget::kSelectMailbox, .mailbox = "INBOX"});
+  mail_->view->on_key({.key = platform::kKeyDelete});
+  act::Settle();
+  EXPECT_THAT(GetVisibleWindows(), IsEmpty());
+  EXPECT_THAT(TakeCalls(), IsEmpty());
+
+  ASSERT_TRUE(locker->Unlock("1234", nullptr));
+  EXPECT_TRUE(RunUntil([&] { return std::ranges::count(calls_, "mail select INBOX 0") == 1; }));
+  EXPECT_TRUE(platform::IsVisible(handle()));
+}
+
+TEST_F(MainWindowTest, OnlyTheFolderThatWasAskedAboutIsEmptied) {
+  UseRecordingPages();
+  Open();
+  for (const bool selection_changes : {true, false}) {
+    mail_->mailbox.Id = "Junk";
+    window_->ShowCleanFolderPrompt(true);
+    if (selection_changes) mail_->mailbox.Id = "INBOX";
+    Click(FindOpen<ui::MsgBox>(), "btn_yes");
+    EXPECT_EQ(TakeCalls(), selection_changes ? Calls() : Calls{"mail empty"});
+  }
+}
+
+TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
+  Open();
+  for (int i = 0; i < 2; ++i) window_->ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
+  EXPECT_EQ(GetVisibleWindows().size(), 2u);
+}
+
+TEST_F(MainWindowTest, AQuestionnaireIsAWebPageOrNothing) {
+  Open();
+  config::SetAppBool("EnableQuestionnaire", true);
+  const std::pair<const char*, bool> cases[] = {{"HTTPS://example.org/q", true}, {"file:///bin/sh", false},
+                                                {"mailto:a@example.org?x=http://", false}, {"http", false}};
+  for (const auto& [address, offered] : cases) {
+    config::SetAppString("QuestionnaireUrl", address);
+    window_->UpdateQuestionnaireButton();
+    EXPECT_EQ(IsShown(window_, "btn_questionnaire"), offered) << address;
+  }
+}
+
+TEST_F(MainWindowTest, TheDefaultClientIsConfirmedOnlyWhenItIsSo) {
+  bool is_default = false, can_become = false;
+  ui::GetWindowHooks().is_default_mail_client = [&] { return is_default; };
+  ui::GetWindowHooks().make_default_mail_client = [&] { return is_default = can_become, true; };
+  config::SetAppBool("DefaultClient", true);
+  Open();
+  SavePicture(handle(), "main_with_tips");
+  Click(window_, "btn_set_as_default_client");
+  EXPECT_FALSE(IsShown(window_, "box_default_client_success"));
+  can_become = true;
+  ASSERT_TRUE(ui::SetDefaultMailClient(true));
+  EXPECT_TRUE(IsShown(window_, "box_default_client_success"));
+}
+
+TEST_F(MainWindowTest, TheGuideEndsAfterItsLastPage) {
+  Open();
+  ui::ClientGuide(window_).Start();
+  SavePicture(handle(), "main_guide");
+  act::Press(platform::kKeyEscape);
+  EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
+  for (int page = 1; page <= 5; ++page) {
+    EXPECT_FALSE(IsShown(window_, "tab_box"));
+    Click(window_, "guide_page_" + std::to_string(page));
+  }
+  EXPECT_TRUE(IsShown(window_, "tab_box"));
+}
+
+TEST_F(MainWindowTest, WithLittleMemoryTheSettingsViewGoesWhenItIsNotUsed) {
+  UseRecordingPages();
+  auto* const host = static_cast<ui::Box*>(HostWindow::Open()->GetRoot());
+  const auto visit = [host](int64_t gigabytes) {
+    auto* const page = new ui::SettingsPage(gigabytes << 30, 1);
+    host->Add(page);
+    page->OnEnter();
+    page->SetVisible(false);
+    page->OnLeave();
+    return page;
+  };
+  ui::SettingsPage *const roomy = visit(2), *const back = visit(1), *const away = visit(1);
+  back->SetVisible(true);
+  back->OnEnter();
+  ASSERT_TRUE(RunUntil([&] { return !away->GetSettingsView(); }));
+  EXPECT_TRUE(roomy->GetSettingsView() && back->GetSettingsView());
+  EXPECT_EQ(std::ranges::count(calls_, "settings made"), 3);
+  away->OnEnter();
+  EXPECT_TRUE(away->GetSettingsView());
+}
+
+}  // namespace
+}  // namespace test
