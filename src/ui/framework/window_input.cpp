@@ -127,7 +127,11 @@ bool Window::PressButton(const platform::PointerEvent& event) {
 
 void Window::ReleaseButton(platform::Button button) {
   if (button != pressed_) return;
-  Control* const control = std::exchange(capture_, nullptr);
+  // A window manager that takes a press first makes the pointer leave. The control lights up again, so it has to hear
+  // the next leaving.
+  const WeakFlag alive = GetWeakFlag();
+  if (capture_ && !entered_) Hover(FindControlAtPoint(mouse_));
+  Control* const control = alive.expired() ? nullptr : std::exchange(capture_, nullptr);
   if (!control) return;
   if (button == platform::Button::kRight) {
     control->SendEvent(kEventContextMenu, 0, reinterpret_cast<intptr_t>(control));

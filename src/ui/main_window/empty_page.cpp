@@ -14,7 +14,7 @@ struct Texts {
 Texts GetTexts(MainTab tab) {
   switch (tab) {
     case kTabContacts:
-      return {"STRID_MAIN_TAB_CONTACTS", "STRID_CONTACT_EMPTY", "STRID_MAIN_CHOOSE_CONTACT"};
+      return {"STRID_MAIN_TAB_CONTACTS", "", "STRID_CONTACT_EMPTY"};
     case kTabCalendar:
       return {"STRID_MAIN_TAB_CALENDAR", nullptr, "STRID_MAIN_NO_EVENTS"};
     case kTabSettings:
@@ -34,7 +34,6 @@ void EmptyPage::DoInit() {
   SetLabel("empty_title", texts.title);
   SetLabel("empty_text", texts.text);
   FindSubControl("empty_list")->SetVisible(texts.list);
-  FindSubControl("empty_picture")->SetBkImage(texts.list ? kChoosePicture : kEmptyPicture);
   if (texts.list) SetLabel("empty_list_text", texts.list);
   if (tab_ != kTabMail) return;
 
