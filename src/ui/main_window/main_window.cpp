@@ -121,7 +121,9 @@ void MainWindow::RestoreWindowPlacement() {
   const Rect place = GetRestoredPlace(sizes.MainWindowPos, kFirstSize, GetDpi(), platform::GetMonitors());
   SetPos(place);
   maximized_ = sizes.MainWindowMaximize;
+  last_width_ = GetPos().width();
   UpdateMaxRestoreButton(maximized_);
+  if (MailTabPage* page = GetMailPage()) page->SetMaximizedLayout(maximized_);
   const bool has_room = place.width() == ScaleInt(kFirstSize.width) && place.height() == ScaleInt(kFirstSize.height);
   if (sizes.MainWindowPos.empty() && has_room && platform::CommandLine::ForProcess().Has("migration-path")) {
     guide_->Start();

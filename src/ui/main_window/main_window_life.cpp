@@ -108,7 +108,7 @@ void MainWindow::OnSize(Size size, WindowState state) {
   const int last_width = std::exchange(last_width_, size.width);
   if (MailTabPage* page = GetMailPage()) {
     page->SetMaximizedLayout(maximized_);
-    if (last_width != 0 && last_width != size.width) page->OnWidthChanged(size.width - last_width);
+    if (last_width != size.width) page->OnWidthChanged(size.width - last_width);
   }
   if (ContactsTabPage* page = GetContactsPage(); page && IsCurrentTab(kTabContacts)) page->Relayout();
   if (painted_) DeferredSaveWindowPos();

@@ -194,7 +194,8 @@ TEST_F(MainWindowTest, ItComesBackAsItWasLeft) {
   EXPECT_EQ(platform::GetState(handle()), WindowState::kMaximized);
   Click(window_, "max_restore_btn");
   EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
-  EXPECT_EQ(window_->GetPos().left, place.left);
+  EXPECT_EQ(window_->GetPos().top, place.top);  // the screen is narrower than the window
+  EXPECT_EQ(window_->GetPos().height(), place.height());
 }
 
 TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
@@ -238,7 +239,7 @@ TEST_F(MainWindowTest, OnlyTheFolderThatWasAskedAboutIsEmptied) {
 TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
   Open();
   for (int i = 0; i < 2; ++i) window_->ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
-  EXPECT_EQ(GetVisibleWindows().size(), 2u);
+  EXPECT_EQ(ui::WindowsManager::GetInstance()->GetWindowsByName("MsgBox").size(), 1u);
 }
 
 TEST_F(MainWindowTest, AQuestionnaireIsAWebPageOrNothing) {
