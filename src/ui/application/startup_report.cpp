@@ -12,7 +12,7 @@ namespace {
 std::string DescribeStart(const qx::StartupState& state) {
   std::string text;
   const auto add = [&text](const char* id, const std::string& what, const std::string& where) {
-    text += (text.empty() ? "" : "\n") + FormatString(GetStringById(id), what, where);
+    text += (text.empty() ? "" : "\n\n") + FormatString(GetStringById(id), what, where);
   };
   for (const qx::UnavailableAccount& account : state.unavailable_accounts) {
     add(account.folder_missing ? "STRID_MAIN_ACCOUNT_FOLDER_MISSING" : "STRID_MAIN_ACCOUNT_UNREADABLE", account.email,

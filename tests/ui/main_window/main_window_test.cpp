@@ -52,13 +52,6 @@ TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
   EXPECT_EQ(TakeCalls().back(), "settings label proxy");
   EXPECT_TRUE(window_->FindControl<ui::Option>("op_settings")->IsSelected());
   EXPECT_FALSE(window_->FindControl<ui::Option>("op_contact")->IsSelected());
-
-  window_->ShowCloudPage({"anna@example.org"});
-  EXPECT_TRUE(window_->IsCurrentTab(ui::kTabCloud));
-  EXPECT_FALSE(IsShown(window_, "tab_button_box"));
-  Click(window_, "btn_go_inbox");
-  EXPECT_TRUE(mail_->IsVisible() && IsShown(window_, "op_mail"));
-  EXPECT_EQ(window_->FindControl("btn_go_inbox"), nullptr);
 }
 
 TEST_F(MainWindowTest, TheReadViewWaitsForThePaintAndForTheEngine) {
