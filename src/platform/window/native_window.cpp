@@ -304,6 +304,8 @@ Rect NativeWindow::normal_rect() const {
 
 void NativeWindow::Place(const Rect& rect) {
   setGeometry(ToQRect(rect));
+  // The widget would tell its native half only when it shows: too late for the place to which it is restored.
+  if (!isVisible()) windowHandle()->setGeometry(geometry());
   TellGeometry();  // a hidden window hears it from us only
 }
 

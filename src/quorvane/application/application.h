@@ -21,8 +21,8 @@ struct Frontend {
   std::function<bool()> start_browser;
   std::function<void()> stop_browser;
   std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
-  std::function<AppLockerDesktop()> get_lock_desktop;  // asked before the first window
-  std::function<void()> start_ui;                      // the first window
+  std::function<AppLockerDesktop()> get_lock_desktop;     // asked before the first window
+  std::function<void()> start_ui;                         // the first window
   std::function<void(platform::Task)> after_first_paint;  // runs it then, or soon when nothing is shown
   std::function<void()> end_with_session;  // saves what the user is writing, then ends the loops; within seconds
   std::function<void()> stop_ui;

@@ -75,7 +75,7 @@ void RunStartupMigrationIfNeed() {
   MigrationIfNeed(line.Value("migration-path"), show, [&show](bool started) {
     if (started) return;
     const auto& show_entrance = GetWindowHooks().show_entrance_window;
-    qx::StartupState::GetInstance()->first_run && show_entrance ? show_entrance() : show();
+    qx::StartupState::GetInstance()->first_run&& show_entrance ? show_entrance() : show();
   });
 }
 
@@ -85,9 +85,11 @@ void MigrationIfNeed(const std::string& path, std::function<void()> done, const 
   if (wanted && !start) LOG(ERROR) << "Nothing here can import the data of the earlier product";
   if (result) result(wanted && start);
   if (!wanted || !start) return;
-  shared::PostTaskForResult(shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); }, [](const shared::Json& stored) {
-    if (stored.IsObject()) qx::UpdateStatistics::GetInstance()->Load(stored);
-  });
+  shared::PostTaskForResult(
+      shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); },
+      [](const shared::Json& stored) {
+        if (stored.IsObject()) qx::UpdateStatistics::GetInstance()->Load(stored);
+      });
   if (path.empty()) done();  // the user works while the rest comes
   start({path, std::move(done), cache::UpdateMailboxes, RefreshImportedMailbox, SyncImportedMailbox});
 }

@@ -75,16 +75,18 @@ TEST_F(MainWindowTest, TheReadViewWaitsForThePaintAndForTheEngine) {
 TEST_F(MainWindowTest, BandAndStripDragButTheirButtonsDoNot) {
   Open();
   const int width = window_->GetPos().width();
-  const std::pair<ui::Point, HitArea> cases[] = {
-      {{600, 25}, HitArea::kCaption}, {{27, 400}, HitArea::kCaption},       {{27, 88}, HitArea::kClient},
-      {{600, 300}, HitArea::kClient}, {{width - 26, 25}, HitArea::kClient}, {{1, 400}, HitArea::kLeft}};
+  const std::pair<ui::Point, HitArea> cases[] = {{{600, 25}, HitArea::kCaption},       {{27, 400}, HitArea::kCaption},
+                                                 {{27, 88}, HitArea::kClient},         {{600, 300}, HitArea::kClient},
+                                                 {{width - 26, 25}, HitArea::kClient}, {{1, 400}, HitArea::kLeft}};
   for (const auto& [point, area] : cases) EXPECT_EQ(window_->HitTest(point), area) << point.x << "," << point.y;
 }
 
 TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
   UseRecordingPages();
   ui::GetWindowHooks().write_mail = [this](int64_t) { calls_.push_back("write"); };
-  ui::GetWindowHooks().answer_mail = [this](const auto&, int type) { calls_.push_back("answer " + std::to_string(type)); };
+  ui::GetWindowHooks().answer_mail = [this](const auto&, int type) {
+    calls_.push_back("answer " + std::to_string(type));
+  };
   const int64_t account = AddAccount("anna@example.org");
   Open();
   const auto show_mail_of = [&](int type) {
@@ -238,8 +240,10 @@ TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
 TEST_F(MainWindowTest, AQuestionnaireIsAWebPageOrNothing) {
   Open();
   config::SetAppBool("EnableQuestionnaire", true);
-  const std::pair<const char*, bool> cases[] = {{"HTTPS://example.org/q", true}, {"file:///bin/sh", false},
-                                                {"mailto:a@example.org?x=http://", false}, {"http", false}};
+  const std::pair<const char*, bool> cases[] = {{"HTTPS://example.org/q", true},
+                                                {"file:///bin/sh", false},
+                                                {"mailto:a@example.org?x=http://", false},
+                                                {"http", false}};
   for (const auto& [address, offered] : cases) {
     config::SetAppString("QuestionnaireUrl", address);
     window_->UpdateQuestionnaireButton();
