@@ -81,6 +81,20 @@ TEST_F(CloudPageTest, IsClearedByTheLogoutOnly) {
   EXPECT_THAT(Rows(host_), ElementsAre());
 }
 
+TEST_F(CloudPageTest, ManyAddressesScrollAndAreReachedByKeys) {
+  std::vector<std::string> addresses;
+  for (int i = 0; i < 30; ++i) addresses.push_back(std::to_string(i) + "@a.example");
+  ui::ShowAddCloudEmailWindow(host_->GetHandle(), addresses);
+  act::Settle();
+  ui::Window* const window = FindOpen<ui::AddCloudEmailWindow>();
+  EXPECT_LT(window->GetPos().height(), 450);
+  for (int i = 0; i < 30; ++i) act::Press(platform::kKeyTab);
+  act::Press(platform::kKeyReturn);
+  EXPECT_THAT(asked_, ElementsAre("29@a.example"));
+  const auto* const list = window->FindControl<ui::ListBox>("email_list");
+  EXPECT_LE(window->GetFocusControl()->GetPosWithScrollOffset().bottom, list->GetPos().bottom);
+}
+
 TEST_F(CloudPageTest, OffersNothingWithoutALogin) {
   ui::GetWindowHooks().show_login_window_for_address = nullptr;
   ShowPage({"lin@a.example"});
