@@ -3,7 +3,7 @@
 #include "quorvane/notify/notification_center.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
-#include "tests/ui/support/window_test.h"
+#include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/framework/list_box.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
@@ -13,9 +13,12 @@
 namespace ui {
 namespace {
 
-class MailNotificationTest : public test::WindowTest {
+class MailNotificationTest : public test::MainWindowTest {
  protected:
-  MailNotificationTest() { GetOrCreateMainWindow(); }
+  MailNotificationTest() {
+    UseRecordingPages();
+    GetOrCreateMainWindow();
+  }
 
   std::shared_ptr<entity::MailMeta> Mail(const std::string& from, const std::string& subject, int64_t account = 0) {
     ++last_id_;
@@ -207,6 +210,31 @@ TEST_F(MailNotificationTest, AClickLeadsToWhereTheMailsAreNow) {
   test::Click(Popup(), "btn_total_mails");
   EXPECT_TRUE(test::RunUntil([] { return !Popup(); }));
   EXPECT_TRUE(platform::IsVisible(GetMainWindow()->GetHandle()));
+  EXPECT_EQ(std::ranges::count(calls_, "mail select INBOX 0"), 1);
+}
+
+TEST_F(MailNotificationTest, WhatTheUserSeesInTheMainWindowIsNotAnnounced) {
+  const auto is_announced = [&] {
+    Push({Mail("A", "a")});
+    const bool shown = Popup();
+    if (shown) Popup()->Destroy();
+    test::act::Settle();
+    return shown;
+  };
+  Open()->ShowMainWindow();
+  const std::pair<entity::Mailbox, bool> cases[] = {{{}, false},  // all accounts together
+                                                    {{.account_id = account_ + 1, .Id = "INBOX"}, true},
+                                                    {{.account_id = account_, .Id = "Work"}, true},
+                                                    {{.account_id = account_, .Id = "INBOX"}, false}};
+  for (const auto& [shown, announced] : cases) {
+    mail_->mailbox = shown;
+    EXPECT_EQ(is_announced(), announced) << shown.account_id << shown.Id;
+  }
+  window_->ShowContactsTab();
+  EXPECT_TRUE(is_announced());
+  window_->SelectMailTab();
+  test::HostWindow::Open();
+  EXPECT_TRUE(is_announced()) << "another window is in front";
 }
 
 }  // namespace
