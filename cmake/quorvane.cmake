@@ -43,14 +43,17 @@ endif()
 
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "")  # written once, or every set-up would compile it
 add_library(pch OBJECT ${CMAKE_BINARY_DIR}/pch.cpp)
-target_precompile_headers(pch PRIVATE
+set(standard_headers
     <algorithm> <array> <atomic> <condition_variable> <cstdint> <cstring> <deque> <functional> <map> <memory> <mutex>
     <optional> <set> <source_location> <string> <string_view> <thread> <unordered_map> <utility> <variant> <vector>)
+target_precompile_headers(pch PRIVATE ${standard_headers})
 
-# quorvane_library(name "folder[;folder...]" [USES library...] [LIBS library...] [QT component...] [EXCLUDE regex])
+# quorvane_library(name "folder[;folder...]" [USES library...] [LIBS library...] [QT component...] [EXCLUDE regex]
+#                  [OBJECT] [EXPORTED])
 #   USES: libraries of ours, whose headers may be included. LIBS: of others. QT: has its own precompiled header.
+#   OBJECT: linked whole, also what nobody calls. EXPORTED: the browser's library may call it in the client's.
 function(quorvane_library name folders)
-  cmake_parse_arguments(A "" "EXCLUDE" "USES;LIBS;QT" ${ARGN})
+  cmake_parse_arguments(A "OBJECT;EXPORTED" "EXCLUDE" "USES;LIBS;QT" ${ARGN})
   list(TRANSFORM folders REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/src/\\1/*.cpp")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folders})
   if(A_EXCLUDE)
@@ -62,9 +65,16 @@ function(quorvane_library name folders)
     target_link_libraries(${name} INTERFACE ${A_USES})
     return()
   endif()
-  add_library(${name} STATIC ${sources})
+  if(A_OBJECT)
+    add_library(${name} OBJECT ${sources})
+  else()
+    add_library(${name} STATIC ${sources})
+  endif()
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${A_USES} PRIVATE ${A_LIBS})
+  if(A_EXPORTED)
+    set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET default)
+  endif()
   if(A_QT)
     list(TRANSFORM A_QT PREPEND Qt6::)
     target_link_libraries(${name} PRIVATE ${A_QT})
@@ -75,6 +85,8 @@ function(quorvane_library name folders)
       set(qt_header <QtWidgets>)
     endif()
     target_precompile_headers(${name} PRIVATE <functional> <map> <memory> <string> <vector> ${qt_header})
+  elseif(A_EXPORTED)
+    target_precompile_headers(${name} PRIVATE ${standard_headers})  # the shared one would hide them
   else()
     target_precompile_headers(${name} REUSE_FROM pch)
   endif()

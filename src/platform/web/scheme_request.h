@@ -10,21 +10,15 @@ namespace platform::web {
 // unanswered fails.
 class SchemeRequest {
  public:
-  struct Job;  // the engine's side
-  explicit SchemeRequest(std::shared_ptr<Job> job);
-  ~SchemeRequest();
-  SchemeRequest(const SchemeRequest&) = delete;
+  virtual ~SchemeRequest() = default;
 
-  const std::string& url() const;
-  const std::string& initiator() const;  // "" when native code loads the page, else "quorvane://webui"
-  bool cancelled() const;                // the page is gone: stop working
-  void Answer(const std::string& mime_type, std::string body);
-  void AnswerFile(const std::string& mime_type, const std::string& path);  // streamed, also large files
-  void NotFound();
-  void Denied();
-
- private:
-  const std::shared_ptr<Job> job_;
+  virtual const std::string& url() const = 0;
+  virtual const std::string& initiator() const = 0;  // "" when native code loads the page, else "quorvane://webui"
+  virtual bool cancelled() const = 0;                // the page is gone: stop working
+  virtual void Answer(const std::string& mime_type, std::string body) = 0;
+  virtual void AnswerFile(const std::string& mime_type, const std::string& path) = 0;  // streamed, also large files
+  virtual void NotFound() = 0;
+  virtual void Denied() = 0;
 };
 using SchemeRequestPtr = std::shared_ptr<SchemeRequest>;
 

@@ -4,7 +4,8 @@
 
 #include "platform/http/fetcher.h"
 
-// The embedded browser. All of it lives on the UI thread.
+// The embedded browser. All of it lives on the UI thread. Its code is a library of its own (browser_module.h), which
+// is loaded by StartEngine at the latest; what only sets something does not load it.
 namespace platform::web {
 
 void RegisterScheme(const std::string& scheme);  // once, before the application object exists

@@ -11,18 +11,11 @@ class WebProfile {
  public:
   static std::shared_ptr<WebProfile> Own();  // pages and mails of the product; keeps no cookies. Null: no engine runs
   static std::shared_ptr<WebProfile> MakePrivate(const std::string& user_agent);  // in memory, for one login
-  ~WebProfile();
+  virtual ~WebProfile() = default;
 
-  void SetSpellCheck(bool on, const std::vector<std::string>& languages);
-  void AddCookies(const std::string& url, const std::string& cookie_header);  // before the first load
-  std::vector<std::string> GetCookies(const std::string& url) const;          // "name=value", HttpOnly too
-
-  struct Impl;  // the engine's side, for this folder
-  explicit WebProfile(std::unique_ptr<Impl> impl);
-  Impl* impl() const { return impl_.get(); }
-
- private:
-  const std::unique_ptr<Impl> impl_;
+  virtual void SetSpellCheck(bool on, const std::vector<std::string>& languages) = 0;
+  virtual void AddCookies(const std::string& url, const std::string& cookie_header) = 0;  // before the first load
+  virtual std::vector<std::string> GetCookies(const std::string& url) const = 0;          // "name=value", HttpOnly too
 };
 
 }  // namespace platform::web

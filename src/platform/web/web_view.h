@@ -59,38 +59,34 @@ enum class EditCommand { kCopy, kCut, kPaste, kPastePlain, kDelete, kSelectAll, 
 class WebView {
  public:
   using ScriptResult = std::function<void(bool ok, const std::string& text)>;
-  WebView(WindowId parent, WebViewClient* client, const WebViewOptions& options);
-  ~WebView();  // pending results are answered "failed" first
-  WebView(const WebView&) = delete;
+  // Null: the browser is not installed. While no engine runs a view shows nothing, and its results are "failed".
+  static std::unique_ptr<WebView> Create(WindowId parent, WebViewClient* client, const WebViewOptions& options);
+  virtual ~WebView() = default;  // pending results are answered "failed" first
 
-  void Load(const std::string& url);
-  void Reload();
-  void Stop();
-  bool CanGoBack() const;
-  void GoBack();
+  virtual void Load(const std::string& url) = 0;
+  virtual void Reload() = 0;
+  virtual void Stop() = 0;
+  virtual bool CanGoBack() const = 0;
+  virtual void GoBack() = 0;
   // In the main frame; with kIsolated in that world. `done` gets the script's value when it is a text, else (false,
   // ""); it is always called, also when the renderer dies.
-  void RunScript(const std::string& script, ScriptResult done = {});
+  virtual void RunScript(const std::string& script, ScriptResult done = {}) = 0;
 
-  void SetRect(const Rect& rect);  // in the parent
-  Rect ScreenRect() const;
-  void SetVisible(bool visible);
-  void SetInputEnabled(bool enabled);  // false: no pointer, no keys
-  void Focus();
-  void SetZoom(double factor);
+  virtual void SetRect(const Rect& rect) = 0;  // in the parent
+  virtual Rect ScreenRect() const = 0;
+  virtual void SetVisible(bool visible) = 0;
+  virtual void SetInputEnabled(bool enabled) = 0;  // false: no pointer, no keys
+  virtual void Focus() = 0;
+  virtual void SetZoom(double factor) = 0;
 
-  void Find(const std::string& text, bool forward);  // results come through the client
-  void StopFind();
-  void Edit(EditCommand command);
-  void ReplaceMisspelling(const std::string& word);
-  void Print(std::function<void(bool printed)> done);  // after the desktop's print dialog
-  void PrintToPdf(const std::string& path, std::function<void(bool ok)> done);
+  virtual void Find(const std::string& text, bool forward) = 0;  // results come through the client
+  virtual void StopFind() = 0;
+  virtual void Edit(EditCommand command) = 0;
+  virtual void ReplaceMisspelling(const std::string& word) = 0;
+  virtual void Print(std::function<void(bool printed)> done) = 0;  // after the desktop's print dialog
+  virtual void PrintToPdf(const std::string& path, std::function<void(bool ok)> done) = 0;
   // From http, https and data; the old file stays until the new one is whole.
-  void Download(const std::string& url, const std::string& path, std::function<void(bool ok)> done);
-
- private:
-  class Impl;
-  const std::unique_ptr<Impl> impl_;
+  virtual void Download(const std::string& url, const std::string& path, std::function<void(bool ok)> done) = 0;
 };
 
 }  // namespace platform::web

@@ -71,7 +71,7 @@ const std::string& EngineFolder() {
 Browser::Browser(const platform::web::WebViewOptions& options) {
   window = platform::CreateWindow(&window_client_, {.rect = {0, 0, 600, 400}});
   platform::ShowWindow(window, platform::Show::kNormal);
-  view = std::make_unique<platform::web::WebView>(window, this, options);
+  view = platform::web::WebView::Create(window, this, options);
   view->SetRect({0, 0, 600, 400});
   view->SetVisible(true);
 }

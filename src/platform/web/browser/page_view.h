@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/web/page.h"
+#include "platform/web/browser/page.h"
 
 class QWebEngineView;
 class QWidget;

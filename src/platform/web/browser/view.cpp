@@ -1,5 +1,3 @@
-#include "platform/web/web_view.h"
-
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEnginePage>
@@ -8,11 +6,11 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "platform/base/weak.h"
-#include "platform/web/engine.h"
-#include "platform/web/page.h"
-#include "platform/web/page_view.h"
-#include "platform/web/save_page.h"
-#include "platform/web/script_channel.h"
+#include "platform/web/browser/engine.h"
+#include "platform/web/browser/page.h"
+#include "platform/web/browser/page_view.h"
+#include "platform/web/browser/save_page.h"
+#include "platform/web/browser/script_channel.h"
 #include "platform/window/qt_window.h"
 
 namespace platform::web {
@@ -31,27 +29,41 @@ std::map<const void*, std::function<void()>>& GetOpenViews() {
   return *views;
 }
 
-}  // namespace
-
-class WebView::Impl {
+class View final : public WebView {
  public:
-  Impl(WindowId parent, WebViewClient* client, const WebViewOptions& options);
-  ~Impl();
+  View(WindowId parent, WebViewClient* client, const WebViewOptions& options);
+  ~View() override;
 
+  void Load(const std::string& url) override;
+  void Reload() override;
+  void Stop() override;
+  bool CanGoBack() const override;
+  void GoBack() override;
+  void RunScript(const std::string& script, ScriptResult done) override;
+  void SetRect(const Rect& rect) override;
+  Rect ScreenRect() const override;
+  void SetVisible(bool visible) override;
+  void SetInputEnabled(bool enabled) override;
+  void Focus() override;
+  void SetZoom(double factor) override;
+  void Find(const std::string& text, bool forward) override;
+  void StopFind() override;
+  void Edit(EditCommand command) override;
+  void ReplaceMisspelling(const std::string& word) override;
+  void Print(std::function<void(bool)> done) override;
+  void PrintToPdf(const std::string& path, std::function<void(bool)> done) override;
+  void Download(const std::string& url, const std::string& path, std::function<void(bool)> done) override;
+
+ private:
   // Null: no engine runs, or the view has closed. The widget goes with the window.
-  const internal::PageViewPtr& view() const { return view_; }
   QWebEnginePage* page() const { return view_ ? view_->page().get() : nullptr; }
   QWebEngineView* widget() const { return view_ ? view_->widget() : nullptr; }
 
-  void RunScript(const std::string& script, ScriptResult done);
   // Makes of `done` what the engine may call late or never: when the view closes or the source of the result dies, it
   // has got its "failed".
   enum Source { kScript, kRenderer, kNetwork };
   std::function<void(bool)> Expect(Source source, std::function<void(bool)> done);
 
-  void SetZoom(double factor);
-
- private:
   struct Pending {
     Source source;
     int64_t load;  // that was the last one
@@ -77,7 +89,7 @@ class WebView::Impl {
   WeakBinder weak_;
 };
 
-WebView::Impl::Impl(WindowId parent, WebViewClient* client, const WebViewOptions& options)
+View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options)
     : world_(internal::GetScriptWorld(options.channel)), listener_(client) {
   GetOpenViews()[this] = [this] { Close(); };
   QWidget* window = GetWidget(parent);
@@ -94,12 +106,12 @@ WebView::Impl::Impl(WindowId parent, WebViewClient* client, const WebViewOptions
                    weak_.Bind([this](auto...) { OnRendererGone(); }));
 }
 
-WebView::Impl::~Impl() {
+View::~View() {
   Close();
   GetOpenViews().erase(this);
 }
 
-void WebView::Impl::Close() {
+void View::Close() {
   closed_ = true;
   weak_.Invalidate();
   Fail([](const Pending&) { return true; });
@@ -108,7 +120,7 @@ void WebView::Impl::Close() {
   view_.reset();
 }
 
-int64_t WebView::Impl::Add(Source source, ScriptResult done) {
+int64_t View::Add(Source source, ScriptResult done) {
   if (closed_) {  // asked for by a result that closing has just answered
     TaskRunner::Current()->Post([done = std::move(done)] { done(false, {}); });
     return 0;
@@ -119,11 +131,11 @@ int64_t WebView::Impl::Add(Source source, ScriptResult done) {
   return id;
 }
 
-void WebView::Impl::Finish(int64_t id, bool ok, const std::string& text) {
+void View::Finish(int64_t id, bool ok, const std::string& text) {
   if (auto node = pending_.extract(id)) node.mapped().done(ok, text);
 }
 
-void WebView::Impl::Fail(const std::function<bool(const Pending&)>& which) {
+void View::Fail(const std::function<bool(const Pending&)>& which) {
   std::vector<int64_t> ids;
   for (const auto& [id, pending] : pending_) {
     if (which(pending)) ids.push_back(id);
@@ -131,14 +143,14 @@ void WebView::Impl::Fail(const std::function<bool(const Pending&)>& which) {
   for (int64_t id : ids) Finish(id, false, {});
 }
 
-std::function<void(bool)> WebView::Impl::Expect(Source source, std::function<void(bool)> done) {
+std::function<void(bool)> View::Expect(Source source, std::function<void(bool)> done) {
   const int64_t id = Add(source, [done = std::move(done)](bool ok, const std::string&) {
     if (done) done(ok);
   });
   return weak_.Bind([this, id](bool ok) { Finish(id, ok, {}); });
 }
 
-void WebView::Impl::RunScript(const std::string& script, ScriptResult done) {
+void View::RunScript(const std::string& script, ScriptResult done) {
   const int64_t id = Add(
       kScript, done ? std::move(done) : [](bool, const std::string&) {});
   if (HasFailed(kScript)) return;
@@ -148,12 +160,12 @@ void WebView::Impl::RunScript(const std::string& script, ScriptResult done) {
   }));
 }
 
-void WebView::Impl::SetZoom(double factor) {
+void View::SetZoom(double factor) {
   zoom_ = factor;
   if (page()) page()->setZoomFactor(factor);
 }
 
-void WebView::Impl::OnLoading(const QWebEngineLoadingInfo& info) {
+void View::OnLoading(const QWebEngineLoadingInfo& info) {
   const std::string url = ToText(info.url());
   if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus) {
     ++load_;
@@ -174,89 +186,67 @@ void WebView::Impl::OnLoading(const QWebEngineLoadingInfo& info) {
   }
 }
 
-void WebView::Impl::OnRendererGone() {
+void View::OnRendererGone() {
   renderer_gone_ = true;
   LOG(ERROR) << "The renderer of a web view has ended";
   Fail([](const Pending& pending) { return pending.source != kNetwork; });
   listener_->OnRendererGone();
 }
 
-void internal::CloseViews() {
-  for (const auto& [view, close] : std::map(GetOpenViews())) {
-    if (!GetOpenViews().contains(view)) continue;  // closing one may delete others
-    LOG(ERROR) << "A web view was left open";
-    close();
-  }
+void View::Load(const std::string& url) {
+  if (page()) page()->load(QUrl(QString::fromStdString(url)));
 }
 
-WebView::WebView(WindowId parent, WebViewClient* client, const WebViewOptions& options)
-    : impl_(std::make_unique<Impl>(parent, client, options)) {}
-
-WebView::~WebView() = default;
-
-void WebView::Load(const std::string& url) {
-  if (impl_->page()) impl_->page()->load(QUrl(QString::fromStdString(url)));
+void View::Reload() {
+  if (page()) page()->triggerAction(QWebEnginePage::Reload);
 }
 
-void WebView::Reload() {
-  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Reload);
+void View::Stop() {
+  if (page()) page()->triggerAction(QWebEnginePage::Stop);
 }
 
-void WebView::Stop() {
-  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Stop);
+bool View::CanGoBack() const {
+  return page() && page()->history()->canGoBack();
 }
 
-bool WebView::CanGoBack() const {
-  return impl_->page() && impl_->page()->history()->canGoBack();
+void View::GoBack() {
+  if (page()) page()->triggerAction(QWebEnginePage::Back);
 }
 
-void WebView::GoBack() {
-  if (impl_->page()) impl_->page()->triggerAction(QWebEnginePage::Back);
+void View::SetRect(const Rect& rect) {
+  if (widget()) widget()->setGeometry(rect.left, rect.top, rect.width(), rect.height());
 }
 
-void WebView::RunScript(const std::string& script, ScriptResult done) {
-  impl_->RunScript(script, std::move(done));
+Rect View::ScreenRect() const {
+  if (!widget()) return {};
+  const QPoint corner = widget()->mapToGlobal(QPoint());
+  return {corner.x(), corner.y(), corner.x() + widget()->width(), corner.y() + widget()->height()};
 }
 
-void WebView::SetRect(const Rect& rect) {
-  if (impl_->widget()) impl_->widget()->setGeometry(rect.left, rect.top, rect.width(), rect.height());
+void View::SetVisible(bool visible) {
+  if (widget()) widget()->setVisible(visible);
 }
 
-Rect WebView::ScreenRect() const {
-  const QWebEngineView* widget = impl_->widget();
-  if (!widget) return {};
-  const QPoint corner = widget->mapToGlobal(QPoint());
-  return {corner.x(), corner.y(), corner.x() + widget->width(), corner.y() + widget->height()};
+void View::SetInputEnabled(bool enabled) {
+  if (view_) view_->SetInputEnabled(enabled);
 }
 
-void WebView::SetVisible(bool visible) {
-  if (impl_->widget()) impl_->widget()->setVisible(visible);
+void View::Focus() {
+  if (widget()) widget()->setFocus();
 }
 
-void WebView::SetInputEnabled(bool enabled) {
-  if (impl_->view()) impl_->view()->SetInputEnabled(enabled);
-}
-
-void WebView::Focus() {
-  if (impl_->widget()) impl_->widget()->setFocus();
-}
-
-void WebView::SetZoom(double factor) {
-  impl_->SetZoom(factor);
-}
-
-void WebView::Find(const std::string& text, bool forward) {
-  if (!impl_->page()) return;
-  impl_->page()->findText(QString::fromStdString(text),
+void View::Find(const std::string& text, bool forward) {
+  if (!page()) return;
+  page()->findText(QString::fromStdString(text),
                           forward ? QWebEnginePage::FindFlags() : QWebEnginePage::FindBackward);
 }
 
-void WebView::StopFind() {
-  if (impl_->page()) impl_->page()->findText(QString());
+void View::StopFind() {
+  if (page()) page()->findText(QString());
 }
 
-void WebView::Edit(EditCommand command) {
-  if (!impl_->page()) return;
+void View::Edit(EditCommand command) {
+  if (!page()) return;
   static const std::map<EditCommand, QWebEnginePage::WebAction> actions = {
       {EditCommand::kCopy, QWebEnginePage::Copy},
       {EditCommand::kCut, QWebEnginePage::Cut},
@@ -268,29 +258,43 @@ void WebView::Edit(EditCommand command) {
       {EditCommand::kCopyLink, QWebEnginePage::CopyLinkToClipboard},
       {EditCommand::kCopyImage, QWebEnginePage::CopyImageToClipboard}};
   if (command == EditCommand::kDelete) {
-    RunScript("document.execCommand('delete')");  // the engine has no command for it
+    RunScript("document.execCommand('delete')", {});  // the engine has no command for it
   } else {
-    impl_->page()->triggerAction(actions.at(command));
+    page()->triggerAction(actions.at(command));
   }
 }
 
-void WebView::ReplaceMisspelling(const std::string& word) {
-  if (impl_->page()) impl_->page()->replaceMisspelledWord(QString::fromStdString(word));
+void View::ReplaceMisspelling(const std::string& word) {
+  if (page()) page()->replaceMisspelledWord(QString::fromStdString(word));
 }
 
-void WebView::Print(std::function<void(bool)> done) {
-  auto finish = impl_->Expect(Impl::kRenderer, std::move(done));
-  if (impl_->widget()) internal::PrintPage(impl_->view(), finish);
+void View::Print(std::function<void(bool)> done) {
+  auto finish = Expect(kRenderer, std::move(done));
+  if (widget()) internal::PrintPage(view_, finish);
 }
 
-void WebView::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
-  auto finish = impl_->Expect(Impl::kRenderer, std::move(done));
-  if (impl_->page()) internal::SavePageAsPdf(impl_->view()->page(), path, finish);
+void View::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
+  auto finish = Expect(kRenderer, std::move(done));
+  if (page()) internal::SavePageAsPdf(view_->page(), path, finish);
 }
 
-void WebView::Download(const std::string& url, const std::string& path, std::function<void(bool)> done) {
-  auto finish = impl_->Expect(Impl::kNetwork, std::move(done));
-  if (impl_->page()) internal::DownloadTo(impl_->page(), url, path, finish);
+void View::Download(const std::string& url, const std::string& path, std::function<void(bool)> done) {
+  auto finish = Expect(kNetwork, std::move(done));
+  if (page()) internal::DownloadTo(page(), url, path, finish);
+}
+
+}  // namespace
+
+std::unique_ptr<WebView> internal::MakeView(WindowId parent, WebViewClient* client, const WebViewOptions& options) {
+  return std::make_unique<View>(parent, client, options);
+}
+
+void internal::CloseViews() {
+  for (const auto& [view, close] : std::map(GetOpenViews())) {
+    if (!GetOpenViews().contains(view)) continue;  // closing one may delete others
+    LOG(ERROR) << "A web view was left open";
+    close();
+  }
 }
 
 }  // namespace platform::web

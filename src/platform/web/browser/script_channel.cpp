@@ -1,4 +1,4 @@
-#include "platform/web/script_channel.h"
+#include "platform/web/browser/script_channel.h"
 
 #include <QFile>
 #include <QUrlQuery>
@@ -9,7 +9,7 @@
 #include <set>
 
 #include "platform/base/task_runner.h"
-#include "platform/web/engine.h"
+#include "platform/web/browser/engine.h"
 
 namespace platform::web {
 
@@ -85,7 +85,7 @@ class ScriptHost : public QObject {
   // Native code gives each of its pages a number; foreign ones have none.
   QString GetPageId() const {
     const QUrl url = page_->url();
-    if (url.scheme().toStdString() != internal::GetEngine().scheme) return QStringLiteral("");
+    if (url.scheme().toStdString() != internal::GetSettings().scheme) return QStringLiteral("");
     return QUrlQuery(url).queryItemValue(QStringLiteral("view"), QUrl::FullyDecoded);
   }
 
@@ -97,7 +97,7 @@ class ScriptHost : public QObject {
 QString MakeScript(const WebViewOptions& options) {
   QFile library(QStringLiteral(":/qtwebchannel/qwebchannel.js"));
   if (!library.open(QIODevice::ReadOnly)) return {};
-  const QString scheme = QString::fromStdString(internal::GetEngine().scheme);
+  const QString scheme = QString::fromStdString(internal::GetSettings().scheme);
   QString script = QStringLiteral("(() => {\nconst scheme = '") + scheme + QStringLiteral("';\n");
   // The page's own scripts would share the functions with a foreign site.
   if (options.channel == WebViewOptions::kPage) {
@@ -130,4 +130,4 @@ void internal::AddScriptChannel(QWebEnginePage* page, const WebViewOptions& opti
 
 }  // namespace platform::web
 
-#include "platform/web/script_channel.moc"
+#include "script_channel.moc"

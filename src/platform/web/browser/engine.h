@@ -4,29 +4,30 @@
 #include <string>
 #include <vector>
 
-#include "platform/web/web_engine.h"
-#include "platform/web/web_profile.h"
+#include "platform/web/browser_module.h"
 
 class QWebEngineProfile;
 
 // What the files of this folder share.
 namespace platform::web::internal {
 
+class Profile;
+
 struct Engine {
-  std::string scheme;
   EngineOptions options;
-  WebProxy proxy;
   std::shared_ptr<WebProfile> own_profile;  // null: no engine runs
-  std::vector<WebProfile::Impl*> profiles;  // all that live
+  std::vector<Profile*> profiles;  // all that live
 };
 Engine& GetEngine();
 
 std::shared_ptr<WebProfile> MakeOwnProfile();
+std::shared_ptr<WebProfile> MakePrivateProfile(const std::string& user_agent);
 QWebEngineProfile* GetProfile(const WebProfile& profile);  // null after StopEngine
 void DeleteProfiles();                                     // their renderers end, too
 
 void AddSchemeHandler(QWebEngineProfile* profile);
 
+std::unique_ptr<WebView> MakeView(WindowId parent, WebViewClient* client, const WebViewOptions& options);
 void CloseViews();  // those that their owners have left open: a page that outlives its profile ends in a crash
 
 }  // namespace platform::web::internal

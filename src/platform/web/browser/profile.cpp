@@ -1,20 +1,23 @@
-#include "platform/web/web_profile.h"
-
 #include <QFileInfo>
 #include <QNetworkCookie>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
-#include "platform/web/engine.h"
+#include "platform/web/browser/engine.h"
 
 namespace platform::web {
 
-struct WebProfile::Impl {
-  Impl(std::unique_ptr<QWebEngineProfile> made) : profile(std::move(made)) {
-    internal::GetEngine().profiles.push_back(this);
+class internal::Profile final : public WebProfile {
+ public:
+  explicit Profile(std::unique_ptr<QWebEngineProfile> made) : profile(std::move(made)) {
+    GetEngine().profiles.push_back(this);
   }
-  ~Impl() { std::erase(internal::GetEngine().profiles, this); }
+  ~Profile() override { std::erase(GetEngine().profiles, this); }
+
+  void SetSpellCheck(bool on, const std::vector<std::string>& languages) override;
+  void AddCookies(const std::string& url, const std::string& cookie_header) override;
+  std::vector<std::string> GetCookies(const std::string& url) const override;
 
   QList<QNetworkCookie> cookies;               // the engine's store answers later; this follows it
   std::unique_ptr<QWebEngineProfile> profile;  // null after StopEngine
@@ -66,71 +69,62 @@ std::shared_ptr<WebProfile> internal::MakeOwnProfile() {
   profile->cookieStore()->setCookieFilter([](const QWebEngineCookieStore::FilterRequest&) { return false; });
   profile->setHttpUserAgent(QString::fromStdString(MakeOwnUserAgent(options.product_token)));
   AddSchemeHandler(profile.get());
-  return std::make_shared<WebProfile>(std::make_unique<WebProfile::Impl>(std::move(profile)));
+  return std::make_shared<Profile>(std::move(profile));
 }
 
 QWebEngineProfile* internal::GetProfile(const WebProfile& profile) {
-  return profile.impl()->profile.get();
+  return static_cast<const Profile&>(profile).profile.get();
 }
 
 void internal::DeleteProfiles() {
-  for (WebProfile::Impl* impl : GetEngine().profiles) impl->profile.reset();
+  for (Profile* each : GetEngine().profiles) each->profile.reset();
 }
 
-WebProfile::WebProfile(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
-
-WebProfile::~WebProfile() = default;
-
-std::shared_ptr<WebProfile> WebProfile::Own() {
-  return internal::GetEngine().own_profile;
-}
-
-std::shared_ptr<WebProfile> WebProfile::MakePrivate(const std::string& user_agent) {
-  if (!Own()) return nullptr;
-  auto impl = std::make_unique<Impl>(std::make_unique<QWebEngineProfile>());
-  QWebEngineProfile* profile = impl->profile.get();
+std::shared_ptr<WebProfile> internal::MakePrivateProfile(const std::string& user_agent) {
+  auto made = std::make_shared<Profile>(std::make_unique<QWebEngineProfile>());
+  QWebEngineProfile* profile = made->profile.get();
   Configure(profile);
   profile->setHttpUserAgent(QString::fromStdString(user_agent.empty() ? PlainUserAgent() : user_agent));
   QWebEngineCookieStore* store = profile->cookieStore();
-  QObject::connect(store, &QWebEngineCookieStore::cookieAdded, store, [impl = impl.get()](const QNetworkCookie& added) {
-    impl->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(added); });
-    impl->cookies.append(added);
+  QObject::connect(store, &QWebEngineCookieStore::cookieAdded, store, [own = made.get()](const QNetworkCookie& added) {
+    own->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(added); });
+    own->cookies.append(added);
   });
   QObject::connect(store, &QWebEngineCookieStore::cookieRemoved, store,
-                   [impl = impl.get()](const QNetworkCookie& removed) {
-                     impl->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(removed); });
+                   [own = made.get()](const QNetworkCookie& removed) {
+                     own->cookies.removeIf([&](const QNetworkCookie& old) { return old.hasSameIdentifier(removed); });
                    });
-  return std::make_shared<WebProfile>(std::move(impl));
+  return made;
 }
 
-void WebProfile::SetSpellCheck(bool on, const std::vector<std::string>& languages) {
-  if (!impl_->profile) return;
+void internal::Profile::SetSpellCheck(bool on, const std::vector<std::string>& languages) {
+  if (!profile) return;
   QStringList known;
   const QString folder = QString::fromStdString(internal::GetEngine().options.dictionary_folder);
   for (const std::string& language : languages) {
     const QString name = QString::fromStdString(language);
     if (!folder.isEmpty() && QFileInfo::exists(folder + u'/' + name + QStringLiteral(".bdic"))) known.append(name);
   }
-  impl_->profile->setSpellCheckLanguages(known);
-  impl_->profile->setSpellCheckEnabled(on && !known.isEmpty());
+  profile->setSpellCheckLanguages(known);
+  profile->setSpellCheckEnabled(on && !known.isEmpty());
 }
 
-void WebProfile::AddCookies(const std::string& url, const std::string& cookie_header) {
-  if (!impl_->profile) return;
+void internal::Profile::AddCookies(const std::string& url, const std::string& cookie_header) {
+  if (!profile) return;
   const QUrl origin(QString::fromStdString(url));
   for (const QByteArray& part : QByteArray::fromStdString(cookie_header).split(';')) {
     const qsizetype sign = part.indexOf('=');
     if (sign < 0) continue;
     QNetworkCookie cookie(part.left(sign).trimmed(), part.mid(sign + 1).trimmed());
     cookie.setPath(QStringLiteral("/"));
-    impl_->profile->cookieStore()->setCookie(cookie, origin);
+    profile->cookieStore()->setCookie(cookie, origin);
   }
 }
 
-std::vector<std::string> WebProfile::GetCookies(const std::string& url) const {
+std::vector<std::string> internal::Profile::GetCookies(const std::string& url) const {
   const QUrl address(QString::fromStdString(url));
   std::vector<std::string> found;
-  for (const QNetworkCookie& cookie : impl_->cookies) {
+  for (const QNetworkCookie& cookie : cookies) {
     if (IsSentTo(cookie, address)) found.push_back((cookie.name() + '=' + cookie.value()).toStdString());
   }
   return found;

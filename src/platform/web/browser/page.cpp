@@ -1,12 +1,12 @@
-#include "platform/web/page.h"
+#include "platform/web/browser/page.h"
 
 #include <QWebEngineFindTextResult>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
 
 #include "platform/base/log.h"
-#include "platform/web/engine.h"
-#include "platform/web/script_channel.h"
+#include "platform/web/browser/engine.h"
+#include "platform/web/browser/script_channel.h"
 
 namespace platform::web {
 
@@ -55,7 +55,7 @@ class Page : public QWebEnginePage {
     const bool allowed = listener_->AllowNavigation({GetCause(type), ToText(url), main_frame});
     // A foreign site must never meet the channel.
     const bool foreign =
-        url.scheme().toStdString() != internal::GetEngine().scheme && url != QUrl(QStringLiteral("about:blank"));
+        url.scheme().toStdString() != internal::GetSettings().scheme && url != QUrl(QStringLiteral("about:blank"));
     return allowed && !(channel_ == WebViewOptions::kPage && main_frame && foreign);
   }
 

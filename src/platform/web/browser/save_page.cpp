@@ -1,4 +1,4 @@
-#include "platform/web/save_page.h"
+#include "platform/web/browser/save_page.h"
 
 #include <QDeadlineTimer>
 #include <QPrintDialog>

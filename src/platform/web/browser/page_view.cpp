@@ -1,4 +1,4 @@
-#include "platform/web/page_view.h"
+#include "platform/web/browser/page_view.h"
 
 #include <QDragEnterEvent>
 #include <QMimeData>

@@ -3,7 +3,7 @@
 #include <functional>
 #include <string>
 
-#include "platform/web/page_view.h"
+#include "platform/web/browser/page_view.h"
 
 // Pages on paper and files on disk. `done` comes once, later, and not at all when the page goes first.
 namespace platform::web::internal {
