@@ -64,6 +64,7 @@ struct WindowHooks {
   // The picture of the code that a webmail server wants typed before it sends.
   std::function<void(int64_t account, std::function<void(const shared::ErrorPtr&, const std::string& picture)> loaded)>
       load_verify_code_image;
+  std::function<void(WindowEx* write_window)> insert_clipboard_picture;  // a screenshot
   std::function<void()> create_builtin_mail_templates;
   std::function<void(std::function<void()> go_on)> save_mail_template_before_quit;  // of the "MailTemplateWindow"
   SettingsGroup compose_settings;

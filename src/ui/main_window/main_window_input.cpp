@@ -13,6 +13,7 @@
 #include "ui/main_window/web_page_setting.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/remind/mailbox_remind_window.h"
+#include "ui/screenshot/tracker_window.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {
@@ -158,6 +159,13 @@ void MainWindow::OnHotkey(int shortcut) {
                           platform::GetState(active) != platform::WindowState::kMinimized;
     return in_front ? PutAway() : ShowMainWindow();
   }
+  if (shortcut != qx::kShortcutScreenShot || TrackerWindow::Find()) return;
+  WindowEx* const window = WindowsManager::GetInstance()->GetWindow(active);
+  if (!window || window->GetWindowClassName() != "MailWriteWindow") return TrackerWindow::Start({});
+  TrackerWindow::StartWithout(window, [window](const ScreenshotOutcome& outcome) {
+    const auto& insert = GetWindowHooks().insert_clipboard_picture;
+    if (insert && outcome.picture && outcome.code == ScreenshotOutcome::kOnClipboard) insert(window);
+  });
 }
 
 // Buttons, also those of the pages and tips.

@@ -16,7 +16,7 @@ class Profile;
 struct Engine {
   EngineOptions options;
   std::shared_ptr<WebProfile> own_profile;  // null: no engine runs
-  std::vector<Profile*> profiles;  // all that live
+  std::vector<Profile*> profiles;           // all that live
 };
 Engine& GetEngine();
 

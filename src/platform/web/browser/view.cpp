@@ -237,8 +237,7 @@ void View::Focus() {
 
 void View::Find(const std::string& text, bool forward) {
   if (!page()) return;
-  page()->findText(QString::fromStdString(text),
-                          forward ? QWebEnginePage::FindFlags() : QWebEnginePage::FindBackward);
+  page()->findText(QString::fromStdString(text), forward ? QWebEnginePage::FindFlags() : QWebEnginePage::FindBackward);
 }
 
 void View::StopFind() {
