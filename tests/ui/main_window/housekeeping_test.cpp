@@ -1,0 +1,97 @@
+#include "platform/base/command_line.h"
+#include "platform/base/time.h"
+#include "quorvane/cache/accounts.h"
+#include "storage/app/app_config_provider.h"
+#include "tests/ui/tray/tray_test_support.h"
+#include "ui/fields/calendar_settings.h"
+#include "ui/main_window/disk_check.h"
+#include "ui/main_window/global_settings.h"
+#include "ui/main_window/sync_calendar_helper.h"
+
+namespace test {
+namespace {
+
+constexpr int64_t kGiB = 1 << 30;
+using HousekeepingTest = ShellTest;
+
+void SetRelocationSizes(const std::string& sizes) {
+  const std::string word = "--relocation-size=" + sizes;
+  platform::CommandLine::Start(2, std::array{"quorvane", word.c_str()}.data());
+}
+
+TEST(DiskCheckTest, AFullDiskIsStrainedAndAnUnknownOneIsNot) {
+  const auto find = [](const std::string& folder) -> std::optional<platform::Volume> {
+    const std::map<std::string, int64_t> free = {{"/enough", 2 * kGiB}, {"/full", 0}, {"/low", 2 * kGiB - 1}};
+    if (!free.contains(folder)) return std::nullopt;
+    return platform::Volume{.mount_point = folder, .free_bytes = free.at(folder)};
+  };
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"/enough", "/gone"}, ""}, {{"/gone"}, ""}, {{"/enough", "/low"}, "/low"}, {{"/low", "/gone", "/full"}, "/full"},
+  };
+  for (const auto& [folders, strained] : cases) {
+    EXPECT_EQ(ui::FindStrainedDisk(folders, 2 * kGiB, find).value_or(platform::Volume()).mount_point, strained);
+  }
+}
+
+TEST(DiskCheckTest, OnlyFourSizesReplaceTheThresholds) {
+  const std::pair<const char*, int64_t> cases[] = {
+      {"", 2}, {"5,1,1", 2}, {"5, 1,,1,1", 5}, {"0,1,1,1", 2}, {"5x,1,1,1", 2}, {"99999999999999,1,1,1", 2},
+  };
+  for (const auto& [sizes, gib] : cases) {
+    SetRelocationSizes(sizes);
+    EXPECT_EQ(ui::GetRelocationThreshold(ui::kLevelUsage), gib * kGiB) << sizes;
+  }
+}
+
+TEST_F(HousekeepingTest, TheUserIsWarnedOfTheDiskOfAnAccount) {
+  AddAccount("anna@example.org");
+  Open();
+  SetRelocationSizes("1000000000,1,1,1");
+  ui::CheckDiskEnough();
+  EXPECT_TRUE(Reply("STRID_RELOCATION_TIPS_USAGE_TIP1", "btn_yes"));
+
+  std::pair<platform::WindowId, int> offered;
+  ui::GetWindowHooks().show_relocation_box = [&](platform::WindowId owner, int type) { offered = {owner, type}; };
+  ui::CheckDiskEnough();
+  EXPECT_TRUE(RunUntil([&] { return offered == std::pair(window_->GetHandle(), 1); }));
+  EXPECT_FALSE(FindOpen<ui::MsgBox>());
+}
+
+TEST_F(HousekeepingTest, EnteringTheCalendarSynchronisesAtMostEveryTenSeconds) {
+  const int64_t wanted = AddAccount("anna@example.org");
+  cache::SetEnableCalendar(AddAccount("ben@example.org"), false);
+  std::vector<int64_t> synced;
+  ui::GetWindowHooks().supports_calendars = [](int64_t) { return true; };
+  ui::GetWindowHooks().sync_calendars = [&](int64_t account) { synced.push_back(account); };
+  const std::tuple<int, bool, bool> steps[] = {
+      {1000, true, true}, {1010, true, false}, {1030, false, false}, {1030, true, true}, {500, true, false},
+  };
+  for (const auto& [second, shown, syncs] : steps) {
+    platform::SetClockForTests(second * 1000);
+    ui::SyncCalendarHelper::OnCalendarShown(shown);
+    EXPECT_EQ(std::exchange(synced, {}), std::vector<int64_t>(syncs, wanted)) << second;
+  }
+}
+
+TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
+  std::string font = "serif";
+  ui::GetWindowHooks().compose_settings.make_saver = [&]() -> platform::Task {
+    return [font] { storage::GetAppConfigProvider()->SetMailWriteConfigs(font); };
+  };
+  ui::GetCalendarSettings().CalendarDuration = 45;
+  ui::SetAccountListStatus("open");
+  ui::SaveGlobalSettings();
+  ui::SetAccountListStatus("closed");
+  ui::GetCalendarSettings().CalendarDuration = 60;
+
+  config::ConfigValueMap stored;
+  ASSERT_TRUE(client_.OnDb([&] { return config::LoadAppConfigValues(&stored); }));
+  config::GetAppConfigService()->ApplyLoadedValues(stored);
+  ui::LoadGlobalSettings();
+  EXPECT_EQ(ui::GetAccountListStatus(), "open");
+  EXPECT_EQ(ui::GetCalendarSettings().CalendarDuration, 45);
+  EXPECT_EQ(client_.OnDb([] { return storage::GetAppConfigProvider()->GetMailWriteConfigs(); }), "serif");
+}
+
+}  // namespace
+}  // namespace test

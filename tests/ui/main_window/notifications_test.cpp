@@ -1,0 +1,170 @@
+#include "platform/base/time.h"
+#include "quorvane/account/account_life_span.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
+#include "quorvane/flow/new_mail_notifier.h"
+#include "quorvane/notify/notification_center.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "tests/ui/tray/tray_test_support.h"
+#include "ui/main_window/main_window_notifications.h"
+#include "ui/popups/attachment_notification_window.h"
+#include "ui/popups/mail_notification_window.h"
+
+namespace test {
+namespace {
+
+using notify::CloudNotification;
+
+class LoginWindow final : public HostWindow {
+ public:
+  std::string GetWindowClassName() const override { return "LoginWindow"; }
+};
+
+class NotificationsTest : public ShellTest {
+ protected:
+  NotificationsTest() { UseRecordingPages(); }
+  std::function<void()> Record(const std::string& call) {
+    return [this, call] { calls_.push_back(call); };
+  }
+  void Remove(int64_t account) {
+    qx::AccountLifeSpan::DoRemove(account, true, [](bool) {});
+    ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(account); }));
+    act::Settle();
+  }
+  ui::WindowHooks& hooks_ = ui::GetWindowHooks();
+};
+
+TEST_F(NotificationsTest, NewMailOfARealServerReachesPopupTrayAndList) {
+  constexpr char kUser[] = "anna@example.org";
+  Dovecot server;
+  server.AddUser(kUser, "secret");
+  Open();
+  const int64_t account = client_.AddIMAPAccount(server, kUser, "secret");
+  qx::SetNotifiedStamp(account, "INBOX", 1);
+  client_.StartBackgroundWorks();
+  window_->ShowWindow(false);
+  server.Deliver(kUser, "INBOX", "From: Ben <ben@example.org>\r\nSubject: Lunch\r\nMessage-ID: <1@b>\r\n\r\nAt noon?\r\n");
+
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MailNotificationWindow>() != nullptr; }, 30000));
+  EXPECT_EQ(TextOf(FindOpen<ui::MailNotificationWindow>(), "subject"), "Lunch");
+  EXPECT_EQ(ui::GetTrayIcon()->state(), ui::TrayIcon::kNewMail);
+  EXPECT_TRUE(std::ranges::count(calls_, "mail listed INBOX"));
+}
+
+TEST_F(NotificationsTest, ThePopupCanBeSwitchedOff) {
+  const int64_t account = AddAccount("anna@example.org");
+  Open();
+  window_->ShowWindow(false);
+  entity::MailMeta mail{.account_id = account, .account_kind = 2, .ReceivedDate = platform::NowMs() + 1000};
+  mail.Unread = true;
+  mail.Mailbox = cache::GetMailboxByType(account, 1).Id;
+  for (const bool wanted : {false, true}) {
+    config::SetAppBool("NewMailFloatWindow", wanted);
+    ++mail.LocalId;
+    qx::NewMailNotifier::GetInstance()->OnMailsListed(cache::GetMailboxByType(account, 1),
+                                                      {std::make_shared<entity::MailMeta>(mail)});
+    act::Settle();
+    EXPECT_EQ(FindOpen<ui::MailNotificationWindow>() != nullptr, wanted);
+  }
+}
+
+TEST_F(NotificationsTest, TheWindowGivesWayToTheLoginAndComesBackWithTheFirstAccount) {
+  const int64_t first = AddAccount("anna@example.org");
+  Open();
+  Remove(first);
+  EXPECT_TRUE(IsOnDesktop()) << "no other window would be there";
+  EXPECT_TRUE(std::ranges::count(calls_, "mail clear"));
+
+  hooks_.show_login_window = [](bool) { (new LoginWindow)->Create({.rect = {0, 0, 300, 200}}); };
+  const int64_t second = AddAccount("ben@example.org"), third = AddAccount("carl@example.org");
+  window_->ShowContactsTab();
+  Remove(second);
+  EXPECT_TRUE(IsOnDesktop());
+  Remove(third);
+  EXPECT_FALSE(IsOnDesktop());
+  EXPECT_TRUE(FindOpen<LoginWindow>());
+
+  const int64_t fourth = AddAccount("dora@example.org");
+  EXPECT_TRUE(IsOnDesktop() && window_->IsMailTabActive());
+
+  cache::GetAppCloudCache()->SetBinding(1, {"id", "Dora"});
+  cache::GetAppCloudCache()->SetRelateEmails({"dora@example.org"});
+  Remove(fourth);
+  EXPECT_TRUE(IsOnDesktop() && window_->IsCurrentTab(ui::kTabCloud));
+}
+
+TEST_F(NotificationsTest, TheCloudAccountInvitesAndAsksOnceForANewLogin) {
+  platform::WindowId login_owner = 0;
+  hooks_.show_cloud_login_window = [&](platform::WindowId owner, auto) { login_owner = owner; };
+  AddAccount("anna@example.org");
+  Open();
+  window_->ShowContactsTab();
+  EXPECT_TRUE(IsTipShown(ui::MainBottomTips::kSyncCloudContacts));
+  CloudNotification::GetList()->Notify(&CloudNotification::Observer::OnCloudLoginChanged, true);
+  EXPECT_FALSE(IsTipShown(ui::MainBottomTips::kSyncCloudContacts));
+
+  for (int times = 0; times < 2; ++times) {
+    CloudNotification::GetList()->Notify(&CloudNotification::Observer::OnCloudTokenExpired);
+    ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  }
+  EXPECT_TRUE(Reply("STRID_CLOUD_MSGBOX_TOKEN_EXPIRED", "btn_yes"));
+  EXPECT_FALSE(FindOpen<ui::MsgBox>());
+  EXPECT_EQ(login_owner, handle());
+  EXPECT_TRUE(platform::IsEnabled(handle()));
+}
+
+TEST_F(NotificationsTest, MailsThatMissedTheirTimeLeadToTheDrafts) {
+  const int64_t account = AddAccount("anna@example.org");
+  AddTimedDraft(account, 1000);
+  Open();
+  ASSERT_TRUE(Reply("STRID_TIMED_MAIL_OUTTIME", "btn_yes"));
+  EXPECT_TRUE(std::ranges::count(calls_, "mail select " + cache::GetMailboxByType(account, 2).Id + " 0"));
+}
+
+TEST_F(NotificationsTest, ASavedAttachmentIsShown) {
+  Open();
+  notify::AttachmentNotification::GetList()->Notify(&notify::AttachmentNotification::Observer::OnAttachmentSaved, 0, 0,
+                                                    0, profile_ / "plan.pdf");
+  EXPECT_TRUE(FindOpen<ui::AttachmentNotificationWindow>());
+}
+
+TEST_F(NotificationsTest, AnUpdateIsOfferedAsFarAsItCanBeInstalled) {
+  Open();
+  ui::MainWindowNotifications* const notifications = window_->GetNotifications();
+  notifications->OnProductInfo("news");
+  hooks_.show_update_box = [&](int kind, const std::string& text) { calls_.push_back(std::to_string(kind) + text); };
+  for (const bool may : {true, false}) {
+    hooks_.can_install_updates = [may] { return may; };
+    for (const int state : {7, 8, 12}) notifications->OnUpdaterStateChanged(state, false);
+    notifications->OnUpdaterStateChanged(7, true);
+  }
+  hooks_.is_updating = [] { return true; };
+  notifications->OnUpdaterStateChanged(7, false);
+  EXPECT_EQ(TakeCalls(), (Calls{"1news", "2news", "1news", "4"}));
+}
+
+TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
+  AddAccount("anna@example.org");
+  Open();
+  LoseNetwork();
+  EXPECT_EQ(TakeCalls(), Calls{});
+  SetNetwork(true);
+  EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "mail reload"}));
+
+  hooks_.schedule_mail_backups = Record("backups");
+  hooks_.regenerate_reminders = Record("reminders");
+  hooks_.reload_store_config = Record("store");
+  auto* const clock = notify::TimeChangedNotification::GetList();
+  using Observer = notify::TimeChangedNotification::Observer;
+  clock->Notify(&Observer::OnResumed);
+  EXPECT_EQ(TakeCalls(), Calls{"reminders"});
+  platform::SetClockForTests(platform::NowMs() + 86'400'000);
+  clock->Notify(&Observer::OnResumed);
+  clock->Notify(&Observer::OnResumed);
+  EXPECT_EQ(TakeCalls(), (Calls{"backups", "reminders", "reminders"}));
+  clock->Notify(&Observer::OnDateChanged);
+  EXPECT_EQ(TakeCalls(), (Calls{"backups", "reminders", "store"}));
+}
+
+}  // namespace
+}  // namespace test

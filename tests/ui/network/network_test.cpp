@@ -1,0 +1,88 @@
+#include "quorvane/config/config_service_manager.h"
+#include "platform/base/time.h"
+#include "quorvane/notify/delegates.h"
+#include "tests/peers/proxy_server.h"
+#include "tests/ui/network/network_test_support.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/network/proxy_check.h"
+
+namespace test {
+namespace {
+
+using ui::ProxyValidity;
+using NetworkStatusTest = WindowTest;
+
+TEST_F(NetworkStatusTest, OnlyALossThatLastsIsToldAndTheReturnAtOnce) {
+  SetNetwork(true);
+  std::string told;
+  ui::NetworkStatusDelegate delegate;
+  delegate.network_status_changed = [&](bool offline) { told += offline ? "off " : "on "; };
+
+  SetNetwork(false);
+  SetNetwork(true);
+  EXPECT_EQ(told, "");
+  const int64_t lost_at = platform::TicksMs();
+  SetNetwork(false);
+  ASSERT_TRUE(RunUntil([&] { return !told.empty(); }));
+  EXPECT_GE(platform::TicksMs() - lost_at, 2990);
+  EXPECT_EQ(ui::NetworkStatusManager::GetInstance()->GetConnectionState(), ui::NetworkStatusManager::kOffline);
+  SetNetwork(true);
+  EXPECT_EQ(told, "off on ");
+}
+
+class ProxyCheckTest : public WindowTest {
+ protected:
+  ProxyCheckTest() {
+    config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target_.port()));
+    ui::GetWindowHooks().get_custom_proxy = [this] { return in_use_; };
+    observer_.proxy_connected = [this] { told_ += "connected"; };
+    observer_.proxy_disconnected = [this] { told_ += "disconnected"; };
+  }
+  void Use(const std::string& password) {
+    in_use_ = std::make_shared<proxy::CustomProxy>(
+        proxy::CustomProxy{proxy::CustomProxy::kSocks5, "127.0.0.1", proxy_.port(), "anna", password});
+  }
+  void Check() {
+    told_.clear();
+    ui::CheckProxyValidity([this](ProxyValidity validity) { told_ += std::to_string(static_cast<int>(validity)); });
+  }
+  std::string WaitForOutcome() {
+    RunUntil([this] { return !told_.empty(); });
+    return told_;
+  }
+
+  Server target_{[](Peer& peer) { peer.Read(); }};
+  ProxyServer proxy_{ProxyServer::kSocks5, "anna", "secret"};
+  std::shared_ptr<const proxy::CustomProxy> in_use_;
+  notify::ProxyNotificationDelegate observer_;
+  std::string told_;
+};
+
+TEST_F(ProxyCheckTest, TellsTheCallerAndThenTheObservers) {
+  Check();
+  EXPECT_EQ(told_, "0");
+  Use("secret");
+  Check();
+  EXPECT_EQ(WaitForOutcome(), "1connected");
+  EXPECT_EQ(proxy_.targets(), std::vector{"webmail.example:" + std::to_string(target_.port())});
+  Use("wrong");
+  Check();
+  EXPECT_EQ(WaitForOutcome(), "2disconnected");
+  told_.clear();
+  ui::CheckProxyValidity();
+  EXPECT_EQ(WaitForOutcome(), "disconnected");
+}
+
+TEST_F(ProxyCheckTest, AProxyThatWasGivenUpMeanwhileIsNotReported) {
+  Use("wrong");
+  Check();
+  Use("secret");
+  EXPECT_EQ(WaitForOutcome(), "1connected");
+  Use("wrong");
+  Check();
+  in_use_ = nullptr;
+  EXPECT_EQ(WaitForOutcome(), "0");
+}
+
+}  // namespace
+}  // namespace test

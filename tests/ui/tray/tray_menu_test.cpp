@@ -1,0 +1,178 @@
+#include "quorvane/lock/app_locker.h"
+#include "platform/base/time.h"
+#include "tests/ui/tray/tray_test_support.h"
+#include "ui/main_window/unsaved_mails.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/tray/main_tray_menu.h"
+
+namespace test {
+namespace {
+
+using ui::MainTrayMenu;
+
+// A mail that is being written. The test says when it is saved, and whether.
+class Draft final : public ui::WindowEx, public ui::ComposeWindow {
+ public:
+  static Draft* Open() {
+    auto* draft = new Draft;
+    draft->Create({.rect = {0, 0, 300, 200}});
+    draft->ShowWindow();
+    return draft;
+  }
+  void Answer(bool saved) {
+    const auto done = std::exchange(saving, nullptr);
+    if (saved) Destroy();
+    done(saved);
+    act::Settle();
+  }
+
+  bool HasUnsavedChanges() const override { return changed; }
+  bool NeedsHugeAttachmentsAgain() const override { return huge; }
+  void SaveDraftAndClose(std::function<void(bool saved)> done) override { saving = std::move(done); }
+  void CloseWithoutSaving() override { Destroy(); }
+  std::string GetWindowClassName() const override { return "MailWriteWindow"; }
+  std::string GetSkinFolder() const override { return "shadow"; }
+  std::string GetSkinFile() const override { return "shadow.xml"; }
+
+  bool changed = true, huge = false;
+  std::function<void(bool saved)> saving;
+};
+
+class TrayMenuTest : public ShellTest {
+ protected:
+  // As a right click on the icon does. Answers the items that show.
+  std::string OpenMenu(const std::string& picture) {
+    const qx::AppLocker* locker = qx::AppLocker::GetInstance();
+    menu_ = MainTrayMenu::Show(locker->IsEnabled(), locker->IsLocked());
+    act::Settle();
+    std::string shown;
+    for (const std::string name : {"show_main_window", "fetch_new_mail", "lock", "setting", "unlock", "quit"}) {
+      shown += IsShown(menu_, name) ? name + " " : "";
+    }
+    SavePicture(menu_->GetHandle(), picture);
+    return shown;
+  }
+  ui::Window* menu_ = nullptr;
+};
+
+TEST_F(TrayMenuTest, OffersWhatAccountsAndLockAllow) {
+  UseRecordingPages();
+  Open();
+  EXPECT_EQ(OpenMenu("tray_menu_no_account"), "quit ");
+  act::Press(platform::kKeyEscape);
+
+  AddAccount("anna@example.org");
+  EXPECT_EQ(OpenMenu("tray_menu_no_lock"), "show_main_window fetch_new_mail setting quit ");
+  TakeCalls();
+  Click(menu_, "fetch_new_mail");
+  EXPECT_EQ(TakeCalls(), Calls{"mail fetch all"});
+
+  Lock();
+  Unlock();
+  EXPECT_EQ(OpenMenu("tray_menu"), "show_main_window fetch_new_mail lock setting quit ");
+  Click(menu_, "lock");
+  EXPECT_EQ(OpenMenu("tray_menu_locked"), "unlock quit ");
+  act::Press(platform::kKeyEscape);
+  TakeCalls();
+  for (const char* late : {"show_main_window", "fetch_new_mail", "setting"}) MainTrayMenu::OnMenuItemClick(late);
+  EXPECT_TRUE(GetVisibleWindows().empty());
+  EXPECT_EQ(TakeCalls(), Calls{});
+
+  Unlock();
+  window_->ShowWindow(false);
+  OpenMenu("tray_menu");
+  Click(menu_, "setting");
+  EXPECT_TRUE(IsOnDesktop() && window_->IsCurrentTab(ui::kTabSettings));
+}
+
+class QuitTest : public ShellTest {
+ protected:
+  QuitTest() : account_(AddAccount("anna@example.org")) { Open(); }
+  static bool Ends() {
+    RunUntil([] { return !ui::GetMainWindow(); });
+    return !ui::GetMainWindow();
+  }
+  // For longer than the client waits before it ends.
+  static bool GoesOn() {
+    RunUntil([] { return !ui::GetMainWindow(); }, 400);
+    return ui::GetMainWindow() && !FindOpen<ui::MsgBox>();
+  }
+  const int64_t account_;
+};
+
+TEST_F(QuitTest, AsksNothingWhenNothingIsLost) {
+  Draft::Open()->changed = false;
+  Lock();
+  MainTrayMenu::Quit();
+  EXPECT_TRUE(Ends());
+}
+
+TEST_F(QuitTest, GoesOnOnlyWhenEveryDraftIsSaved) {
+  Draft *first = Draft::Open(), *second = Draft::Open();
+  MainTrayMenu::Quit();
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply("STRID_TRAY_QUERY_SAVE_DRAFT", "btn_cancel"));
+  EXPECT_TRUE(GoesOn());
+
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply("STRID_TRAY_QUERY_SAVE_DRAFT", "btn_yes"));
+  first->Answer(true);
+  EXPECT_TRUE(GoesOn());
+  second->Answer(false);
+  ASSERT_TRUE(GoesOn());
+
+  second->huge = true;
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply("STRID_HUGE_ATTACHMENT_NEED_RE_ADD_SAVE_DRAFT", "btn_yes"));
+  Draft::Open();  // begun meanwhile
+  second->Answer(true);
+  ASSERT_TRUE(Reply("STRID_TRAY_QUERY_SAVE_DRAFT", "btn_yes"));
+  FindOpen<Draft>()->Answer(true);
+  EXPECT_TRUE(Ends());
+}
+
+TEST_F(QuitTest, EachQuestionCanStopIt) {
+  ui::GetWindowHooks().is_migration_running = [] { return true; };
+  AddTimedDraft(account_, platform::NowMs() + 3'600'000);
+  Draft::Open();
+  constexpr char kImport[] = "STRID_MIGRATE_CONTENT_OF_INTERRUPT", kTimed[] = "STRID_MAIL_WRITE_HAS_TIMED_MAIL_IN_DRAFT";
+
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply(kImport, "btn_yes"));
+  EXPECT_TRUE(GoesOn());
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply(kImport, "btn_close"));
+  ASSERT_TRUE(Reply(kTimed, "btn_close"));
+  EXPECT_TRUE(GoesOn());
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply(kImport, "btn_no"));
+  ASSERT_TRUE(Reply(kTimed, "btn_yes"));
+  ASSERT_TRUE(Reply("STRID_TRAY_QUERY_SAVE_DRAFT", "btn_no"));
+  EXPECT_TRUE(Ends());
+}
+
+TEST_F(QuitTest, AnOpenTemplateHasItsSay) {
+  struct TemplateWindow final : HostWindow {
+    std::string GetWindowClassName() const override { return "MailTemplateWindow"; }
+  };
+  (new TemplateWindow)->Create({.rect = {0, 0, 300, 200}});
+  std::function<void()> agree;
+  ui::GetWindowHooks().save_mail_template_before_quit = [&](std::function<void()> go_on) { agree = go_on; };
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(GoesOn() && agree);
+  agree();
+  EXPECT_TRUE(Ends());
+}
+
+TEST_F(QuitTest, ALockedClientKeepsItsDraftsUntilItHasItsCode) {
+  Draft::Open();
+  Lock();
+  MainTrayMenu::Quit();
+  EXPECT_TRUE(GoesOn());
+  EXPECT_TRUE(GetVisibleWindows().empty());
+  Unlock();
+  EXPECT_TRUE(Reply("STRID_TRAY_QUERY_SAVE_DRAFT", "btn_cancel"));
+}
+
+}  // namespace
+}  // namespace test
