@@ -12,10 +12,10 @@ constexpr int64_t kOfflineAfterMs = 3000, kPrivacyNoticeMs = 10'000;
 
 }  // namespace
 
+// It is made before the first paint, so it looks only when it is first asked.
 NetworkStatusManager::NetworkStatusManager() {
   if (platform::CommandLine::ForProcess().Has("loopback-online")) platform::SetLoopbackCounts(true);
   platform::NetworkObservers().Add(this);
-  UpdateState();
 }
 
 NetworkStatusManager::~NetworkStatusManager() {

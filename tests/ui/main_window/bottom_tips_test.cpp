@@ -83,7 +83,8 @@ TEST_F(BottomTipsTest, TheImportFillsItsBarByTheWeightOfItsStages) {
     EXPECT_EQ(TextOf(window_, "lab_migration_info").contains("anna@example.org"), percent < "95%" && percent != "100%");
   }
   migration_->InvokeMigrateProgress(6, "", 0);
-  EXPECT_EQ(Shown({"box_migration_progress", "box_migration_error", "box_migration_success"}), "box_migration_success ");
+  EXPECT_EQ(Shown({"box_migration_progress", "box_migration_error", "box_migration_success"}),
+            "box_migration_success ");
 }
 
 TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {

@@ -26,7 +26,10 @@ TEST(DiskCheckTest, AFullDiskIsStrainedAndAnUnknownOneIsNot) {
     return platform::Volume{.mount_point = folder, .free_bytes = free.at(folder)};
   };
   const std::pair<std::vector<std::string>, std::string> cases[] = {
-      {{"/enough", "/gone"}, ""}, {{"/gone"}, ""}, {{"/enough", "/low"}, "/low"}, {{"/low", "/gone", "/full"}, "/full"},
+      {{"/enough", "/gone"}, ""},
+      {{"/gone"}, ""},
+      {{"/enough", "/low"}, "/low"},
+      {{"/low", "/gone", "/full"}, "/full"},
   };
   for (const auto& [folders, strained] : cases) {
     EXPECT_EQ(ui::FindStrainedDisk(folders, 2 * kGiB, find).value_or(platform::Volume()).mount_point, strained);

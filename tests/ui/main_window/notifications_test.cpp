@@ -43,7 +43,8 @@ TEST_F(NotificationsTest, NewMailOfARealServerReachesPopupTrayAndList) {
   qx::SetNotifiedStamp(account, "INBOX", 1);
   client_.StartBackgroundWorks();
   window_->ShowWindow(false);
-  server.Deliver(kUser, "INBOX", "From: Ben <ben@example.org>\r\nSubject: Lunch\r\nMessage-ID: <1@b>\r\n\r\nAt noon?\r\n");
+  server.Deliver(kUser, "INBOX",
+                 "From: Ben <ben@example.org>\r\nSubject: Lunch\r\nMessage-ID: <1@b>\r\n\r\nAt noon?\r\n");
 
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MailNotificationWindow>() != nullptr; }, 30000));
   EXPECT_EQ(TextOf(FindOpen<ui::MailNotificationWindow>(), "subject"), "Lunch");

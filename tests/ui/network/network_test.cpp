@@ -1,5 +1,5 @@
-#include "quorvane/config/config_service_manager.h"
 #include "platform/base/time.h"
+#include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/ui/network/network_test_support.h"

@@ -1,5 +1,5 @@
-#include "quorvane/lock/app_locker.h"
 #include "platform/base/time.h"
+#include "quorvane/lock/app_locker.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/menu/menu_ex.h"
@@ -135,7 +135,8 @@ TEST_F(QuitTest, EachQuestionCanStopIt) {
   ui::GetWindowHooks().is_migration_running = [] { return true; };
   AddTimedDraft(account_, platform::NowMs() + 3'600'000);
   Draft::Open();
-  constexpr char kImport[] = "STRID_MIGRATE_CONTENT_OF_INTERRUPT", kTimed[] = "STRID_MAIL_WRITE_HAS_TIMED_MAIL_IN_DRAFT";
+  constexpr char kImport[] = "STRID_MIGRATE_CONTENT_OF_INTERRUPT",
+                 kTimed[] = "STRID_MAIL_WRITE_HAS_TIMED_MAIL_IN_DRAFT";
 
   MainTrayMenu::Quit();
   ASSERT_TRUE(Reply(kImport, "btn_yes"));

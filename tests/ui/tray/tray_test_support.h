@@ -2,15 +2,15 @@
 
 #include <string>
 
-#include "tests/ui/network/network_test_support.h"
-#include "tests/ui/main_window/main_window_test_support.h"
-#include "quorvane/config/config_service_manager.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/config/config_service_manager.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "tests/ui/main_window/main_window_test_support.h"
+#include "tests/ui/network/network_test_support.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
