@@ -54,6 +54,30 @@ TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
   EXPECT_FALSE(window_->FindControl<ui::Option>("op_contact")->IsSelected());
 }
 
+TEST_F(MainWindowTest, TheCloudPageTakesThePlaceOfTheTabsAndGoesWhenItIsLeft) {
+  UseRecordingPages();
+  Open();
+  window_->ShowCloudPage({"anna@example.org"});
+  EXPECT_TRUE(window_->IsCurrentTab(ui::kTabCloud));
+  EXPECT_FALSE(IsShown(window_, "tab_button_box"));
+  window_->SelectMailTab();
+  EXPECT_TRUE(mail_->IsVisible() && IsShown(window_, "op_mail"));
+  EXPECT_EQ(window_->FindControl("btn_go_inbox"), nullptr);
+}
+
+// Some window managers take every press first, and the pointer seems to leave.
+TEST_F(MainWindowTest, AClickedButtonGoesDarkWhenThePointerLeaves) {
+  using platform::PointerEvent;
+  Open();
+  ui::Control* const button = window_->FindControl("max_restore_btn");
+  const ui::Point at = {button->GetPos().left + 5, button->GetPos().top + 5};
+  for (const auto type :
+       {PointerEvent::kMove, PointerEvent::kLeave, PointerEvent::kDown, PointerEvent::kUp, PointerEvent::kLeave}) {
+    static_cast<ui::Window*>(window_)->OnPointer({.type = type, .button = platform::Button::kLeft, .position = at});
+  }
+  EXPECT_EQ(button->GetState(), ui::kStateNormal);
+}
+
 TEST_F(MainWindowTest, TheReadViewWaitsForThePaintAndForTheEngine) {
   UseRecordingPages();
   window_ = ui::GetOrCreateMainWindow();
