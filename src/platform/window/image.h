@@ -42,8 +42,8 @@ Animation DecodeImage(std::string_view data, int64_t most_pixels = 50'000'000);
 
 ImagePtr DrawSvg(std::string_view text, double scale);  // of our own package only; null: not one
 
-enum class ImageType { kBmp = 1, kPng = 2, kJpeg = 3 };
-// BMP and JPEG have no alpha: there the picture lies on `ground`. "": failed.
+enum class ImageType { kBmp = 1, kPng = 2, kJpeg = 3, kGif = 4, kTiff = 5 };
+// Only PNG keeps the alpha: in the others the picture lies on `ground`. "": failed.
 std::string EncodeImage(const Image& image, ImageType type, uint32_t ground = 0xFFFFFFFF);
 
 ImagePtr ScaleImage(const ImagePtr& image, const Rect& source, Size size);  // smoothly; null: nothing to scale

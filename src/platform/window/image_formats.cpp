@@ -6,6 +6,7 @@
 
 #include "platform/base/log.h"
 #include "platform/window/canvas.h"
+#include "platform/window/gif_writer.h"
 #include "platform/window/image.h"
 #include "platform/window/qt_canvas.h"
 
@@ -83,10 +84,13 @@ std::string EncodeImage(const Image& image, ImageType type, uint32_t ground) {
     QPainter(&opaque).drawImage(0, 0, picture);
     picture = opaque;
   }
+  if (type == ImageType::kGif) return EncodeGif(picture);
+  static const std::map<ImageType, const char*> formats = {
+      {ImageType::kBmp, "bmp"}, {ImageType::kPng, "png"}, {ImageType::kJpeg, "jpeg"}, {ImageType::kTiff, "tiff"}};
   QByteArray bytes;
   QBuffer buffer(&bytes);
   buffer.open(QIODevice::WriteOnly);
-  QImageWriter writer(&buffer, type == ImageType::kPng ? "png" : type == ImageType::kJpeg ? "jpeg" : "bmp");
+  QImageWriter writer(&buffer, formats.at(type));
   if (type == ImageType::kJpeg) writer.setQuality(90);
   if (!writer.write(picture)) {
     LOG(ERROR) << "Picture not encoded: " << writer.errorString().toStdString();

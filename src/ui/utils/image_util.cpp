@@ -72,7 +72,7 @@ ImagePtr LoadHBitmapFromFile(const std::string& path, uint32_t background) {
 
 bool SaveBitmap(const ImagePtr& image, const std::string& path, ImageFileType type) {
   if (!image || path.empty()) return false;
-  if (type < ImageFileType::kBmp || type > ImageFileType::kJpeg) {
+  if (type == ImageFileType::kUnknown) {
     LOG(ERROR) << "SaveBitmap: Get encoder id failed for type: " << static_cast<int>(type);
     return false;
   }

@@ -8,7 +8,6 @@
 // Pictures in files: portraits, previews, screenshots. All of it blocks; any thread. Colours are ARGB.
 namespace shared::win {
 
-// GIF and TIFF are known by name, but cannot be written.
 enum class ImageFileType { kUnknown, kBmp, kPng, kJpeg, kGif, kTiff };
 ImageFileType GetImageTypeFromPath(const std::string& path);  // "bmp", "png", "jpg", "gif", "tiff", in any letter case
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "platform/window/canvas.h"
 #include "tests/support/test_support.h"
 
@@ -24,7 +26,7 @@ int GetBlue(uint32_t pixel) {
 
 TEST(ImageTest, EncodesAndDecodesByContent) {
   const std::shared_ptr<Image> image = MakeHalfRed(16, 8);
-  for (const ImageType type : {ImageType::kBmp, ImageType::kPng, ImageType::kJpeg}) {
+  for (const ImageType type : {ImageType::kBmp, ImageType::kPng, ImageType::kJpeg, ImageType::kGif}) {
     const std::string data = EncodeImage(*image, type, 0xFF0000FF);
     const Animation decoded = DecodeImage(data);
     ASSERT_EQ(decoded.frames.size(), 1u) << static_cast<int>(type);
@@ -37,6 +39,17 @@ TEST(ImageTest, EncodesAndDecodesByContent) {
     EXPECT_NEAR(GetBlue(back.pixels()[14]), type == ImageType::kPng ? 0 : 255, 3);
     EXPECT_EQ(back.pixels()[14] >> 24, type == ImageType::kPng ? 0u : 255u);
   }
+}
+
+// Noise fills the table of the compression several times over.
+TEST(ImageTest, GifOfFewColoursIsExact) {
+  const std::shared_ptr<Image> image = Image::Make(301, 200);
+  std::minstd_rand random;
+  for (int i = 0; i < 301 * 200; ++i) image->pixels()[i] = 0xFF000000 | (i < 9000 ? 0 : random() % 40 * 0x010305);
+  const Animation decoded = DecodeImage(EncodeImage(*image, ImageType::kGif));
+  ASSERT_EQ(decoded.frames.size(), 1u);
+  EXPECT_TRUE(std::equal(image->pixels(), image->pixels() + 301 * 200, decoded.frames[0]->pixels()));
+  EXPECT_TRUE(EncodeImage(*image, ImageType::kTiff).starts_with("II*"));
 }
 
 TEST(ImageTest, RefusesWhatIsNoPictureOrTooLarge) {

@@ -84,7 +84,7 @@ TEST_F(ImageUtilTest, AFailureWritesNothing) {
   test::WriteText(source_, "no picture");
   EXPECT_FALSE(ScaleImageToSquare(source_, target_, 64, kPng));
   WriteSource({8, 8}, 0);
-  EXPECT_FALSE(ScaleImageToSquare(source_, target_, 64, kGif));
+  EXPECT_FALSE(ScaleImageToSquare(source_, target_, 64, kUnknown));
   EXPECT_FALSE(ScaleImageToSquare(source_, target_, 64, GetImageTypeFromPath("photo")));
   EXPECT_FALSE(ScaleImageToFile(source_, target_, {0, 10}, kPng, kFit));
   EXPECT_FALSE(platform::PathExists(target_));
