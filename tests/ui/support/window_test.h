@@ -23,7 +23,7 @@ class WindowTest : public testing::Test {
   ~WindowTest() override;
   void TearDown() override;  // the windows go while the members of a derived fixture are still there
 
-  void StartBrowser();  // for windows with a web view; ends with the test
+  void StartBrowser();  // for windows with a web view; ends with the test. Only the build without sanitizers has one
   // An IMAP account with the default folders whose server does not answer. With a server: see `client_`.
   int64_t AddAccount(const std::string& address);
   static constexpr char kLockCode[] = "2468";
