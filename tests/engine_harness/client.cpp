@@ -110,10 +110,10 @@ size_t Client::CountAnswers() const {
   return answers;
 }
 
-int64_t Client::AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+int64_t Client::AddIMAPAccount(uint16_t port, const std::string& user, const std::string& password,
                                const Postfix* sending) {
   entity::AccountInfo account = MakeAccount(kIMAP, user, password, sending);
-  account.config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(server.imap_port(), user, password);
+  account.config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(port, user, password);
   const int64_t id = AddAccount(std::move(account));
   StoreServerFolders(id);
   return id;

@@ -35,6 +35,10 @@ class Client {
   // Accounts of a user "anna@example.org" of the server, who is there with that password. They send through the
   // Postfix, when there is one. The folders are those of the server.
   int64_t AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
+                         const Postfix* sending = nullptr) {
+    return AddIMAPAccount(server.imap_port(), user, password, sending);
+  }
+  int64_t AddIMAPAccount(uint16_t port, const std::string& user, const std::string& password,
                          const Postfix* sending = nullptr);
   int64_t AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
                         const Postfix* sending = nullptr);

@@ -136,9 +136,9 @@ void Dovecot::WriteConfiguration(const std::string& settings) const {
 
 void Dovecot::Start() {
   std::filesystem::remove_all(folder_ / "run");  // sockets of the last one
-  std::vector<std::filesystem::path> locks;      // those of a killed one hold for two minutes
+  std::vector<std::filesystem::path> locks;      // those of a killed one hold SELECT up for minutes
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_.path())) {
-    if (entry.path().extension() == ".lock") locks.push_back(entry.path());
+    if (entry.path().extension() == ".lock" || entry.path().extension() == ".newlock") locks.push_back(entry.path());
   }
   for (const auto& lock : locks) std::filesystem::remove(lock);
   process_ = std::make_unique<ServerProcess>(std::vector<std::string>{"dovecot", "-F", "-c", folder_ / "dovecot.conf"});

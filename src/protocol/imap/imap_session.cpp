@@ -217,12 +217,22 @@ ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, b
       bad_ = response[1].Is("BAD");
       if (response[1].Is("OK")) return ErrorCode::None;
       SetServerText(status_.text);
-      return refused;
+      return JudgeRefusal(refused);
     } else {
       Disconnect();
       return ErrorCode::Parse;
     }
   }
+}
+
+// Who hears these codes gives a change of the user up, which a passing trouble of the server must not cause.
+ErrorCode IMAPSession::JudgeRefusal(ErrorCode refused) const {
+  constexpr ErrorCode kFinal[] = {ErrorCode::NonExistantFolder, ErrorCode::Append, ErrorCode::Copy, ErrorCode::Expunge,
+                                  ErrorCode::Store};
+  if (std::ranges::find(kFinal, refused) == std::end(kFinal)) return refused;
+  const std::string code = ToUpper(status_.code);
+  if (code == "UNAVAILABLE" || code == "INUSE") return ErrorCode::SystemBusy;
+  return code == "SERVERBUG" ? ErrorCode::System : refused;
 }
 
 IMAPSession::Status IMAPSession::ParseStatus(const Response& response) {

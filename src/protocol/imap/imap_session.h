@@ -47,6 +47,8 @@ class IMAPSession final : public Session {
   ErrorCode AppendMessage(const std::string& folder, MessageSource* message, uint32_t flags,
                           const std::vector<std::string>& keywords, int64_t date, const Progress& progress,
                           AppendResult* result);
+  // Both 0 for a folder of which the server tells nothing.
+  ErrorCode ReadNextUid(const std::string& folder, uint32_t* uid_validity, uint32_t* uid_next);
   ErrorCode FetchAllFolders(std::vector<IMAPFolder>* folders);
   ErrorCode ChangeFolders(FolderKind kind, const std::vector<std::string>& paths, FoldersResult* result);
   ErrorCode RenameFolder(const std::string& from, const std::string& to);
@@ -69,6 +71,7 @@ class IMAPSession final : public Session {
   // Sends a command and reads up to its end. refused: what NO and BAD mean; `status_` tells more.
   ErrorCode Run(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
   ErrorCode RunLong(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
+  ErrorCode JudgeRefusal(ErrorCode refused) const;              // of the last command
   ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
   // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
   ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);

@@ -243,9 +243,20 @@ ErrorCode IMAPSession::CopyPiece(const shared::IndexSet& uids, const std::string
   };
   const bool at_once = move && Has("MOVE");
   IMAPCommand command((at_once ? "UID MOVE " : "UID COPY ") + FormatUids(uids) + " ");
-  ErrorCode code = RunLong(command.AddText(target), ErrorCode::Copy, [&](const Response& response) {
-    if (response.size() == 3 && response[1].Is("OK")) read(ParseStatus(response));
-  });
+  command.AddText(target);
+  const auto run = [&] {
+    return RunLong(command, ErrorCode::Copy, [&](const Response& response) {
+      if (response.size() == 3 && response[1].Is("OK")) read(ParseStatus(response));
+    });
+  };
+  ErrorCode code = run();
+  // One of them was expunged by another client just now, and none was copied. Once we have heard of it, it is left out.
+  constexpr int kMostRepetitions = 3;
+  for (int i = 0; i < kMostRepetitions && code == ErrorCode::Copy; ++i) {
+    if (!platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED")) break;
+    code = Run(IMAPCommand("NOOP"), ErrorCode::None);
+    if (code == ErrorCode::None) code = run();
+  }
   if (code != ErrorCode::None) return code;
   read(status_);
   if (!move || at_once) return ErrorCode::None;
@@ -253,6 +264,19 @@ ErrorCode IMAPSession::CopyPiece(const shared::IndexSet& uids, const std::string
   code = DeleteMessages(uids);
   if (code == ErrorCode::Connection && Reselect() == ErrorCode::None) code = DeleteMessages(uids);
   return code;
+}
+
+ErrorCode IMAPSession::ReadNextUid(const std::string& folder, uint32_t* uid_validity, uint32_t* uid_next) {
+  if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::None;
+  IMAPCommand command("STATUS ");
+  return Run(command.AddText(folder).Add(" (UIDVALIDITY UIDNEXT)"), ErrorCode::None, [&](const Response& response) {
+    if (!response[1].Is("STATUS")) return;
+    const std::vector<IMAPValue>& items = response.back().list;
+    for (size_t i = 0; i + 1 < items.size(); i += 2) {
+      if (items[i].Is("UIDVALIDITY")) *uid_validity = static_cast<uint32_t>(items[i + 1].Number());
+      if (items[i].Is("UIDNEXT")) *uid_next = static_cast<uint32_t>(items[i + 1].Number());
+    }
+  });
 }
 
 ErrorCode IMAPSession::AppendMessage(const std::string& folder, MessageSource* message, uint32_t flags,

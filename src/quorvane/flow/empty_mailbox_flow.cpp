@@ -1,7 +1,5 @@
 #include "quorvane/flow/empty_mailbox_flow.h"
 
-#include <charconv>
-
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
@@ -74,19 +72,34 @@ void EmptyMailBoxFlow::DidEmptyStore(const std::optional<Emptied>& emptied) {
     case kWebmail:
       return Finish(shared::MakeLogicError(0, kName, "Folders of webmail cannot be emptied on the server."));
     case kIMAP:
-      return EmptyFolderIMAP();
+      return ListServerMails();
   }
   Finish(nullptr);
 }
 
+// A set with an open end would not do: to a server "6:*" is also its last message, when that has the UID 5.
+void EmptyMailBoxFlow::ListServerMails() {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!info) return Finish(MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPSearchOperation>(info, priority_);
+  operation->SetFolder(mailbox_.Id, uid_validity_);
+  operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::UidResult& found) {
+    if (error) return Finish(error);
+    uid_validity_ = found.uid_validity;
+    on_server_ = found.uids;
+    EmptyFolderIMAP();
+  }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
 std::optional<shared::IndexSet> EmptyMailBoxFlow::GetUidsToDelete() const {
-  shared::IndexSet uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange());
+  shared::IndexSet uids = on_server_;
   storage::SyncCache::Changes changes;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id)->GetAll(&changes);
   for (const entity::SyncInfo& change : changes) {
     if (change.Type != storage::kMoveMail || change.Mailbox != mailbox_.Id) continue;
-    uint32_t uid = 0;
-    std::from_chars(change.RemoteId.data(), change.RemoteId.data() + change.RemoteId.size(), uid);
+    const uint32_t uid = storage::ParseUid(change.RemoteId);
     if (uid == 0) return std::nullopt;
     uids.RemoveIndex(uid);
   }

@@ -28,6 +28,7 @@ class EmptyMailBoxFlow final : public DetachFlow {
 
   // The steps, in the order in which they run.
   void DidEmptyStore(const std::optional<Emptied>& emptied);
+  void ListServerMails();
   void EmptyFolderIMAP();
   void Finish(const shared::ErrorPtr& error);
 
@@ -37,6 +38,7 @@ class EmptyMailBoxFlow final : public DetachFlow {
   const entity::Mailbox mailbox_;
   const int priority_;
   uint32_t uid_validity_ = 0;
+  shared::IndexSet on_server_;  // when the user asked: what comes later stays
   bool has_waited_ = false;
   DoneCallback completion_;
 };

@@ -1,7 +1,5 @@
 #include "quorvane/flow/imap_unload_remote_id_getter.h"
 
-#include <charconv>
-
 #include "platform/base/log.h"
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/session_info.h"
@@ -17,12 +15,6 @@
 
 namespace qx {
 namespace {
-
-uint64_t ParseUid(std::string_view text) {  // 0: it is none
-  uint64_t uid = 0;
-  const char* const end = text.data() + text.size();
-  return std::from_chars(text.data(), end, uid).ptr == end ? uid : 0;
-}
 
 IMAPUidRegistry* GetRegistry() {
   return FlowManager::GetInstance()->Get<IMAPUidRegistry>();
@@ -53,7 +45,7 @@ UnloadedPage SplitPage(const entity::Mailbox& mailbox, UnloadedPage page, int64_
   if (!storage || !storage->mailmeta_provider()->FindRemoteIds(mailbox.Id, remote_ids, &stored)) return page;
   std::vector<int64_t> new_mails;
   for (const auto& [remote_id, mail_id] : stored) {
-    page.uids.RemoveIndex(ParseUid(remote_id));
+    page.uids.RemoveIndex(storage::ParseUid(remote_id));
     if (mail_id > known_mail_id) new_mails.push_back(mail_id);
   }
   if (!new_mails.empty()) storage->mailmeta_provider()->GetMailMetasByIds(new_mails, &page.local_mails);
@@ -126,7 +118,8 @@ shared::IndexSet IMAPUnloadRemoteIDGetter::GetLeavingUIDs() const {
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id)->GetAll(&changes);
   shared::IndexSet uids;
   for (const entity::SyncInfo& change : changes) {
-    const uint64_t uid = change.Mailbox == mailbox_.Id && storage::IsLeaving(change) ? ParseUid(change.RemoteId) : 0;
+    const uint64_t uid =
+        change.Mailbox == mailbox_.Id && storage::IsLeaving(change) ? storage::ParseUid(change.RemoteId) : 0;
     if (uid != 0) uids.AddIndex(uid);
   }
   return uids;

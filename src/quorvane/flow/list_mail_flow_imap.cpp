@@ -6,6 +6,7 @@
 #include "qx/cache/mail_cache_util.h"
 #include "qx/util/listable_mailbox.h"
 #include "shared/thread_manager.h"
+#include "storage/mail/sync_cache.h"
 
 namespace qx {
 namespace {
@@ -52,6 +53,7 @@ void ListMailFlowIMAP::FetchMails() {
   const shared::IndexSet next =
       extent_ == IMAPListedMailReader::kWhole ? uids_.GetHighest(kWholeMessagesAtOnce) : uids_;
   uids_.RemoveIndexSet(next);
+  departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
   reader_ = std::make_unique<IMAPListedMailReader>(mailbox(), uid_validity_, user_address(), this);
   reader_->Read(next, extent_,
                 weak_.Bind([this](const shared::ErrorPtr& error, const Mails& mails) { DidFetchMails(error, mails); }));
@@ -64,7 +66,12 @@ void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails&
   tnef_analyser_->Start([this, mails] { SaveMails(mails); });
 }
 
-void ListMailFlowIMAP::SaveMails(const Mails& mails) {
+void ListMailFlowIMAP::SaveMails(Mails mails) {
+  // The queue knows nothing of these any more, and they would be stored as new.
+  for (const entity::SyncInfo& change : *departures_) {
+    if (change.Mailbox != mailbox().Id) continue;
+    std::erase_if(mails, [&](const auto& mail) { return mail->meta->RemoteId == change.RemoteId; });
+  }
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },

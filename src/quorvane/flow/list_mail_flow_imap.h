@@ -28,7 +28,7 @@ class ListMailFlowIMAP final : public ListMailFlow {
   void DidGetPage(const shared::ErrorPtr& error, const UnloadedPage& page);
   void FetchMails();
   void DidFetchMails(const shared::ErrorPtr& error, const Mails& mails);
-  void SaveMails(const Mails& mails);
+  void SaveMails(Mails mails);
   void DidSaveMails(const SavedMails& saved);
   void Finish();
 
@@ -39,6 +39,7 @@ class ListMailFlowIMAP final : public ListMailFlow {
   std::unique_ptr<IMAPListedMailReader> reader_;
   std::unique_ptr<TNEFMailAnalyserForImap> tnef_analyser_;
 
+  std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the mails were asked for
   uint32_t uid_validity_ = 0;
   int64_t cursor_ = 0;        // the lowest UID of the page
   shared::IndexSet uids_;     // not fetched yet

@@ -58,6 +58,13 @@ SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t m
   if (!storage) return {};
   Draft draft{.readable = true, .mail = storage::LoadFullMail(storage, mail)};
   if (!draft.mail) return draft;
+  // Moved after an upload that broke off: it belongs where that move begins, and may be there.
+  std::vector<entity::SyncInfo> queued;
+  if (!storage->sync_provider()->ReadByMail(mail, &queued)) return {};
+  if (const auto move = std::ranges::find(queued, storage::kMoveMail, &entity::SyncInfo::Type); move != queued.end()) {
+    draft.mail->meta->Mailbox = move->Mailbox;
+    draft.mail->meta->RemoteId = move->RemoteId;
+  }
   const std::string& id = draft.mail->meta->RemoteId;
   if (storage::IsValidRemoteId(id)) {
     draft.mail = nullptr;  // a listing has found it

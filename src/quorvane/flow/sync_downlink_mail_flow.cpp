@@ -1,7 +1,6 @@
 #include "quorvane/flow/sync_downlink_mail_flow.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "platform/base/log.h"
 #include "protocol/imap/imap_folder.h"
@@ -62,23 +61,25 @@ bool Overlay(const entity::SyncInfo& change, Status* status) {
   }
 }
 
-uint32_t ParseUid(const std::string& text) {  // 0: it is none
-  uint32_t uid = 0;
-  const char* const end = text.data() + text.size();
-  return std::from_chars(text.data(), end, uid).ptr == end ? uid : 0;
-}
-
 void GetQueuedChanges(int64_t account, std::vector<entity::SyncInfo>* changes) {
   storage::SyncCache::Changes queued;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&queued);
   changes->insert(changes->end(), queued.begin(), queued.end());
 }
 
-void TellAll(const entity::MailMetas& changed) {
+// What the user did while the mails were stored is stored behind them, and the caches have it already.
+void TellAll(int64_t account, const entity::MailMetas& changed) {
+  std::vector<entity::SyncInfo> queued;
+  GetQueuedChanges(account, &queued);
+  std::map<int64_t, Status> states;
+  for (const entity::MailMetaPtr& mail : changed) states.emplace(mail->LocalId, Status(*mail));
+  for (const entity::SyncInfo& change : queued) {
+    if (const auto state = states.find(change.MailId); state != states.end()) Overlay(change, &state->second);
+  }
   entity::MailMetas cached;
-  for (const entity::MailMetaPtr& mail : changed) {
+  for (const auto& [mail, status] : states) {
     const auto record =
-        cache::ChangeCachedRecord(mail->key(), [&](entity::MailMeta* meta) { Status(*mail).WriteTo(meta); });
+        cache::ChangeCachedRecord({account, mail}, [&](entity::MailMeta* meta) { status.WriteTo(meta); });
     if (record) cached.push_back(record);
   }
   if (!cached.empty()) {
@@ -109,7 +110,7 @@ std::shared_ptr<const SyncDownlinkMailFlowIMAP::LocalMails> SyncDownlinkMailFlow
     return nullptr;
   }
   for (const entity::MailMetaPtr& mail : metas) {
-    const uint32_t uid = ParseUid(mail->RemoteId);
+    const uint32_t uid = storage::ParseUid(mail->RemoteId);
     if (uid == 0 || mail->Mailbox != mailbox.Id || mail->Imported > kLastOfServer) continue;
     if (!local->by_uid.try_emplace(uid, mail).second) LOG(ERROR) << "Duplicate remote id " << uid;
   }
@@ -167,10 +168,10 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
                            return Overlay(change, &status);
                          });
     if (!is_here || status == Status(known)) continue;
-    entity::MailMetaPtr current;
-    if (!storage->mailmeta_provider()->GetMailMeta(known.LocalId, &current)) return outcome;
-    if (!current || current->Mailbox != mailbox.Id || Status(*current) != Status(known)) continue;
-    const auto changed = std::make_shared<entity::MailMeta>(*current);
+    entity::MailMetas current;  // none: deleted meanwhile
+    if (!storage->mailmeta_provider()->GetMailMetasByIds({known.LocalId}, &current)) return outcome;
+    if (current.empty() || current[0]->Mailbox != mailbox.Id || Status(*current[0]) != Status(known)) continue;
+    const auto changed = std::make_shared<entity::MailMeta>(*current[0]);
     status.WriteTo(changed.get());
     outcome.changed.push_back(changed);
   }
@@ -181,7 +182,7 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
 
 void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
   if (!outcome.stored) return Finish(shared::MakeDatabaseError(0, kName, "The state of mails cannot be stored."));
-  TellAll(outcome.changed);
+  TellAll(mailbox_.account_id, outcome.changed);
   if (!outcome.changed.empty()) MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   RemoveMissingMails(mailbox_, outcome.missing, weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
 }

@@ -5,6 +5,7 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/sync/update_cache.h"
+#include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -33,7 +34,7 @@ void SyncUplinkFlow::MarkDelete(int64_t account, const entity::SyncInfo& change)
 }
 
 void SyncUplinkFlow::MarkAllRead(const entity::Mailbox& mailbox, int priority) {
-  if (mailbox.account_kind == kIMAP) MarkAllReadIMAP(mailbox, priority);
+  if (mailbox.account_kind == kIMAP && IsListableRemoteMailbox(mailbox)) MarkAllReadIMAP(mailbox, priority);
   MarkAllReadLocal(mailbox);
 }
 
@@ -69,6 +70,11 @@ std::vector<entity::SyncInfo> SyncUplinkFlow::ReadUnreadMails(const entity::Mail
 
 void SyncUplinkFlow::DidReadUnreadMails(const entity::Mailbox& mailbox, const std::vector<entity::SyncInfo>& changes) {
   if (changes.empty()) return;
+  if (mailbox.account_kind == kPOP3) {
+    shared::PostTaskToDb([account = mailbox.account_id, changes] {
+      if (storage::SyncProvider* const provider = storage::GetSyncProvider(account)) provider->ApplyAll(changes);
+    });
+  }
   Queue(mailbox.account_id, changes);
   UpdateCache(changes);
   MailboxUtil::GetMailboxUnreads(mailbox);

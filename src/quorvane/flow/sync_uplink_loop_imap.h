@@ -5,30 +5,37 @@
 #include <string>
 #include <vector>
 
-#include "protocol/imap/imap_operations.h"
+#include "protocol/imap/imap_move_operations.h"
 #include "quorvane/flow/sync_uplink_loop.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
 
 // Replays changes on an IMAP server: a flag is set or removed, mails are expunged or moved, each batch by one
-// operation.
+// operation. The moves have a file of their own.
 class SyncUplinkLoopImap final : public SyncUplinkLoop {
  public:
   using SyncUplinkLoop::SyncUplinkLoop;
 
  private:
   using UidValidities = std::map<std::string, uint32_t>;  // of the stored mailboxes
+  struct Attempt {
+    std::vector<mail::MovingMessage> messages;
+    shared::IndexSet taken;  // in the target, by other mails
+  };
   struct Moves {
-    std::vector<storage::ServerPlace> moved;  // whose new ids the server has told
+    std::vector<storage::ServerPlace> moved;
     Batch refused;
+    std::vector<int64_t> lost;  // mails that neither mailbox has on the server
   };
   struct StoredMoves {
     bool stored = false;
-    entity::MailMetas restored;  // lie in their old mailbox again
+    entity::MailMetas restored;     // lie in their old mailbox again
+    std::vector<int64_t> vanished;  // the lost ones that are not kept here
   };
-  static std::optional<UidValidities> ReadUidValidities(int64_t account);  // QX_DB
-  static StoredMoves StoreMoves(int64_t account, const Moves& moves);      // QX_DB
+  static std::optional<UidValidities> ReadUidValidities(int64_t account);                                       // QX_DB
+  static StoredMoves StoreMoves(int64_t account, const Moves& moves);                                           // QX_DB
+  static std::optional<Attempt> BeginMoves(int64_t account, const Batch& moves, const mail::FolderMark& mark);  // QX_DB
 
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoPrepare(std::function<void(bool ready)> ready) override;
@@ -40,11 +47,23 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
 
   void StoreFlag(uint32_t flag, bool set, DoneCallback done);
+  void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);
   void DidMoveMails(const shared::ErrorPtr& error, const mail::MovedResult& result, const DoneCallback& done);
   void PublishMoves(const Moves& moves, const entity::MailMetas& restored);
-  // For the mails of the batch. Null: has answered, there is nothing that could be done.
+  void RemoveLostMails(const std::vector<int64_t>& mails, const std::vector<int64_t>& vanished,
+                       const shared::ErrorPtr& error, const DoneCallback& done);
+
+  bool IsMailboxGone() const { return !uid_validities_.contains(batch().front().Mailbox); }  // with its mails
+  // In the mailbox of the batch. Both null: the account is gone, and `done` has heard it.
+  mail::SessionInfoPtr GetSessionInfo(const DoneCallback& done) const;
   template <class Operation>
-  std::shared_ptr<Operation> MakeOperation(const DoneCallback& done);
+  std::shared_ptr<Operation> MakeOperation(const DoneCallback& done) const {
+    const mail::SessionInfoPtr info = GetSessionInfo(done);
+    if (!info) return nullptr;
+    auto operation = std::make_shared<Operation>(info, priority());
+    operation->SetFolder(batch().front().Mailbox, uid_validities_.at(batch().front().Mailbox));
+    return operation;
+  }
   // Everything that an operation answers comes through here.
   void Answer(const shared::ErrorPtr& error, const DoneCallback& done);
 

@@ -33,9 +33,10 @@ std::optional<std::vector<int64_t>> SelectUnmoved(const entity::Mailbox& mailbox
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   std::vector<int64_t> unmoved;
   for (const storage::UidEntry& entry : missing) {
-    entity::MailMetaPtr mail;
-    if (!provider || !provider->GetMailMeta(entry.mail_id, &mail)) return std::nullopt;
-    const bool is_there = mail && mail->Mailbox == mailbox.Id && mail->RemoteId == std::to_string(entry.uid);
+    entity::MailMetas mail;  // none: deleted meanwhile
+    if (!provider || !provider->GetMailMetasByIds({entry.mail_id}, &mail)) return std::nullopt;
+    const bool is_there =
+        !mail.empty() && mail[0]->Mailbox == mailbox.Id && mail[0]->RemoteId == std::to_string(entry.uid);
     if (is_there) unmoved.push_back(entry.mail_id);
   }
   return unmoved;

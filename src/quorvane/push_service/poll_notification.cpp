@@ -13,6 +13,7 @@
 #include "quorvane/statistic/statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
+#include "qx/service/mail_sync_service.h"
 #include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
@@ -84,6 +85,7 @@ void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
 
 void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
   cache::UpdateAccountAuthentication(account.id, true);
+  StartSyncUplinkLoop(account.id, kPriority, {});  // after a refused login it does not try again by itself
   BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
 }
 
@@ -110,7 +112,8 @@ void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
 }
 
 void PollNotification::BringHome(int64_t account, entity::Mailboxes mailboxes) {
-  std::ranges::stable_sort(mailboxes, {}, &entity::Mailbox::Type);  // the inbox first
+  std::ranges::sort(mailboxes, {},
+                    [](const entity::Mailbox& each) { return std::tie(each.Type, each.Id); });  // inbox first
   new_mail_queues_[account].Add(mailboxes);
   ListAllImapMails(account);
 }

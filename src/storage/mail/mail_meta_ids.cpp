@@ -222,7 +222,8 @@ bool MailMetaProvider::GetMailIdsByMarker(const std::string& mailbox, const std:
   return statement && BindValues(statement.get(), 0, mailbox, marker) && ReadValues(statement.get(), mail_ids);
 }
 
-bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, int64_t* mail_id) {
+bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, bool exactly,
+                                       int64_t* mail_id) {
   *mail_id = 0;
   const auto find = [&](KeptStatement* kept, const char* condition, const auto&... values) {
     const StatementUse statement = kept->Use([&] {
@@ -234,16 +235,21 @@ bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerC
     return statement->ok();
   };
   // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the column without it serve.
+  if (exactly && copy.message_id.empty()) {
+    return find(&waiting_date_, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND Size=?",
+                copy.received_date, copy.size);
+  }
+  if (exactly) {
+    return find(&waiting_same_,
+                "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=? AND +ReceivedDate=? AND +Size=?",
+                copy.message_id, copy.received_date, copy.size);
+  }
   if (!copy.sent_id.empty() && account_.kind != kActiveSync &&
       !find(&waiting_sent_, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
     return false;
   }
-  if (*mail_id != 0) return true;
-  if (!copy.message_id.empty()) {
-    return find(&waiting_message_, "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=?", copy.message_id);
-  }
-  return find(&waiting_date_, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND Size=?",
-              copy.received_date, copy.size);
+  return *mail_id != 0 || copy.message_id.empty() ||
+         find(&waiting_message_, "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=?", copy.message_id);
 }
 
 bool MailMetaProvider::GetMailIdsByMessageId(const std::string& message_id, std::vector<int64_t>* mail_ids) {

@@ -97,8 +97,9 @@ class MailMetaProvider {
   bool CollectRemoteIds(const std::vector<int64_t>& mail_ids, std::vector<std::string>* remote_ids);
 
   // For server_ids.h.
-  // A mail of the mailbox that waits for the id of this copy; 0: none.
-  bool FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, int64_t* mail_id);
+  // A mail of the mailbox that waits for the id of this copy; 0: none. exactly: it has the date and the size
+  // of the copy, too; else the same sent id or Message-ID is enough.
+  bool FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, bool exactly, int64_t* mail_id);
   bool GetMailIdsByMessageId(const std::string& message_id, std::vector<int64_t>* mail_ids);  // deleted rows too
   bool ForgetRemoteIds(const std::string& mailbox);
   bool GetUnboundMails(const std::string& mailbox, std::vector<int64_t>* mail_ids);
@@ -171,7 +172,7 @@ class MailMetaProvider {
   Connection2* const connection_;
   const std::unique_ptr<MailMetaTable> table_;
   KeptStatement by_id_, search_flags_, by_topic_, by_message_id_, insert_, update_;
-  KeptStatement remote_id_, waiting_sent_, waiting_message_, waiting_date_;
+  KeptStatement remote_id_, waiting_sent_, waiting_same_, waiting_message_, waiting_date_;
   KeptStatement page_[kFilters], starred_page_[kFilters], conversation_page_[kFilters], few_unread_page_, many_unread_;
 };
 

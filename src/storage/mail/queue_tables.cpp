@@ -59,6 +59,12 @@ bool SyncTable::CreateTable() {
   return true;
 }
 
+bool BegunMoveTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS BegunMove(SyncId INTEGER PRIMARY KEY,MailId INTEGER,UidValid INTEGER,UidNext "
+      "INTEGER)");
+}
+
 bool SearchSyncTable::CreateTable() {
   return connection()->Execute("CREATE TABLE IF NOT EXISTS SearchSync(LocalId INTEGER PRIMARY KEY,Type INTEGER)");
 }

@@ -23,6 +23,13 @@ class SyncTable final : public RecordTable<entity::SyncInfo> {
   bool CreateTable() override;
 };
 
+// For each queued move that was begun on an IMAP server: how far the UIDs of its target had come before.
+class BegunMoveTable final : public Table {
+ public:
+  explicit BegunMoveTable(Connection2* connection) : Table(connection, "BegunMove") {}
+  bool CreateTable() override;
+};
+
 // What the full-text index has yet to learn. A mail has one entry at most: the last one counts.
 class SearchSyncTable final : public SchemaTable {
  public:

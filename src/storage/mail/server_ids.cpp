@@ -1,5 +1,7 @@
 #include "storage/mail/server_ids.h"
 
+#include <charconv>
+
 #include "storage/account/account_storage.h"
 #include "storage/mail/account_kind.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -30,12 +32,8 @@ class QueueOfMailbox {
   // waits for another id then.
   bool IsIdLeaving(const std::string& remote_id) const { return leaving_ids_.contains(remote_id); }
   bool IsMailLeaving(int64_t mail_id) const { return leaving_mails_.contains(mail_id); }
-  // The same, while the id is not known; once for each.
-  int64_t TakeWaiting(const std::vector<int64_t>& mail_ids) {
-    const auto found = std::ranges::find_if(mail_ids, [this](int64_t id) { return waiting_.erase(id) > 0; });
-    return found == mail_ids.end() ? 0 : *found;
-  }
-  bool has_waiting() const { return !waiting_.empty(); }
+  // The same, while the id is not known.
+  std::vector<int64_t> GetWaitingMails() const { return {waiting_.begin(), waiting_.end()}; }
 
  private:
   std::unordered_set<std::string> leaving_ids_;
@@ -63,36 +61,46 @@ class Binder {
     std::vector<std::string> remote_ids;
     for (const ServerCopy& copy : *copies) remote_ids.push_back(copy.remote_id);
     std::unordered_map<std::string, int64_t> known;
-    return mails_->FindRemoteIds(mailbox_, remote_ids, &known) && std::ranges::all_of(*copies, [&](ServerCopy& copy) {
-             const auto found = known.find(copy.remote_id);
-             copy.mail_id = found == known.end() ? 0 : found->second;
-             copy.newly_bound = copy.skip = false;
-             return copy.mail_id != 0 || Bind(&copy);
-           });
+    entity::MailMetas leaving;
+    if (!mails_->FindRemoteIds(mailbox_, remote_ids, &known) ||
+        !mails_->GetMailMetasByIds(queue_.GetWaitingMails(), &leaving, RowScope::kAll)) {
+      return false;
+    }
+    for (const entity::MailMetaPtr& mail : leaving) leaving_.emplace(mail->MessageId, mail);
+    for (ServerCopy& copy : *copies) {
+      const auto found = known.find(copy.remote_id);
+      copy.mail_id = found == known.end() ? 0 : found->second;
+      copy.newly_bound = false;
+      copy.skip = copy.mail_id == 0 && queue_.IsIdLeaving(copy.remote_id);
+    }
+    // Different mails may share a Message-ID: those that fit in date and size, too, have the first choice.
+    return std::ranges::all_of(std::array{true, false}, [&](bool exactly) {
+      return std::ranges::all_of(
+          *copies, [&](ServerCopy& copy) { return copy.mail_id != 0 || copy.skip || Bind(&copy, exactly); });
+    });
   }
 
  private:
   // One that no row has.
-  bool Bind(ServerCopy* copy) {
-    copy->skip = queue_.IsIdLeaving(copy->remote_id);
-    if (copy->skip) return true;
-    int64_t leaving = 0;
-    if (!FindLeavingMail(copy->message_id, &leaving)) return false;
+  bool Bind(ServerCopy* copy, bool exactly) {
+    const int64_t leaving = TakeLeavingMail(*copy, exactly);
     copy->skip = leaving != 0;
     if (copy->skip) return Give(leaving, copy->remote_id);
-    if (!mails_->FindWaitingMail(mailbox_, *copy, &copy->mail_id)) return false;
+    if (!mails_->FindWaitingMail(mailbox_, *copy, exactly, &copy->mail_id)) return false;
     if (queue_.IsMailLeaving(copy->mail_id)) copy->mail_id = 0;
     copy->newly_bound = copy->mail_id != 0;
     return !copy->newly_bound ||
            (mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id));
   }
 
-  bool FindLeavingMail(const std::string& message_id, int64_t* mail_id) {
-    std::vector<int64_t> mail_ids;
-    if (message_id.empty() || !queue_.has_waiting()) return true;
-    if (!mails_->GetMailIdsByMessageId(message_id, &mail_ids)) return false;
-    *mail_id = queue_.TakeWaiting(mail_ids);
-    return true;
+  int64_t TakeLeavingMail(const ServerCopy& copy, bool exactly) {  // 0: it is none of them
+    if (!exactly && copy.message_id.empty()) return 0;
+    for (auto [each, end] = leaving_.equal_range(copy.message_id); each != end; ++each) {
+      const entity::MailMeta& mail = *each->second;
+      if (exactly && (mail.ReceivedDate != copy.received_date || mail.Size != copy.size)) continue;
+      return leaving_.extract(each).mapped()->LocalId;
+    }
+    return 0;
   }
 
   bool Give(int64_t mail_id, const std::string& remote_id) {
@@ -104,12 +112,20 @@ class Binder {
   SyncProvider* const changes_;
   const std::string& mailbox_;
   const uint32_t uid_validity_;
-  QueueOfMailbox queue_;
+  const QueueOfMailbox queue_;
+  std::multimap<std::string, entity::MailMetaPtr> leaving_;  // whose changes wait for an id; by Message-ID
   std::vector<ServerPlace>* const given_;
 };
 
+// A mail counts as only here when its target goes while it is on its way, and would never be compared with the server's
+// again.
+bool CountAsOnServer(AccountStorage* storage, int64_t mail_id) {
+  return storage->mailmeta_provider()->SetImported({mail_id}, 0);
+}
+
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   if (storage->account().kind == kImap) {
+    if (!CountAsOnServer(storage, place.mail_id)) return false;
     const uint32_t known = ReadUidValidity(storage, place.mailbox);
     if (known == 0 && place.uid_validity != 0) {
       if (!storage->mailbox_provider()->SetUidValidity(place.mailbox, place.uid_validity)) return false;
@@ -147,6 +163,7 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
       mail->Mailbox != refused.believed_mailbox()) {
     return true;
   }
+  if (storage->account().kind == kImap && !CountAsOnServer(storage, move.MailId)) return false;
   entity::Mailbox source;
   storage->mailbox_provider()->GetMailbox(move.Mailbox, &source);
   return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&
@@ -157,6 +174,12 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
 
 bool IsValidRemoteId(std::string_view remote_id) {
   return !remote_id.empty() && remote_id != "-1" && remote_id != "-2" && remote_id != "-3" && remote_id != "-4";
+}
+
+uint32_t ParseUid(std::string_view remote_id) {
+  uint32_t uid = 0;
+  const char* const end = remote_id.data() + remote_id.size();
+  return std::from_chars(remote_id.data(), end, uid).ptr == end ? uid : 0;
 }
 
 bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::vector<ServerCopy>* copies,

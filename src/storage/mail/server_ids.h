@@ -20,6 +20,7 @@ class AccountStorage;
 // "-3"  belongs to a server folder, but its id was never known or is void
 // "-4"  only here, on purpose: a backup, an imported file
 bool IsValidRemoteId(std::string_view remote_id);  // not empty, none of the four markers
+uint32_t ParseUid(std::string_view remote_id);     // 0: it is none
 
 // Where the server has a stored mail.
 struct ServerPlace {

@@ -22,6 +22,14 @@ bool IsWaiting(const entity::SyncInfo& change) {
 
 using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
 
+// On QX_DB. The server has the mail, and will put it into the mailbox when that is there.
+bool IsOnItsWay(SyncProvider* provider, const entity::SyncInfo& change) {
+  SyncCache::Changes queued;
+  return provider->ReadByMail(change.MailId, &queued) && std::ranges::any_of(queued, [&](const entity::SyncInfo& move) {
+           return move.Type == kMoveMail && move.MailboxDest == change.Mailbox;
+         });
+}
+
 // On QX_DB. What is left out has nothing to do on the server, which does not know the mailbox, say; what could not be
 // stored stays queued in memory.
 Written WriteChanges(int64_t account_id, Written changes) {
@@ -37,7 +45,8 @@ Written WriteChanges(int64_t account_id, Written changes) {
   }
   SyncCache::Changes local, list;
   std::erase_if(changes, [&](const auto& entry) {
-    const bool is_local = known && !on_server.contains(entry.second.Mailbox);
+    const bool is_local =
+        known && !on_server.contains(entry.second.Mailbox) && !IsOnItsWay(sync_provider, entry.second);
     if (is_local) local.push_back(entry.second);
     return is_local;
   });
@@ -195,11 +204,25 @@ void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& ret
       if (!retained.contains(change.LocalId)) ended.push_back(change.LocalId);
     }
     DeleteRows(std::move(ended));
+    NoteDepartures(batch);
     for (const auto& [id, change] : retained) written_.PushBack(change);
   } else {
     for (auto change = batch.rbegin(); change != batch.rend(); ++change) written_.PushFront(*change);
   }
   NotifyRemoved(done, batch);
+}
+
+std::shared_ptr<const SyncCache::Changes> SyncCache::WatchDepartures() {
+  std::erase_if(departures_, [](const std::weak_ptr<Changes>& watched) { return watched.expired(); });
+  const auto changes = std::make_shared<Changes>();
+  departures_.push_back(changes);
+  return changes;
+}
+
+void SyncCache::NoteDepartures(const Changes& batch) {
+  for (const std::weak_ptr<Changes>& watched : departures_) {
+    if (const auto changes = watched.lock()) std::ranges::copy_if(batch, std::back_inserter(*changes), IsLeaving);
+  }
 }
 
 void SyncCache::Postpone() {
@@ -307,6 +330,15 @@ void SyncCache::DropLost(const std::string& mailbox) {
     if (!lost.contains(change.LocalId)) continue;
     written_.Take(place);
     dropped.push_back(change.LocalId);
+  }
+  DeleteRows(std::move(dropped));
+}
+
+void SyncCache::DropMails(const std::vector<int64_t>& mail_ids) {
+  std::vector<int64_t> dropped;
+  for (const int64_t mail_id : mail_ids) {
+    written_.ForMail(mail_id,
+                     [&](SyncQueue::Iterator entry) { dropped.push_back(written_.Take(entry->first)->LocalId); });
   }
   DeleteRows(std::move(dropped));
 }

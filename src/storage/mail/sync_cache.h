@@ -50,6 +50,11 @@ class SyncCache {
   // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
   // for a mail that the server does not have.
   void DropLost(const std::string& mailbox);
+  void DropMails(const std::vector<int64_t>& mail_ids);  // which the server has no more: what waits of their changes
+
+  // Gets the moves and deletions that leave the queue from now on, for as long as the caller keeps it: what a server
+  // has answered before them is out of date.
+  std::shared_ptr<const Changes> WatchDepartures();
 
   void SetChangeCallback(std::function<void()> callback) { change_callback_ = std::move(callback); }
   // Gets each batch when it has ended, done or not, in a task of its own.
@@ -65,6 +70,7 @@ class SyncCache {
   void DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
                 const std::map<SyncQueue::Place, entity::SyncInfo>& written);
   Changes TakeInProgress();
+  void NoteDepartures(const Changes& batch);
   void NotifyRemoved(bool done, const Changes& batch);
   void DeleteRows(std::vector<int64_t> local_ids);
   void NotifyChange();
@@ -74,6 +80,7 @@ class SyncCache {
   const int64_t account_id_;
   SyncQueue pending_, writing_, written_, in_progress_;
   int64_t last_unstored_id_ = 0;  // see Add
+  std::vector<std::weak_ptr<Changes>> departures_;
   std::function<void()> change_callback_;
   RemovedCallback removed_callback_;
   platform::WeakBinder weak_;

@@ -73,12 +73,13 @@ entity::SyncInfo MakeStarSyncInfo(const entity::AccountKey& account, int64_t mai
 SyncProvider::SyncProvider(AccountStorage* storage, Connection2* connection)
     : storage_(storage),
       connection_(connection),
-      table_(std::make_unique<SyncTable>(connection, storage->account().kind)) {}
+      table_(std::make_unique<SyncTable>(connection, storage->account().kind)),
+      begun_moves_(std::make_unique<BegunMoveTable>(connection)) {}
 
 SyncProvider::~SyncProvider() = default;
 
 bool SyncProvider::Initialize() {
-  return table_->CreateTable();
+  return table_->CreateTable() && begun_moves_->CreateTable();
 }
 
 SyncProvider* GetSyncProvider(int64_t account_id) {
@@ -143,9 +144,26 @@ bool SyncProvider::AddSyncInfo(entity::SyncInfo* change) {
 }
 
 bool SyncProvider::RemoveSyncInfos(const std::vector<int64_t>& local_ids) {
-  const StatementPtr statement = table_->PrepareDeleteByKey();
-  return ForEachInSavepoint(connection_, statement.get(), local_ids,
-                            [&](int64_t id) { return RunWith(statement.get(), id); });
+  const auto remove = [&](const StatementPtr& statement) {
+    return ForEachInSavepoint(connection_, statement.get(), local_ids,
+                              [&](int64_t id) { return RunWith(statement.get(), id); });
+  };
+  return connection_->RunInSavepoint(
+      [&] { return remove(table_->PrepareDeleteByKey()) && remove(begun_moves_->PrepareDelete("WHERE SyncId=?")); });
+}
+
+bool SyncProvider::BeginMove(const entity::SyncInfo& move, uint32_t* uid_validity, uint32_t* uid_next,
+                             bool* begun_before) {
+  *begun_before = false;
+  const StatementPtr known = begun_moves_->PrepareSelect({"UidValid", "UidNext"}, "WHERE SyncId=? AND MailId=?");
+  const bool read = known && BindValues(known.get(), 0, move.LocalId, move.MailId) &&
+                    ReadRows(known.get(), [&](const Statement& row) {
+                      ReadColumns(row, 0, uid_validity, uid_next);
+                      *begun_before = true;
+                    });
+  if (!read || *begun_before) return read;
+  return RunWith(begun_moves_->PrepareInsert({"SyncId", "MailId", "UidValid", "UidNext"}, InsertMode::kReplace).get(),
+                 move.LocalId, move.MailId, *uid_validity, *uid_next);
 }
 
 bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
@@ -189,7 +207,11 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
   entity::MailMetaPtr mail;
   if (!storage_->mailmeta_provider()->GetMailMeta(change->MailId, &mail, RowScope::kAll)) return;
   const bool has_moved = mail->Mailbox != change->Mailbox;
-  if (has_moved && (mail->Deleted || mail->Mailbox == change->MailboxDest)) return;
+  if (has_moved && (mail->Deleted || mail->Mailbox == change->MailboxDest)) {
+    // No id will come for it to wait for.
+    if (mail->Deleted && change->RemoteId == "-1") change->RemoteId.clear();
+    return;
+  }
   change->Mailbox = mail->Mailbox;
   change->RemoteId = mail->RemoteId;
 }

@@ -11,6 +11,7 @@
 namespace storage {
 
 class AccountStorage;
+class BegunMoveTable;
 class Connection2;
 class SyncTable;
 struct ServerPlace;
@@ -28,6 +29,9 @@ class SyncProvider {
   bool Insert(entity::SyncInfo* change);
   bool AddSyncInfo(entity::SyncInfo* change);  // takes out the mail's queued change to the contrary
   bool RemoveSyncInfos(const std::vector<int64_t>& local_ids);
+  // Before the server hears of a move: keeps the target's UIDVALIDITY and next UID until the move leaves the queue.
+  // When it was begun before, the values of then come back.
+  bool BeginMove(const entity::SyncInfo& move, uint32_t* uid_validity, uint32_t* uid_next, bool* begun_before);
 
   // Change the mail and queue the change, both or nothing: no listing comes between.
   bool ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
@@ -52,6 +56,7 @@ class SyncProvider {
   AccountStorage* const storage_;
   Connection2* const connection_;
   const std::unique_ptr<SyncTable> table_;
+  const std::unique_ptr<BegunMoveTable> begun_moves_;
 };
 
 SyncProvider* GetSyncProvider(int64_t account_id);  // null when the account is not loaded

@@ -36,6 +36,20 @@ TEST_F(EmptyMailBoxFlowTest, WhatTheUserTookOutStays) {
   EXPECT_EQ(Stored("Work"), "");
 }
 
+// To a server "3:*" is also the last message when its UID is 2.
+TEST_F(EmptyMailBoxFlowTest, TheNewestMailStaysWhenItWasTakenOut) {
+  Start("ab");
+  server_.Kill();
+  Change("INBOX", "b", "Work");
+  Replay();
+  server_.Start();
+  EXPECT_FALSE(Empty("INBOX"));
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX"), "");
+  EXPECT_EQ(OnServer("Work"), "b w.");
+}
+
 TEST_F(EmptyMailBoxFlowTest, OfflineTheServerLearnsItLater) {
   Start("abc");
   server_.Kill();

@@ -95,5 +95,13 @@ TEST_F(SyncUplinkLoopImapTest, AllMailsOfAFolderAreRead) {
   EXPECT_EQ(Stored("INBOX").substr(0, 5), "a. b.");
 }
 
+TEST_F(SyncUplinkLoopImapTest, AllMailsOfAPOP3FolderStayRead) {
+  Start("ab");
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  List("1");
+  SyncUplinkService().MarkAllRead(cache::GetMailboxById(account_, "1"), 2);
+  EXPECT_TRUE(test::RunUntil([&] { return Stored("1") == "a. b."; }));
+}
+
 }  // namespace
 }  // namespace qx

@@ -32,10 +32,11 @@ class UplinkFixture : public testing::Test {
     server_.AddUser(kUser, "secret");
     server_.Deliver(kUser, "Work", MakeMessage("w"), true);
   }
-  void Start(const std::string& subjects) {
+  // port: of what stands before the server.
+  void Start(const std::string& subjects, uint16_t port = 0) {
     for (const char subject : subjects) server_.Deliver(kUser, "INBOX", MakeMessage({subject}));
     client_ = std::make_unique<test::Client>(profile_.path());
-    account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+    account_ = client_->AddIMAPAccount(port != 0 ? port : server_.imap_port(), kUser, "secret");
     List("INBOX");
     List("Work");
   }
@@ -90,7 +91,7 @@ class UplinkFixture : public testing::Test {
 
   // "a* b." : starred, read.
   static std::string Describe(const entity::MailMetas& mails) {
-    std::set<std::string> texts;
+    std::multiset<std::string> texts;
     for (const entity::MailMetaPtr& mail : mails) {
       texts.insert(mail->Subject + (mail->Starred ? "*" : "") + (mail->Unread ? "" : "."));
     }

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "protocol/imap/imap_operations.h"
+
+// A move is a copy and an expunge, also inside a server that has MOVE, and either side may end between the two or
+// before the answer. These operations make one that can be repeated: who keeps the target's mark from before the first
+// attempt finds there what an attempt has done.
+namespace mail {
+
+// What comes into a folder later has this UID or a higher one. 0: the server does not tell.
+struct FolderMark {
+  uint32_t uid_validity = 0, uid_next = 0;
+};
+
+class IMAPFolderMarkOperation final : public IMAPOperation<FolderMark> {
+ public:
+  using IMAPOperation::IMAPOperation;
+  void SetDestination(std::string path) { destination_ = std::move(path); }  // the folder is the one to move from
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  std::string destination_;
+};
+
+struct MovingMessage {
+  uint32_t uid = 0;
+  FolderMark mark;
+  bool tried = false;  // an earlier attempt may have done any part of the work
+  // To know it in the target when the source has it no more.
+  std::string message_id;
+  int64_t internal_date = 0;  // ms
+  uint64_t size = 0;
+  uint32_t supposed_uid = 0;  // a message of the target that is taken for it; 0: none
+};
+
+// Without an error each message has its new UID in the answer, whether the server tells them or not, or it is in
+// neither folder: another client was faster. A message leaves the source without being copied only when the target has
+// got the very same bytes since its mark.
+class IMAPMoveOperation final : public IMAPOperation<MovedResult> {
+ public:
+  using IMAPOperation::IMAPOperation;
+  void SetMessages(const std::vector<MovingMessage>& messages);
+  // taken: messages of the target that are known to be other mails.
+  void SetDestination(std::string path, shared::IndexSet taken);
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  struct Identity {
+    std::string message_id;
+    int64_t internal_date = 0;
+    uint64_t size = 0;
+    friend bool operator==(const Identity&, const Identity&) = default;
+  };
+  using Identities = std::map<uint32_t, Identity>;  // by UID, as all that follow
+  using Digests = std::map<uint32_t, std::string>;
+
+  // The steps, in the order in which they run.
+  ErrorCode FinishEarlierAttempts(shared::IndexSet* to_move);
+  ErrorCode DeleteCopiedOriginals(const Identities& originals, shared::IndexSet* to_move);
+  ErrorCode Move(const shared::IndexSet& uids);
+
+  ErrorCode ReadIdentities(const shared::IndexSet& uids, Identities* identities);
+  ErrorCode ReadDigests(const shared::IndexSet& uids, Digests* digests);
+  ErrorCode ReadArrivals();  // selects the target
+  bool CameAfterMark(const MovingMessage& message, uint32_t uid) const;
+  void Recognise(const shared::IndexSet& uids);  // among the arrivals
+  void Found(uint32_t uid, uint32_t new_uid);
+
+  IMAPSession* session_ = nullptr;
+  std::string destination_;
+  shared::IndexSet taken_;
+  std::map<uint32_t, MovingMessage> messages_;  // whose new UID is not known yet
+  Identities arrivals_;                         // in the target, and nobody's yet
+};
+
+}  // namespace mail
