@@ -36,7 +36,7 @@ class BothSidesAgreeTest : public UplinkFixture {
           SyncMail::MarkUnflagged({mail});
           break;
         case 6:
-          if (random() % 4 != 0) break;
+          if (random() % 4 != 0 || mails.size() <= kMails / 2) break;  // else none is left to work on and to check
           std::ofstream(profile_ / "deleted", std::ios::app) << mail->Subject << std::flush;
           SyncMail::DeleteMails({mail});
           break;
