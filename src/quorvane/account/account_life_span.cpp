@@ -15,6 +15,7 @@
 #include "storage/account/cleaners.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
 
@@ -32,9 +33,10 @@ struct Import {
   ContextPtr context;  // null: not imported
 };
 
-ContextPtr PrepareContextOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account) {
+ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const entity::AccountMeta& account) {
   auto context = std::make_shared<AccountContext>();
-  if (!PrepareAccountOnDBThread(storage, account, context.get())) return nullptr;
+  if (!PrepareAccountOnDBThread(*storage, account, context.get())) return nullptr;
+  storage::SettleOutgoingMails(storage);
   storage::SyncCacheManager::GetInstance()->OnLoad(account.id);
   return context;
 }
@@ -46,7 +48,7 @@ ContextPtr ActivateAccountOnDBThread(int64_t account_id) {
   account.id = account_id;
   ContextPtr context;
   if (main->account_meta_provider()->ReadById(&account)) {
-    context = PrepareContextOnDBThread(*main->GetAccountStorage(account_id), account);
+    context = PrepareContextOnDBThread(main->GetAccountStorage(account_id), account);
   } else {
     LOG(ERROR) << "Prepare account meta failure " << account_id;
   }
@@ -62,7 +64,7 @@ Import ImportAccountOnDBThread(const std::string& folder) {
   import.result = main->ImportAccount(folder, &account, &storage);
   import.email = account.meta.email;
   if (import.result != AccountLifeSpan::kImported) return import;
-  import.context = PrepareContextOnDBThread(*storage, account.meta);
+  import.context = PrepareContextOnDBThread(storage, account.meta);
   if (!import.context) {
     // Without its row the folder is the user's again, and can be imported later.
     main->CloseAccountStorage(account.meta.id);

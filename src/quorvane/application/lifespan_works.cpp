@@ -1,5 +1,7 @@
 #include "quorvane/application/lifespan_works.h"
 
+#include <algorithm>
+
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
@@ -76,16 +78,6 @@ void PrepareAccountDataPath() {
   LOG(INFO) << "Account data path: " << root;
 }
 
-// What the last run could not bring to its folder any more, although it was sent or saved.
-void FileOutgoingMails() {
-  for (storage::AccountStorage* const storage : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
-    storage::MailChanges changes;  // nobody has seen these mails yet
-    storage::FileSentMails(storage, &changes);
-    storage::FailInterruptedMails(storage, &changes);
-    storage::FileKeptDrafts(storage, &changes);
-  }
-}
-
 void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
   MoveTempFilesToBlackhole();
   LoadWebPages();
@@ -100,7 +92,8 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
     return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
   }
   storage::MoveTmpFolderAside();
-  FileOutgoingMails();
+  std::ranges::for_each(storage::MainStorage::GetInstance()->GetInitializedAccountStorages(),
+                        storage::SettleOutgoingMails);
   LOG(INFO) << "Loading sync cache...";
   storage::SyncCacheManager::GetInstance()->LoadAll();
   LOG(INFO) << "Loading st info...";

@@ -5,13 +5,15 @@
 #include <string>
 
 #include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/mail_list_cache.h"
 #include "quorvane/cache/mailbox_cache.h"
+#include "quorvane/flow/mail_changes.h"
+#include "quorvane/flow/rule_folders.h"
 #include "quorvane/notify/notification_center.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_kind.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
@@ -55,6 +57,14 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
   const auto known = std::ranges::find(mailboxes, mailbox.Id, &entity::Mailbox::Id);
   if (known != mailboxes.end()) return *known;  // a listing of the server's folders brought it
   return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
+}
+
+// QX_DB. The mails that have gone with it; nothing: it failed.
+std::optional<std::vector<int64_t>> DeleteMailbox(int64_t account, const std::string& mailbox) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  std::vector<int64_t> mails;
+  if (!storage || !storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
+  return storage->DeleteLocalMailbox(mailbox) ? std::optional(mails) : std::nullopt;
 }
 
 }  // namespace
@@ -107,34 +117,30 @@ void FolderOperationFlow::DidInsertMailbox(const RequestPtr& request, const enti
   if (cache::MailboxCache* const cache = cache::GetMailboxCache(account_.id)) cache->AddMailboxes({mailbox});
   FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderCreated, account_, request->reference,
                                         request->folder);
+  CheckRulesMailbox(account_.id);
   Answer(request, nullptr);
 }
 
 void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [id = account_.id, mailbox = request->folder.mailbox_id] {
-        storage::AccountStorage* const storage = storage::GetAccountStorage(id);
-        return storage && storage->DeleteLocalMailbox(mailbox);
-      },
-      weak_.Bind([this, request](bool deleted) { DidDeleteMailbox(request, deleted); }));
-  if (!posted) DidDeleteMailbox(request, false);
+      shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteMailbox(id, mailbox); },
+      weak_.Bind(
+          [this, request](const std::optional<std::vector<int64_t>>& mails) { DidDeleteMailbox(request, mails); }));
+  if (!posted) DidDeleteMailbox(request, std::nullopt);
 }
 
-void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request, bool deleted) {
-  if (!deleted) return Answer(request, MakeStorageError("DeleteMailbox error"));
+void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request,
+                                           const std::optional<std::vector<int64_t>>& mails) {
+  if (!mails) return Answer(request, MakeStorageError("DeleteMailbox error"));
   const std::string& mailbox = request->folder.mailbox_id;
-  if (cache::MailListCache* const mails = cache::GetMailListCache(account_.id)) {
-    std::vector<int64_t> ids;
-    for (const auto& [id, mail] : mails->GetMailsOfMailbox(mailbox)) ids.push_back(id);
-    mails->RemoveMails(ids);
-  }
+  PublishMailChanges(account_.id, {.removed = *mails});
   cache::MailboxCache* const cache = cache::GetMailboxCache(account_.id);
   if (cache && cache->RemoveMailbox(mailbox)) {
     FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnMailboxesChanged, account_.id,
                                           std::vector<std::string>(), std::vector{mailbox});
   }
   FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderDeleted, account_, request->folder);
+  CheckRulesMailbox(account_.id);
   Answer(request, nullptr);
 }
 

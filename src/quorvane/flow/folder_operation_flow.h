@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <set>
+#include <vector>
 
 #include "entity/account.h"
 #include "entity/mailbox.h"
@@ -53,7 +55,7 @@ class FolderOperationFlow {
   RequestPtr AddRequest(const FolderOperationInfo& reference, const FolderOperationInfo& folder,
                         FolderOperationCallback callback);
   void DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox);
-  void DidDeleteMailbox(const RequestPtr& request, bool deleted);
+  void DidDeleteMailbox(const RequestPtr& request, const std::optional<std::vector<int64_t>>& mails);
 
   std::set<RequestPtr> requests_;
 };

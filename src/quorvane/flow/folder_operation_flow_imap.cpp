@@ -29,6 +29,14 @@ storage::SyncCache::Changes GetQueuedChanges(int64_t account) {
   return changes;
 }
 
+// Few servers want a folder to be empty before it is deleted, and say so. Some say the same of one that has folders
+// below it, and many repeat its name.
+bool HasToBeEmpty(int64_t account, const std::string& path, const shared::ErrorPtr& refusal) {
+  if (mail::CodeOf(refusal) != mail::ErrorCode::Delete) return false;
+  const auto says_empty = [](const std::string& text) { return platform::ToLowerAscii(text).contains("empty"); };
+  return says_empty(refusal->description) && !says_empty(path) && cache::FindMailboxesByName(account, path).empty();
+}
+
 struct Renamed {
   bool stored = false;
   storage::AccountStorage::RenamedMailboxes mailboxes;
@@ -90,7 +98,7 @@ std::string FolderOperationFlowImap::MakePath(const std::string& parent, const s
   std::string encoded;
   if (name.empty() || !mail::EncodeIMAPFolderName(name, &encoded)) return {};
   if (delimiter_ != 0 && encoded.contains(delimiter_)) return {};
-  if (parent.empty()) return encoded;
+  if (parent.empty()) return platform::EqualsIgnoringCase(encoded, "INBOX") ? "INBOX" : encoded;
   return delimiter_ == 0 ? "" : parent + delimiter_ + encoded;
 }
 
@@ -119,6 +127,11 @@ void FolderOperationFlowImap::DidCreateFolder(const RequestPtr& request, const s
     const mail::IMAPFolder folder{.path = created->second, .delimiter = delimiter_};
     request->folder.mailbox_id = folder.path;
     request->folder.parent_id = folder.GetParentPath();
+  }
+  // The operation takes one that exists for made.
+  const entity::Mailbox known = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (!known.Id.empty() && known.Selectable) {
+    return Answer(request, shared::MakeLogicError(0, kName, "There is a folder of this name already."));
   }
   DidAfterCreateSuccess(request);
 }
@@ -185,14 +198,11 @@ void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
   ChangeFolders(request, mail::FolderKind::Delete, {path}, &FolderOperationFlowImap::DidDeleteFolder);
 }
 
-// Few servers want the folder to be empty, and say so. Whatever else stops them, the mails stay.
 void FolderOperationFlowImap::DidDeleteFolder(const RequestPtr& request, const shared::ErrorPtr& error,
                                               const mail::FoldersResult&) {
   if (!error) return DidAfterDeleteSuccess(request);
   LOG(ERROR) << "DeleteFolder.imap error=" << error;
-  const bool has_to_be_empty =
-      mail::CodeOf(error) == mail::ErrorCode::Delete && platform::ToLowerAscii(error->description).contains("empty");
-  if (!has_to_be_empty) return Answer(request, error);
+  if (!HasToBeEmpty(account_.id, request->folder.mailbox_id, error)) return Answer(request, error);  // its mails stay
   EmptyFolder(request);
 }
 

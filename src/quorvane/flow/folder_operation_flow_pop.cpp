@@ -1,13 +1,18 @@
 #include "quorvane/flow/folder_operation_flow_pop.h"
 
+#include "quorvane/flow/rule_folders.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/storage/mailbox_util.h"
 
 namespace qx {
 
 void FolderOperationFlowPop::DoRename(const RequestPtr& request) {
-  storage::MailboxUtil::SetDisplayName(account_.id, request->folder.mailbox_id, request->folder.display_name,
-                                       weak_.Bind([this, request](bool stored) { DidRename(request, stored); }));
+  storage::MailboxUtil::SetDisplayName(
+      account_.id, request->folder.mailbox_id, request->folder.display_name,
+      weak_.Bind([this, request, rules = RulesMailboxUpdate(account_.id)](bool stored) {
+        if (stored) rules.Commit();
+        DidRename(request, stored);
+      }));
 }
 
 void FolderOperationFlowPop::DidRename(const RequestPtr& request, bool stored) {

@@ -51,14 +51,14 @@ void PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded)
 }  // namespace
 
 bool NewMailNotifier::Stamp::IsBefore(const entity::MailMeta& mail) const {
-  return mail.ReceivedDate > date || (mail.ReceivedDate == date && !mails.empty() && !mails.contains(mail.LocalId));
+  return mail.ReceivedDate > date || (mail.ReceivedDate == date && of_a_mail);
 }
 
+// One mail with a date in the future must not silence all that come until then.
 void NewMailNotifier::Stamp::Raise(const entity::MailMeta& mail) {
-  if (!IsBefore(mail)) return;
-  if (mail.ReceivedDate > date) mails.clear();
-  date = mail.ReceivedDate;
-  mails.insert(mail.LocalId);
+  constexpr int64_t kClocksDiffer = 60'000;  // ms
+  if (mail.ReceivedDate <= date || mail.ReceivedDate > platform::NowMs() + kClocksDiffer) return;
+  *this = {mail.ReceivedDate, true};
 }
 
 NewMailNotifier::NewMailNotifier() {
@@ -75,6 +75,7 @@ void NewMailNotifier::OnAccountAdded(const entity::AccountMeta& account) {
 
 void NewMailNotifier::OnAccountRemoved(const entity::AccountMeta& account) {
   std::erase_if(stamps_, [&](const auto& entry) { return entry.first.account_id == account.id; });
+  std::erase_if(news_, [&](const entity::MailKey& mail) { return mail.account_id == account.id; });
   std::erase_if(notified_, [&](const MailboxKey& mailbox) { return mailbox.account_id == account.id; });
 }
 
@@ -82,7 +83,7 @@ NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) con
   if (const auto found = stamps_.find(mailbox); found != stamps_.end()) return found->second;
   const auto added = added_at_.find(mailbox.account_id);
   const int64_t known_since = added == added_at_.end() ? platform::ProcessStartMs() : added->second;
-  return {known_since / 1000 * 1000, {}};
+  return {known_since / 1000 * 1000};
 }
 
 void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails) {
@@ -101,7 +102,9 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
   Groups news;
   for (const entity::MailMetaPtr& mail : mails) {
     const bool is_new = FindStamp({listed.account_id, mail->Mailbox}).IsBefore(*mail);
-    if (is_new && (!starred || of_listed.IsBefore(*mail))) news[mail->Mailbox].push_back(mail);
+    if (is_new && (!starred || of_listed.IsBefore(*mail)) && news_.insert(mail->key()).second) {
+      news[mail->Mailbox].push_back(mail);
+    }
     newest.Raise(*mail);
   }
   stamps_[listed] = newest;

@@ -30,7 +30,7 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   void SetWindows(Windows windows) { windows_ = std::move(windows); }
 
   int64_t GetStamp(const MailboxKey& mailbox) const { return FindStamp(mailbox).date; }
-  void SetStamp(const MailboxKey& mailbox, int64_t date) { stamps_[mailbox] = {date, {}}; }
+  void SetStamp(const MailboxKey& mailbox, int64_t date) { stamps_[mailbox] = {date}; }
   bool HasNotified(const MailboxKey& mailbox) const { return notified_.contains(mailbox); }
 
  private:
@@ -39,8 +39,8 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   struct Stamp {
     bool IsBefore(const entity::MailMeta& mail) const;
     void Raise(const entity::MailMeta& mail);
-    int64_t date = 0;         // ms
-    std::set<int64_t> mails;  // those of that very date: many servers count in seconds
+    int64_t date = 0;        // ms
+    bool of_a_mail = false;  // so others of that very date may follow: many servers count in seconds
   };
 
   NewMailNotifier();
@@ -53,6 +53,7 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   entity::MailMetas Announce(const entity::Mailbox& listed, const Groups& news);  // those of mailboxes that remind
 
   std::map<MailboxKey, Stamp> stamps_;
+  std::set<entity::MailKey> news_;  // of this run; listings bring them again, also after a move
   std::set<MailboxKey> notified_;
   std::map<int64_t, int64_t> added_at_;  // accounts that came after the start
   Windows windows_;

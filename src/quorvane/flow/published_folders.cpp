@@ -6,6 +6,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_list_cache.h"
+#include "quorvane/flow/rule_folders.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
@@ -86,7 +87,10 @@ void PublishRenamedMailboxes(int64_t account, const storage::AccountStorage::Ren
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
+  const RulesMailboxUpdate rules(account);
+  RulesMailboxUpdate::Texts new_ids;
   for (const auto& [old_id, mailbox] : renamed) {
+    new_ids[old_id] = mailbox.Id;
     queue->RenameMailbox(old_id, mailbox.Id);
     const entity::MailMetas moved = MoveCachedMails(account, old_id, mailbox.Id);
     if (!cache::ReplaceMailbox(account, old_id, mailbox)) continue;
@@ -99,6 +103,7 @@ void PublishRenamedMailboxes(int64_t account, const storage::AccountStorage::Ren
       notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsMoved, moved);
     }
   }
+  rules.Commit(new_ids);
 }
 
 }  // namespace qx

@@ -12,7 +12,7 @@ namespace qx {
 // Stores that, brings the caches in line, and answers. UI thread.
 void StorePublishedFolders(int64_t account, const mail::FoldersResult& result, DoneCallback done);
 
-// For whoever has renamed mailboxes in the store: the caches follow, and the observers are told. UI thread.
+// For whoever has renamed mailboxes in the store: caches and mail rules follow, and the observers are told. UI thread.
 void PublishRenamedMailboxes(int64_t account, const storage::AccountStorage::RenamedMailboxes& renamed);
 
 }  // namespace qx

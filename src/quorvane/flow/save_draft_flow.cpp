@@ -23,6 +23,10 @@ namespace {
 constexpr const char* kName = "qx::SaveDraftFlowIMAP";
 constexpr int kDrafts = 2;  // type of a mailbox
 
+shared::ErrorPtr MakeConfigError() {
+  return shared::MakeLogicError(0, kName, "IMAP config not found");
+}
+
 // The replay of the queue takes a database error for final, and this one is not.
 shared::ErrorPtr MakeStorageError() {
   return shared::MakeLogicError(0, kName, "The draft cannot be read or marked now.");
@@ -45,8 +49,7 @@ void SaveDraftFlowIMAP::FinishWithSuccess() {
 
 void SaveDraftFlowIMAP::Run() {
   Start();
-  if (!CreateReceivingSessionInfo(account_id_))
-    return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  if (!CreateReceivingSessionInfo(account_id_)) return FinishWith(MakeConfigError());
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
       weak_.Bind([this](const Draft& draft) { DidGetLocalMail(draft); }));
@@ -87,7 +90,7 @@ void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
 // By its Message-ID, which each version of a draft has for itself.
 void SaveDraftFlowIMAP::FindOnServer() {
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
-  if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  if (!session) return FinishWith(MakeConfigError());
   auto operation = std::make_shared<mail::IMAPSearchOperation>(session, priority_);
   operation->SetFolder(mail_->meta->Mailbox);
   operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
@@ -98,7 +101,7 @@ void SaveDraftFlowIMAP::FindOnServer() {
 
 void SaveDraftFlowIMAP::DidFindUids(const shared::ErrorPtr& error, const mail::UidResult& found) {
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
-  if (error || !session) return FinishWith(error ? error : shared::MakeLogicError(0, kName, "IMAP config not found"));
+  if (error || !session) return FinishWith(error ? error : MakeConfigError());
   constexpr size_t kNewest = 200;
   std::deque<uint64_t> newest;
   for (shared::IndexSetIterator uid(found.uids); uid.Next();) {
@@ -132,7 +135,7 @@ void SaveDraftFlowIMAP::DidFetchIdentities(const shared::ErrorPtr& error, const 
 
 void SaveDraftFlowIMAP::UploadAttach() {
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
-  if (!session) return FinishWith(shared::MakeLogicError(0, kName, "IMAP config not found"));
+  if (!session) return FinishWith(MakeConfigError());
   LOG(INFO) << "IMAP append mail to " << mail_->meta->Mailbox;
   auto operation = std::make_shared<mail::IMAPAppendMailOperation>(session, priority_);
   operation->SetMail(mail_);

@@ -7,7 +7,6 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/mail_changes.h"
 #include "quorvane/flow/send_failure.h"
-#include "quorvane/flow/special_folder_flow.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "quorvane/statistic/mail_statistics.h"
@@ -26,7 +25,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SendMailFlowScheduler";
-constexpr int32_t kDrafts = 2, kSentFolder = 3;        // types of mailboxes
+constexpr int32_t kDrafts = 2;                         // type of a mailbox
 constexpr int64_t kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
 
 // Null: nothing sends mails of this kind of account.
@@ -202,7 +201,7 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
       },
       weak_.Bind([this, task, account](const Filed& filed) {
         PublishMailChanges(account.id, filed.changes);
-        if (!filed.all) SpecialFolderFlow::Make(account, kSentFolder);
+        if (!filed.all) SyncImapFolders(account.id, 2, {});  // makes the folder, and files what waits for it
         const entity::Mailbox drafts = cache::GetMailboxByType(account.id, kDrafts);
         if (task->mail->meta->IsScheduleDelivery() && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
         SentAutoSaveManager::GetInstance()->OnMailSent(account.id, task->mail->meta->LocalId);

@@ -10,6 +10,9 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/folder_operation_flow_scheduler.h"
+#include "quorvane/flow/mail_changes.h"
+#include "quorvane/flow/rule_folders.h"
+#include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -17,6 +20,7 @@
 #include "storage/mail/account_kind.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sent_mail.h"
 
 namespace qx {
 namespace {
@@ -33,12 +37,19 @@ bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mai
 }
 
 // What only the client has of a folder stays here with it; all of its mails do when the user keeps what servers delete.
-bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails) {
+bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails,
+                   std::vector<int64_t>* removed_mails) {
   constexpr int kNothingToUpload = 3;
   storage::MailMetaProvider* const mails = storage->mailmeta_provider();
-  return (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, kNothingToUpload)
-                     : mails->RetainMailsOnlyHere(mailbox.Id)) &&
-         storage->RemoveMailbox(mailbox);
+  std::vector<int64_t> before, after;
+  const bool removed = mails->GetMailIdsOfMailbox(mailbox.Id, &before) &&
+                       (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, kNothingToUpload)
+                                   : mails->RetainMailsOnlyHere(mailbox.Id)) &&
+                       storage->RemoveMailbox(mailbox) && mails->GetMailIdsOfMailbox(mailbox.Id, &after);
+  std::ranges::sort(before);
+  std::ranges::sort(after);
+  std::ranges::set_difference(before, after, std::back_inserter(*removed_mails));
+  return removed;
 }
 
 }  // namespace
@@ -48,15 +59,16 @@ void SyncFoldersFlowIMAP::SyncInternal() {
       shared::QX_DB,
       [id = account_id_] {
         entity::Mailboxes mailboxes;
-        if (storage::MailboxProvider* provider = storage::GetMailboxProvider(id)) provider->ReadMailboxes(&mailboxes);
-        return mailboxes;
+        storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
+        return provider && provider->ReadMailboxes(&mailboxes) ? std::optional(mailboxes) : std::nullopt;
       },
-      weak_.Bind([this](const entity::Mailboxes& local) { GetRemoteFolders(local); }));
+      weak_.Bind([this](const std::optional<entity::Mailboxes>& local) { GetRemoteFolders(local); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
-void SyncFoldersFlowIMAP::GetRemoteFolders(const entity::Mailboxes& local) {
-  local_ = local;
+void SyncFoldersFlowIMAP::GetRemoteFolders(const std::optional<entity::Mailboxes>& local) {
+  if (!local) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be read."));
+  local_ = *local;
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
   if (!session) return Finish({}, MakeNoAccountError(kName));
   auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
@@ -125,21 +137,32 @@ SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const Me
   if (!storage) return {.error = MakeNoAccountError(kName)};
   storage::MailboxProvider* const provider = storage->mailbox_provider();
   const auto store = [&](const entity::Mailbox& mailbox) { return StoreMailbox(provider, mailbox); };
+  std::vector<int64_t> removed_mails;
+  const auto remove = [&](const entity::Mailbox& mailbox) {
+    return RemoveMailbox(storage, mailbox, keep_mails, &removed_mails);
+  };
   const bool stored = storage->ExecuteInTransaction([&] {
-    return std::ranges::all_of(
-               merged.removed,
-               [&](const entity::Mailbox& mailbox) { return RemoveMailbox(storage, mailbox, keep_mails); }) &&
-           std::ranges::all_of(merged.changed, store) && std::ranges::all_of(merged.added, store);
+    return std::ranges::all_of(merged.removed, remove) && std::ranges::all_of(merged.changed, store) &&
+           std::ranges::all_of(merged.added, store);
   });
   Stored result;
-  if (!stored) result.error = storage->GetLastError();
-  if (!stored && !result.error) result.error = shared::MakeDatabaseError(0, kName, "Folders cannot be stored.");
+  if (stored) {
+    result.changes.removed = std::move(removed_mails);
+    storage::FileKeptDrafts(storage, &result.changes);
+    storage::FileSentMails(storage, &result.changes);
+  } else {
+    result.error = storage->GetLastError();
+    if (!result.error) result.error = shared::MakeDatabaseError(0, kName, "Folders cannot be stored.");
+  }
   provider->ReadMailboxes(&result.mailboxes);
   return result;
 }
 
 void SyncFoldersFlowIMAP::DidMergeRemoteMailboxes(const Stored& stored) {
   if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
+  if (!stored.changes.saved.empty()) SentAutoSaveManager::GetInstance()->Resume(account_id_);
+  CheckRulesMailbox(account_id_);
   Finish(stored.mailboxes, stored.error);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -8,11 +9,12 @@
 #include "protocol/imap/imap_results.h"
 #include "quorvane/flow/merge_mailboxes.h"
 #include "quorvane/flow/sync_folders_flow.h"
+#include "storage/mail/outgoing_mail.h"
 
 namespace qx {
 
 // Lists the folders of an IMAP server, has it make those for drafts and sent mail when it has none, and stores what
-// differs.
+// differs. Drafts and sent mails that have waited for their folder move there.
 class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
  public:
   SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}
@@ -20,13 +22,14 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
  private:
   struct Stored {
     entity::Mailboxes mailboxes;
+    storage::MailChanges changes;
     shared::ErrorPtr error;
   };
   static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);  // QX_DB
 
   // The steps, in the order in which they run.
   void SyncInternal() override;
-  void GetRemoteFolders(const entity::Mailboxes& local);
+  void GetRemoteFolders(const std::optional<entity::Mailboxes>& local);
   void DidGetRemoteFolders(const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders);
   void CreateRemoteFolders(const std::vector<std::string>& paths);
   void DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);

@@ -5,6 +5,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mailbox_cache.h"
 #include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/rule_folders.h"
 #include "qx/storage/mailbox_util.h"
 #include "shared/thread_manager.h"
 
@@ -49,6 +50,7 @@ void SyncLocalFoldersFlow::DidGetAllMailbox(const entity::Mailboxes& mailboxes) 
 void SyncLocalFoldersFlow::GiveUp(const entity::Mailbox& mailbox) {
   LOG(WARNING) << "The server refuses " << mailbox;
   if (cache::MailboxCache* const cache = cache::GetMailboxCache(account_id_)) cache->SetRefused(mailbox.Id);
+  RemoveRulesMailbox(mailbox);
 }
 
 void SyncLocalFoldersFlow::Finish(bool created_any, const shared::ErrorPtr& error) {

@@ -9,8 +9,9 @@
 
 namespace qx {
 
-// Makes the folders of an account that are only here on its server. One that the server refuses stays as it is, and the
-// server is not asked for it again before the next start. The answers come in tasks of their own.
+// Makes the folders of an account that are only here on its server. One that the server refuses stays as it is, but
+// without the rules that fill it, and the server is not asked for it again before the next start. The answers come in
+// tasks of their own.
 class SyncLocalFoldersFlow : public MissionComplete {
  public:
   explicit SyncLocalFoldersFlow(int64_t account) : account_id_(account) {}

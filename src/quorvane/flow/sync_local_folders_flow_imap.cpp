@@ -34,13 +34,11 @@ void SyncLocalFoldersFlowIMAP::DidSyncLocalFolders(const shared::ErrorPtr& error
   for (const entity::Mailbox& mailbox : local_) {
     if (refused && !result.created.contains(mailbox.Id)) GiveUp(mailbox);
   }
-  if (result.created.empty()) return Finish(false, refused ? nullptr : error);
-  UpdateMailbox(result);
-}
-
-void SyncLocalFoldersFlowIMAP::UpdateMailbox(const mail::FoldersResult& result) {
-  StorePublishedFolders(account_id_, result,
-                        weak_.Bind([this](const shared::ErrorPtr& error) { Finish(!error, error); }));
+  const shared::ErrorPtr broken = refused ? nullptr : error;
+  if (result.created.empty()) return Finish(false, broken);
+  StorePublishedFolders(account_id_, result, weak_.Bind([this, broken](const shared::ErrorPtr& not_stored) {
+    Finish(!not_stored, not_stored ? not_stored : broken);
+  }));
 }
 
 }  // namespace qx

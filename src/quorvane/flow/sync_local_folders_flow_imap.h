@@ -13,7 +13,6 @@ class SyncLocalFoldersFlowIMAP final : public SyncLocalFoldersFlow {
   // The steps, in the order in which they run.
   void DoSyncLocalFolders(const entity::Mailboxes& local) override;
   void DidSyncLocalFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);
-  void UpdateMailbox(const mail::FoldersResult& result);
 
   const int priority_;
   entity::Mailboxes local_;

@@ -5,8 +5,8 @@
 #include "platform/base/log.h"
 #include "quorvane/account/account_loading.h"
 #include "quorvane/flow/mail_changes.h"
-#include "quorvane/flow/special_folder_flow.h"
 #include "quorvane/sync/update_cache.h"
+#include "qx/service/mail_sync_service.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -16,8 +16,6 @@
 
 namespace qx {
 namespace {
-
-constexpr int32_t kDrafts = 2;  // type of a mailbox
 
 std::shared_ptr<entity::Mail> Copy(const entity::Mail& mail) {
   auto copy = std::make_shared<entity::Mail>();
@@ -86,7 +84,7 @@ void WriteMailSaveFlow::Save(WriteMailCallback callback) {
             ScheduleMailChecker::GetInstance()->Add(account.id, mail->meta->LocalId, mail->meta->OrigDate);
           }
           if (!automatic && storage::IsLocalDraftMailbox(account, mail->meta->Mailbox)) {
-            SpecialFolderFlow::Make(account, kDrafts);
+            SyncImapFolders(account.id, 2, {});  // makes the folder, and files what waits for it
           }
         }
         if (callback) callback(stored.success ? mail : nullptr);

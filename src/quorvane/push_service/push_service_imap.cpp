@@ -83,11 +83,18 @@ void PushServiceIMAP::Push(int64_t account) {
 
 void PushServiceIMAP::OnNetworkChanged(platform::ConnectionType type) {
   if (type == platform::ConnectionType::kNone) return;
-  for (const int64_t account : std::set(accounts())) {
-    Idle& idle = idles_[account];
-    idle.retry_delay = 0;
-    if (!idle.operation) DoIdleInternal(account, true);
-  }
+  for (const int64_t account : std::set(accounts())) RetryNow(account);
+}
+
+// With the old password the pauses have grown to minutes.
+void PushServiceIMAP::OnAccountVerified(const entity::AccountMeta& account) {
+  if (IsRegistered(account.id)) RetryNow(account.id);
+}
+
+void PushServiceIMAP::RetryNow(int64_t account) {
+  Idle& idle = idles_[account];
+  idle.retry_delay = 0;
+  if (!idle.operation) DoIdleInternal(account, true);
 }
 
 }  // namespace qx

@@ -34,6 +34,8 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void DoRegister(int64_t account) override;
   void DoUnregister(int64_t account) override;
   void OnNetworkChanged(platform::ConnectionType type) override;
+  void OnAccountVerified(const entity::AccountMeta& account) override;
+  void RetryNow(int64_t account);
 
   // is_new: mails may have come while nobody waited.
   void DoIdleInternal(int64_t account, bool is_new);

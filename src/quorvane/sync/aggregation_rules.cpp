@@ -1,6 +1,7 @@
 #include "quorvane/sync/aggregation_rules.h"
 
 #include "platform/base/time.h"
+#include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/storage/account_config_util.h"
@@ -10,6 +11,7 @@ namespace {
 
 void StoreRules(int64_t account) {
   storage::AccountConfigUtil::UpdateMailManageRules(account);
+  cache::GetAccountCloudCache(account)->MarkChanged(cache::AccountCloudCache::kManageRules);
   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
 }
 

@@ -33,7 +33,7 @@ entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::span<const std
   entity::Mailbox* best = nullptr;
   size_t best_index = names.size();
   for (entity::Mailbox& mailbox : *mailboxes) {
-    if (mailbox.Type != kUserFolder) continue;
+    if (mailbox.Type != kUserFolder || !mailbox.Selectable) continue;
     const size_t index = FindMailboxKeyword(names, mailbox.DisplayName);
     if (index >= best_index) continue;
     best = &mailbox;

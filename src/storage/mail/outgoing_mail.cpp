@@ -28,6 +28,10 @@ bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool
   return false;
 }
 
+bool HasFile(const entity::MailAttachmentPtr& attachment) {
+  return attachment->IsHuge() || !attachment->LocalPath.empty() || !attachment->download_path.empty();
+}
+
 // What saving a draft and saving to the outbox have in common. Within one transaction.
 class OutgoingMailSaver {
  public:
@@ -95,6 +99,10 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
   }
   if (account.kind == kImap || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
   const bool has_copy = account.kind == kImap && !automatic && old && old->RemoteId != kOnlyHere;
+  if (has_copy && !std::ranges::all_of(mail_->attachments, HasFile)) {
+    LOG(ERROR) << "The draft is not replaced: only its old copy on the server has one of the attachments";
+    return false;
+  }
   if ((account.kind == kImap && !automatic) || meta_.MessageId.empty()) {
     meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
   }

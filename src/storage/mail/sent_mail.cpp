@@ -16,7 +16,7 @@ namespace {
 enum SendState : int64_t { kSent, kQueued, kFailed };
 enum Property { kDraft = 1, kReference, kSendState, kSendError };
 enum ReferenceType : int64_t { kReply = 1, kForward };
-constexpr int32_t kSentFolder = 3;  // type of a mailbox
+constexpr int32_t kDraftsFolder = 2, kSentFolder = 3;  // types of mailboxes
 
 // Null: it is not in the outbox any more.
 entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
@@ -37,6 +37,20 @@ bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChan
   if (!storage->sync_provider()->ApplyAndQueue({}, &change)) return false;
   if (change.LocalId != 0) changes->queued.push_back(change);
   return true;
+}
+
+// While it was hidden, whoever was to file or upload it took it for deleted.
+bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* changes) {
+  entity::MailMetaPtr draft;
+  if (!storage->mailmeta_provider()->SetDeleted(draft_id, false)) return false;
+  if (!storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) return true;
+  changes->saved.push_back(draft);
+  const entity::Mailbox drafts = FindMailboxOfType(storage, kDraftsFolder);
+  if (!drafts.Id.empty() && IsLocalDraftMailbox(storage->account(), draft->Mailbox)) {
+    return FileKeptDrafts(storage, changes);
+  }
+  const bool is_missing = draft->Mailbox == drafts.Id && (draft->RemoteId == "-1" || draft->RemoteId == "-2");
+  return !is_missing || draft->IsScheduleDelivery() || QueueUpload(storage, *draft, drafts, changes);
 }
 
 // Files one mail, within a transaction.
@@ -174,14 +188,13 @@ bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, 
 bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes) {
   MailPropertyProvider* const properties = storage->property_provider();
   int64_t draft = 0, state = kQueued;
+  MailChanges done = *changes;
   const bool stored = storage->ExecuteInTransaction([&] {
     return FindInOutbox(storage, mail_id) && properties->GetSendState(mail_id, &state) && state != kSent &&
            properties->SetSendError(mail_id, reason) && properties->SetSendState(mail_id, kFailed) &&
-           (!properties->GetDraftId(mail_id, &draft) || draft == 0 ||
-            storage->mailmeta_provider()->SetDeleted(draft, false));
+           (!properties->GetDraftId(mail_id, &draft) || draft == 0 || RestoreDraft(storage, draft, &done));
   });
-  entity::MailMetaPtr mail;
-  if (stored && draft != 0 && storage->mailmeta_provider()->GetMailMeta(draft, &mail)) changes->saved.push_back(mail);
+  if (stored) *changes = std::move(done);
   return stored;
 }
 
@@ -195,6 +208,13 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
       LOG(ERROR) << "An interrupted mail cannot be marked";
     }
   }
+}
+
+void SettleOutgoingMails(AccountStorage* storage) {
+  MailChanges unseen;
+  FileSentMails(storage, &unseen);
+  FailInterruptedMails(storage, &unseen);
+  FileKeptDrafts(storage, &unseen);
 }
 
 }  // namespace storage

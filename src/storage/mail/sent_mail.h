@@ -29,5 +29,7 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
 // At the start, before anything is sent: what the last run was sending when it ended may have been sent or not, and the
 // user decides.
 void FailInterruptedMails(AccountStorage* storage, MailChanges* changes);
+// When an account is loaded, before its queue of changes is read: ends all that was left half done when it was closed.
+void SettleOutgoingMails(AccountStorage* storage);
 
 }  // namespace storage

@@ -4,7 +4,9 @@
 #include <atomic>
 
 #include "quorvane/account/account_life_span.h"
+#include "quorvane/cache/classify_rules_store.h"
 #include "qx/storage/mailbox_util.h"
+#include "storage/mail/mailbox_names.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/protocol/imap/scripted_imap.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
@@ -55,6 +57,8 @@ TEST_F(FolderOperationFlowTest, FoldersAreTheSameHereAndOnTheServer) {
   EXPECT_EQ(Create("Archiv", "Übersicht"), "Archiv/&ANw-bersicht");
   EXPECT_EQ(Create("", "a/b"), "");
   EXPECT_EQ(Create("", ""), "");
+  EXPECT_EQ(Create("", "Work"), "");
+  EXPECT_EQ(Create("", "inbox"), "");
   EXPECT_EQ(Folders(), "Archiv Archiv/&ANw-bersicht Work");
 
   // Changes of mails that were made under the old name arrive.
@@ -97,6 +101,29 @@ TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
   for (const std::string id : {"A", "A/B"}) EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, 3) << id;
   EXPECT_EQ(cache::GetMailboxById(account_, "C").SyncState, 4);
   EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "A/B"}), "A/B");  // it is there
+}
+
+TEST_F(FolderOperationFlowTest, MailRulesFollowTheirFolders) {
+  Start("");
+  using Paths = std::map<std::string, std::string>;
+  Paths renamed, existing;
+  cache::ClassifyRulesStore* const rules = cache::ClassifyRulesStore::GetInstance();
+  rules->check_mailboxes = [&](int64_t, const entity::Mailboxes& all) { existing = storage::BuildMailboxTree(all); };
+  rules->update_mailboxes = [&](int64_t, const Paths& paths) {
+    renamed = paths;
+    return true;
+  };
+  for (const int64_t account : {account_, client_->AddPOPAccount(server_, kUser, "secret")}) {
+    account_ = account;
+    const std::string job = Create("", "Job"), jobless = Create("", "Jobless");
+    Create(job, "Büro");
+    EXPECT_TRUE(existing.contains("Job/Büro") && existing.contains("Jobless"));
+    renamed.clear();
+    Run(RenameFolder, {.mailbox_id = job, .display_name = "Play"});
+    EXPECT_EQ(renamed, (Paths{{"Job", "Play"}, {"Job/Büro", "Play/Büro"}}));
+    Run(DeleteFolder, {.mailbox_id = jobless});
+    EXPECT_TRUE(existing.contains("Play/Büro") && !existing.contains("Jobless"));
+  }
 }
 
 TEST_F(FolderOperationFlowTest, OfflineNothingChanges) {
@@ -156,9 +183,12 @@ TEST(FolderPathTest, FollowsTheServer) {
 // A folder that a server keeps loses its mails only when the server wants it to be empty.
 TEST(DeleteFolderTest, MailsGoOnlyWithTheFolder) {
   const struct {
-    const char* refusal;
+    const char *folder, *refusal;
     bool deleted;
-  } kCases[] = {{"Mailbox is not empty", true}, {"Permission denied", false}};
+  } kCases[] = {{"Work", "Mailbox is not empty", true},
+                {"Work", "Permission denied", false},
+                {"Empty boxes", "Permission denied for Empty boxes", false},
+                {"Parent", "Directory not empty", false}};
   for (const auto& test : kCases) {
     std::atomic<bool> emptied = false;
     const test::ScriptedIMAP server([&](const std::string& command, test::Peer&) -> std::string {
@@ -180,7 +210,9 @@ TEST(DeleteFolderTest, MailsGoOnlyWithTheFolder) {
     account.config.Email = kUser;
     account.config.IMAPServerConfig = config;
     const auto done = client.Expect<FolderOperationCallback>();
-    DeleteFolder(client.AddAccount(account), {.mailbox_id = "Work"}, 3, done);
+    const int64_t id = client.AddAccount(account);
+    cache::UpdateMailboxes(id, {{.account_id = id, .Id = "Parent/Child", .Parent = "Parent", .Type = 20}});
+    DeleteFolder(id, {.mailbox_id = test.folder}, 3, done);
     EXPECT_EQ(std::get<1>(done.Wait()) == nullptr, test.deleted) << test.refusal;
     EXPECT_EQ(emptied, test.deleted) << test.refusal;
   }

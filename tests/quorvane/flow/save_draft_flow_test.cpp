@@ -14,6 +14,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kUser = "anna@example.org";
+constexpr const char* kDrafts = "&g0l6P3ux-";  // as the client makes it
 
 // The server has no folder for drafts at first.
 class SaveDraftFlowTest : public testing::Test {
@@ -45,7 +46,7 @@ class SaveDraftFlowTest : public testing::Test {
     StartSyncUplinkLoop(account, 2, replayed);
     replayed.Wait();
     const entity::Mailbox drafts = cache::GetMailboxByType(account, 2);
-    ASSERT_EQ(drafts.Id, "Drafts");
+    ASSERT_EQ(drafts.Id, kDrafts);
     const auto listed = client->Expect<ListMailCallback>();
     ListNewMails(drafts, {}, kAllMails, 2, listed);
     EXPECT_FALSE(std::get<0>(listed.Wait()));
@@ -55,7 +56,7 @@ class SaveDraftFlowTest : public testing::Test {
       EXPECT_TRUE(storage::IsValidRemoteId(mail->RemoteId)) << mail->Subject;
     }
     EXPECT_EQ(here, expected);
-    EXPECT_EQ(CountSubjects(server_.ReadMails(kUser, "Drafts")), expected);
+    EXPECT_EQ(CountSubjects(server_.ReadMails(kUser, kDrafts)), expected);
   }
   static entity::MailPtr Save(test::Client* client, const entity::MailPtr& mail, const entity::MailKey& draft) {
     const auto saved = client->Expect<WriteMailCallback>();
@@ -87,6 +88,22 @@ TEST_F(SaveDraftFlowTest, TheServerHasTheLastVersionOnly) {
   CleanWriteMail(account, draft->meta->LocalId, cleaned);
   cleaned.Wait();
   ExpectDrafts(&client, account, {});
+}
+
+TEST_F(SaveDraftFlowTest, OneThatWasSavedOfflineComesWithItsFolder) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret");
+  const auto sync_folders = [&] {
+    const auto synced = client.Expect<SyncFoldersCallback>();
+    SyncFolders(account, 2, synced);
+    return !std::get<2>(synced.Wait());
+  };
+  server_.Kill();
+  ASSERT_TRUE(Save(&client, Write(account, "offline"), {}));
+  EXPECT_FALSE(sync_folders());
+  server_.Start();
+  EXPECT_TRUE(sync_folders());
+  ExpectDrafts(&client, account, {{"offline", 1}});
 }
 
 TEST_F(SaveDraftFlowTest, AClientThatIsKilledKeepsEachDraftOnce) {

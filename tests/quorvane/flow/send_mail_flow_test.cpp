@@ -24,6 +24,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kUser = "anna@example.org";
+constexpr const char* kDrafts = "&g0l6P3ux-";  // as the client makes it
 
 class SendMailFlowTest : public testing::Test {
  protected:
@@ -163,7 +164,8 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   ChangeSending(account, [](entity::SMTPServerConfig* config) { config->pass = "wrong"; });
   EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "SMTP 5");
   EXPECT_EQ(shown, "login " + std::to_string(account));
-  EXPECT_EQ(Subjects(&client, account, draft->meta->Mailbox), "small ");
+  // In its folder, whether that was made before the failure or after it.
+  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, kDrafts) == "small "; }));
 
   entity::MailPtr small;
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, OutboxOf(account))) {
@@ -185,7 +187,7 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   ChangeSending(account, [](entity::SMTPServerConfig* config) { config->pass = "secret"; });
   EXPECT_EQ(Send(&client, small, {.draft = draft->meta->key()}), "sent");
   EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "large ");
-  EXPECT_EQ(Subjects(&client, account, draft->meta->Mailbox), "");
+  EXPECT_EQ(Subjects(&client, account, draft->meta->Mailbox) + Subjects(&client, account, kDrafts), "");
   EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
 }
 
@@ -235,8 +237,8 @@ TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
   const auto replayed = client.Expect<std::function<void()>>();
   StartSyncUplinkLoop(account, 2, replayed);
   replayed.Wait();
-  EXPECT_EQ(Subjects(&client, account, "Drafts"), "");
-  EXPECT_TRUE(server_.ReadMails(kUser, "Drafts").empty());
+  EXPECT_EQ(Subjects(&client, account, kDrafts), "");
+  EXPECT_TRUE(server_.ReadMails(kUser, kDrafts).empty());
   EXPECT_EQ(client.ReadStoredMails(account, "Sent").size(), 12u);
 }
 
@@ -267,9 +269,8 @@ TEST_F(SendMailFlowTest, AMailMayChangeItsSenderMeanwhile) {
   const entity::MailPtr moved = std::get<0>(switched.Wait());
   ASSERT_EQ(moved->meta->account_id, second);
   EXPECT_EQ(Send(&client, moved, association), "sent");
-  EXPECT_TRUE(test::RunUntil([&] {
-    return client.ReadStoredMails(first, "INBOX")[0]->Replied && Subjects(&client, first, "Drafts").empty();
-  }));
+  EXPECT_TRUE(test::RunUntil(
+      [&] { return client.ReadStoredMails(first, "INBOX")[0]->Replied && Subjects(&client, first, kDrafts).empty(); }));
   EXPECT_EQ(Subjects(&client, first, storage::GetLocalDraftMailboxId({first, 2})), "");
   EXPECT_EQ(Subjects(&client, second, storage::GetLocalDraftMailboxId({second, 3})), "");
   EXPECT_EQ(Subjects(&client, second, other->meta->Mailbox), "other ");
@@ -288,7 +289,7 @@ TEST_F(SendMailFlowTest, AScheduledMailIsSentWhenItsTimeComes) {
   ScheduleMailSender(account, std::get<0>(drafted.Wait())->meta->LocalId).Start();
   EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, "Sent") == "later "; }));
   EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
-  EXPECT_EQ(Subjects(&client, account, "Drafts") + Subjects(&client, account, OutboxOf(account)), "");
+  EXPECT_EQ(Subjects(&client, account, kDrafts) + Subjects(&client, account, OutboxOf(account)), "");
 }
 
 TEST_F(SendMailFlowTest, AnAccountThatGoesAnswersForItsMails) {
@@ -303,6 +304,20 @@ TEST_F(SendMailFlowTest, AnAccountThatGoesAnswersForItsMails) {
   EXPECT_EQ(std::get<0>(one.Wait()).size(), 2u);
   EXPECT_TRUE(std::get<0>(two.Wait())[1].error);
   removed.Wait();
+}
+
+TEST_F(SendMailFlowTest, AnAccountThatComesBackOffersItsMailAgain) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t mail = ToOutbox(&client, Write(account, "1"))->meta->LocalId;
+  const auto removed = client.Expect<std::function<void(bool)>>(), back = client.Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoRemove(account, false, removed);
+  removed.Wait();
+  AccountLifeSpan::DoActive(account, back);
+  ASSERT_TRUE(std::get<0>(back.Wait()));
+  int64_t state = 0;
+  EXPECT_TRUE(client.OnDb([&] { return storage::GetMailPropertyProvider(account)->GetSendState(mail, &state); }));
+  EXPECT_EQ(state, 2);
 }
 
 TEST_F(SendMailFlowTest, AMailThatIsBeingSentWhenTheClientEndsIsRecorded) {

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/classify_rules_store.h"
 #include "quorvane/cache/mailbox_cache.h"
 #include "quorvane/flow/merge_mailboxes.h"
+#include "quorvane/notify/delegates.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -54,6 +56,7 @@ TEST(MergeMailboxesTest, FindsWhatDiffers) {
        "Drafts:20",
        "",
        ""},
+      {"a folder that holds no mail", {}, {{"Sent", '/', mail::kFolderNoSelect}}, "Sent:20", "", ""},
       {"drafts were renamed elsewhere",
        {stored("Old", 2, 3)},
        {{"New", '/', mail::kFolderDrafts}},
@@ -129,8 +132,12 @@ TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
   ASSERT_NE(waiting, mails.end());
   EXPECT_TRUE(
       client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId((*waiting)->LocalId, "-2"); }));
+  notify::MailNotificationDelegate observer;
+  std::vector<entity::MailKey> gone;
+  observer.mails_deleted = [&](const std::vector<entity::MailKey>& keys) { gone = keys; };
   EXPECT_TRUE(ChangeOnServer(mail::FolderKind::Delete, "Work"));
   Sync();
+  EXPECT_EQ(gone, std::vector{(*std::ranges::find(mails, "w", &entity::MailMeta::Subject))->key()});
   EXPECT_EQ(cache::GetMailboxById(account_, "Work").SyncState, 4);
   EXPECT_EQ(Stored("Work"), "x");
 }
@@ -138,9 +145,22 @@ TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
 TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   Start("");
   EXPECT_TRUE(StoreLocalFolder("Mine") && StoreLocalFolder("Mine/Old") && StoreLocalFolder("a\tb"));
-  const auto synced = client_->Expect<SyncLocalFoldersCallback>();
-  SyncLocalFolders(account_, 2, synced);
-  const auto& [account, created_any, error] = synced.Wait();
+  std::string given_up;
+  cache::ClassifyRulesStore::GetInstance()->remove_mailbox = [&](int64_t, const entity::Mailbox& mailbox) {
+    given_up += mailbox.Id;
+    return true;
+  };
+  const auto sync_local = [&] {
+    const auto done = client_->Expect<SyncLocalFoldersCallback>();
+    SyncLocalFolders(account_, 2, done);
+    return done.Wait();
+  };
+  server_.Kill();
+  EXPECT_TRUE(std::get<2>(sync_local()));
+  EXPECT_EQ(given_up, "");  // nobody has refused anything
+  server_.Start();
+  const auto [account, created_any, error] = sync_local();
+  EXPECT_EQ(given_up, "a\tb");
   EXPECT_TRUE(created_any);
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(cache::GetMailboxById(account_, "Mine/Old").SyncState, 3);

@@ -131,7 +131,17 @@ TEST_F(NewMailTest, OnlyNewsIsTold) {
   EXPECT_TRUE(HasNotifiedNewMail(inbox));
   cache::SetRemindNewMails(account, false);
   list({make(4000)});
-  EXPECT_EQ(told, "6 listed|");
+  EXPECT_EQ(std::exchange(told, ""), "6 listed|");
+
+  const auto future = make(platform::NowMs() + 3'600'000), present = make(platform::NowMs());
+  list({future});
+  list({future, present});
+  EXPECT_EQ(std::exchange(told, ""), "7 listed|8 listed|");
+  auto moved = std::make_shared<entity::MailMeta>(*present);
+  moved->Mailbox = "Trash";
+  SetNotifiedStamp(account, "Trash", 1000);
+  notifier->OnMailsListed(cache::GetMailboxById(account, "Trash"), {moved});
+  EXPECT_EQ(told, "listed|");
 }
 
 }  // namespace

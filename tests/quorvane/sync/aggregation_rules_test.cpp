@@ -1,6 +1,8 @@
 #include "quorvane/sync/aggregation_rules.h"
 
+#include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
+#include "quorvane/cache/cloud_sync_state.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/engine_harness/client.h"
 
@@ -27,6 +29,11 @@ TEST(AggregationRules, AreThereAfterARestart) {
   test::Client client(profile.path());
   const std::vector<MailManageRule> rules = cache::GetMailManageRulesCache(account)->GetRules();
   ASSERT_EQ(rules.size(), 2u);
+  const shared::Json cloud = shared::JsonRead(cache::GetAccountConfig(account)->CloudSyncData);
+  ASSERT_TRUE(cloud.Find("MailManageRules"));
+  cache::CloudSyncState state;
+  state.Read(*cloud.Find("MailManageRules"));
+  EXPECT_TRUE(state.MustUpload());
   EXPECT_EQ(GetMailManageRule(account, rules[0].key).Value, rules[0].Value);
   EXPECT_EQ(GetMailManageRule(account, "").Type, 0);
   RemoveAggregationRule(account, rules[0].key);

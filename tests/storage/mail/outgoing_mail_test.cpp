@@ -156,6 +156,27 @@ TEST_F(OutgoingMailTest, AnUploadedDraftIsReplacedOnTheServer) {
   }
 }
 
+TEST_F(OutgoingMailTest, TheOnlyCopyOfAnAttachmentIsNotReplaced) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto mail = Write(storage, "first");
+  ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes) && storage->mailmeta_provider()->SetRemoteId(1, "12"));
+  const auto changed = Write(storage, "second", 1);
+  changed->attachments[0]->LocalPath.clear();  // not fetched
+  EXPECT_FALSE(SaveDraft(storage, false, changed, {.draft = 1}, &changes));
+  EXPECT_EQ(Describe(storage), "Drafts: first");
+}
+
+TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  const auto mail = Write(storage, "draft");
+  ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes) && SaveToOutbox(storage, mail, {.draft = 1}, &changes));
+  storage->sync_provider()->RemoveSyncInfos({changes.queued.at(0).LocalId});  // the upload has found no draft
+  ASSERT_TRUE(RecordSendFailure(storage, mail->meta->LocalId, "full", &changes));
+  EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
+}
+
 TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
   for (const uint8_t kind : {kPop, kImap}) {
     AccountStorage* const storage = AddAccountWithFolders(kind);
