@@ -226,7 +226,7 @@ void AccountConfigDetectFlow::Finish() {
   LOG(INFO) << "Detect account finish. ";
   if (error_) LOG(ERROR) << "Detect account error: " << shared::ToText(error_);
   if (const Callback callback = std::exchange(callback_, nullptr)) {
-    callback(error_, std::make_unique<entity::AccountInfo>(result_));
+    callback(shared::ErrorPtr(error_), std::make_unique<entity::AccountInfo>(result_));  // which may delete this
   }
 }
 

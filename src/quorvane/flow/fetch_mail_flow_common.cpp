@@ -49,7 +49,10 @@ void FetchMailFlowCommon::GetLocalMail() {
 FetchMailFlowCommon::LoadedMail FetchMailFlowCommon::LoadMail(int64_t account, int64_t mail_id) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
-  return {mail, mail && storage::SaveAttachmentsOfMail(storage, mail)};
+  if (!mail) return {};
+  LoadedMail loaded{mail, mail->meta->HasAttachments};
+  loaded.examined = storage::SaveAttachmentsOfMail(storage, mail);
+  return loaded;
 }
 
 void FetchMailFlowCommon::DidGetLocalMail(LoadedMail loaded) {
@@ -59,7 +62,7 @@ void FetchMailFlowCommon::DidGetLocalMail(LoadedMail loaded) {
     LOG(WARNING) << "DidGetLocalMail: " << reason;
     return Finish(shared::MakeDatabaseError(static_cast<uint32_t>(-1), "Database", reason));
   }
-  had_attachments_ = mail_->meta->HasAttachments;
+  had_attachments_ = loaded.had_attachments;
   had_calendar_ = mail_->meta->has_calendar;
   skip_search_index_ = !IsSearchedMailbox(account_id_, mail_->meta->Mailbox);
   if (!loaded.examined) {
@@ -87,12 +90,13 @@ void FetchMailFlowCommon::NotifyInlineAttachment(const entity::AttachmentPtr& at
 }
 
 void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {
-  if (const auto account = cache::GetAccountMeta(account_id_))
+  if (const auto account = cache::GetAccountMeta(account_id_)) {
     PerfStat::GetInstance()->RecordFetchMail(account->email, error != nullptr);
+  }
+  Complete();  // first: who is told may ask again
   Tell(&FetchMailCallbacks::fetch_done, mail_, error);
   pending_.clear();
   if (loaded_) TellAttachmentChanges();
-  Complete();
 }
 
 void FetchMailFlowCommon::TellAttachmentChanges() {

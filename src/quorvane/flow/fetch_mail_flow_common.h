@@ -19,8 +19,7 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   FetchMailFlowCommon(int64_t account, int priority) : account_id_(account), priority_(priority) {}
 
   void Start(int64_t mail, bool content_only, FetchMailCallbacks callbacks);
-  void AddCallbacks(
-      FetchMailCallbacks callbacks);  // of somebody who comes later; hears everything that is still to come
+  void AddCallbacks(FetchMailCallbacks callbacks);  // of somebody who comes later and hears the rest
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
  protected:
@@ -42,8 +41,9 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
 
  private:
   struct LoadedMail {
-    entity::MailPtr mail;   // null: cannot be read
-    bool examined = false;  // for huge attachments and inline parts
+    entity::MailPtr mail;          // null: cannot be read
+    bool had_attachments = false;  // before it was examined
+    bool examined = false;         // for huge attachments and inline parts
   };
   static LoadedMail LoadMail(int64_t account, int64_t mail);  // QX_DB
 

@@ -4,8 +4,8 @@
 #include "platform/base/time.h"
 #include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
-#include "quorvane/flow/flow_manager.h"
-#include "quorvane/flow/rebind_mailbox_flow.h"
+#include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/seek_remote_id.h"
 #include "quorvane/statistic/mail_statistics.h"
 #include "quorvane/statistic/perf_stat.h"
 #include "quorvane/sync/update_cache.h"
@@ -16,6 +16,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
@@ -31,6 +32,13 @@ bool IsPicture(const entity::MailAttachment& attachment) {
   return attachment.AttachmentType == 1 && part && !part->RemoteId.empty();
 }
 
+// A mail with a summary is not fetched in the background any more. An empty one may only mean that its body did not
+// come.
+bool IsSummaryFinal(const entity::Mail& mail) {
+  const auto has_body = [](const entity::MailContentPtr& content) { return content->OrigBody != nullptr; };
+  return mail.meta->Summary && (!mail.meta->Summary->empty() || std::ranges::all_of(mail.contents, has_body));
+}
+
 }  // namespace
 
 void FetchMailFlowIMAP::FetchFromServer() {
@@ -42,21 +50,31 @@ void FetchMailFlowIMAP::FetchFromServer() {
   if (missing_.empty()) return ContentsDone();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id(), mail = mail_id()] { return FindPlace(account, mail); },
-      weak_.Bind([this](const std::optional<storage::ServerPlace>& place) { DidFindPlace(place); }));
+      weak_.Bind([this](const storage::ServerPlace& place) { DidFindPlace(place); }));
   if (!posted) Finish(MakeNoAccountError(kName));
 }
 
-std::optional<storage::ServerPlace> FetchMailFlowIMAP::FindPlace(int64_t account, int64_t mail) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+storage::ServerPlace FetchMailFlowIMAP::FindPlace(int64_t account, int64_t mail) {
   storage::ServerPlace place;
-  if (!storage || !storage::GetServerPlace(storage, mail, &place)) return std::nullopt;
+  if (storage::AccountStorage* const storage = storage::GetAccountStorage(account)) {
+    storage::GetServerPlace(storage, mail, &place);
+  }
   return place;
 }
 
-void FetchMailFlowIMAP::DidFindPlace(const std::optional<storage::ServerPlace>& place) {
-  if (!place || mail_->meta->Imported != 0) return ContentsDone();  // there is no more of it
-  place_ = *place;
-  FetchNextContent();
+void FetchMailFlowIMAP::DidFindPlace(const storage::ServerPlace& place) {
+  place_ = place;
+  if (mail_->meta->Imported != 0) return ContentsDone();
+  if (storage::IsValidRemoteId(place.remote_id)) return FetchNextContent();
+  if (WaitsForRemoteId(place) && !sought_) return Seek();
+  if (!WaitsForRemoteId(place) && !place.remote_id.empty()) return ContentsDone();  // only here: there is no more of it
+  error_ = shared::MakeLogicError(0, kName, "The mail is not found on the server.");
+  DidFetchContents();
+}
+
+void FetchMailFlowIMAP::Seek() {
+  sought_ = true;
+  SeekRemoteId(account_id(), place_, operations_.priority(), weak_.Bind([this] { FetchFromServer(); }));
 }
 
 void FetchMailFlowIMAP::FetchNextContent() {
@@ -68,7 +86,7 @@ void FetchMailFlowIMAP::FetchNextContent() {
   if (!part || !info) return DidFetchContent(index, MakeNoAccountError(kName), {});
   auto operation = std::make_shared<mail::IMAPFetchContentOperation>(info, operations_.priority());
   operation->SetFolder(place_.mailbox, place_.uid_validity);
-  operation->SetUID(static_cast<uint32_t>(std::stoul(place_.remote_id)));
+  operation->SetUID(storage::ParseUid(place_.remote_id));
   operation->SetPartId(part->RemoteId);
   operation->SetEncoding(mime::ParseTransferEncoding(part->TransferEncoding));
   operation->SetCallback(weak_.Bind([this, index](const shared::ErrorPtr& error, const mail::ContentResult& content) {
@@ -79,7 +97,7 @@ void FetchMailFlowIMAP::FetchNextContent() {
 
 void FetchMailFlowIMAP::DidFetchContent(size_t index, const shared::ErrorPtr& error,
                                         const mail::ContentResult& content) {
-  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !rebound_) return Rebind();
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
   if (error) {
     LOG(ERROR) << "Error Fetch mail part. Account:" << account_id() << ", mail:" << mail_id() << ": " << error;
     if (!error_) error_ = error;
@@ -94,14 +112,6 @@ void FetchMailFlowIMAP::DidFetchContent(size_t index, const shared::ErrorPtr& er
   FetchNextContent();
 }
 
-// The server has rebuilt the folder, and the mail has another UID.
-void FetchMailFlowIMAP::Rebind() {
-  rebound_ = true;
-  FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(
-      cache::GetMailboxById(account_id(), place_.mailbox), operations_.priority(),
-      weak_.Bind([this](const shared::ErrorPtr&) { FetchFromServer(); }));
-}
-
 void FetchMailFlowIMAP::DidFetchContents() {
   if (!fetched_) {
     NotifyContentFetched(error_);
@@ -110,22 +120,26 @@ void FetchMailFlowIMAP::DidFetchContents() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [account = account_id(), mail = fetched_, index = !skip_search_index()] {
-        return SaveContents(account, mail, index);
+        return SaveContents(account, *mail, index);
       },
       weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidSaveContents(mail); }));
   if (!posted) DidSaveContents(nullptr);
 }
 
-std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, std::shared_ptr<entity::Mail> mail,
+// The mail is read anew: another fetch may have examined it meanwhile, and the user may have downloaded, moved or
+// deleted.
+std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, const entity::Mail& fetched,
                                                               bool index) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  const int64_t id = mail->meta->LocalId;
-  mail->meta->HugeAttachmentChecked = false;
+  const int64_t id = fetched.meta->LocalId;
+  std::shared_ptr<entity::Mail> mail;
   const bool saved = storage && storage->ExecuteInTransaction([&] {
-    entity::MailMetaPtr stored;
-    return storage->mailmeta_provider()->GetMailMeta(id, &stored) &&  // it may have been deleted meanwhile
-           storage->content_provider()->UpdateBodies(mail->contents) && storage::SaveAttachmentsOfMail(storage, mail) &&
-           (!mail->meta->Summary || storage->mailmeta_provider()->UpdateSummary(id, *mail->meta->Summary)) &&
+    if (!storage->content_provider()->UpdateBodies(fetched.contents)) return false;
+    mail = storage::LoadFullMail(storage, id);
+    if (!mail) return false;
+    mail->meta->HugeAttachmentChecked = false;
+    return storage::SaveAttachmentsOfMail(storage, mail) &&
+           (!IsSummaryFinal(*mail) || storage->mailmeta_provider()->UpdateSummary(id, *mail->meta->Summary)) &&
            (!index || storage->search_provider()->AddMail(mail));
   });
   if (!saved) return nullptr;
@@ -147,8 +161,9 @@ void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mai
 }
 
 void FetchMailFlowIMAP::ContentsDone() {
-  if (const auto account = cache::GetAccountMeta(account_id()))
+  if (const auto account = cache::GetAccountMeta(account_id()); account && fetched_) {
     PerfStat::GetInstance()->RecordFetchMailTime(account->email, account->type, remote_start_);
+  }
   NotifyContentFetched(error_);
   if (content_only()) return Finish(error_);
   FetchPictures();

@@ -21,16 +21,16 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   bool RaisePriority(int priority) override { return operations_.RaisePriority(priority); }
 
  private:
-  static std::optional<storage::ServerPlace> FindPlace(int64_t account, int64_t mail);  // QX_DB; none: only here
+  static storage::ServerPlace FindPlace(int64_t account, int64_t mail);  // QX_DB; without id: it cannot be read
   // On QX_DB: the mail with what was found in its bodies. Null: failed.
-  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, std::shared_ptr<entity::Mail> mail, bool index);
+  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, bool index);
 
   // The steps, in the order in which they run.
   void FetchFromServer() override;
-  void DidFindPlace(const std::optional<storage::ServerPlace>& place);
+  void DidFindPlace(const storage::ServerPlace& place);
+  void Seek();  // its UID, once; then from the beginning
   void FetchNextContent();
   void DidFetchContent(size_t index, const shared::ErrorPtr& error, const mail::ContentResult& content);
-  void Rebind();
   void DidFetchContents();
   void DidSaveContents(const std::shared_ptr<entity::Mail>& mail);
   void ContentsDone();
@@ -44,7 +44,7 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   std::deque<size_t> missing_;             // of the contents
   std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did
   size_t pictures_ = 0;                    // on their way
-  bool rebound_ = false;
+  bool sought_ = false;
   shared::ErrorPtr error_;  // the first one
 };
 

@@ -24,6 +24,10 @@ void FetchPartFlow::FetchPart(DoneCallback done) {
   callbacks_.push_back(std::move(done));
   if (callbacks_.size() > 1) return;
   LOG(INFO) << "Begin fetch part: " << Describe(key_);
+  FindAttachment();
+}
+
+void FetchPartFlow::FindAttachment() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [key = key_] { return GetAttachmentInfo(key); },
       weak_.Bind([this](const AttachmentInfo& info) { DidGetAttachmentInfo(info); }));
@@ -42,7 +46,7 @@ FetchPartFlow::AttachmentInfo FetchPartFlow::GetAttachmentInfo(const AttachmentK
   if (info.attachment && info.attachment->MailId != key.mail_id) info.attachment = nullptr;
   info.is_here =
       info.attachment && !info.attachment->LocalPath.empty() && platform::PathExists(info.attachment->LocalPath);
-  if (!storage::GetServerPlace(storage, key.mail_id, &info.place)) info.place.remote_id.clear();
+  storage::GetServerPlace(storage, key.mail_id, &info.place);
   return info;
 }
 

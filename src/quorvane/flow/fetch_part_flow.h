@@ -29,12 +29,13 @@ class FetchPartFlow : public MissionComplete, public PriorFlow {
   int64_t progress() const { return progress_; }  // bytes so far
 
  protected:
+  void FindAttachment();  // the first step; again when its mail has got another id
   virtual void DoFetchPart() = 0;
   void FetchComplete(const std::string& path, const shared::ErrorPtr& error);
 
   const AttachmentKey& key() const { return key_; }
   const entity::MailAttachment& attachment() const { return *attachment_; }
-  const storage::ServerPlace& place() const { return place_; }  // of its mail; without id: the server has it no more
+  const storage::ServerPlace& place() const { return place_; }  // of its mail; the id may be a marker
   void SetProgress(int64_t bytes) { progress_ = bytes; }
 
  private:

@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "quorvane/account/session_info.h"
 #include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/seek_remote_id.h"
 #include "storage/account/account_path_provider.h"
 
 namespace qx {
@@ -22,8 +23,9 @@ void FetchPartFlowIMAP::Cancel() {
 }
 
 void FetchPartFlowIMAP::DoFetchPart() {
+  if (WaitsForRemoteId(place()) && !sought_) return Seek();
   const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment());
-  if (!part || part->RemoteId.empty() || place().remote_id.empty()) {
+  if (!part || part->RemoteId.empty() || !storage::IsValidRemoteId(place().remote_id)) {
     return FetchComplete("", shared::MakeLogicError(0, kName, "The attachment is not on the server."));
   }
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(key().account_id);
@@ -31,7 +33,7 @@ void FetchPartFlowIMAP::DoFetchPart() {
   const mime::TransferEncoding encoding = mime::ParseTransferEncoding(part->TransferEncoding);
   operation_ = std::make_shared<mail::IMAPFetchContentOperation>(info, operations_.priority());
   operation_->SetFolder(place().mailbox, place().uid_validity);
-  operation_->SetUID(static_cast<uint32_t>(std::stoul(place().remote_id)));
+  operation_->SetUID(storage::ParseUid(place().remote_id));
   operation_->SetPartId(part->RemoteId);
   operation_->SetEncoding(encoding);
   operation_->SetTargetFolder(storage::AccountPathProvider::GetInstance()->GetReceiveDir(key().account_id));
@@ -45,8 +47,14 @@ void FetchPartFlowIMAP::DoFetchPart() {
 
 void FetchPartFlowIMAP::DidFetchPart(const shared::ErrorPtr& error, const mail::ContentResult& part) {
   operation_ = nullptr;
-  if (error) LOG(ERROR) << "Error Fetch mail part. Part id:" << part.path << ": " << error;
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
+  if (error) LOG(ERROR) << "Error Fetch mail part. Attachment " << key().attachment_id << ": " << error;
   FetchComplete(part.path, error);
+}
+
+void FetchPartFlowIMAP::Seek() {
+  sought_ = true;
+  SeekRemoteId(key().account_id, place(), operations_.priority(), weak_.Bind([this] { FindAttachment(); }));
 }
 
 }  // namespace qx

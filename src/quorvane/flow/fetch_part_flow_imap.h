@@ -18,9 +18,11 @@ class FetchPartFlowIMAP final : public FetchPartFlow {
  private:
   void DoFetchPart() override;
   void DidFetchPart(const shared::ErrorPtr& error, const mail::ContentResult& part);
+  void Seek();  // the UID of the mail, once; then from the beginning
 
   mail::RunOperationProxy operations_;
   std::shared_ptr<mail::IMAPFetchContentOperation> operation_;
+  bool sought_ = false;
 };
 
 }  // namespace qx

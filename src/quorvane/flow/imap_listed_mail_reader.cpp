@@ -8,6 +8,7 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/mail/server_ids.h"
 
 namespace qx {
 namespace {
@@ -36,6 +37,23 @@ std::unordered_map<std::string, uint64_t> GetPartSizes(const mime::Part& root) {
     for (const mime::Part& child : part->children) waiting.push_back(&child);
   }
   return sizes;
+}
+
+// With their size. A mail gets all of them or none: one that has any counts as fetched, and stays as it is.
+std::pair<std::vector<mail::TextPart>, uint64_t> FindMissingTexts(const mail::IMAPMessage& message,
+                                                                  const entity::Mail& mail) {
+  const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message.structure);
+  std::vector<mail::TextPart> texts;
+  uint64_t total = 0;
+  for (const entity::MailContentPtr& content : mail.contents) {
+    const auto* const part = dynamic_cast<const entity::IMFMailContent*>(content.get());
+    if (!part || part->OrigBody) continue;
+    const auto size = sizes.find(part->RemoteId);
+    if (size == sizes.end()) return {};
+    total = std::max(total + size->second, size->second);  // whatever sizes the server tells
+    texts.push_back({message.uid, part->RemoteId, mime::ParseTransferEncoding(part->TransferEncoding)});
+  }
+  return {std::move(texts), total};
 }
 
 // What the server knows of a message and its text does not.
@@ -115,7 +133,7 @@ void IMAPListedMailReader::ConvertMessages() {
 IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
     const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
     const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages) {
-  constexpr uint64_t kLargestText = 1 << 20, kMostText = 16 << 20;  // as encoded
+  constexpr uint64_t kLargestText = 1 << 20, kMostText = 16 << 20;  // of one mail and of all, as encoded
   Converted converted;
   uint64_t wanted = 0;
   for (const auto& message : messages) {
@@ -123,15 +141,10 @@ IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
     PrepareListedMail(user_address, mail);
     converted.mails.push_back(mail);
     if (extent != kTexts) continue;
-    const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message->structure);
-    for (const entity::MailContentPtr& content : mail->contents) {
-      const auto* const part = dynamic_cast<const entity::IMFMailContent*>(content.get());
-      if (!part || part->OrigBody) continue;
-      const auto size = sizes.find(part->RemoteId);
-      if (size == sizes.end() || size->second > kLargestText || wanted + size->second > kMostText) continue;
-      wanted += size->second;
-      converted.texts.push_back({message->uid, part->RemoteId, mime::ParseTransferEncoding(part->TransferEncoding)});
-    }
+    const auto [texts, size] = FindMissingTexts(*message, *mail);
+    if (size > kLargestText || wanted + size > kMostText) continue;
+    wanted += size;
+    converted.texts.insert(converted.texts.end(), texts.begin(), texts.end());
   }
   return converted;
 }
@@ -139,7 +152,7 @@ IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
 void IMAPListedMailReader::DidConvertMessages(Converted converted) {
   mails_ = std::move(converted.mails);
   if (extent_ == kWhole) {
-    for (const auto& mail : mails_) whole_.AddIndex(std::stoull(mail->meta->RemoteId));
+    for (const auto& mail : mails_) whole_.AddIndex(storage::ParseUid(mail->meta->RemoteId));
   }
   converted.texts.empty() || error_ ? FetchWholeMessages() : FetchTexts(std::move(converted.texts));
 }
@@ -221,6 +234,10 @@ void IMAPListedMailReader::DidFetchWholeMessages(const shared::ErrorPtr& error) 
 
 void IMAPListedMailReader::FinishIfAllCame() {
   if (fetching_whole_ || parsing_ > 0) return;
+  if (error_) {  // the next listing brings these whole; once stored they would stay without their files
+    std::erase_if(mails_,
+                  [&](const auto& mail) { return whole_.ContainsIndex(storage::ParseUid(mail->meta->RemoteId)); });
+  }
   const Mails mails = std::exchange(mails_, {});  // the callback may delete this
   if (const Callback callback = std::exchange(callback_, nullptr)) callback(shared::ErrorPtr(error_), mails);
 }

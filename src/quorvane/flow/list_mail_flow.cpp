@@ -63,6 +63,10 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   } else {
     LOG(INFO) << "Listed: " << Describe(mailbox_) << ", count=" << mails.size();
   }
+  if (!mails.empty()) {  // before the answers: who hears of the mails may ask for this mailbox
+    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails);
+    MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
+  }
   const entity::MailMetas shown = SelectShownMails(mails);
   ListMailResult result;
   result.has_more = has_more;
@@ -73,9 +77,6 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   for (ListMailCallback& callback : std::exchange(callbacks_, {})) {
     shared::PostTaskToMain([callback = std::move(callback), error, shown, result] { callback(error, shown, result); });
   }
-  if (mails.empty()) return;
-  NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails);
-  MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
 }
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {

@@ -1,6 +1,8 @@
 #include "quorvane/flow/list_mail_flow_imap.h"
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/list_mail_flow_scheduler.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/statistic/mail_statistics.h"
 #include "qx/cache/mail_cache_util.h"
@@ -42,6 +44,9 @@ void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
 void ListMailFlowIMAP::DidGetPage(const shared::ErrorPtr& error, const UnloadedPage& page) {
   if (error) return FinishWithError(error);
   if (!page.records.IsEmpty()) cursor_ = static_cast<int64_t>(page.records.AllRanges().front().location);
+  if (list_new() && page.records.Count() == kPage && page.uids.ContainsIndex(cursor_)) {  // new down to its end
+    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
+  }
   uid_validity_ = page.uid_validity;
   uids_ = page.uids;
   listed_ = page.local_mails;

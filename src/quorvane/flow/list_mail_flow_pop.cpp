@@ -92,7 +92,7 @@ void ListMailFlowPOP::DidGetKnownUids(const std::optional<Uids>& known) {
 
 void ListMailFlowPOP::Continue() {
   const bool received_all = queue_.empty() && !downloading_ && parsing_ == 0;
-  if (received_all || pending_.size() >= kMostPending) SaveAllPendingMails();
+  if (received_all || save_interval_ == 0 || pending_.size() >= kMostPending) SaveAllPendingMails();
   if (received_all && !saving_) return Finish();
   // What is downloaded or parsed lies whole in memory.
   if (!queue_.empty() && !downloading_ && parsing_ < 2 && pending_.size() < kMostPending) FetchMessage();
@@ -167,7 +167,9 @@ void ListMailFlowPOP::DidParseMessage(const std::string& uidl, const shared::Err
     mail->meta->UpdateAtMe(user_address());
     LearnOrder(mail->meta->ReceivedDate);
     pending_.push_back(std::move(mail));
-    if (!save_timer_.IsRunning()) save_timer_.StartRepeating(save_interval_, [this] { SaveAllPendingMails(); });
+    if (save_interval_ > 0 && !save_timer_.IsRunning()) {
+      save_timer_.StartRepeating(save_interval_, [this] { SaveAllPendingMails(); });
+    }
   }
   Continue();
 }

@@ -74,6 +74,10 @@ ListMailFlow* ListMailFlowScheduler::FindOrMakeFlow(Table* flows, const entity::
   return flow ? flows->Add(mailbox, std::move(flow)) : nullptr;
 }
 
+void ListMailFlowScheduler::TellBacklog(int64_t account) const {
+  if (backlog_) backlog_(account);
+}
+
 void ListMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   const shared::ErrorPtr error = MakeNoAccountError(kName);
   new_flows_.AbortAccount(account.id, error);

@@ -16,13 +16,19 @@ class ListMailFlowScheduler final : public FlowScheduler {
                ListMailCallback callback, ProgressCallback progress = {});
   void ListOld(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
                ListMailCallback callback, ProgressCallback progress = {});
+  bool IsListingNew(const entity::Mailbox& mailbox) const { return new_flows_.Find(mailbox); }
   void OnAccountEvent(const entity::AccountMeta& account) override;
+
+  // A listing brings one page. The callback hears when more new mails may lie below it.
+  void SetBacklogCallback(std::function<void(int64_t account)> callback) { backlog_ = std::move(callback); }
+  void TellBacklog(int64_t account) const;
 
  private:
   using Table = FlowTable<MailboxKey, ListMailFlow>;
   static ListMailFlow* FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority);
 
   Table new_flows_, old_flows_;
+  std::function<void(int64_t account)> backlog_;
 };
 
 }  // namespace qx

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "platform/base/log.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/list_mail_flow_scheduler.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/util/listable_mailbox.h"
@@ -60,9 +62,13 @@ void MailNotificationFlow::FetchNext() {
   if (queue_.empty()) return Finish();
   const entity::Mailbox mailbox = std::move(queue_.front());
   queue_.pop_front();
+  // A listing that runs may have looked before the mail came. Then one of our own follows it.
+  const bool is_late = push_ && FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(mailbox);
   ListNewMails(mailbox, {}, 0, push_ ? 2 : 1,
-               weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&,
-                                          const ListMailResult&) { DidListMailbox(mailbox, error); }));
+               weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 if (is_late && !error) queue_.push_front(mailbox);
+                 DidListMailbox(mailbox, error);
+               }));
 }
 
 void MailNotificationFlow::DidListMailbox(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {

@@ -4,6 +4,8 @@
 #include "protocol/base/error_code.h"
 #include "quorvane/flow/mail_content_util.h"
 #include "quorvane/flow/recv_temp_file_deleter.h"
+#include "quorvane/statistic/mail_statistics.h"
+#include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
@@ -43,6 +45,14 @@ void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mai
   std::ranges::copy_if(mails, std::back_inserter(with_calendar),
                        [](const auto& mail) { return mail->meta->LocalId != 0 && mail->HasCalendarContent(true); });
   if (!with_calendar.empty()) shared::SaveCalendarHelper(with_calendar, account);
+}
+
+// Nor is it counted then.
+void CountReceived(int mailbox_type, std::vector<std::shared_ptr<entity::Mail>> mails) {
+  std::erase_if(mails, [](const auto& mail) { return mail->meta->LocalId == 0 || !mail->meta->Summary; });
+  shared::PostTaskToMain([mailbox_type, mails = std::move(mails)] {
+    for (const auto& mail : mails) MailReceivedStatistic(mailbox_type, *mail);
+  });
 }
 
 class ListingSaver {
@@ -93,9 +103,12 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   SavedMails saved;
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   uint32_t known = 0;
-  if (!storage || !storage->mailbox_provider()->HasMailbox(mailbox.Id) ||
-      !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known)) {
+  if (storage && !storage->mailbox_provider()->HasMailbox(mailbox.Id)) {
     LOG(WARNING) << "List mail failure, mailbox doesn't exist. " << mailbox;
+    return saved;
+  }
+  if (!storage || !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known)) {
+    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
     return saved;
   }
   if (known != uid_validity) {  // the server has rebuilt the mailbox meanwhile
@@ -108,6 +121,7 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
     return saved;
   }
   TellCalendar(mailbox.account_id, mails);
+  CountReceived(mailbox.Type, mails);
   return saved;
 }
 

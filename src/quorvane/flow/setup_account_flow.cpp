@@ -7,6 +7,7 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_sync_service.h"
@@ -148,6 +149,8 @@ void SetupAccountFlow::DidFetchFolders(const shared::ErrorPtr& error) {
     LOG(WARNING) << "DidFetchFolders"
                  << ": " << shared::ToText(error);
   }
+  if (!cache::GetAccount(account_.meta.id))
+    return Finish(MakeNoAccountError("qx::SetupAccountFlow"));  // removed meanwhile
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account_.meta);
   Finish(nullptr);
 }

@@ -8,6 +8,7 @@
 #include "quorvane/account/session_info.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/mail/server_ids.h"
 
 namespace qx {
 
@@ -67,7 +68,7 @@ void TNEFMailAnalyserForImap::FetchTNEFPart(const entity::MailMeta& mail, const 
   if (!part || !info) return DidFetchTNEFPart(nullptr);
   auto operation = std::make_shared<mail::IMAPFetchContentOperation>(info, proxy_->priority());
   operation->SetFolder(mailbox_, uid_validity_);
-  operation->SetUID(static_cast<uint32_t>(std::stoul(mail.RemoteId)));
+  operation->SetUID(storage::ParseUid(mail.RemoteId));
   operation->SetPartId(part->RemoteId);
   operation->SetEncoding(mime::ParseTransferEncoding(part->TransferEncoding));
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::ContentResult& result) {

@@ -7,6 +7,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/delete_local_mail_flow.h"
 #include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/list_mail_flow_scheduler.h"
 #include "quorvane/flow/mail_notification_flow.h"
 #include "quorvane/push_service/push_service_imap.h"
 #include "quorvane/statistic/daily_statistics.h"
@@ -65,6 +66,8 @@ PollNotification::PollNotification() {
   PushServiceIMAP::GetInstance()->SetPushCallback(LookForNewMail(true));
   PushServiceIMAP::GetInstance()->SetPollCallback(LookForNewMail(false));
   PushServicePOP::GetInstance()->SetPollCallback(LookForNewMail(false));
+  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->SetBacklogCallback(
+      weak_.Bind([this](int64_t account) { OnBacklog(account); }));
 }
 
 PollNotification::~PollNotification() {
@@ -92,6 +95,7 @@ void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
 void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
   new_mail_queues_.erase(account.id);
   list_all_queues_.erase(account.id);
+  backlogs_.erase(account.id);
   Statistics::RemoveAccountStat(account.id);
 }
 
@@ -125,8 +129,21 @@ void PollNotification::ListAllImapMails(int64_t account) {
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanBeListed(mailbox); });
   auto& queue = list_all_queues_[account];
   queue = std::make_unique<ListAllImapMailsTaskQueue>(
-      std::move(mailboxes), [this, account](const shared::ErrorPtr&) { list_all_queues_.erase(account); });
+      std::move(mailboxes), [this, account](const shared::ErrorPtr& error) { DidListAllImapMails(account, error); });
   queue->RunListMailTask();
+}
+
+void PollNotification::OnBacklog(int64_t account) {
+  if (list_all_queues_.contains(account)) {
+    backlogs_.insert(account);
+  } else {
+    ListAllImapMails(account);
+  }
+}
+
+void PollNotification::DidListAllImapMails(int64_t account, const shared::ErrorPtr& error) {
+  list_all_queues_.erase(account);
+  if (backlogs_.erase(account) > 0 && !error) ListAllImapMails(account);
 }
 
 }  // namespace qx

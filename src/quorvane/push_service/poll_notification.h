@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -52,9 +53,13 @@ class PollNotification final : public notify::AccountNotification::Observer,
   void ScheduleAccountWork(const entity::AccountMeta& account);
   void BringHome(int64_t account, entity::Mailboxes mailboxes);  // their new mails, then everything of the account
   void ListAllImapMails(int64_t account);
+  void OnBacklog(int64_t account);  // more has come than a listing brings
+  void DidListAllImapMails(int64_t account, const shared::ErrorPtr& error);
 
   std::map<int64_t, ListMailQueue> new_mail_queues_;  // both by account
   std::map<int64_t, std::unique_ptr<ListAllImapMailsTaskQueue>> list_all_queues_;
+  std::set<int64_t> backlogs_;  // accounts whose running queue may have passed such mails by
+  platform::WeakBinder weak_;
 };
 
 }  // namespace qx

@@ -6,7 +6,10 @@
 #include "qx/service/mail_fetch_service.h"
 #include "qx/service/mail_list_service.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -15,7 +18,7 @@ namespace {
 constexpr const char* kUser = "anna@example.org";
 
 // A text in two forms, a picture in it, and a file.
-std::string MakeMessage(const std::string& subject) {
+std::string MakeMessage(const std::string& subject, const std::string& more = {}) {
   return "From: bert@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" + subject +
          "@example.org>\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=m\r\n\r\n"
          "--m\r\nContent-Type: multipart/related; boundary=r\r\n\r\n"
@@ -23,8 +26,8 @@ std::string MakeMessage(const std::string& subject) {
          "--a\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
          "Gr=C3=BC=C3=9Fe\r\n"
          "--a\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>Grüße " +
-         subject +
-         "</p><img src=\"cid:p1\">\r\n--a--\r\n"
+         subject + "</p><img src=\"cid:p1\">" + more +
+         "\r\n--a--\r\n"
          "--r\r\nContent-Type: image/png\r\nContent-ID: <p1>\r\nContent-Transfer-Encoding: "
          "base64\r\n\r\nUE5H\r\n--r--\r\n"
          "--m\r\nContent-Type: text/csv; name=a.csv\r\nContent-Disposition: attachment; filename=a.csv\r\n\r\n" +
@@ -66,6 +69,16 @@ class FetchMailFlowIMAPTest : public testing::Test {
     return told + (std::get<1>(done.Wait()) ? "done!" : "done");
   }
 
+  // The content of the mail's file; "!": it did not come.
+  std::string FetchFile(int64_t mail) {
+    const auto done = client_->Expect<DoneCallback>();
+    FetchAttachment(account_, mail, Load(mail)->GetAttachmentsOfType2().at(0)->LocalId, 2, done);
+    return std::get<0>(done.Wait()) ? "!" : test::ReadText(Load(mail)->GetAttachmentsOfType2()[0]->LocalPath);
+  }
+  void SetRemoteId(int64_t mail, const std::string& id) {
+    EXPECT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId(mail, id); }));
+  }
+
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
   std::unique_ptr<test::Client> client_;
@@ -99,6 +112,64 @@ TEST_F(FetchMailFlowIMAPTest, TheMailIsFoundInARebuiltFolder) {
   server_.Start();
   EXPECT_EQ(Fetch(ids_["1"], true), "loaded content done");
   EXPECT_EQ(*Load(ids_["1"])->meta->Summary, "Grüße 1");
+}
+
+TEST_F(FetchMailFlowIMAPTest, AnAttachmentIsFoundInARebuiltFolder) {
+  server_.Stop();
+  server_.RebuildFolder(kUser, "INBOX");
+  server_.Start();
+  EXPECT_EQ(FetchFile(ids_["1"]).size(), 100'000u);
+}
+
+TEST_F(FetchMailFlowIMAPTest, AMailThatWaitsForItsUidIsSoughtAndNeverShownEmpty) {
+  for (const auto& [marker, subject] : {std::pair{"-1", "1"}, {"-3", "2"}}) {
+    SCOPED_TRACE(marker);
+    const int64_t mail = ids_[subject];
+    SetRemoteId(mail, marker);
+    server_.Stop();
+    EXPECT_EQ(Fetch(mail, true), "loaded content! done!");
+    server_.Start();
+    EXPECT_EQ(Fetch(mail, true), "loaded content done");
+    ASSERT_TRUE(Load(mail)->meta->Summary);
+    EXPECT_EQ(*Load(mail)->meta->Summary, std::string("Grüße ") + subject);
+    SetRemoteId(mail, marker);
+    EXPECT_EQ(FetchFile(mail).size(), 100'000u);
+  }
+  SetRemoteId(ids_["3"], "-4");  // only here
+  EXPECT_EQ(Fetch(ids_["3"], true), "loaded content done");
+  EXPECT_EQ(FetchFile(ids_["3"]), "!");
+  SetRemoteId(ids_["4"], "77");  // another client has deleted it
+  EXPECT_EQ(Fetch(ids_["4"], true), "loaded content! done!");
+  EXPECT_EQ(FetchFile(ids_["4"]), "!");
+}
+
+TEST_F(FetchMailFlowIMAPTest, WhoAsksAgainInHisAnswerIsAnswered) {
+  FetchMailCallbacks first, second;
+  const auto done = client_->Expect<decltype(second.fetch_done)>();
+  second.fetch_done = done;
+  first.fetch_done = [&](const entity::MailPtr&, const shared::ErrorPtr&) {
+    FetchMail(account_, ids_["1"], false, 3, second);
+  };
+  FetchMail(account_, ids_["1"], false, 3, first);
+  EXPECT_TRUE(std::get<0>(done.Wait()));
+}
+
+// The user opens a mail that is being fetched ahead.
+TEST_F(FetchMailFlowIMAPTest, TwoFetchesAtOnceFindALinkedFileOnce) {
+  server_.Deliver(kUser, "INBOX",
+                  MakeMessage("5",
+                              "<div id=divBrellinBigAttach><a download=https://example.org/1 "
+                              "expiretime=1700000000 filesize=6 filename=b></a></div>"));
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, kAllMails, 2, listed);
+  const int64_t mail = std::get<1>(listed.Wait()).at(0)->LocalId;
+  FetchMailCallbacks ahead;
+  const auto done = client_->Expect<decltype(ahead.fetch_done)>();
+  ahead.fetch_done = done;
+  FetchMail(account_, mail, true, 2, ahead);
+  Fetch(mail, false);
+  done.Wait();
+  EXPECT_EQ(Load(mail)->huge_attachments.size(), 1u);
 }
 
 TEST_F(FetchMailFlowIMAPTest, AttachmentsComeOnceForAllWhoWait) {

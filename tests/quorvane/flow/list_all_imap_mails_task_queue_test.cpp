@@ -82,6 +82,23 @@ TEST(ListAllImapMailsTaskQueueTest, EverythingComesHomeWhateverHappens) {
   EXPECT_TRUE(shared::IsSignInError(BringAllHome(&client, account)));
 }
 
+TEST(ListAllImapMailsTaskQueueTest, ALargeTextComesHomeBesideASmallOne) {
+  const test::TemporaryFolder profile;
+  test::Dovecot server;
+  server.AddUser(kUser, "secret");
+  server.Deliver(
+      kUser, "INBOX",
+      "Subject: x\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n"
+      "--b\r\nContent-Type: text/plain\r\n\r\nsmall\r\n--b\r\nContent-Type: text/html\r\n\r\n<p>large</p><!--" +
+          std::string(1'100'000, 'x') + "-->\r\n--b--\r\n");
+  test::Client client(profile.path());
+  const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
+  EXPECT_FALSE(BringAllHome(&client, account));
+  const entity::MailMetaPtr mail = client.ReadStoredMails(account, "INBOX").at(0);
+  ASSERT_TRUE(mail->Summary);
+  EXPECT_EQ(*mail->Summary, "large");
+}
+
 TEST(DiskIdleDetectorTest, RestsForTheWorkOfOthers) {
   const auto run = [](DiskIdleDetector* disk, int seconds, std::optional<int> others) {  // its own work takes 50%
     std::string seen;

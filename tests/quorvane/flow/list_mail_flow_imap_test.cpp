@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/mail_notification_flow.h"
+#include "quorvane/notify/delegates.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "storage/account/account_storage.h"
@@ -37,7 +40,8 @@ std::string Subjects(const entity::MailMetas& mails) {
   return text;
 }
 
-// Between client and server: it spoils the structure of the messages of type text/broken.
+// Between client and server: it spoils the structure of the messages of type text/broken, and breaks the connection
+// when the server says "hang up".
 class SpoilingServer {
  public:
   explicit SpoilingServer(uint16_t target) : server_([target](test::Peer& client) { Relay(client, target); }) {}
@@ -55,7 +59,7 @@ class SpoilingServer {
       if (sockets[1].revents != 0) {
         std::string data = server.Read();
         for (size_t at; (at = data.find("\"text\" \"broken\"")) != data.npos;) data.replace(at, 6, "(\"t\")");
-        if (data.empty() || !client.Write(data)) return;
+        if (data.empty() || data.contains("hang up") || !client.Write(data)) return;
       }
     }
   }
@@ -73,6 +77,16 @@ class ListMailFlowIMAPTest : public testing::Test {
   void Start() {
     client_ = std::make_unique<test::Client>(profile_.path());
     account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  }
+  void SetPort(uint16_t port) {
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+      auto config = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+      config->port = port;
+      info->config.IMAPServerConfig = config;
+    });
+  }
+  void KeepBackup() {
+    cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.MailBackupType = 1; });
   }
   entity::Mailbox Inbox() const { return cache::GetMailboxById(account_, "INBOX"); }
 
@@ -186,11 +200,7 @@ TEST_F(ListMailFlowIMAPTest, AMessageThatCannotBeReadKeepsNoOtherAway) {
   Deliver(31, 31);
   Start();
   SpoilingServer spoiling(server_.imap_port());
-  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
-    auto config = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
-    config->port = spoiling.port();
-    info->config.IMAPServerConfig = config;
-  });
+  SetPort(spoiling.port());
   List(true);
   const auto stored = Stored();
   EXPECT_EQ(stored.size(), 32u);
@@ -227,6 +237,45 @@ TEST_F(ListMailFlowIMAPTest, WinmailDatIsUnpackedAndNeverCostsAMail) {
   EXPECT_EQ(describe("damaged"), "winmail.dat= winmail.dat= ");
 }
 
+TEST_F(ListMailFlowIMAPTest, WhoAsksWhenHeHearsOfTheMailsIsAnswered) {
+  Deliver(1, 1);
+  Start();
+  const auto again = client_->Expect<ListMailCallback>();
+  notify::MailNotificationDelegate observer;
+  observer.mails_updated = [&](int64_t, const entity::MailMetas&) { ListNewMails(Inbox(), {}, kAllMails, 2, again); };
+  List(true);
+  again.Wait();
+}
+
+TEST_F(ListMailFlowIMAPTest, APushDuringAListingBringsItsMail) {
+  Deliver(1, 1);
+  Start();
+  KeepBackup();  // tells of mails while it runs
+  bool pushed = false;
+  notify::MailNotificationDelegate observer;
+  observer.mails_updated = [&](int64_t, const entity::MailMetas&) {
+    if (std::exchange(pushed, true)) return;
+    Deliver(2, 2);
+    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account_, true, {Inbox()});
+  };
+  List(true);
+  EXPECT_TRUE(test::RunUntil([&] { return Stored().contains("1002"); }, 30000));
+}
+
+TEST_F(ListMailFlowIMAPTest, ABackupThatIsBrokenOffIsMadeWholeLater) {
+  server_.Deliver(kUser, "INBOX", MakeMessage("cut", "text/plain", "hang up\r\n"));
+  Start();
+  KeepBackup();
+  SpoilingServer spoiling(server_.imap_port());
+  SetPort(spoiling.port());
+  EXPECT_THAT(List(true), testing::Not(testing::StartsWith("cut")));
+  SetPort(server_.imap_port());
+  EXPECT_EQ(List(true), "cut 1 more");
+  ASSERT_TRUE(Stored().at("cut")->Summary);
+  EXPECT_EQ(*Stored().at("cut")->Summary, "hang up");
+  client_.reset();
+}
+
 TEST_F(ListMailFlowIMAPTest, ABackupHoldsWholeMessages) {
   const std::string body =
       "--b\r\nContent-Type: text/html\r\n\r\n<p>Hello</p>\r\n--b\r\nContent-Type: text/csv; name=a.csv\r\n"
@@ -235,7 +284,7 @@ TEST_F(ListMailFlowIMAPTest, ABackupHoldsWholeMessages) {
     server_.Deliver(kUser, "INBOX", MakeMessage(std::to_string(10 + i), "multipart/mixed; boundary=b", body), i == 3);
   }
   Start();
-  cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.MailBackupType = 1; });
+  KeepBackup();
   EXPECT_EQ(List(true), "10 11 12 13 14 15 16 17 18 19 20 21 1 more");
   for (const auto& [subject, meta] : Stored()) {
     EXPECT_EQ(meta->Unread, subject != "13");

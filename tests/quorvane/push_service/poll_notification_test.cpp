@@ -5,6 +5,8 @@
 #include "quorvane/account/account_life_span.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/push_service/push_service_imap.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/service/mail_list_service.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -53,6 +55,23 @@ TEST_F(PollNotificationTest, MailsComeInWithoutBeingAskedFor) {
   AccountLifeSpan::DoRemove(account, true, removed);
   EXPECT_TRUE(std::get<0>(removed.Wait()));
   EXPECT_FALSE(PushServiceIMAP::GetInstance()->IsRegistered(account));
+}
+
+// As after a weekend in which the computer slept: the client hears of all of them at once.
+TEST_F(PollNotificationTest, MoreNewMailsThanAPageLeaveNoGap) {
+  Deliver("INBOX", "old");
+  Deliver("Work", "last");
+  Start();
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_TRUE(test::RunUntil(
+      [&] {  // by now the inbox was brought home
+        const entity::MailMetas mails = client_->ReadStoredMails(account, "Work");
+        return !mails.empty() && mails[0]->Summary;
+      },
+      30000));
+  for (int i = 0; i < 130; ++i) Deliver("INBOX", std::to_string(i));
+  ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, {});
+  EXPECT_TRUE(ComesIn(account, "INBOX", 131));
 }
 
 TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// The IMAP server has the mail, but its UID is not known: it was moved there, or its folder was rebuilt.
+bool WaitsForRemoteId(const storage::ServerPlace& place);
+
+// For who wants a part of such a mail, or of one whose UID the server calls void: has the mails of its folder bound to
+// their UIDs. Whether that helped shows when the place is read again. UI thread.
+void SeekRemoteId(int64_t account, const storage::ServerPlace& place, int priority, std::function<void()> done);
+
+}  // namespace qx
