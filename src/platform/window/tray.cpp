@@ -6,6 +6,7 @@
 #include <QDBusServiceWatcher>
 
 #include "platform/base/exit_manager.h"
+#include "platform/base/task_runner.h"
 #include "platform/base/timer.h"
 #include "platform/window/qt_canvas.h"
 
@@ -26,6 +27,26 @@ struct Tray final : QAbstractNativeEventFilter {
                                                                 : now.click;
       if (call) call();
     });
+    QObject::connect(&menu, &QMenu::aboutToShow, [this] { FillMenu(); });
+    icon.setContextMenu(&menu);
+    // For any other panel Qt would open it itself, beside the client's own.
+    if (!menu.platformMenu()) icon.setContextMenu(nullptr);
+  }
+
+  // Items that stay keep their numbers, by which the panel names the one that was chosen.
+  void FillMenu() {
+    if (!icon.contextMenu()) return;
+    const std::vector<TrayMenuItem> old = std::exchange(items, client.menu ? client.menu() : decltype(items)());
+    if (std::ranges::equal(old, items, {}, &TrayMenuItem::text, &TrayMenuItem::text)) return;
+    menu.clear();
+    for (size_t index = 0; index < items.size(); ++index) {
+      QAction* const action = menu.addAction(QString::fromStdString(items[index].text));
+      action->setSeparator(items[index].text.empty());
+      // In a task: what it does may change the menu.
+      QObject::connect(action, &QAction::triggered, [this, index] {
+        if (items[index].chosen) TaskRunner::Current()->Post(items[index].chosen);
+      });
+    }
   }
 
   // Qt listens to the window of the panel, so its end passes here.
@@ -44,6 +65,8 @@ struct Tray final : QAbstractNativeEventFilter {
     });
   }
 
+  QMenu menu;
+  std::vector<TrayMenuItem> items;
   QSystemTrayIcon icon;
   TrayClient client;
   QDBusServiceWatcher bus_panel{QStringLiteral("org.kde.StatusNotifierWatcher"), QDBusConnection::sessionBus(),
@@ -65,12 +88,14 @@ void SetTrayIcon(const ImagePtr& icon, const std::string& tooltip, const TrayCli
   tray->client = client;
   tray->icon.setIcon(icon ? QIcon(QPixmap::fromImage(ToQImage(*icon))) : QIcon());
   tray->icon.setToolTip(QString::fromStdString(tooltip));
+  tray->FillMenu();
   tray->icon.show();
 }
 
 void RemoveTrayIcon() {
   Tray* tray = Lazy<Tray>::Get();
   tray->client = {};
+  tray->FillMenu();
   tray->icon.hide();
 }
 

@@ -3,30 +3,55 @@
 #include "platform/window/screen.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/lock/app_locker.h"
+#include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {
+namespace {
+
+struct Item {
+  const char *name, *text_id;  // no text: a line
+  bool shown;
+};
+
+std::vector<Item> GetItems(bool lock_set, bool locked) {
+  const bool has_accounts = cache::GetAccountCount() > 0;
+  const bool open = has_accounts && !locked;
+  const MainWindow* window = GetMainWindow();
+  return {
+      {"show_main_window", "STRID_TRAY_SHOW_MAIN_WINDOW", open},
+      {"fetch_new_mail", "STRID_TRAY_FETCH_NEW_MAIL", open && window && window->GetMailPage()},
+      {"lock", "STRID_TRAY_LOCK", open && lock_set},
+      {"splitline", nullptr, open},
+      {"setting", "STRID_MAIN_TAB_SETTINGS", open},
+      {"unlock", "STRID_TRAY_UNLOCK", has_accounts && locked && lock_set},
+      {"quit", "STRID_MAIN_QUIT", true},
+  };
+}
+
+}  // namespace
 
 MenuEx* MainTrayMenu::Show(bool lock_set, bool locked) {
   auto* menu = new MenuEx;
   menu->SetShownWhenLocked(locked);
   if (!menu->Init("tray/main_tray_menu.xml", platform::GetCursorPosition(), MenuEx::kUpward)) return nullptr;
   menu->SetCallback([](const std::string& name, const std::string&) { OnMenuItemClick(name); });
-
-  const bool has_accounts = cache::GetAccountCount() > 0;
-  const bool open = has_accounts && !locked;
-  const MainWindow* window = GetMainWindow();
-  const std::pair<const char*, bool> items[] = {
-      {"show_main_window", open}, {"fetch_new_mail", open && window && window->GetMailPage()},
-      {"lock", open && lock_set}, {"splitline", open},
-      {"setting", open},          {"unlock", has_accounts && locked && lock_set},
-  };
-  for (const auto& [name, shown] : items) {
-    if (Control* item = menu->FindControl(name)) item->SetVisible(shown);
+  for (const Item& item : GetItems(lock_set, locked)) {
+    if (Control* control = menu->FindControl(item.name)) control->SetVisible(item.shown);
   }
   menu->AdjustPosition();
   return menu;
+}
+
+std::vector<platform::TrayMenuItem> MainTrayMenu::GetItemsForPanel() {
+  const qx::AppLocker* locker = qx::AppLocker::GetInstance();
+  std::vector<platform::TrayMenuItem> items;
+  for (const Item& item : GetItems(locker->IsEnabled(), locker->IsLocked())) {
+    if (!item.shown) continue;
+    items.push_back({item.text_id ? GetStringById(item.text_id) : "", [name = item.name] { OnMenuItemClick(name); }});
+  }
+  return items;
 }
 
 void MainTrayMenu::OnMenuItemClick(const std::string& name) {

@@ -6,6 +6,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/image.h"
 #include "ui/framework/resource_package.h"
+#include "ui/tray/main_tray_menu.h"
 #include "ui/tray/tray_events.h"
 
 namespace ui {
@@ -70,6 +71,7 @@ void TrayIcon::ModifyTrayIcon() {
       .double_click = [this] { Notify(&TrayIconObserver::OnTrayDoubleClick); },
       .right_click = [this] { Notify(&TrayIconObserver::OnTrayRightClick); },
       .tray_gone = [this] { Notify(&TrayIconObserver::OnTrayGone); },
+      .menu = MainTrayMenu::GetItemsForPanel,
   };
   platform::SetTrayIcon(LoadIcon(state_), GetStringById("STRID_QUOR_VANE"), client);
 }

@@ -6,6 +6,7 @@
 #include <xcb/xcb.h>
 #include <xcb/xtest.h>
 
+#include <future>
 #include <thread>
 
 #include "platform/base/run_loop.h"
@@ -16,6 +17,7 @@
 #include "platform/window/screen.h"
 #include "platform/window/screen_capture.h"
 #include "platform/window/tray.h"
+#include "tests/platform/system/bus_service.h"
 #include "tests/platform/window/window_test_support.h"
 #include "tests/support/test_support.h"
 
@@ -349,6 +351,65 @@ TEST_F(DisplayTest, TrayIconHearsThatItsPanelHasEnded) {
   panel.End();
   EXPECT_TRUE(RunUntil([&] { return gone == 1; }));
   EXPECT_FALSE(HasTray());
+}
+
+// A panel on the session bus, which asks the icon for its menu.
+class BusPanel {
+ public:
+  bool HasIcon() const { return has_icon_; }
+  // The answer in words.
+  std::string AskMenu(const std::string& call) const {
+    const std::string command = "dbus-send --print-reply --dest=" + icon_ + " /MenuBar com.canonical.dbusmenu." + call;
+    auto asking = std::async(std::launch::async, [&] {
+      std::string answer(65536, '\0');
+      FILE* const output = popen(command.c_str(), "r");
+      answer.resize(fread(answer.data(), 1, answer.size(), output));
+      pclose(output);
+      return answer;
+    });
+    EXPECT_TRUE(RunUntil([&] { return asking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    return asking.get();
+  }
+
+ private:
+  int Answer(sd_bus_message* call) {
+    if (sd_bus_message_is_method_call(call, nullptr, "Get")) return sd_bus_reply_method_return(call, "v", "b", 1);
+    if (sd_bus_message_is_method_call(call, nullptr, "Introspect")) {
+      return sd_bus_reply_method_return(call, "s", R"(<node><interface name="org.kde.StatusNotifierWatcher">
+          <property name="IsStatusNotifierHostRegistered" type="b" access="read"/></interface></node>)");
+    }
+    if (!sd_bus_message_is_method_call(call, nullptr, "RegisterStatusNotifierItem") || has_icon_) return -1;
+    icon_ = sd_bus_message_get_sender(call);
+    has_icon_ = true;
+    return sd_bus_reply_method_return(call, "");
+  }
+
+  std::string icon_;
+  std::atomic<bool> has_icon_ = false;
+  BusService service_{"org.kde.StatusNotifierWatcher", [this](sd_bus_message* call) { return Answer(call); }};
+};
+
+TEST(BusPanelTest, GetsTheMenuAsItIsWhenItOpens) {
+  const Display display;
+  const OwnBus bus;
+  BusPanel panel;
+  const ExitManager exit_manager;
+  const DesktopLoop loop;
+  ASSERT_TRUE(HasTray());
+  std::string text = "Lock", chosen;
+  const auto make_menu = [&] { return std::vector<TrayMenuItem>{{text, [&chosen, text] { chosen = text; }}}; };
+  SetTrayIcon(Image::Make(24, 24), "Tip", {.menu = make_menu});
+  ASSERT_TRUE(RunUntil([&] { return panel.HasIcon(); }));
+  const std::string get_layout = "GetLayout int32:0 int32:1 array:string:label";
+  EXPECT_NE(panel.AskMenu(get_layout).find("\"Lock\""), std::string::npos);
+
+  text = "Unlock";
+  panel.AskMenu("AboutToShow int32:0");
+  const std::string layout = panel.AskMenu(get_layout);
+  ASSERT_NE(layout.find("\"Unlock\""), std::string::npos) << layout;
+  const int item = atoi(layout.c_str() + layout.rfind("int32 ") + strlen("int32 "));
+  panel.AskMenu("Event int32:" + std::to_string(item) + " string:clicked variant:int32:0 uint32:0");
+  EXPECT_TRUE(RunUntil([&] { return chosen == "Unlock"; }));
 }
 
 // Else the loop would wait for a user who may hold the button for ever.

@@ -73,6 +73,9 @@ TEST_F(TrayMenuTest, OffersWhatAccountsAndLockAllow) {
   Click(menu_, "lock");
   EXPECT_EQ(OpenMenu("tray_menu_locked"), "unlock quit ");
   act::Press(platform::kKeyEscape);
+  const auto of_panel = MainTrayMenu::GetItemsForPanel();
+  ASSERT_EQ(of_panel.size(), 2u);
+  EXPECT_EQ(of_panel[0].text + of_panel[1].text, "解锁退出");
   TakeCalls();
   for (const char* late : {"show_main_window", "fetch_new_mail", "setting"}) MainTrayMenu::OnMenuItemClick(late);
   EXPECT_TRUE(GetVisibleWindows().empty());
