@@ -35,6 +35,7 @@ void QuitWithSession() {
 
 void ReLaunchAppHelper(const platform::CommandLine& line) {
   const auto relaunch = [line] {
+    if (!GetUnsavedMails().empty()) return ReLaunchAppHelper(line);  // begun while the others were saved
     QuitInOrder();
     shared::win::ReLaunchApp(line);
   };

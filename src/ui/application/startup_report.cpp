@@ -35,7 +35,8 @@ void ShowStartupReport() {
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
   const MainWindow* const window = GetMainWindow();
-  window&& platform::IsVisible(window->GetHandle()) ? box->ShowModal(window->GetHandle(), {}) : box->Show({});
+  const bool shown = window && platform::IsVisible(window->GetHandle());
+  box->ShowModal(shown ? window->GetHandle() : 0, {});
 }
 
 }  // namespace ui

@@ -75,7 +75,8 @@ void RunStartupMigrationIfNeed() {
   MigrationIfNeed(line.Value("migration-path"), show, [&show](bool started) {
     if (started) return;
     const auto& show_entrance = GetWindowHooks().show_entrance_window;
-    qx::StartupState::GetInstance()->first_run&& show_entrance ? show_entrance() : show();
+    if (qx::StartupState::GetInstance()->first_run && show_entrance) return show_entrance();
+    show();
   });
 }
 

@@ -50,6 +50,8 @@ AnimationPlayer* ControlAnimations::SetFadeAlpha(bool on) {
 }
 
 AnimationPlayer* ControlAnimations::SetFadeHot(bool on) {
+  // Every new image asks for it. A fade that runs goes on, or the control would stay half lit.
+  if (AnimationPlayer* player = on ? FindPlayer(kAnimateHot) : nullptr) return player;
   return Switch(on, kAnimateHot, 0, 255, 0, [this](int value) { owner_->SetHotAlpha(value); });
 }
 

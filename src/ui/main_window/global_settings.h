@@ -7,7 +7,9 @@
 namespace ui {
 
 void LoadGlobalSettings();  // before the first window
-void SaveGlobalSettings();  // the values of now, all in one transaction
+// The values of now, all in one transaction. A group that keeps something for each account leaves out those that are
+// gone.
+void SaveGlobalSettings();
 
 // Which folders of the tree are open; see MailTabPage::GetTreeState.
 const std::string& GetAccountListStatus();

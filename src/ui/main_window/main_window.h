@@ -86,7 +86,6 @@ class MainWindow final : public WindowEx,
   void SendMail(const entity::MailKey& mail, const std::string& verify_code);  // see SendMailWithoutWindow
   void RefreshCurrentMailbox();
   void RefreshMailQuns(bool page_shown);
-  void OnAggregatedNewMails(const std::string& mailbox, const entity::MailMetas& mails);
   void ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails);
   std::vector<std::string> GetMailboxOrder(int64_t account) const;  // ids, as in the folder tree
   void SetConversationMode(bool on);
@@ -129,6 +128,7 @@ class MainWindow final : public WindowEx,
   void DoFinalInit();
   void CheckDefaultClient();
   void SyncForeground();
+  bool Refuse(const char* text_id);                       // tells the user; false
   void RunLater(int64_t ms, std::function<void()> task);  // not when the window is gone
 
   void OnPaint(platform::Canvas* canvas, const Rect& dirty) override;
@@ -181,7 +181,8 @@ class MainWindow final : public WindowEx,
   std::vector<platform::Task> after_first_paint_;
   platform::Timer start_timer_;
 
-  bool maximized_ = false;  // also while it is hidden or minimised
+  bool maximized_ = false;               // also while it is hidden or minimised
+  bool maximize_when_restored_ = false;  // it was minimised before it had ever shown
   int last_width_ = 0;
   bool show_when_unlocked_ = false;
   platform::Timer save_timer_;

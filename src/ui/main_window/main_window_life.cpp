@@ -66,6 +66,7 @@ void MainWindow::KeepReachable() {
   in_tray_ = GetTrayIcon()->IsVisible();
   if (in_tray_) return;
   if (locker->IsLocked()) return ShowMainWindow();
+  maximize_when_restored_ = maximized_ && platform::GetState(GetHandle()) == WindowState::kNormal;
   ShowWindow(true, Show::kMinimized);
 }
 
@@ -102,6 +103,9 @@ void MainWindow::OnSize(Size size, WindowState state) {
   WindowEx::OnSize(size, state);
   if (!tabs_ || !platform::IsVisible(GetHandle())) return;
   if (state == WindowState::kMinimized) return active_check_.Stop();
+  if (std::exchange(maximize_when_restored_, false) && state == WindowState::kNormal) {
+    return ShowWindow(true, Show::kMaximized);
+  }
   active_check_.Start();
   maximized_ = state == WindowState::kMaximized;
   UpdateMaxRestoreButton(maximized_);

@@ -30,11 +30,6 @@ bool HasDomain(const std::string& address) {
   return at != address.npos && address.find('.', at) != address.npos;
 }
 
-bool Refuse(const char* what) {
-  LOG(ERROR) << "There is no window to " << what;
-  return false;
-}
-
 }  // namespace
 
 int64_t MainWindow::GetCurrentAccountId() const {
@@ -61,9 +56,16 @@ void MainWindow::ProcessCommandLine(const platform::CommandLine& line) {
   }
 }
 
+// In a task: whoever asked brings this window to the front next, and would cover the message.
+bool MainWindow::Refuse(const char* text_id) {
+  LOG(ERROR) << "There is no window for a link or a file: " << text_id;
+  RunLater(0, [this, text_id] { ShowErrorTips(false, text_id); });
+  return false;
+}
+
 bool MainWindow::WriteMailTo(const std::string& mailto) {
   const auto& write = GetWindowHooks().write_mail_to;
-  if (!write) return Refuse("write a mail");
+  if (!write) return Refuse("STRID_MAIN_CANNOT_WRITE");
   const std::vector<int64_t> accounts = cache::GetAccountIds();
   if (accounts.empty()) return false;
   const int64_t selected = GetCurrentAccountId();
@@ -73,7 +75,7 @@ bool MainWindow::WriteMailTo(const std::string& mailto) {
 
 bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback) {
   const auto& write = GetWindowHooks().write_mail_with_files;
-  if (!write) return Refuse("write a mail");
+  if (!write) return Refuse("STRID_MAIN_CANNOT_WRITE");
   const int64_t account = GetCurrentAccountId();
   if (account != 0) {
     write(account, paths);
@@ -84,7 +86,7 @@ bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bo
 }
 
 bool MainWindow::OpenExternalFile(const std::string& path, bool fallback) {
-  if (!GetWindowHooks().make_mail_read_window) return Refuse("read a mail");
+  if (!GetWindowHooks().make_mail_read_window) return Refuse("STRID_MAIN_CANNOT_READ");
   const int64_t account = GetCurrentAccountId();
   if (account != 0) {
     qx::ParseExternalMail(account, path, ToWeakCallback([this](const entity::MailPtr& mail) {
@@ -128,17 +130,12 @@ void MainWindow::RefreshMailQuns(bool page_shown) {
   refresh(addresses, page_shown);
 }
 
-void MainWindow::OnAggregatedNewMails(const std::string& mailbox, const entity::MailMetas& mails) {
-  MailTabPage* const page = GetMailPage();
-  if (mails.empty() || !page || page->GetCurrentAccountId() != 0 || page->GetCurrentMailbox().Id != mailbox) return;
-  if (!page->GetListState().at_top) page->AddAggregatedMails(mails);
-}
-
+// At the top of the list the user sees them come.
 void MainWindow::ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
-  const entity::Mailbox shown = GetCurrentMailbox();
-  if (GetMailPage() && shown.account_id == mailbox.account_id && shown.Id == mailbox.Id) {
-    GetMailPage()->ShowNewMailTips(mails);
-  }
+  MailTabPage* const page = GetMailPage();
+  if (mails.empty() || !page || page->GetListState().at_top) return;
+  const entity::Mailbox shown = page->GetCurrentMailbox();
+  if (shown.account_id == mailbox.account_id && shown.Id == mailbox.Id) page->ShowNewMailTips(mails);
 }
 
 std::vector<std::string> MainWindow::GetMailboxOrder(int64_t account) const {

@@ -56,8 +56,7 @@ class MailTabPage : public TabPage {
   virtual void RefreshMailbox(const entity::Mailbox& mailbox) = 0;
   virtual void FetchAllAccounts() = 0;
   virtual void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) = 0;
-  virtual void ShowNewMailTips(const entity::MailMetas& mails) = 0;
-  virtual void AddAggregatedMails(const entity::MailMetas& mails) = 0;
+  virtual void ShowNewMailTips(const entity::MailMetas& mails) = 0;  // not in a search, and not under a filter
   virtual void SetConversationMode(bool on) = 0;
   virtual void ReloadReadView() = 0;
   virtual void Clear() = 0;  // no account is left

@@ -16,12 +16,15 @@ struct Saving {
   int unsaved = 0;
 };
 
-// Held by the callback of one window. It lets go with the answer, also when the window keeps the callback.
-struct Waiting {
-  std::shared_ptr<Saving> saving;
-};
-
 }  // namespace
+
+// Held by the callback of one window. It lets go with the answer, also when the window keeps the callback.
+struct ComposeWindow::Request {
+  void Answer(bool saved) {
+    for (const std::shared_ptr<Saving>& saving : std::exchange(waiting, {})) saving->unsaved -= saved;
+  }
+  std::vector<std::shared_ptr<Saving>> waiting;
+};
 
 std::vector<ComposeWindow*> GetComposeWindows() {
   std::vector<ComposeWindow*> found;
@@ -29,6 +32,12 @@ std::vector<ComposeWindow*> GetComposeWindows() {
     if (auto* compose = dynamic_cast<ComposeWindow*>(window)) found.push_back(compose);
   }
   return found;
+}
+
+std::vector<ComposeWindow*> GetUnsavedMails() {
+  std::vector<ComposeWindow*> windows = GetComposeWindows();
+  std::erase_if(windows, [](const ComposeWindow* window) { return !window->HasUnsavedChanges(); });
+  return windows;
 }
 
 void SaveAllDrafts(std::function<void(bool all_saved)> done) {
@@ -39,9 +48,13 @@ void SaveAllDrafts(std::function<void(bool all_saved)> done) {
     auto* const compose = dynamic_cast<ComposeWindow*>(window.get());
     if (!compose) continue;
     ++saving->unsaved;
-    compose->SaveDraftAndClose([waiting = std::make_shared<Waiting>(saving)](bool saved) {
-      if (const auto answered = std::exchange(waiting->saving, nullptr); answered && saved) --answered->unsaved;
-    });
+    if (const auto running = compose->request_.lock(); running && !running->waiting.empty()) {
+      running->waiting.push_back(saving);
+      continue;
+    }
+    const auto request = std::make_shared<ComposeWindow::Request>(std::vector{saving});
+    compose->request_ = request;
+    compose->SaveDraftAndClose([request](bool saved) { request->Answer(saved); });
   }
 }
 

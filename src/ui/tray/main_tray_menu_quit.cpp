@@ -49,13 +49,6 @@ bool IsEditingTemplate() {
   return !WindowsManager::GetInstance()->GetWindowsByName("MailTemplateWindow").empty();
 }
 
-// Also those that the lock hides.
-std::vector<ComposeWindow*> GetUnsavedMails() {
-  std::vector<ComposeWindow*> windows = GetComposeWindows();
-  std::erase_if(windows, [](const ComposeWindow* window) { return !window->HasUnsavedChanges(); });
-  return windows;
-}
-
 void QuitNow() {
   if (MainWindow* window = GetMainWindow()) window->Quit();
 }

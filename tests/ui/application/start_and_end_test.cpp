@@ -62,6 +62,7 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
 
 TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTaskBar) {
   AddAccount("anna@example.org");
+  ui::ChangeWindowSizeConfig([](config::WindowSizeConfigValue* sizes) { sizes->MainWindowMaximize = true; });
   ui::ShowMainWindowAfterStart(true);
   EXPECT_FALSE(MainWindowShows());
   bool started = false;
@@ -69,6 +70,9 @@ TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTas
   ASSERT_TRUE(RunUntil(MainWindowShows));
   EXPECT_TRUE(started);
   EXPECT_EQ(platform::GetState(ui::GetMainWindow()->GetHandle()), platform::WindowState::kMinimized);
+  ui::GetMainWindow()->ActivateWindow();  // as the task bar does
+  EXPECT_TRUE(RunUntil(
+      [] { return platform::GetState(ui::GetMainWindow()->GetHandle()) == platform::WindowState::kMaximized; }));
 }
 
 TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
@@ -125,6 +129,13 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
   EXPECT_TRUE(MainWindowShows());
 }
 
+TEST_F(StartTest, ALinkThatNoWindowTakesIsNotDroppedInSilence) {
+  AddAccount("anna@example.org");
+  Open();
+  EXPECT_FALSE(window_->WriteMailTo("mailto:li@example.org"));
+  EXPECT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+}
+
 TEST_F(StartTest, PagesAreThereForWhoAsksAtOnce) {
   ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(DataFile("webui.zip")));
   std::binary_semaphore release(0), released(0);
@@ -143,6 +154,8 @@ using EndTest = MainWindowTest;
 TEST_F(EndTest, TheSessionEndsWhenEveryDraftIsSaved) {
   Open();
   WaitingComposeWindow *const first = WaitingComposeWindow::Open(), *const second = WaitingComposeWindow::Open();
+  platform::SessionObservers().Notify(&platform::SessionObserver::OnSaveRequested);  // always comes before
+  ASSERT_TRUE(RunUntil([&] { return first->saving(); }));
   ui::QuitWithSession();
   first->EndSaving(true);
   bool passed = false;
@@ -184,6 +197,14 @@ TEST_F(EndTest, ADraftThatCannotBeSavedStopsARelaunch) {
   act::Settle();
   EXPECT_TRUE(ui::GetMainWindow());
   EXPECT_EQ(ui::GetComposeWindows().size(), 1u);
+
+  ui::ReLaunchApp();
+  ASSERT_TRUE(RunUntil([&] { return bad->saving(); }));
+  WaitingComposeWindow* const begun_meanwhile = WaitingComposeWindow::Open();
+  bad->EndSaving(true);
+  ASSERT_TRUE(RunUntil([&] { return !ui::GetMainWindow() || begun_meanwhile->saving(); }));
+  ASSERT_TRUE(ui::GetMainWindow());
+  begun_meanwhile->EndSaving(false);
 }
 
 TEST_F(EndTest, AWindowThatGoesWithoutAnAnswerHasNotSaved) {

@@ -78,6 +78,34 @@ TEST_F(MainWindowTest, AClickedButtonGoesDarkWhenThePointerLeaves) {
   EXPECT_EQ(button->GetState(), ui::kStateNormal);
 }
 
+TEST_F(MainWindowTest, AButtonGoesDarkAlsoWhenTheWindowChangesItsSizeMeanwhile) {
+  Open();
+  ui::Control* const button = window_->FindControl("max_restore_btn");
+  Hover(button);
+  ASSERT_TRUE(RunUntil([&] { return button->GetHotAlpha() == 255; }));
+  static_cast<ui::Window*>(window_)->OnPointer({.type = platform::PointerEvent::kLeave});
+  window_->SetPos({0, 0, 950, 620});
+  EXPECT_TRUE(RunUntil([&] { return button->GetHotAlpha() == 0; }));
+}
+
+TEST_F(MainWindowTest, NewMailsAreATipOnlyWhereTheUserCannotSeeThemCome) {
+  UseRecordingPages();
+  Open();
+  mail_->mailbox.Id = "INBOX";
+  const struct {
+    const char* mailbox;
+    bool at_top;
+    size_t mails, tips;
+  } cases[] = {{"INBOX", false, 1, 1}, {"INBOX", true, 1, 0}, {"INBOX", false, 0, 0}, {"Work", false, 1, 0}};
+  for (const auto& one : cases) {
+    entity::Mailbox mailbox;
+    mailbox.Id = one.mailbox;
+    mail_->list.at_top = one.at_top;
+    window_->ShowNewMailTips(mailbox, entity::MailMetas(one.mails));
+    EXPECT_EQ(TakeCalls().size(), one.tips) << one.mailbox << one.at_top << one.mails;
+  }
+}
+
 TEST_F(MainWindowTest, TheReadViewWaitsForThePaintAndForTheEngine) {
   UseRecordingPages();
   window_ = ui::GetOrCreateMainWindow();

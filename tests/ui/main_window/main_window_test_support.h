@@ -57,7 +57,6 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   void FetchAllAccounts() override { Note("fetch all"); }
   void OnMailsListed(int64_t, const std::string& id, const std::vector<int64_t>&) override { Note("listed " + id); }
   void ShowNewMailTips(const entity::MailMetas&) override { Note("new mail tips"); }
-  void AddAggregatedMails(const entity::MailMetas&) override { Note("aggregated"); }
   void SetConversationMode(bool) override { Note("conversations"); }
   void ReloadReadView() override { Note("reload"); }
   void Clear() override { Note("clear"); }
@@ -123,7 +122,10 @@ class WaitingComposeWindow final : public HostWindow, public ui::ComposeWindow {
   std::string GetWindowClassName() const override { return "MailWriteWindow"; }
   bool HasUnsavedChanges() const override { return true; }
   bool NeedsHugeAttachmentsAgain() const override { return false; }
-  void SaveDraftAndClose(std::function<void(bool)> done) override { done_ = std::move(done); }
+  void SaveDraftAndClose(std::function<void(bool)> done) override {
+    EXPECT_FALSE(saving()) << "it would be saved twice";
+    done_ = std::move(done);
+  }
   void CloseWithoutSaving() override { Destroy(); }
 
   bool saving() const { return done_ != nullptr; }
