@@ -29,27 +29,36 @@ QMimeType FindType(const std::string& extension) {
 
 // Programs and scripts, also those of other systems: some desktops start them in an emulator.
 bool IsProgramType(const QMimeType& type) {
-  static constexpr const char* kTypes[] = {"application/x-executable",        "application/x-desktop",
-                                           "application/x-java-archive",      "application/x-msi",
-                                           "application/x-ms-dos-executable", "application/x-msdownload",
-                                           "application/x-ms-shortcut",       "application/vnd.appimage"};
+  static constexpr const char* kTypes[] = {
+      "application/x-executable",     "application/x-desktop",     "application/x-java-archive",
+      "application/x-java-jnlp-file", "application/x-msi",         "application/x-ms-dos-executable",
+      "application/x-msdownload",     "application/x-ms-shortcut", "application/vnd.appimage"};
   return std::any_of(std::begin(kTypes), std::end(kTypes),
                      [&](const char* name) { return type.inherits(QLatin1String(name)); });
 }
 
+// Those that only a desktop with their interpreter knows.
+bool IsProgramExtension(const std::string& extension) {
+  static constexpr const char* kExtensions[] = {".bash", ".cmd", ".com", ".hta", ".ksh", ".lnk", ".php",
+                                                ".pif",  ".ps1", ".pyw", ".pyz", ".reg", ".tcl", ".zsh"};
+  return std::any_of(std::begin(kExtensions), std::end(kExtensions),
+                     [&](const char* known) { return strcasecmp(extension.c_str(), known) == 0; });
+}
+
+// The desktop goes by the content, too, where the name tells it nothing.
+bool BeginsAsProgram(std::string_view start) {
+  return start.starts_with("\177ELF") || start.starts_with("#!") || start.starts_with("MZ") ||
+         IsProgramType(QMimeDatabase().mimeTypeForData(QByteArray(start.data(), start.size())));
+}
+
 bool IsProgramFile(const std::string& path) {
-  const QMimeType type = FindType(ExtensionOf(path));
-  if (IsProgramType(type)) return true;
-  char begin[4] = {};
+  const std::string extension = ExtensionOf(path);
+  const QMimeType type = FindType(extension);
+  if (IsProgramType(type) || IsProgramExtension(extension)) return true;
+  char start[512];
   File file;
-  if (!file.Open(path, File::kRead) || file.ReadAt(0, begin, sizeof begin) < 0) return true;
-  const std::string_view start(begin, sizeof begin);
-  if (start ==
-          "\x7F"
-          "ELF" ||
-      start.starts_with("#!") || start.starts_with("MZ")) {
-    return true;
-  }
+  const int64_t count = file.Open(path, File::kRead) ? file.ReadAt(0, start, sizeof start) : -1;
+  if (count < 0 || BeginsAsProgram({start, static_cast<size_t>(count)})) return true;
   // On foreign file systems every file may be executed: there the bit of a picture says nothing.
   const bool is_known = !type.isDefault() && type.name() != QLatin1String("text/plain");
   const std::optional<FileInfo> info = GetFileInfo(path);

@@ -22,6 +22,16 @@ void MailReceivedStatistic(int mailbox_type, const entity::Mail& mail) {
   if (mail.HasCalendarContent(false)) Statistics::IncreaseCount("stat_invited_to_meeting_count");
 }
 
+void CountWrittenMail(const entity::Mail& mail) {
+  const size_t huge = mail.huge_attachments.size();
+  Statistics::IncreaseCount("stat_send_huge_attachment_count", huge);
+  Statistics::IncreaseCount("stat_send_attachment_count", huge + mail.GetAttachmentsOfType2().size());
+  Statistics::IncreaseCount("op_writemail_to_count", mail.meta->Tos.items().size());
+  Statistics::IncreaseCount("op_writemail_cc_count", mail.meta->Ccs.items().size());
+  Statistics::IncreaseCount("op_writemail_bcc_count", mail.meta->Bccs.items().size());
+  ++Statistics::GetAccountStat(mail.meta->account_id)->send_mails_count;
+}
+
 void CountSentMail(const entity::MailMeta& mail) {
   if (!mail.DispositionNotifycationTos.empty()) ++Statistics::GetAccountStat(mail.account_id)->stat_send_receipt_count;
   if (mail.GetAts(nullptr)) Statistics::IncreaseCount("op_writemail_send_ats");

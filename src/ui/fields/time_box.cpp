@@ -117,7 +117,7 @@ bool TimeBox::Activate() {
     shared::PostTaskToMain(closed);
     return true;
   });
-  chooser->ShowAt(window_->GetHandle(), GetScreenPos(chooser_offset_), open_below_);
+  if (!chooser->ShowAt(window_->GetHandle(), GetScreenPos(chooser_offset_), open_below_)) DidCloseChooser();
   return true;
 }
 

@@ -93,6 +93,11 @@ void AttachmentNotificationWindow::FitToItems() {
 }
 
 // What came while the client was locked has not been seen yet.
+void AttachmentNotificationWindow::OnShow(bool shown) {
+  if (shown) ResetTimer();
+  CornerPopup::OnShow(shown);
+}
+
 void AttachmentNotificationWindow::ResetTimer() {
   close_check_.StartRepeating(kStayMs, [this] {
     if (platform::IsVisible(GetHandle()) && !IsMouseInWindow()) Close(1);

@@ -25,6 +25,7 @@ class AttachmentNotificationWindow final : public CornerPopup {
   std::string GetSkinFolder() const override { return "attachment_notification_window"; }
   std::string GetSkinFile() const override { return "attachment_notification_window.xml"; }
   void InitWindow() override;
+  void OnShow(bool shown) override;
 
  private:
   void DoAddItem(const SavedAttachment& attachment);

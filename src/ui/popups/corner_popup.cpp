@@ -22,7 +22,10 @@ Rect CornerPopup::GetCornerRect() const {
   return {right - size.width, bottom - size.height, right, bottom};
 }
 
+// A slide ends where the window belonged when it began.
 void CornerPopup::MoveToCorner() {
+  constexpr int kRetryMs = 30;
+  if (IsSliding()) return after_slide_.Start(kRetryMs, [this] { MoveToCorner(); });
   SetPos(GetCornerRect(), true);
 }
 

@@ -29,7 +29,7 @@ class CornerPopup : public WindowEx {
   Rect GetCornerRect() const;
   void OnCheckTimer(int64_t stay_ms);
 
-  platform::Timer check_timer_, close_timer_;
+  platform::Timer check_timer_, close_timer_, after_slide_;
   bool closing_ = false;
 };
 

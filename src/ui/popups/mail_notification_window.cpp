@@ -87,7 +87,7 @@ void MailNotificationWindow::ChangeMails(const std::function<bool(entity::MailMe
   if (!change(&mails_)) return;
   if (mails_.empty()) return Destroy();
   SetMails();
-  if (!IsSliding()) MoveToCorner();
+  MoveToCorner();
 }
 
 void MailNotificationWindow::SetMails() {

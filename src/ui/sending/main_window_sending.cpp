@@ -1,17 +1,21 @@
 #include "ui/sending/main_window_sending.h"
 
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/send_failure.h"
+#include "quorvane/statistic/mail_statistics.h"
 #include "quorvane/statistic/statistics.h"
 #include "qx/service/mail_send_service.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "storage/mail/account_kind.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
@@ -21,6 +25,19 @@
 
 namespace ui {
 namespace {
+
+// A draft, or a mail that has failed. One that was sent keeps its id, so a late click finds it among the sent ones.
+bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* properties) {
+  constexpr int64_t kFailed = 2;
+  constexpr int32_t kDrafts = 2;
+  if (storage::IsOutboxMailbox({mail.account_id, mail.account_kind}, mail.Mailbox)) {
+    int64_t state = kFailed;
+    return !properties->GetSendState(mail.LocalId, &state) || state == kFailed;
+  }
+  storage::MailboxProvider* const mailboxes = storage::GetMailboxProvider(mail.account_id);
+  entity::Mailbox folder;
+  return mailboxes && mailboxes->GetMailbox(mail.Mailbox, &folder) && folder.Type == kDrafts;
+}
 
 // "": all files are there.
 std::string DescribeMissingAttachments(const entity::Mail& mail) {
@@ -66,14 +83,15 @@ void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string&
 }
 
 MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey& key) {
-  constexpr int64_t kFailed = 2;
-  const entity::MailPtr mail = storage::LoadFullMail(key.account_id, key.mail_id);
+  const std::shared_ptr<entity::Mail> mail = storage::LoadFullMail(key.account_id, key.mail_id);
   storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(key.account_id);
-  if (!mail || !properties) return {};
-  if (mail->meta->IsScheduleDelivery() && mail->meta->account_kind != storage::kWebmail) return {};  // has its time
-  // In any other state it is being sent, or has been.
-  int64_t state = kFailed, type = 0, ref = 0, draft = 0;
-  if (properties->GetSendState(key.mail_id, &state) && state != kFailed) return {};
+  if (!mail || !properties || !WaitsForUser(*mail->meta, properties)) return {};
+  if (!mail->meta->IsScheduleDelivery()) {
+    mail->meta->OrigDate = mail->meta->ReceivedDate = platform::NowMs();
+  } else if (mail->meta->account_kind != storage::kWebmail) {
+    return {};  // it goes at its time
+  }
+  int64_t type = 0, ref = 0, draft = 0;
   properties->GetReference(key.mail_id, &type, &ref);
   properties->GetDraftId(key.mail_id, &draft);
   return {mail, {.type = static_cast<int>(type), .ref = {key.account_id, ref}, .draft = {key.account_id, draft}}};
@@ -114,6 +132,8 @@ void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::
     return ShowFailure(mail.account_id, mail.LocalId, mail.Subject,
                        {.reason = GetStringById("STRID_SEND_MAIL_ERROR_NOT_STORED")});
   }
+  qx::CountWrittenMail(*queued);
+  qx::Statistics::IncreaseCount("op_writemail_type_edit");
   if (MailTabPage* const page = window_->GetMailPage()) page->OnSendingStarted();
   qx::SendMail(queued, stored.association, verify_code, std::bind_front(CountSuccess, queued->meta->key()));
 }

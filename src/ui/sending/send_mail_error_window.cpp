@@ -178,7 +178,8 @@ bool SendMailErrorWindow::OnKey(const platform::KeyEvent& event) {
   const bool on_button = dynamic_cast<Button*>(GetFocusControl());  // which takes the key itself
   if (page && event.down && event.key == platform::kKeyReturn && !on_button) {
     const Control* const button = FindControl(page->on_return);
-    if (!button || button->IsEnabled()) Act(page->on_return);
+    // A key that is still held would answer each new failure before anybody has read it.
+    if (!event.repeated && (!button || button->IsEnabled())) Act(page->on_return);
     return true;
   }
   return OnShortcut(event) || WindowEx::OnKey(event);

@@ -24,8 +24,8 @@ class MailboxCacheUtil {
   static std::optional<bool> IsSpecialSyncStateMailbox(int64_t account, const std::string& mailbox);
 };
 
-void SortMailboxesByTypeOrder(
-    entity::Mailboxes* mailboxes);  // as in the folder tree; those of one type keep their order
+// As in the folder tree; those of one type keep their order.
+void SortMailboxesByTypeOrder(entity::Mailboxes* mailboxes);
 entity::Mailboxes GetSortedMailboxes(int64_t account);
 
 // All lists are in the order of the calendars' ids.

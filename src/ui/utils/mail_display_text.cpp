@@ -8,14 +8,12 @@
 #include "quorvane/cache/mail_qun_cache.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/util/mailbox_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 
 namespace ui {
 namespace {
-
-constexpr const char* kWeekdayIds[] = {"STRID_SUNDAY",   "STRID_MONDAY", "STRID_TUESDAY", "STRID_WEDNESDAY",
-                                       "STRID_THURSDAY", "STRID_FRIDAY", "STRID_SATURDAY"};
 
 std::string GetLoginAddress(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
@@ -87,7 +85,7 @@ std::string FormatMailTime(int64_t ms, std::string* full) {
   const int64_t days_ago = GetDayNumber(now) - GetDayNumber(time);
   if (days_ago == 0) return FormatString("%d:%02d", time.hour, time.minute);
   if (days_ago == 1) return GetStringById("STRID_YESTERDAY");
-  if (days_ago > 1 && days_ago < 7) return GetStringById(kWeekdayIds[time.weekday]);
+  if (days_ago > 1 && days_ago < 7) return CalendarUtil::WeekDayName(time.weekday);
   return FormatString("%d-%d", time.month, time.day);
 }
 

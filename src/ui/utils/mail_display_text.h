@@ -15,8 +15,8 @@ std::string FormatAddressDisplayName(std::string_view account_address, bool use_
                                      const entity::MailAddress& address);
 std::string GetMailQunName(std::string_view address);  // "": no mail group, or nobody is logged in to the cloud
 
-std::string GetMailCorrespondentText(
-    const entity::MailMeta& mail);  // the recipients of what the user wrote, else the sender
+// The recipients of what the user wrote, else the sender.
+std::string GetMailCorrespondentText(const entity::MailMeta& mail);
 std::string GetMailSenderText(const entity::MailMeta& mail, bool* is_myself);  // "" for the user's own
 std::string GetCorrespondenceSenderText(const entity::MailMeta& mail);
 

@@ -20,8 +20,8 @@ platform::WindowId GetMainWindowHWND();  // the usual owner of dialogs; 0: there
 std::string FormatAccountMailId(int64_t account, int64_t mail);
 std::string FormatMailWindowId(const entity::MailMeta& mail);
 
-entity::MailMetaPtr GetLatestReceivedMail(
-    const entity::MailMetas& mails);  // the first of equals; null: none has a date
+// The first of equals. Null: none has a date.
+entity::MailMetaPtr GetLatestReceivedMail(const entity::MailMetas& mails);
 bool HasStarredMail(const entity::MailMetas& mails);
 bool AreAllMailsRead(const entity::MailMetas& mails);
 bool IsSameSenderMails(const entity::MailMetas& mails);  // of one account, too; false for none

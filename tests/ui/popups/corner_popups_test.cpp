@@ -38,6 +38,13 @@ TEST_F(CornerPopupsTest, DocumentsAreOpenedAndWhatWouldRunIsShownInItsFolder) {
       {"setup.exe", "MZ", "btn_open_file", false},
       {"invoice.pdf.SH", "echo", "btn_open_file", false},
       {"invoice.desktop", "[Desktop Entry]\nExec=true\n", "btn_open_file", false},
+      {"invoice", "[Desktop Entry]\nExec=true\n", "btn_open_file", false},
+      {"invoice.CMD", "calc", "btn_open_file", false},
+      {"invoice.com", "\xB4\x09", "btn_open_file", false},
+      {"invoice.ps1", "calc", "btn_open_file", false},
+      {"invoice.jnlp", "<jnlp/>", "btn_open_file", false},
+      {"README", "Hello", "btn_open_file", true},
+      {"letter.docx", "PK\3\4", "btn_open_file", true},
       {"notes.txt", "#!/bin/sh\n", "btn_open_file", false},
       {"photo.jpg", "\177ELF", "btn_open_file", false}};
   for (const auto& [name, content, button, opens] : cases) {
@@ -79,6 +86,16 @@ TEST_F(CornerPopupsTest, FileNamesWaitForTheUnlockingAndMessagesDoNot) {
   EXPECT_TRUE(platform::IsVisible(ShowMessageNotificationWindow("id", "TOOLTIP_MAIN_NET_BROKEN")->GetHandle()));
   Unlock();
   EXPECT_TRUE(platform::IsVisible(files));
+}
+
+TEST_F(CornerPopupsTest, SavedFilesHaveTheirWholeTimeAfterTheUnlocking) {
+  Lock();
+  const WeakReference window(Save("secret.pdf"));
+  EXPECT_FALSE(test::RunUntil([&] { return !window; }, 1500));
+  const int64_t unlocked = platform::TicksMs();
+  Unlock();
+  EXPECT_TRUE(test::RunUntil([&] { return !window; }, 60000));
+  EXPECT_GE(platform::TicksMs() - unlocked, 10000);
 }
 
 TEST_F(CornerPopupsTest, AMessageStaysUnderThePointerAndThenGoes) {

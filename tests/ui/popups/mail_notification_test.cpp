@@ -173,6 +173,19 @@ TEST_F(MailNotificationTest, ALockedClientTellsOnlyTheNumber) {
   EXPECT_TRUE(test::RunUntil([&] { return opened == 1 && !is_unread(); }));
 }
 
+TEST_F(MailNotificationTest, ALockInTheMiddleOfTheSlideLeavesTheNumberInTheCornerUntilTheUserIsBack) {
+  MailNotificationQueue::GetInstance()->Push(account_, {Mail("A", "a"), Mail("B", "b"), Mail("C", "c")});
+  ASSERT_TRUE(Popup()->IsSliding());
+  LockWithCode();
+  EXPECT_EQ(Read(), "新邮件|收到3封新邮件|");
+  const Rect area = GetMonitorWorkArea(0);
+  const Rect corner{area.right - 358, area.bottom - 120, area.right - 18, area.bottom - 18};
+  EXPECT_TRUE(test::RunUntil([&] { return !Popup()->IsSliding() && Popup()->GetPos() == corner; }));
+
+  test::act::Move(Popup()->GetHandle(), {-200, -200});
+  EXPECT_TRUE(test::RunUntil([] { return !Popup(); }, 60000));
+}
+
 TEST_F(MailNotificationTest, TheButtonsOfARowReachTheServer) {
   const entity::MailMetas mails = Receive();
   const int64_t account = mails[0]->account_id;

@@ -1,3 +1,4 @@
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "quorvane/cache/accounts.h"
@@ -35,6 +36,7 @@ class SendMailTest : public test::WindowTest {
     auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>(
         entity::MailMeta{.account_id = account_, .account_kind = 2, .Subject = "Seats", .Froms = {"Anna", kUser}});
+    mail->meta->OrigDate = mail->meta->ReceivedDate = 1'000'000'000'000;  // in 2001
     mail->meta->Tos = std::vector<entity::MailAddress>{{"", recipient}};
     mail->contents = {entity::CreateMailContentForAccountType(2)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
@@ -107,7 +109,26 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
   ASSERT_EQ(received.size(), 1u);
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_TRUE(received[0].data.contains("Subject: Seats") && received[0].data.contains("plan.txt"));
+  EXPECT_TRUE(received[0].data.contains("dGhlIGZpbGU=")) << "what the file holds, after three trips to the outbox";
   EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(2), Count(3)), std::tuple(0, 0, 1));
+}
+
+TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
+  const int64_t start = platform::NowMs();
+  Send(SaveDraft("bert@example.com"));
+  EXPECT_FALSE(WaitForReport());
+  const entity::MailMetas sent = client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, 3).Id);
+  ASSERT_EQ(sent.size(), 1u);
+  EXPECT_GE(std::min(sent[0]->OrigDate, sent[0]->ReceivedDate), start - 1000);
+
+  SendMailWithoutWindow(account_, sent[0]->LocalId, "");  // it had this id in the outbox, too
+  Send(SaveDraft("carl@example.com"));
+  EXPECT_FALSE(WaitForReport());
+  const std::vector<test::ReceivedMail> received = postfix_->sink().WaitForMails(2);
+  EXPECT_EQ(Count(3), 2u);
+  ASSERT_EQ(received.size(), 2u);
+  EXPECT_NE(received[0].recipients, received[1].recipients);
+  EXPECT_FALSE(received[0].data.contains("Sep 2001"));
 }
 
 TEST_F(SendMailTest, ARefusedRecipientIsNamedAndTheMailCanBeEdited) {
@@ -180,6 +201,7 @@ TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
     EXPECT_EQ(std::exchange(story_, ""), on_return) << type;
     EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>()) << "nor one of an earlier failure";
   }
+  Show(4, "")->OnKey({.down = true, .key = platform::kKeyReturn, .repeated = true});  // held since the last try
   test::Click(Show(4, ""), "server_config");
   Show(4, "")->FindControl("cancel")->SetFocus();
   test::act::Press(platform::kKeyReturn);
