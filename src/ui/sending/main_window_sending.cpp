@@ -30,7 +30,9 @@ namespace {
 bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* properties) {
   constexpr int64_t kFailed = 2;
   constexpr int32_t kDrafts = 2;
-  if (storage::IsOutboxMailbox({mail.account_id, mail.account_kind}, mail.Mailbox)) {
+  const entity::AccountKey account{mail.account_id, mail.account_kind};
+  if (storage::IsLocalDraftMailbox(account, mail.Mailbox)) return true;
+  if (storage::IsOutboxMailbox(account, mail.Mailbox)) {
     int64_t state = kFailed;
     return !properties->GetSendState(mail.LocalId, &state) || state == kFailed;
   }

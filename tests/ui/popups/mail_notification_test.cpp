@@ -112,6 +112,10 @@ TEST_F(MailNotificationTest, AStrangersTextIsOnlyText) {
   EXPECT_EQ(Read(), "新邮件|" + markup + "|" + markup + "|Boss|（无主题）|");
   test::Click(Popup(), "closebtn");
 
+  Push({Mail("Boss@\u200B我", "\u202E我@\vnow")});
+  EXPECT_EQ(Read(), "新邮件|Boss|我@ now|");
+  test::Click(Popup(), "closebtn");
+
   const auto endless = Mail(std::string(1'000'000, 'W'), "first\r\nsecond" + std::string(1'000'000, 'W'));
   endless->SetAtMe(true);
   Push({endless});

@@ -227,6 +227,15 @@ TEST_F(SendMailErrorWindowTest, AServersWordsAreOnlyTextAndScrollWhenTheyAreMany
   test::SavePicture(window->GetHandle(), "send_error_details");
 }
 
+TEST_F(SendMailErrorWindowTest, AFailureWaitsForTheUnlocking) {
+  Lock();
+  SendMailErrorWindow* const window = Show(4, "");
+  test::act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(test::GetVisibleWindows().empty() && story_.empty());
+  Unlock();
+  EXPECT_TRUE(platform::IsVisible(window->GetHandle()));
+}
+
 TEST_F(SendMailErrorWindowTest, ACodeIsAskedForWithItsPicture) {
   std::function<void(const shared::ErrorPtr&, const std::string&)> answer;
   GetWindowHooks().load_verify_code_image = [&](int64_t, const auto& loaded) { answer = loaded; };
