@@ -84,7 +84,6 @@ void Client::Start() {
   std::string reason;
   ASSERT_TRUE(qx::OpenWorks(qx::GetLifespanWorks(), &reason)) << reason;
   ASSERT_TRUE(RunUntil([] { return config::GetAppConfigService() != nullptr; }));  // comes with all that was loaded
-  for (const int64_t account : cache::GetAccountIds()) LoadMailboxes(account);
 }
 
 void Client::StartBackgroundWorks() {

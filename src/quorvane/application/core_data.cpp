@@ -12,6 +12,7 @@
 #include "quorvane/flow/new_mail_notifier.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/lock/app_locker.h"
+#include "qx/cache/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
@@ -19,6 +20,7 @@
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/qun_providers.h"
+#include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 namespace {
@@ -28,6 +30,7 @@ constexpr int kActive = 1, kDeactivated = 2;  // entity::AccountMeta::valid
 struct CoreData {
   config::ConfigValueMap app_settings;
   std::vector<AccountContext> accounts;
+  std::map<int64_t, entity::Mailboxes> mailboxes;  // by account. No mail is looked for in a folder that the cache lacks
   std::vector<entity::AccountMeta> removed_accounts;
   std::vector<UnavailableAccount> unavailable_accounts;
   cache::MailQunCache::Quns mail_quns;
@@ -46,6 +49,7 @@ void ReadAccounts(CoreData* data) {
     AccountContext context;
     if (storage && PrepareAccountOnDBThread(*storage, account, &context)) {
       data->accounts.push_back(std::move(context));
+      storage->mailbox_provider()->ReadMailboxes(&data->mailboxes[account.id]);
     } else {
       const bool missing = !platform::PathExists(account.data_path);
       LOG(WARNING) << "Account " << account.id << (missing ? " has no folder" : " cannot be read");
@@ -77,6 +81,7 @@ void DidPrepareCoreData(const CoreData& data) {
     AddAccountToCaches(account.info);
     account_settings[meta.id] = account.config_values;
   }
+  for (const auto& [account, mailboxes] : data.mailboxes) cache::UpdateMailboxes(account, mailboxes);
   for (const entity::AccountMeta& account : data.removed_accounts) cache::GetCacheManager()->AddRemovedAccount(account);
   for (const auto& [address, qun] : data.mail_quns) cache::GetMailQunCache()->SetQun(address, qun);
   cache::GetCalendarCache()->AddCalendars(data.calendars);
