@@ -107,8 +107,11 @@ void MainWindow::OnSize(Size size, WindowState state) {
     return ShowWindow(true, Show::kMaximized);
   }
   active_check_.Start();
-  maximized_ = state == WindowState::kMaximized;
-  UpdateMaxRestoreButton(maximized_);
+  if (maximized_ != (state == WindowState::kMaximized)) {
+    maximized_ = !maximized_;
+    UpdateMaxRestoreButton(maximized_);
+    WindowEx::OnPointer({.type = platform::PointerEvent::kLeave});  // the button has gone from under the pointer
+  }
   const int last_width = std::exchange(last_width_, size.width);
   if (MailTabPage* page = GetMailPage()) {
     page->SetMaximizedLayout(maximized_);

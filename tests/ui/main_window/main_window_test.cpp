@@ -231,6 +231,7 @@ TEST_F(MainWindowTest, ItComesBackAsItWasLeft) {
   EXPECT_EQ(mail_->width_change, place.width() - old_width);
   Click(window_, "max_restore_btn");
   EXPECT_TRUE(mail_->maximized);
+  EXPECT_EQ(window_->GetHoverControl(), nullptr);
   Click(window_, "minbtn");
   window_->PrepareQuit();
   EXPECT_EQ(ui::GetWindowSizeConfig().MainWindowMailListWidth, 333);
