@@ -68,8 +68,11 @@ AppLockRecord AppLocker::ReadLockRecord() {
 
 bool AppLocker::Start() {
   has_accounts_ = cache::GetAccountCount() > 0;
+  if (!IsEnabled()) return true;
+  // Also without accounts: one that is activated or imported later must not open without the code.
+  record_.state = AppLockRecord::kLocked;
   Lock();
-  return !IsLocked() || CanAskForCode();
+  return CanAskForCode();
 }
 
 bool AppLocker::EnableLock(std::string_view code) {

@@ -6,6 +6,7 @@
 #include "platform/files/path.h"
 #include "platform/window/dialogs.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/lock/app_locker.h"
 
 namespace shared::win {
 namespace {
@@ -15,6 +16,7 @@ using Options = platform::FileDialogOptions;
 constexpr char kRecentFolder[] = "RecentBrowseFolder";
 
 std::vector<std::string> Ask(platform::WindowId owner, const Options& options) {
+  if (qx::AppLocker::GetInstance()->IsLocked()) return {};  // it would list the user's files
   std::vector<std::string> chosen;
   bool answered = false;
   platform::RunLoop loop;

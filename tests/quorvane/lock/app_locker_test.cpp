@@ -8,6 +8,7 @@
 
 #include "quorvane/account/account_life_span.h"
 #include "quorvane/application/application.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "shared/channel_name.h"
 #include "shared/paths.h"
@@ -83,6 +84,26 @@ TEST_F(AppLockerTest, WrongCodesAreCountedAlsoWhenTheClientIsKilled) {
   test::Client client(profile_.path());
   Start();
   EXPECT_FALSE(Locker()->IsEnabled() || Locker()->IsLocked());
+}
+
+TEST_F(AppLockerTest, AStartWithoutAccountsDoesNotPassIt) {
+  SetUpLockedProfile();
+  int64_t account = 0;
+  {
+    test::Client client(profile_.path());
+    Start();
+    ASSERT_TRUE(Locker()->Unlock("1234", nullptr));
+    account = cache::GetAccountIds().at(0);
+    AccountLifeSpan::DoRemove(account, false, client.Expect<std::function<void(bool)>>());
+  }
+  test::Client client(profile_.path());
+  EXPECT_FALSE(Locker()->Start());  // nothing could ask when the account is back
+  Start();
+  EXPECT_FALSE(Locker()->IsLocked());
+  const auto activated = client.Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoActive(account, activated);
+  ASSERT_TRUE(std::get<0>(activated.Wait()));
+  EXPECT_TRUE(Locker()->IsLocked());
 }
 
 TEST_F(AppLockerTest, ASecondStartWaitsForTheCode) {

@@ -32,6 +32,12 @@ TEST_F(FileDialogsTest, TheCallerGetsWholePaths) {
   EXPECT_EQ(ShowOpenFileDialog(owner_, "Open", {}, true), std::vector{folder_ / "a.txt"});
 }
 
+TEST_F(FileDialogsTest, ALockedClientOpensNone) {
+  Lock();
+  WillEnter(folder_.path());
+  EXPECT_EQ(BrowseForFolder("Folder", folder_.path(), 0), "");
+}
+
 TEST_F(FileDialogsTest, TheFolderIsRememberedUnlessOneIsGiven) {
   platform::CreateFolder(folder_ / "first");
   WillEnter(folder_ / "first");
