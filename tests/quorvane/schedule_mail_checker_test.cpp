@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/time.h"
+#include "quorvane/lock/app_locker.h"
+#include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_send_service.h"
+#include "qx/service/mail_sync_service.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -37,6 +40,16 @@ class ScheduleMailCheckerTest : public testing::Test {
   bool IsStored(int64_t mail) {
     entity::MailMetaPtr meta;
     return client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->GetMailMeta(mail, &meta) && meta; });
+  }
+  std::string MoveTo(int64_t mail, const std::string& mailbox) {  // where it was
+    return client_->OnDb([&] {
+      entity::MailMetaPtr stored;
+      EXPECT_TRUE(storage::GetMailMetaProvider(account_)->GetMailMeta(mail, &stored));
+      entity::MailMeta moved = *stored;
+      moved.Mailbox = mailbox;
+      EXPECT_TRUE(storage::GetMailMetaProvider(account_)->UpdateMailMeta(moved));
+      return stored->Mailbox;
+    });
   }
   void TickAfter(int hours) {
     platform::SetClockForTests(start_ + hours * kHourMs);
@@ -81,6 +94,50 @@ TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
   TickAfter(3);
   ExpectLastSent(3, "later");
   EXPECT_TRUE(Checker()->IsEmpty());
+}
+
+TEST_F(ScheduleMailCheckerTest, ADraftThatIsPutBackKeepsItsTimeThroughRestartAndSynchronisation) {
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  server_.AddUser(kUser, "secret");
+  postfix_.emplace(server_);
+  Restart();
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t mail = Save("back", 1);
+  const std::string drafts = MoveTo(mail, "Trash");
+  Restart();
+  EXPECT_TRUE(Checker()->IsEmpty());
+  MoveTo(mail, drafts);
+  const auto synced = client_->Expect<DoneCallback>();
+  SyncDownlinkMails(cache::GetMailboxById(account_, drafts), 2, synced);
+  ASSERT_FALSE(std::get<0>(synced.Wait()));
+  platform::SetClockForTests(start_ + kHourMs);
+  EXPECT_FALSE(Checker()->IsEmpty());  // due, and not sent yet
+  TickAfter(1);
+  ExpectLastSent(1, "back");
+}
+
+TEST_F(ScheduleMailCheckerTest, AMissedMailIsToldWhenSomebodyCanHearIt) {
+  Restart();
+  account_ = test::AddOfflineAccount(&*client_);
+  const int64_t missed = Save("missed", 1);
+  MoveTo(Save("thrown away", 1), "Trash");
+  platform::SetClockForTests(start_ + 2 * kHourMs);
+  Restart();  // a run without a window
+  TickAfter(2);
+  std::vector<entity::MailKey> told;
+  for (const bool unlocks : {false, true}) {
+    Restart();
+    AppLocker* locker = AppLocker::GetInstance();
+    locker->SetDesktop({.show_unlock_window = [] {}});
+    locker->EnableLock("1234");
+    ASSERT_TRUE(locker->Start());
+    Checker()->SetOutdatedCallback([&](const auto& mails) { told = mails; });
+    EXPECT_TRUE(told.empty());
+    if (unlocks) locker->Unlock("1234", nullptr);
+    TickAfter(2);
+  }
+  EXPECT_EQ(told, std::vector<entity::MailKey>(1, {account_, missed}));
+  EXPECT_TRUE(IsStored(missed));
 }
 
 TEST_F(ScheduleMailCheckerTest, AMailThatMissedItsTimeStaysADraftAndIsToldOnce) {

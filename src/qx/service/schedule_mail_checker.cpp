@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "quorvane/lock/app_locker.h"
 #include "qx/service/mail_send_service.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -40,8 +41,30 @@ Rows ReadWaitingMails(int64_t account) {
   return rows;
 }
 
-bool HasWaitingMail(int64_t account) {
-  return std::ranges::any_of(ReadWaitingMails(account), [](const auto& row) { return row.time > platform::NowMs(); });
+// With those that are no drafts now but may be put back before their time. QX_DB.
+Rows LoadSchedule(int64_t account) {
+  const storage::AccountStorage* storage = storage::GetAccountStorage(account);
+  Rows rows;
+  if (!storage || !storage->schedule_mail_provider()) return rows;
+  storage->schedule_mail_provider()->GetAll(&rows);
+  std::vector<int64_t> given_up;
+  std::erase_if(rows, [&](const storage::ScheduledMail& row) {
+    if (row.time > platform::NowMs() || IsDraft(*storage, row.mail_id)) return false;
+    given_up.push_back(row.mail_id);
+    return true;
+  });
+  if (!given_up.empty()) storage->schedule_mail_provider()->Delete(given_up);
+  return rows;
+}
+
+// QX_DB
+bool IsAnyWaiting(const std::map<int64_t, std::map<int64_t, int64_t>>& mails_by_account) {
+  for (const auto& [account, mails] : mails_by_account) {
+    for (const storage::ScheduledMail& row : ReadWaitingMails(account)) {
+      if (mails.contains(row.mail_id)) return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace
@@ -49,46 +72,57 @@ bool HasWaitingMail(int64_t account) {
 void ScheduleMailChecker::AddAccount(entity::AccountKey account) {
   if (account.kind == kWebmail || !accounts_.try_emplace(account.id).second) return;
   LOG(INFO) << "Load start account " << account.id;
-  shared::PostTaskForResult(shared::QX_DB, std::bind_front(ReadWaitingMails, account.id),
+  shared::PostTaskForResult(shared::QX_DB, std::bind_front(LoadSchedule, account.id),
                             weak_.Bind([this, id = account.id](const Rows& rows) { DidLoad(id, rows); }));
+}
+
+void ScheduleMailChecker::Stop(int64_t account) {
+  VLOG(1) << "Stop account " << account;
+  accounts_.erase(account);
+  std::erase_if(outdated_, [account](const entity::MailKey& mail) { return mail.account_id == account; });
 }
 
 void ScheduleMailChecker::DidLoad(int64_t account, const Rows& rows) {
   LOG(INFO) << "Load finish account " << account << " count " << rows.size();
   if (!accounts_.contains(account)) return;
-  std::vector<int64_t> outdated;
+  const size_t outdated_before = outdated_.size();
   for (const auto& [mail, time] : rows) {
     if (time > platform::NowMs()) {
       Add(account, mail, time);
     } else {
-      outdated.push_back(mail);
+      outdated_.push_back({account, mail});
     }
   }
-  LOG(INFO) << "Load outdated mails count " << outdated.size();
-  if (!outdated.empty()) CleanOutdatedMails(account, outdated);
-}
-
-void ScheduleMailChecker::CleanOutdatedMails(int64_t account, const std::vector<int64_t>& mails) {
-  shared::PostTaskToDb([account, mails] {
-    if (const auto* storage = storage::GetAccountStorage(account)) storage->schedule_mail_provider()->Delete(mails);
-  });
-  for (const int64_t mail : mails) outdated_.push_back({account, mail});
-  TellOutdated();
+  LOG(INFO) << "Load outdated mails count " << outdated_.size() - outdated_before;
+  CleanOutdatedMails();
 }
 
 void ScheduleMailChecker::SetOutdatedCallback(OutdatedCallback callback) {
   outdated_callback_ = std::move(callback);
-  TellOutdated();
+  CleanOutdatedMails();
 }
 
-void ScheduleMailChecker::TellOutdated() {
-  if (const auto tell = outdated_callback_; tell && !outdated_.empty()) tell(std::exchange(outdated_, {}));
+// Their rows stay until the user can be told: after a run in which he cannot, the next one finds them again.
+void ScheduleMailChecker::CleanOutdatedMails() {
+  const OutdatedCallback tell = outdated_callback_;
+  if (!tell || outdated_.empty()) return;
+  if (AppLocker* locker = AppLocker::GetInstance(); locker->IsLocked()) {
+    return locker->GetUnlockTasksExecuter()->AddTask(weak_.Bind([this] { CleanOutdatedMails(); }), shared::QX_MAIN);
+  }
+  shared::PostTaskToDb([mails = outdated_] {
+    for (const entity::MailKey& mail : mails) {
+      const storage::AccountStorage* storage = storage::GetAccountStorage(mail.account_id);
+      if (storage) storage->schedule_mail_provider()->Delete({mail.mail_id});
+    }
+  });
+  tell(std::exchange(outdated_, {}));
 }
 
 void ScheduleMailChecker::Add(int64_t account, int64_t mail, int64_t time_ms) {
   VLOG(1) << "Add schedule mail account " << account << " mail " << mail << " schedule on " << time_ms;
   if (!accounts_.contains(account) || mail == 0) return;
   accounts_[account].mails[mail] = time_ms;
+  std::erase(outdated_, entity::MailKey{account, mail});
   if (!timer_.IsRunning()) timer_.StartRepeating(kTickMs, [this] { Tick(); });
 }
 
@@ -129,12 +163,13 @@ void ScheduleMailChecker::DidConfirm(int64_t account, const Rows& waiting, const
   }
 }
 
+// Whatever its time: one that is due waits for the next tick, or for its compose window to close.
 bool ScheduleMailChecker::IsEmpty() {
-  std::vector<int64_t> accounts;
+  std::map<int64_t, std::map<int64_t, int64_t>> mails;
   for (const auto& [account, schedule] : accounts_) {
-    if (!schedule.mails.empty()) accounts.push_back(account);
+    if (!schedule.mails.empty()) mails[account] = schedule.mails;
   }
-  if (accounts.empty()) return true;
+  if (mails.empty()) return true;
   bool empty = false;
   platform::RunLoop loop;
   platform::WeakBinder waiting;  // the end of the session ends the loop before the answer
@@ -142,7 +177,7 @@ bool ScheduleMailChecker::IsEmpty() {
     empty = none;
     loop.Quit();
   });
-  const auto check = [accounts] { return std::ranges::none_of(accounts, HasWaitingMail); };
+  const auto check = [mails] { return !IsAnyWaiting(mails); };
   if (shared::PostTaskForResult(shared::QX_DB, check, reply)) loop.Run();
   return empty;
 }

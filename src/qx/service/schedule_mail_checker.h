@@ -23,7 +23,7 @@ class ScheduleMailChecker {
   static ScheduleMailChecker* GetInstance() { return platform::Lazy<ScheduleMailChecker>::Get(); }
 
   void AddAccount(entity::AccountKey account);  // reads its schedule, once
-  void Stop(int64_t account) { accounts_.erase(account); }
+  void Stop(int64_t account);
   void Add(int64_t account, int64_t mail, int64_t time_ms);  // after it was stored with that time
 
   // While the user edits it, a mail does not go.
@@ -31,7 +31,7 @@ class ScheduleMailChecker {
   void Resume(int64_t account, int64_t mail);
 
   // For the window that tells of mails that have missed their time. Schedules are read before there is a window: it
-  // hears at once of those found so far. Empty: it has closed.
+  // hears of those found so far at once, or when the client is unlocked. Empty: it has closed.
   void SetOutdatedCallback(OutdatedCallback callback);
 
   bool IsEmpty();  // no mail waits for its time. Runs a loop of its own while it asks the store
@@ -43,12 +43,11 @@ class ScheduleMailChecker {
     std::set<int64_t> suspended;
   };
   void DidLoad(int64_t account, const std::vector<storage::ScheduledMail>& rows);
-  void CleanOutdatedMails(int64_t account, const std::vector<int64_t>& mails);
+  void CleanOutdatedMails();
   void DidConfirm(int64_t account, const std::vector<storage::ScheduledMail>& waiting, const std::set<int64_t>& due);
-  void TellOutdated();
 
   std::map<int64_t, AccountSchedule> accounts_;
-  std::vector<entity::MailKey> outdated_;
+  std::vector<entity::MailKey> outdated_;  // that nobody was told of
   OutdatedCallback outdated_callback_;
   platform::Timer timer_;
   platform::WeakBinder weak_;
