@@ -68,7 +68,8 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
     return storage::ContactsStorage::GetInstance()->Initialize() &&
            storage::CalendarStorage::GetInstance()->Initialize();
   }));
-  std::vector<int64_t> removed;
+  std::vector<int64_t> changed, removed;
+  observer_.account_changed = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
   observer_.account_removed = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
   const auto remove = [&](int64_t id, bool delete_data) {
     std::optional<bool> answer;
@@ -83,6 +84,7 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
     config::GetAccountConfigService(ids.back())->SetString("SignatureInfo", "set last");
     EXPECT_TRUE(remove(ids.back(), ids.size() == 2));
   }
+  EXPECT_EQ(changed, ids);
   EXPECT_EQ(removed, ids);
   EXPECT_TRUE(remove(ids[0], false));  // it is
   EXPECT_EQ(StateOf(ids[0]), 2);
@@ -93,6 +95,8 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
   EXPECT_TRUE(Activate(ids[0]));
   EXPECT_EQ(config::GetAccountConfigService(ids[0])->GetString("SignatureInfo"), "set last");
   EXPECT_FALSE(Activate(ids[1]));
+  AccountLifeSpan::DoRemoveDeactive(ids[0]);  // by somebody who has not heard that it is back
+  EXPECT_EQ(StateOf(ids[0]), 1);
 
   EXPECT_TRUE(remove(ids[0], false));
   AccountLifeSpan::DoRemoveDeactive(ids[0]);

@@ -11,6 +11,7 @@
 #include "quorvane/application/startup_state.h"
 #include "quorvane/cache/accounts.h"
 #include "shared/paths.h"
+#include "storage/account/account_path_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/local_mailboxes.h"
@@ -107,6 +108,21 @@ TEST_F(CleanersTest, TheUsersFilesInAnImportedFolderStay) {
   CleanAccounts();
   EXPECT_EQ(ListFiles(folder), users);
   EXPECT_EQ(ListFiles(elsewhere_ / "linked"), Names{"301"});
+}
+
+TEST_F(CleanersTest, NoAccountIsImportedWhereTheNextStartWouldDeleteIt) {
+  const int64_t other = test::AddOfflineAccount(&*client_, "li@a.example"), moved = test::AddOfflineAccount(&*client_);
+  std::string folder = cache::GetAccountMeta(moved)->data_path;
+  Remove(moved, false);
+  Restart();
+  const AccountPathProvider* paths = AccountPathProvider::GetInstance();
+  for (const std::string& place : {paths->GetViewDir(other) + "/A7", paths->GetTmpDir(other), elsewhere_.path()}) {
+    ASSERT_TRUE(platform::CreateFolder(place) && platform::MovePath(folder, place + "/anna"));
+    folder = place + "/anna";
+    const auto imported = client_->Expect<std::function<void(int, const std::string&)>>();
+    qx::AccountLifeSpan::DoImport(folder, imported);
+    EXPECT_EQ(std::get<0>(imported.Wait()) == qx::AccountLifeSpan::kImported, place == elsewhere_.path()) << place;
+  }
 }
 
 TEST_F(CleanersTest, ARowThatNamesTheFolderOfOthersDeletesNothing) {

@@ -4,6 +4,7 @@
 #include "protocol/base/session_manager.h"
 #include "quorvane/account/account_loading.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
@@ -61,6 +62,10 @@ Import ImportAccountOnDBThread(const std::string& folder) {
   entity::AccountInfo account;
   storage::AccountStorage* storage = nullptr;
   Import import;
+  if (storage::IsInThrowawayFolder(folder)) {
+    LOG(ERROR) << "An account would not last in a temporary folder: " << folder;
+    return import;
+  }
   import.result = main->ImportAccount(folder, &account, &storage);
   import.email = account.meta.email;
   if (import.result != AccountLifeSpan::kImported) return import;
@@ -79,7 +84,19 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   AddAccountToCaches(context.info);
   config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
   cache::GetCacheManager()->EraseRemovedAccount(account.id);
+  cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
+}
+
+// Who asks may not know yet that it was activated again.
+void DeleteDeactivatedOnDBThread(int64_t account_id) {
+  constexpr int kDeactivated = 2;  // entity::AccountMeta::valid
+  storage::AccountMetaProvider* rows = MainStorage::GetInstance()->account_meta_provider();
+  entity::AccountMeta account;
+  account.id = account_id;
+  if (rows && rows->ReadById(&account) && account.valid == kDeactivated) {
+    storage::LogicallyDeleteAccount(account_id, true);
+  }
 }
 
 void CloseSessions(const entity::AccountConfig& config) {
@@ -100,6 +117,8 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
   shared::PostTaskToSearch(
       [id = account.meta.id] { storage::SearchStorageManager::GetInstance()->RemoveSearchStorage(id); });
+  notify::AccountNotification::GetList()->Notify(&notify::AccountNotification::Observer::OnAccountChanged,
+                                                 account.meta);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }
 
@@ -150,7 +169,7 @@ void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::functi
 
 void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
   cache::GetCacheManager()->EraseRemovedAccount(account_id);
-  shared::PostTaskToDb([account_id] { storage::LogicallyDeleteAccount(account_id, true); });
+  shared::PostTaskToDb([account_id] { DeleteDeactivatedOnDBThread(account_id); });
   storage::RunAccountCleaner(kCleanerDelayMs);
 }
 

@@ -1,5 +1,6 @@
 #include "storage/account/cleaners.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 
@@ -14,6 +15,7 @@
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_files.h"
+#include "storage/account/account_path_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
@@ -170,6 +172,18 @@ void RunTmpFolderCleaner(int64_t delay_ms) {
     });
   };
   shared::PostDelayedTask(shared::QX_DB, clean, delay_ms);
+}
+
+bool IsInThrowawayFolder(const std::string& folder) {
+  using enum shared::paths;
+  std::vector<std::string> places = {shared::GetPath(DIR_TMP), GetOldTmpFolder(), shared::GetPath(DIR_BLACKHOLE),
+                                     shared::GetPath(DIR_WEB),
+                                     platform::FolderOf(AccountPathProvider::GetInstance()->GetViewDir(0))};
+  for (const entity::AccountMeta& account : ReadAccountRows().value_or(Accounts())) {
+    places.push_back(GetOwnTemporaryFolder(account.data_path));
+  }
+  return std::ranges::any_of(places,
+                             [&](const std::string& place) { return !place.empty() && HoldsAnyOf(place, {folder}); });
 }
 
 }  // namespace storage

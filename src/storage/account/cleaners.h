@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 // What tidies up in the background. Whatever one of them cannot delete, or is interrupted at, waits for the next start.
 namespace storage {
@@ -16,5 +17,9 @@ void RunMailboxCleaner(int64_t delay_ms);
 // (QX_DB, with app.db open); the second deletes that (any thread).
 void MoveTmpFolderAside();
 void RunTmpFolderCleaner(int64_t delay_ms);
+
+// Whether the folder lies where the client throws things away, as an archive does that was unpacked beside an opened
+// attachment. No account can live there. QX_DB.
+bool IsInThrowawayFolder(const std::string& folder);
 
 }  // namespace storage
