@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/base/run_loop.h"
+#include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "shared/channel_name.h"
 #include "tests/support/test_support.h"
@@ -57,6 +58,17 @@ TEST(StartupCommandTest, FurtherStartsReachTheirWindow) {
         .Execute(platform::CommandLine::Parse(std::string("quorvane ") + words));
     EXPECT_EQ(heard, asked) << words << " with " << open;
   }
+}
+
+TEST(StartupCommandTest, ACloudAccountWithAddressesNeedsNoLogin) {
+  const platform::ExitManager exit_manager;
+  std::string heard;
+  const StartupCommandExecuter executer(MakeWindows(&heard, "Main TavikLoginWindow"));
+  cache::GetAppCloudCache()->SetBinding(1, {.openid = "li"});
+  executer.Execute(platform::CommandLine("quorvane"));
+  cache::GetAppCloudCache()->AddRelateEmails({"li@example.com"});
+  executer.Execute(platform::CommandLine("quorvane"));
+  EXPECT_EQ(heard, "login main ");
 }
 
 TEST(StartupCommandTest, WaitsForTheFirstWindow) {

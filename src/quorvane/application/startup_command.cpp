@@ -4,6 +4,8 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
+#include "quorvane/cache/cache_manager.h"
 #include "quorvane/lock/app_locker.h"
 #include "shared/channel_name.h"
 
@@ -23,10 +25,13 @@ void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
   for (const char* name : {"EntranceWindow", "LoadMailDataWindow"}) {
     if (Ask(windows_.activate, name)) return;
   }
+  const cache::AppCloudCache* cloud = cache::GetAppCloudCache();
   if (cache::GetAccountCount() > 0) {
     if (!opened) Ask(windows_.show_main_window);
-  } else if (!Ask(windows_.activate, "TavikLoginWindow") && windows_.show_login) {
-    windows_.show_login();
+  } else if (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty()) {
+    Ask(windows_.show_main_window);  // which offers these addresses
+  } else if (cloud->HasAnyBinding() || !Ask(windows_.activate, "TavikLoginWindow")) {
+    if (windows_.show_login) windows_.show_login();
   }
 }
 

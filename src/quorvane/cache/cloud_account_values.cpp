@@ -4,6 +4,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
+#include "quorvane/mail/sender_name.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/storage/account_config_util.h"
 
@@ -40,9 +41,12 @@ void ApplyCloudSenderName(int64_t account_id, const shared::Json& settings) {
   std::string name;
   if (!account || !settings.Get("senderName", &name)) return;
   AccountConfigUtil::UpdateCloudSenderName(account_id, name);
-  if (account->meta.type == kWebmail && !account->config.Enterprise) return;
-  notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
-                                                    account_id, account->meta.email, name);
+  if (account->config.Enterprise) {
+    notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
+                                                      account_id, account->meta.email, name);
+  } else if (account->meta.type != kWebmail) {
+    qx::SaveSenderName(account_id, name, account->meta.email, {});
+  }
 }
 
 void ApplyCloudSignatureId(int64_t account_id, const shared::Json& settings) {

@@ -9,10 +9,7 @@
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/sync_downlink_flow.h"
-#include "quorvane/statistic/stored_stat.h"
-#include "quorvane/statistic/update_statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
-#include "shared/thread_manager.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -86,11 +83,6 @@ void MigrationIfNeed(const std::string& path, std::function<void()> done, const 
   if (wanted && !start) LOG(ERROR) << "Nothing here can import the data of the earlier product";
   if (result) result(wanted && start);
   if (!wanted || !start) return;
-  shared::PostTaskForResult(
-      shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); },
-      [](const shared::Json& stored) {
-        if (stored.IsObject()) qx::UpdateStatistics::GetInstance()->Load(stored);
-      });
   if (path.empty()) done();  // the user works while the rest comes
   start({path, std::move(done), cache::UpdateMailboxes, RefreshImportedMailbox, SyncImportedMailbox});
 }

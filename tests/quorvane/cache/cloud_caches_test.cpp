@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "quorvane/account/account_life_span.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
@@ -73,6 +74,20 @@ TEST_F(CloudCachesTest, AChangeIsUploadedAfterARestartAndWinsUntilThen) {
   Cloud()->Apply(kSignature, theirs, "4");
   EXPECT_EQ(GetAccountConfig(account_)->SignatureInfo, "theirs");
   EXPECT_TRUE(Exchange().uploads.empty());
+}
+
+TEST_F(CloudCachesTest, TheSenderNameOfTheCloudIsUsedAndAnAccountThatComesBackAsksAnew) {
+  Cloud()->Apply(kSenderName, JsonRead(R"({"senderName":"Anna Li"})"), "1");
+  const auto removed = client_->Expect<std::function<void(bool)>>(),
+             activated = client_->Expect<std::function<void(bool)>>();
+  qx::AccountLifeSpan::DoRemove(account_, false, removed);
+  removed.Wait();
+  qx::AccountLifeSpan::DoActive(account_, activated);
+  ASSERT_TRUE(std::get<0>(activated.Wait()));
+  const auto settings = GetAccountConfig(account_)->WebMailSettings;
+  ASSERT_TRUE(settings && settings->senders.size() == 1);
+  EXPECT_EQ(settings->senders[0].address.name, "Anna Li");
+  EXPECT_EQ(Exchange().downloads.at(kSenderName), "");
 }
 
 TEST_F(CloudCachesTest, WhatIsInvalidIsAskedForAgainAndWhatTheCloudLacksIsSent) {
