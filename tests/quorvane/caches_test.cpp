@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <random>
 
 #include "quorvane/cache/accounts.h"
@@ -99,6 +100,39 @@ TEST_F(CachesTest, MailsAreFoundByMailboxWhateverHappensToThem) {
       ASSERT_EQ(found, expected);
     }
   }
+}
+
+// Processor time, which other programs do not lengthen. A walk or a copy would take hundreds of times as long.
+TEST_F(CachesTest, LookUpsAndChangesDoNotSlowDownWithTheNumberOfRecords) {
+  const auto measure = [](int mail_count, int contact_count) {
+    MailListCache mails;
+    ContactsCache contacts;
+    for (int id = 1; id <= mail_count; ++id) mails.AddMails({MakeMail(id, "inbox")});
+    for (int id = 1; id <= contact_count; ++id) {
+      const auto info = std::make_shared<qx::ContactInfo>();
+      info->contact.CID = id;
+      info->contact.Uid = std::to_string(id);
+      contacts.SetContact(info);
+      entity::ContactView view;
+      view.email = info->contact.Uid;
+      contacts.SetContactView(view);
+    }
+    const std::clock_t begin = std::clock();
+    for (int step = 0; step < 2000; ++step) {
+      const int mail = mail_count - step % 100, contact = contact_count - step % 10;
+      mails.UpdateMail(MakeMail(mail, "work"));
+      EXPECT_EQ(mails.GetMailsOfMailbox("work").at(mail), mails.GetMail(mail));
+      mails.RemoveMails({mail});
+      mails.AddMails({MakeMail(mail, "inbox")});
+      EXPECT_EQ(std::ssize(mails.GetMailsOfMailbox("inbox")), mail_count);
+      contacts.SetContact(contacts.FindContactById(contact));
+      EXPECT_TRUE(contacts.GetContact(std::to_string(contact)) && contacts.GetContactView(std::to_string(contact)));
+    }
+    return std::clock() - begin;
+  };
+  const std::clock_t few = measure(300, 10), many = measure(300'000, 10'000);
+  RecordProperty("ratio", std::to_string(1.0 * many / few));
+  EXPECT_LT(many, few * 10);
 }
 
 TEST_F(CachesTest, AddingKeepsAndUpdatingReplacesAMail) {

@@ -64,6 +64,26 @@ TEST_F(InstanceChannelTest, TextsReachTheRunningCopyAndItsAnswerComesBack) {
 }
 
 // Both start as the launcher does: send, and when nobody is there become the running copy.
+TEST_F(InstanceChannelTest, AForgedLengthIsRefusedAndTheNextSenderHeard) {
+  std::atomic<int> heard = 0;
+  const Copy copy([&](const std::string&) { return ++heard > 0; });
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  (folder_ / "Test.socket").copy(address.sun_path, sizeof address.sun_path - 1);
+  for (const int32_t length : {-1, INT32_MIN, INT32_MAX, 100}) {
+    const int peer = socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(connect(peer, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    const int32_t message[] = {length, 0};
+    EXPECT_EQ(send(peer, message, sizeof message, MSG_NOSIGNAL), 8);
+    shutdown(peer, SHUT_WR);
+    char answer = 0;
+    EXPECT_LE(recv(peer, &answer, 1, 0), 0) << length;
+    close(peer);
+  }
+  EXPECT_EQ(InstanceChannel::Send("Test", "x"), true);
+  EXPECT_EQ(heard, 1);
+}
+
 TEST_F(InstanceChannelTest, OneOfManyThatStartAtOnceWins) {
   constexpr int kCopies = 8;
   int start[2];
