@@ -91,12 +91,14 @@ class Painter:
                 f'font-family="Noto Sans CJK SC" text-anchor="middle" fill="#FFFFFF">{text}</text>')
 
     def shadow(self, ring, radius, width, height):
-        """Grows stronger towards the window and ends in a hairline. All that bends lies in the corners: the middle,
-        which is stretched, has one colour."""
+        """Grows stronger towards the window, most below it, and ends in a hairline. All that bends lies in the
+        corners: the middle, which is stretched, has one colour."""
         layers, below = [], 0
         for i in range(ring):
-            strength = 0.13 * ((i + 1) / ring) ** 2
-            layers.append(f'<rect x="{i}" y="{i}" width="{width - 2 * i}" height="{height - 2 * i}" rx="{radius + ring - i}" '
+            strength = 0.12 * ((i + 1) / ring) ** 1.6
+            side, top = i * 1.3, min(i * 1.9, radius + ring)
+            layers.append(f'<rect x="{side:g}" y="{top:g}" width="{width - 2 * side:g}" height="{height - top - i:g}" '
+                          f'rx="{max(radius + ring - top, 0):g}" '
                           f'fill="#1C3636" fill-opacity="{(strength - below) / (1 - below):.4f}"/>')
             below = strength
         edge = ring - 0.5
