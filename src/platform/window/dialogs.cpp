@@ -4,6 +4,7 @@
 #include "platform/base/task_runner.h"
 #include "platform/files/path.h"
 #include "platform/window/native_window.h"
+#include "platform/window/show_gate.h"
 
 namespace platform {
 namespace {
@@ -42,6 +43,12 @@ QStringList ToNameFilters(const FileDialogOptions& options) {
   return result;
 }
 
+// Of "Picture (*.png *.jpg)": "png". Empty when the filter names none.
+QString GetFirstExtension(const QString& name_filter) {
+  static const QRegularExpression pattern(QStringLiteral(R"(\(\*\.(\w+)[^(]*$)"));
+  return pattern.match(name_filter).captured(1);
+}
+
 void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
   constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
                                               QFileDialog::AnyFile, QFileDialog::Directory};
@@ -56,8 +63,16 @@ void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
     dialog->setAcceptMode(QFileDialog::AcceptSave);
     const std::string extension = ExtensionOf(options.name);
     if (!extension.empty()) dialog->setDefaultSuffix(QString::fromStdString(extension.substr(1)));
+    QObject::connect(dialog, &QFileDialog::filterSelected, dialog, [dialog](const QString& filter) {
+      if (const QString chosen = GetFirstExtension(filter); !chosen.isEmpty()) dialog->setDefaultSuffix(chosen);
+    });
   }
   if (!options.name.empty()) dialog->selectFile(QString::fromStdString(options.name));
+}
+
+// In a task: a dialog may end inside the call that closes it or destroys its owner.
+void Answer(const std::function<void(std::vector<std::string>)>& done, const std::vector<std::string>& paths) {
+  if (const auto runner = TaskRunner::Current()) runner->Post([done, paths] { done(paths); });
 }
 
 // isAncestorOf stops at windows.
@@ -70,11 +85,14 @@ bool BelongsTo(const QWidget* widget, const QWidget* owner) {
 
 DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
                         std::function<void(std::vector<std::string> paths)> done) {
+  if (!MayShowDialog()) {
+    Answer(done, {});
+    return 0;
+  }
   auto* dialog = new FileDialog(NativeWindow::Get(owner));
   SetUp(dialog, options);
   const DialogId id = ++last_id;
   dialogs[id] = dialog;
-  // In a task: a dialog may end inside the call that closes it or destroys its owner.
   QObject::connect(dialog, &QDialog::finished, [id, dialog, done = std::move(done)](int result) {
     if (!dialogs.erase(id)) return;
     std::vector<std::string> paths;
@@ -82,7 +100,7 @@ DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
       for (const QString& path : dialog->selectedFiles()) paths.push_back(QFile::encodeName(path).toStdString());
     }
     dialog->deleteLater();
-    if (const auto runner = TaskRunner::Current()) runner->Post([done, paths] { done(paths); });
+    Answer(done, paths);
   });
   dialog->open();
   return id;

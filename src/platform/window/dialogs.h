@@ -17,8 +17,9 @@ struct FileDialogOptions {
   std::string title, folder, name;
   std::vector<std::pair<std::string, std::string>> filters;  // description, "*.png;*.jpg"
 };
-// `done` comes once; no paths: cancelled, closed, or the owner has gone. kSave asks before it replaces a file and adds
-// the extension of `name` when there is none. The owner takes no input meanwhile.
+// `done` comes once; no paths: cancelled, closed, refused by the ShowGate, or the owner has gone. kSave asks before it
+// replaces a file; where the extension is missing it adds that of the filter that the user chose, or else of `name`.
+// The owner takes no input meanwhile.
 DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
                         std::function<void(std::vector<std::string> paths)> done);
 void CloseDialog(DialogId id);

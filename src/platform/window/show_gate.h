@@ -11,8 +11,10 @@ class ShowGate {
  public:
   virtual ~ShowGate() = default;
   virtual bool LetsPass(WindowId id, Show how) = 0;  // asked by every ShowWindow. False: nothing happens
+  virtual bool LetsDialogsPass() const = 0;          // those for files and printing. False: they are cancelled
 };
 void SetShowGate(ShowGate* gate);  // null: none
+bool MayShowDialog();
 
 std::vector<WindowId> GetWindows();  // the oldest first, so owners before what they own
 

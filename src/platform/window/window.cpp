@@ -43,6 +43,10 @@ void SetShowGate(ShowGate* gate) {
   show_gate = gate;
 }
 
+bool MayShowDialog() {
+  return !show_gate || show_gate->LetsDialogsPass();
+}
+
 void ShowWindow(WindowId id, Show how) {
   NativeWindow* window = NativeWindow::Get(id);
   if (window && (!show_gate || show_gate->LetsPass(id, how))) window->Show(how);

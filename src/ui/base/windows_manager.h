@@ -47,6 +47,7 @@ class WindowsManager final : public qx::AppLockerObserver, private platform::Sho
 
  private:
   bool LetsPass(WindowId handle, platform::Show how) override;
+  bool LetsDialogsPass() const override { return !locked_; }
 
   std::vector<WindowEx*> windows_;
   bool locked_;

@@ -50,6 +50,17 @@ TEST_F(FileDialogsTest, TheFolderIsRememberedUnlessOneIsGiven) {
   EXPECT_EQ(BrowseForFolder("Folder", std::nullopt, owner_), folder_ / "first");
 }
 
+TEST_F(FileDialogsTest, ALockedClientOpensNone) {
+  Lock();
+  bool waited = false;
+  user_.Start(5000, [&] {
+    waited = true;
+    platform::CloseDialogs(0);
+  });
+  EXPECT_EQ(ShowSaveFileDialog(0, "Save", {}, folder_ / "mail.eml"), "");
+  EXPECT_FALSE(waited);
+}
+
 TEST_F(FileDialogsTest, TheEndOfTheClientEndsTheWait) {
   user_.Start(0, [] { platform::RunLoop::QuitAll(0); });
   EXPECT_TRUE(ShowOpenFileDialog(owner_, "Open", {}).empty());

@@ -3,6 +3,7 @@
 #include <QDeadlineTimer>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QTimer>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -12,6 +13,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/window/show_gate.h"
 
 namespace platform::web::internal {
 
@@ -78,6 +80,7 @@ void Receive(QWebEngineDownloadRequest* download, const std::string& part, const
 }  // namespace
 
 void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
+  if (!MayShowDialog()) return QTimer::singleShot(0, view->widget(), [done] { done(false); });
   auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
   printer->setResolution(kPrintDpi);
   printer->setDocName(view->page()->title());
