@@ -106,7 +106,7 @@ void WindowEx::ReleaseOwner() {
 
 int WindowEx::ShowModalCentered(WindowId parent) {
   if (!Create({.owner = parent, .rect = CalcPopupAnchor(parent)})) return 0;
-  CenterWindow();
+  ShowAsModal();
   return ShowModal();
 }
 

@@ -47,8 +47,7 @@ WindowId MenuEx::Init(const std::string& skin_file, Point screen, Alignment alig
 
 WindowId MenuEx::Show(std::string_view items_json, Point screen, Alignment alignment, const std::string& skin_file) {
   if (!Init(skin_file, screen, alignment)) return 0;
-  int index = 0;  // before those that the skin has
-  for (const MenuItemAttribute& item : ParseMenuItems(items_json)) AddItem(index++, item);
+  for (const MenuItemAttribute& item : ParseMenuItems(items_json)) AddItem(-1, item);
   return GetHandle();
 }
 
@@ -181,7 +180,9 @@ void MenuEx::OpenSubMenu(Control* item) {
   menu->shown_when_locked_ = shown_when_locked_;
   menu->skin_sub_menus_ = skin_sub_menus_;
   const auto skin = skin_sub_menus_.find(item->GetName());
-  if (!(skin != skin_sub_menus_.end() ? menu->Init(skin->second, point) : menu->Show(row->sub_menu(), point))) return;
+  const WindowId made = skin != skin_sub_menus_.end() ? menu->Init(skin->second, point)
+                                                      : menu->Show(row->sub_menu(), point, kDownward, GetSkinFile());
+  if (!made) return;
   sub_menu_ = menu;
   open_item_ = item;
   if (row) row->SetUnfolded(true);

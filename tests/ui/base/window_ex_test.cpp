@@ -1,5 +1,6 @@
 #include "ui/base/window_ex.h"
 
+#include "platform/base/timer.h"
 #include "platform/window/dialogs.h"
 #include "quorvane/account/account_life_span.h"
 #include "quorvane/config/config_service_manager.h"
@@ -66,6 +67,21 @@ TEST_F(WindowExTest, AnOwnerIsDisabledUntilItsLastDialogIsGone) {
   act::Close(second->GetHandle());
   EXPECT_TRUE(platform::IsEnabled(owner));
   EXPECT_EQ(platform::GetActiveWindow(), owner);
+}
+
+TEST_F(WindowExTest, ADialogThatIsWaitedForHoldsItsOwnerAlsoAfterABox) {
+  const WindowId owner = HostWindow::Open()->GetHandle();
+  auto* const dialog = new HostWindow;
+  platform::Timer user;
+  user.Start(0, [&] {
+    HostWindow* const box = Make(owner);
+    box->ShowAsModal();
+    box->Destroy();
+    EXPECT_FALSE(platform::IsEnabled(owner));
+    dialog->Close(7);
+  });
+  EXPECT_EQ(dialog->ShowModalCentered(owner), 7);
+  EXPECT_TRUE(platform::IsEnabled(owner));
 }
 
 TEST_F(WindowExTest, AWindowMayRefuseToClose) {
