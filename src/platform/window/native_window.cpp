@@ -12,6 +12,7 @@ namespace {
 std::map<WindowId, NativeWindow*> windows;
 std::set<NativeWindow*> waiting;  // destroyed, not yet freed
 WindowId last_id = 0;
+WindowId activation_asked_for = 0;  // the desktop has not answered yet
 int dpi_for_tests = 0;
 
 Rect FromQRect(const QRect& rect) {
@@ -202,6 +203,7 @@ void NativeWindow::UpdateFocus() {
     NativeWindow* focused = Of(QApplication::focusWidget());
     if (active && !active->told_active_) {
       active->told_active_ = true;
+      activation_asked_for = 0;
       active->Tell([](WindowClient& client) { client.OnActivate(true); });
       continue;
     }
@@ -228,8 +230,10 @@ void NativeWindow::UpdateFocus() {
 
 void NativeWindow::Activate() {
   if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
-  raise();
+  // What goes past the window manager would also get above a screen saver.
+  if (!windowHandle()->flags().testFlag(Qt::X11BypassWindowManagerHint) || !takes_focus_) raise();
   if (!takes_focus_) return;
+  activation_asked_for = id_;
   activateWindow();
   // Some displays say nothing when the focused window hides, and so nothing new when it comes back.
   if (!QApplication::activeWindow() && QGuiApplication::focusWindow() == windowHandle()) {
@@ -241,6 +245,8 @@ void NativeWindow::Activate() {
 // Without a window manager nobody else does it, and with one it may choose another program's window.
 void NativeWindow::PassActivationOn() {
   if (QApplication::activeWindow() != this) return;
+  // What a menu's item has just brought forward must not end up behind the menu's owner.
+  if (const NativeWindow* next = Get(activation_asked_for); next && next != this && next->isVisible()) return;
   for (NativeWindow* owner = Get(owner_); owner; owner = Get(owner->owner_)) {
     if (!owner->isVisible() || owner->isMinimized() || !owner->takes_focus_) continue;
     owner->activateWindow();
@@ -285,6 +291,7 @@ void NativeWindow::Show(platform::Show how) {
     windowHandle()->setFlag(Qt::X11BypassWindowManagerHint, covers);
     setAttribute(Qt::WA_ShowWithoutActivating, !activate);
     show();
+    if (covers) raise();
   }
   if (activate && client_) Activate();
 }

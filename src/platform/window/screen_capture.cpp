@@ -44,6 +44,13 @@ Rect GetVisibleRect(xcb_connection_t* connection, uint32_t window) {
   return rect;
 }
 
+// With the title and the borders that the window manager has put around it.
+Rect AddFrame(uint32_t window, const Rect& rect) {
+  const std::vector<uint32_t> frame = x11::GetNumbers(window, "_NET_FRAME_EXTENTS");
+  if (frame.size() != 4) return rect;
+  return {int(rect.left - frame[0]), int(rect.top - frame[2]), int(rect.right + frame[1]), int(rect.bottom + frame[3])};
+}
+
 }  // namespace
 
 ImagePtr CaptureScreen(Rect* rect) {
@@ -78,7 +85,13 @@ Rect GetForeignWindowAt(Point screen) {
   for (auto window = stack.rbegin(); window != stack.rend(); ++window) {
     if (NativeWindow::IsTool(*window)) continue;
     const Rect rect = GetVisibleRect(connection, *window);
-    if (rect.Contains(screen)) return rect;
+    if (rect.empty()) continue;
+    const Rect framed = AddFrame(*window, rect);
+    if (!framed.Contains(screen)) continue;
+    const std::vector<uint32_t> states = x11::GetNumbers(*window, "_NET_WM_STATE");
+    const auto is = [&](const char* state) { return std::ranges::count(states, x11::GetAtom(state)) > 0; };
+    if (is("_NET_WM_STATE_HIDDEN")) continue;  // some desktops leave a minimised window mapped
+    return is("_NET_WM_STATE_MAXIMIZED_VERT") && is("_NET_WM_STATE_MAXIMIZED_HORZ") ? rect : framed;
   }
   return {};
 }

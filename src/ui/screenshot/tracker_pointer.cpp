@@ -46,8 +46,10 @@ bool TrackerWindow::OnPointer(const platform::PointerEvent& event) {
   } else if (event.button == platform::Button::kLeft) {
     if (event.type == PointerEvent::kUp) {
       OnRelease(point);
+    } else if (event.type == PointerEvent::kDoubleClick && state_ == kSelected) {
+      OnDoubleClick();
     } else {
-      event.type == PointerEvent::kDoubleClick&& state_ == kSelected ? OnDoubleClick(point) : OnPress(point);
+      OnPress(point);
     }
   }
   return true;
@@ -103,7 +105,7 @@ void TrackerWindow::OnPress(Point point) {
   }
 }
 
-void TrackerWindow::OnDoubleClick(Point point) {
+void TrackerWindow::OnDoubleClick() {
   canvas_->CommitText();
   finish_on_release_ = true;
 }

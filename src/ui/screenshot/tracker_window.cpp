@@ -31,6 +31,7 @@ platform::ImagePtr Darken(const platform::ImagePtr& picture) {
 
 void ShowFailure(std::string text) {
   auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
   box->SetIconType(MsgBox::kIconWrong);
   box->SetSubject(std::move(text));
   box->SetButtonTexts("STRID_KNOWN", "", "");
@@ -59,9 +60,7 @@ void TrackerWindow::Start(platform::ImagePtr desktop, const Rect& place, Callbac
   if (!window->Create({.kind = WindowOptions::kTool, .topmost = true, .rect = place})) return;
   window->ShowWindow();
   // Whoever was hidden for the picture may hand the focus to another program a moment later.
-  platform::TaskRunner::Current()->PostDelayed(kSettleMs, window->ToWeakCallback([window] {
-    if (platform::IsVisible(window->GetHandle())) window->ActivateWindow();
-  }));
+  platform::TaskRunner::Current()->PostDelayed(kSettleMs, window->ToWeakCallback([window] { window->TakeKeys(); }));
 }
 
 void TrackerWindow::StartWithout(WindowEx* owner, Callback done) {
@@ -157,6 +156,17 @@ bool TrackerWindow::OnKey(const platform::KeyEvent& event) {
     return WindowEx::OnKey(event);
   }
   return true;
+}
+
+// A window that opens meanwhile lies unseen below, and would get the keys. No click would bring them back: the window
+// manager does not know this one.
+void TrackerWindow::OnFocus(bool focused) {
+  WindowEx::OnFocus(focused);
+  if (!focused) TakeKeys();
+}
+
+void TrackerWindow::TakeKeys() {
+  if (platform::IsVisible(GetHandle())) ActivateWindow();
 }
 
 // Of the toolbar and the menu.

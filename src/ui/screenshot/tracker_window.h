@@ -57,6 +57,7 @@ class TrackerWindow final : public WindowEx {
   bool OnPointer(const platform::PointerEvent& event) override;
   bool OnKey(const platform::KeyEvent& event) override;
   void OnCaptureLost() override;
+  void OnFocus(bool focused) override;
   void OnScale(int dpi, const Rect& proposed) override {}  // it stays over the desktop that it shows
 
  private:
@@ -69,7 +70,7 @@ class TrackerWindow final : public WindowEx {
   bool IsForControls(Point point) const;
   void DetectWindow(Point point);
   void OnPress(Point point);
-  void OnDoubleClick(Point point);
+  void OnDoubleClick();
   void OnDrag(const platform::PointerEvent& event);
   void OnHover(Point point);
   void OnRelease(Point point);
@@ -83,6 +84,7 @@ class TrackerWindow final : public WindowEx {
   Rect GetMonitorRect(const Rect& near) const;
 
   // Commands.
+  void TakeKeys();
   void OnCommand(const std::string& name);
   void Reselect(Point point);
   void AskForFile();

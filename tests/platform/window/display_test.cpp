@@ -68,6 +68,14 @@ class Display {
   void Button(bool down, int number = 1) { Send(down ? XCB_BUTTON_PRESS : XCB_BUTTON_RELEASE, number, 0, 0); }
   void Key(int code, bool down) { Send(down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, 0, 0); }
 
+  xcb_atom_t Atom(const std::string& name) const {
+    xcb_intern_atom_reply_t* reply =
+        xcb_intern_atom_reply(connection_, xcb_intern_atom(connection_, false, name.size(), name.c_str()), nullptr);
+    const xcb_atom_t atom = reply ? reply->atom : XCB_NONE;
+    free(reply);
+    return atom;
+  }
+
  private:
   void Send(int type, int detail, int x, int y) {
     xcb_test_fake_input(connection_, type, detail, XCB_CURRENT_TIME, root(), x, y, 0);
@@ -238,6 +246,42 @@ TEST_F(DisplayTest, KnowsTheScreen) {
   EXPECT_LT(GetIdleMs(), 300);
 }
 
+TEST_F(DisplayTest, AWindowIsFoundWithItsFrameUnlessItIsMaximised) {
+  xcb_connection_t* const connection = display_.connection();
+  const xcb_window_t window = xcb_generate_id(connection);
+  xcb_create_window(connection, XCB_COPY_FROM_PARENT, window, display_.root(), 100, 100, 300, 200, 0,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+  xcb_map_window(connection, window);
+  const auto set = [&](const char* name, xcb_atom_t type, const std::vector<uint32_t>& values) {
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, display_.Atom(name), type, 32, values.size(),
+                        values.data());
+    display_.Move(0, 0);  // waits for the server
+  };
+  const Point on_title = {200, 90};
+  set("_NET_FRAME_EXTENTS", XCB_ATOM_CARDINAL, {1, 2, 20, 4});
+  EXPECT_EQ(GetForeignWindowAt(on_title), (Rect{99, 80, 402, 304}));
+  set("_NET_WM_STATE", XCB_ATOM_ATOM,
+      {display_.Atom("_NET_WM_STATE_MAXIMIZED_VERT"), display_.Atom("_NET_WM_STATE_MAXIMIZED_HORZ")});
+  EXPECT_EQ(GetForeignWindowAt(on_title), (Rect{100, 100, 400, 300}));
+  set("_NET_WM_STATE", XCB_ATOM_ATOM, {display_.Atom("_NET_WM_STATE_HIDDEN")});
+  EXPECT_EQ(GetForeignWindowAt(on_title), Rect());
+}
+
+// The menu goes before the display has answered.
+TEST_F(DisplayTest, AWindowThatAMenuBringsForwardStaysActive) {
+  Recorder owner, menu, other;
+  const WindowId other_id = MakeShown(&other, {500, 100, 800, 300});
+  const WindowId owner_id = MakeShown(&owner, {100, 100, 400, 300});
+  const WindowId menu_id = CreateWindow(&menu, {.kind = WindowOptions::kTool, .owner = owner_id, .rect = {0, 0, 9, 9}});
+  ShowWindow(menu_id, Show::kNormal);
+  ASSERT_TRUE(RunUntil([&] { return GetFocusedWindow() == menu_id; }));
+  ActivateWindow(other_id);
+  DestroyWindow(menu_id);
+  CaptureScreen(nullptr);  // waits for the server
+  act::Settle();
+  EXPECT_TRUE(RunUntil([&] { return GetFocusedWindow() == other_id; }));
+}
+
 // From one window to the other, with the pointer of a user, while tasks go on.
 TEST_F(DisplayTest, DragsDataBetweenWindows) {
   Recorder source, target;
@@ -272,14 +316,15 @@ TEST_F(DisplayTest, DragsDataBetweenWindows) {
 // The side of the panel: it owns a selection, and icons ask it to take their windows in.
 class Panel {
  public:
-  explicit Panel(Display* display) : connection_(display->connection()), window_(xcb_generate_id(connection_)) {
+  explicit Panel(Display* display)
+      : display_(display), connection_(display->connection()), window_(xcb_generate_id(connection_)) {
     const uint32_t values[] = {1};
     xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, display->root(), 0, 700, 100, 30, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT, values);
     xcb_map_window(connection_, window_);
-    xcb_set_selection_owner(connection_, window_, Atom("_NET_SYSTEM_TRAY_S0"), XCB_CURRENT_TIME);
-    xcb_client_message_event_t event = {XCB_CLIENT_MESSAGE, 32, 0, display->root(), Atom("MANAGER"), {}};
-    event.data.data32[1] = Atom("_NET_SYSTEM_TRAY_S0");
+    xcb_set_selection_owner(connection_, window_, display_->Atom("_NET_SYSTEM_TRAY_S0"), XCB_CURRENT_TIME);
+    xcb_client_message_event_t event = {XCB_CLIENT_MESSAGE, 32, 0, display->root(), display_->Atom("MANAGER"), {}};
+    event.data.data32[1] = display_->Atom("_NET_SYSTEM_TRAY_S0");
     event.data.data32[2] = window_;
     xcb_send_event(connection_, false, display->root(), XCB_EVENT_MASK_STRUCTURE_NOTIFY,
                    reinterpret_cast<const char*>(&event));
@@ -295,7 +340,8 @@ class Panel {
     if (!event) return false;
     const auto message = *reinterpret_cast<xcb_client_message_event_t*>(event);
     free(event);
-    if ((message.response_type & 0x7F) != XCB_CLIENT_MESSAGE || message.type != Atom("_NET_SYSTEM_TRAY_OPCODE")) {
+    if ((message.response_type & 0x7F) != XCB_CLIENT_MESSAGE ||
+        message.type != display_->Atom("_NET_SYSTEM_TRAY_OPCODE")) {
       return false;
     }
     const uint32_t size[] = {0, 0, 24, 24};
@@ -307,14 +353,7 @@ class Panel {
   }
 
  private:
-  xcb_atom_t Atom(const std::string& name) {
-    xcb_intern_atom_reply_t* reply =
-        xcb_intern_atom_reply(connection_, xcb_intern_atom(connection_, false, name.size(), name.c_str()), nullptr);
-    const xcb_atom_t atom = reply ? reply->atom : XCB_NONE;
-    free(reply);
-    return atom;
-  }
-
+  Display* const display_;
   xcb_connection_t* const connection_;
   const xcb_window_t window_;
 };

@@ -180,6 +180,44 @@ TEST_F(ScreenshotTest, SavingThatIsCalledOffLeavesTheToolAsItWas) {
   EXPECT_EQ(WaitForOutcome().kind, ScreenshotOutcome::kCancelled);
 }
 
+TEST_F(ScreenshotTest, IsSavedAsTheTypeThatWasChosen) {
+  const test::TemporaryFolder folder;
+  OpenAndSelect();
+  test::Click(tool_, "btn_save");
+  act::Type(folder / "shot");
+  for (const int key : {platform::kKeyTab, platform::kKeyDown, platform::kKeyDown}) act::Press(key);
+  act::Press(platform::kKeyReturn);
+  EXPECT_EQ(WaitForOutcome().code, ScreenshotOutcome::kSaved);
+  EXPECT_TRUE(platform::ReadFile(folder / "shot.jpg", 1 << 20).value_or("").starts_with("\xFF\xD8"));
+}
+
+TEST_F(ScreenshotTest, KeepsTheKeysWhenAWindowOpensBelow) {
+  OpenAndSelect();
+  test::Click(tool_, "btn_text");
+  act::Click(handle_, {300, 300});
+  for (const char* word : {"one", "two", "three"}) {
+    test::HostWindow::Open();
+    ASSERT_TRUE(test::RunUntil([&] { return platform::GetFocusedWindow() == handle_; }));
+    act::Type(word);
+  }
+  EXPECT_EQ(test::TextOf(tool_, "text"), "onetwothree");
+}
+
+TEST_F(ScreenshotTest, WaitsOutALockAlsoDuringSaving) {
+  OpenAndSelect();
+  for (const bool saving : {false, true}) {
+    if (saving) test::Click(tool_, "btn_save");
+    Lock();
+    EXPECT_TRUE(test::GetVisibleWindows().empty());
+    Unlock();
+    ASSERT_TRUE(test::RunUntil([&] { return platform::GetFocusedWindow() == handle_; }));
+  }
+  act::Press(platform::kKeyReturn);
+  const platform::ImagePtr picture = WaitForOutcome().picture;
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->width(), 400);
+}
+
 TEST_F(ScreenshotTest, DoesNotOpenWhileTheClientIsLocked) {
   Lock();
   Open();
