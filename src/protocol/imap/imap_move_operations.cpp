@@ -32,6 +32,9 @@ void IMAPMoveOperation::Work(Session* session) {
   if (code == ErrorCode::None) code = FinishEarlierAttempts(&to_move);
   if (code == ErrorCode::None) code = Move(to_move);
   SetError(code, session_->server_text());
+  if (code != ErrorCode::None) return;
+  // When this fails there is no mark, and the move is done all the same.
+  session_->ReadNextUid(next_destination_, &result_.next_mark.uid_validity, &result_.next_mark.uid_next);
 }
 
 // Begins and ends in the source.

@@ -40,15 +40,20 @@ struct MovingMessage {
   uint32_t supposed_uid = 0;  // a message of the target that is taken for it; 0: none
 };
 
+struct MoveResult : MovedResult {
+  FolderMark next_mark;  // see SetNextDestination
+};
+
 // Without an error each message has its new UID in the answer, whether the server tells them or not, or it is in
 // neither folder: another client was faster. A message leaves the source without being copied only when the target has
 // got the very same bytes since its mark.
-class IMAPMoveOperation final : public IMAPOperation<MovedResult> {
+class IMAPMoveOperation final : public IMAPOperation<MoveResult> {
  public:
   using IMAPOperation::IMAPOperation;
   void SetMessages(const std::vector<MovingMessage>& messages);
   // taken: messages of the target that are known to be other mails.
   void SetDestination(std::string path, shared::IndexSet taken);
+  void SetNextDestination(std::string path) { next_destination_ = std::move(path); }  // its mark is read at the end
 
  protected:
   void Work(Session* session) override;
@@ -76,7 +81,7 @@ class IMAPMoveOperation final : public IMAPOperation<MovedResult> {
   void Found(uint32_t uid, uint32_t new_uid);
 
   IMAPSession* session_ = nullptr;
-  std::string destination_;
+  std::string destination_, next_destination_;
   shared::IndexSet taken_;
   std::map<uint32_t, MovingMessage> messages_;  // whose new UID is not known yet
   Identities arrivals_;                         // in the target, and nobody's yet

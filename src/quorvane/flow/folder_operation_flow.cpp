@@ -77,6 +77,7 @@ FolderOperationFlow::RequestPtr FolderOperationFlow::AddRequest(const FolderOper
 
 void FolderOperationFlow::Answer(const RequestPtr& request, const shared::ErrorPtr& error) {
   const RequestPtr answered = request;
+  answered->uplink_hold.reset();
   if (requests_.erase(answered) && answered->callback) answered->callback(answered->folder, error);
 }
 

@@ -35,6 +35,7 @@ class FolderOperationFlow {
     FolderOperationInfo reference;
     FolderOperationInfo folder;  // as it is to be; at last, as it is
     FolderOperationCallback callback;
+    std::shared_ptr<void> uplink_hold;  // until the answer
   };
   using RequestPtr = std::shared_ptr<Request>;
 

@@ -9,8 +9,10 @@
 #include "protocol/imap/folder_name.h"
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/published_folders.h"
+#include "quorvane/flow/sync_uplink_loop_scheduler.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/thread_manager.h"
@@ -73,11 +75,6 @@ void FolderOperationFlowImap::DidListFolders(const RequestPtr& request, Step nex
     if (delimiter_ == 0) delimiter_ = folder.delimiter;
   }
   (this->*next)(request);
-}
-
-void FolderOperationFlowImap::ReplayChanges(const RequestPtr& request, Step next) {
-  if (GetQueuedChanges(account_.id).empty()) return (this->*next)(request);
-  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request, next] { (this->*next)(request); }));
 }
 
 void FolderOperationFlowImap::ChangeFolders(const RequestPtr& request, mail::FolderKind kind,
@@ -148,7 +145,12 @@ void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
     return Answer(request, shared::MakeLogicError(0, kName, "The server has no folders of this name there."));
   }
   if (request->folder.mailbox_id == old_path) return Answer(request, nullptr);
-  ReplayChanges(request, &FolderOperationFlowImap::DoRenameOnServer);
+  // Until the store has the new name too, the server would refuse the user's next changes for good.
+  FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
+      account_.key(), priority_, weak_.Bind([this, request](SyncUplinkLoop::Hold hold) {
+        request->uplink_hold = std::move(hold);
+        DoRenameOnServer(request);
+      }));
 }
 
 void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
@@ -184,7 +186,8 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 }
 
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
-  ReplayChanges(request, &FolderOperationFlowImap::DoDeleteFolder);
+  if (GetQueuedChanges(account_.id).empty()) return DoDeleteFolder(request);
+  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] { DoDeleteFolder(request); }));
 }
 
 void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {

@@ -24,7 +24,6 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void FindDelimiter(const RequestPtr& request, Step next);
   void DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
                       const std::vector<mail::IMAPFolder>& folders);
-  void ReplayChanges(const RequestPtr& request, Step next);
   void ChangeFolders(const RequestPtr& request, mail::FolderKind kind, const std::vector<std::string>& paths,
                      FoldersStep next);
   std::string MakePath(const std::string& parent, const std::string& name) const;  // "": there is no such name

@@ -7,11 +7,14 @@
 #include "quorvane/flow/imap_unload_remote_id_getter.h"
 #include "quorvane/flow/vanished_mails.h"
 #include "qx/cache/mail_cache_util.h"
+#include "qx/cache/mailbox_cache_util.h"
+#include "qx/util/listable_mailbox.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -55,6 +58,29 @@ std::optional<std::vector<int64_t>> ReadUnboundMails(const entity::Mailbox& mail
   std::vector<int64_t> mails;
   if (!storage || !storage::GetUnboundMails(storage, mailbox.Id, &mails)) return std::nullopt;
   return mails;
+}
+
+// The row of a mail whose last move is given up waits for no id any more: the server has it there already, or not at
+// all. What was written here may have yet to reach the server.
+bool VoidAwaitedId(storage::AccountStorage* storage, const entity::SyncInfo& move) {
+  entity::MailMetas mail;
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->mailmeta_provider()->GetMailMetasByIds({move.MailId}, &mail) ||
+      !storage->sync_provider()->ReadByMail(move.MailId, &changes)) {
+    return false;
+  }
+  const bool has_more_to_do = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == storage::kSaveDraft || (change.Type == storage::kMoveMail && change.LocalId > move.LocalId);
+  });
+  if (has_more_to_do || mail.empty() || mail[0]->RemoteId != "-1" || !mail[0]->SentId.empty()) return true;
+  return storage->mailmeta_provider()->SetRemoteId(move.MailId, "-3");
+}
+
+bool VoidAwaitedIds(int64_t account, const std::vector<entity::SyncInfo>& moves) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  return storage && storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(moves, [&](const entity::SyncInfo& move) { return VoidAwaitedId(storage, move); });
+  });
 }
 
 }  // namespace
@@ -107,7 +133,7 @@ void RebindMailboxFlow::ForgetOldIds() {
 }
 
 void RebindMailboxFlow::FetchIdentities() {
-  if (uids_.IsEmpty()) return RemoveUnboundMails();
+  if (uids_.IsEmpty()) return GiveUpLostChanges();
   const shared::IndexSet newest = uids_.GetHighest(kMessagesAtOnce);
   uids_.RemoveIndexSet(newest);
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
@@ -147,8 +173,26 @@ void RebindMailboxFlow::DidBindMessages(const std::optional<Places>& given) {
   FetchIdentities();
 }
 
+// The row of a moved mail lies in the target, so it is there that it is bound or removed.
+void RebindMailboxFlow::GiveUpLostChanges() {
+  storage::SyncCache::Changes moves = GetChanges()->FindLost(mailbox_.Id);
+  std::erase_if(moves, [](const entity::SyncInfo& change) { return change.Type != storage::kMoveMail; });
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = mailbox_.account_id, moves] { return VoidAwaitedIds(account, moves); },
+      weak_.Bind([this, moves](bool stored) {
+        if (!stored) return Finish(MakeStoreError());
+        GetChanges()->DropLost(mailbox_.Id);
+        for (const entity::SyncInfo& move : moves) {
+          const entity::Mailbox target = cache::GetMailboxById(mailbox_.account_id, move.MailboxDest);
+          if (target.Id.empty() || !IsListableRemoteMailbox(target)) continue;
+          FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(target, priority(), [](const auto&) {});
+        }
+        RemoveUnboundMails();
+      }));
+  if (!posted) Finish(MakeStoreError());
+}
+
 void RebindMailboxFlow::RemoveUnboundMails() {
-  GetChanges()->DropLost(mailbox_.Id);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_] { return ReadUnboundMails(mailbox); },
       weak_.Bind([this](const std::optional<std::vector<int64_t>>& mails) {

@@ -44,6 +44,7 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   void FetchIdentities();
   void DidFetchIdentities(const shared::ErrorPtr& error, mail::MessagesResult result);
   void DidBindMessages(const std::optional<Places>& given);
+  void GiveUpLostChanges();
   void RemoveUnboundMails();
   void Finish(const shared::ErrorPtr& error);
 

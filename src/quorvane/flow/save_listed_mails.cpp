@@ -4,6 +4,7 @@
 #include "protocol/base/error_code.h"
 #include "quorvane/flow/mail_content_util.h"
 #include "quorvane/flow/recv_temp_file_deleter.h"
+#include "quorvane/flow/vanished_mails.h"
 #include "quorvane/statistic/mail_statistics.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -103,7 +104,7 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   SavedMails saved;
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   uint32_t known = 0;
-  if (storage && !storage->mailbox_provider()->HasMailbox(mailbox.Id)) {
+  if (storage && !IsOnServer(storage, mailbox.Id)) {
     LOG(WARNING) << "List mail failure, mailbox doesn't exist. " << mailbox;
     return saved;
   }

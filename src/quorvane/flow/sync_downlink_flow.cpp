@@ -13,7 +13,14 @@
 namespace qx {
 namespace {
 
-constexpr uint8_t kPOP3 = 3, kActiveSync = 4;
+constexpr uint8_t kWebmail = 1, kPOP3 = 3, kActiveSync = 4;
+constexpr int kInbox = 1;  // entity::Mailbox::Type
+
+DoneCallback LogFailure(const char* what, int64_t account) {
+  return [what, account](const shared::ErrorPtr& error) {
+    if (error) LOG(WARNING) << what << " account " << account << " error " << error;
+  };
+}
 
 }  // namespace
 
@@ -34,6 +41,17 @@ void SyncDownlinkFlow::Start(SyncDownlinkCallbacks callbacks) {
 
 DoneCallback SyncDownlinkFlow::Then(Step next) {
   return weak_.Bind([this, next](const shared::ErrorPtr& error) { error ? Finish(error) : (this->*next)(); });
+}
+
+DoneCallback SyncDownlinkFlow::ThenAnyway(Step next) {
+  return weak_.Bind([this, next](const shared::ErrorPtr& error) {
+    LogFailure("Sync downlink", mailbox_.account_id)(error);
+    (this->*next)();
+  });
+}
+
+void SyncDownlinkFlow::RunHook(const SyncDownlinkHooks::Step& hook, DoneCallback done) const {
+  hook ? hook(mailbox_.account_id, std::move(done)) : done(nullptr);
 }
 
 void SyncDownlinkFlow::DoSyncFolders() {
@@ -73,7 +91,8 @@ void SyncDownlinkFlow::DidListNewMails(const shared::ErrorPtr& error, const enti
     if (each.listed) each.listed(error, mails, result);
   }
   if (completed()) return;
-  if (error || mailbox_.account_kind == kPOP3) return Finish(error);
+  if (error) return Finish(error);
+  if (mailbox_.account_kind == kPOP3) return CanListNewMails(mailbox_) ? DoSyncContacts() : Finish(nullptr);
   mailbox_.account_kind == kActiveSync ? DoUplink() : DoSyncMails();
 }
 
@@ -91,10 +110,32 @@ void SyncDownlinkFlow::DoUplink() {
     StartSyncUplinkLoop(mailbox_.account_id, priority_, {});
     return Finish(nullptr);
   }
-  StartSyncUplinkLoop(mailbox_.account_id, priority_, weak_.Bind([this] { DoSyncDeletedMails(); }));
+  StartSyncUplinkLoop(mailbox_.account_id, priority_, weak_.Bind([this] { DoSyncWebmailSettings(); }));
+}
+
+void SyncDownlinkFlow::DoSyncWebmailSettings() {
+  RunHook(SyncDownlinkHooks::GetInstance()->sync_webmail_settings, ThenAnyway(&SyncDownlinkFlow::DoSyncContacts));
+}
+
+void SyncDownlinkFlow::DoSyncContacts() {
+  const SyncDownlinkHooks* const hooks = SyncDownlinkHooks::GetInstance();
+  if (mailbox_.account_kind == kWebmail && mailbox_.Type == kInbox) {
+    RunHook(hooks->sync_pop_accounts, LogFailure("Sync pop", mailbox_.account_id));
+  }
+  RunHook(hooks->sync_contacts, LogFailure("Sync contacts", mailbox_.account_id));
+  DoUplinkPromotionList();
+}
+
+void SyncDownlinkFlow::DoUplinkPromotionList() {
+  RunHook(SyncDownlinkHooks::GetInstance()->uplink_promotion_list, Then(&SyncDownlinkFlow::DoDownlinkPromotionList));
+}
+
+void SyncDownlinkFlow::DoDownlinkPromotionList() {
+  RunHook(SyncDownlinkHooks::GetInstance()->downlink_promotion_list, ThenAnyway(&SyncDownlinkFlow::DoSyncDeletedMails));
 }
 
 void SyncDownlinkFlow::DoSyncDeletedMails() {
+  if (mailbox_.account_kind == kPOP3) return Finish(nullptr);
   SyncDownlinkDeleteMails(mailbox_, priority_, weak_.Bind([this](const shared::ErrorPtr& error) {
     if (!error) {  // what is here now may be the server's copies of imported mails
       FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start(
@@ -104,11 +145,16 @@ void SyncDownlinkFlow::DoSyncDeletedMails() {
   }));
 }
 
+void SyncDownlinkFlow::SyncSignatures() {
+  if (const auto& sync = SyncDownlinkHooks::GetInstance()->sync_signatures_once) sync();
+}
+
 void SyncDownlinkFlow::Finish(const shared::ErrorPtr& error) {
   if (error) LOG(ERROR) << "Sync downlink " << mailbox_ << " error " << error;
   if (const auto account = cache::GetAccountMeta(mailbox_.account_id); account && !error) {
     PerfStat::GetInstance()->RecordSyncTime(account->email, account->type, start_time_);
   }
+  SyncSignatures();
   const std::vector<SyncDownlinkCallbacks> callbacks = std::exchange(callbacks_, {});
   Complete();  // first: who is told may ask again
   for (const SyncDownlinkCallbacks& each : callbacks) {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "entity/mailbox.h"
+#include "platform/base/exit_manager.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/flow_table.h"
 #include "quorvane/flow/mission_complete.h"
@@ -10,8 +12,23 @@
 
 namespace qx {
 
+// What is synchronised along with a mailbox, and has its flows elsewhere. Their owners fill these; an empty one is
+// passed over. Each that gets a callback answers it once. UI thread.
+struct SyncDownlinkHooks {
+  using Step = std::function<void(int64_t account, DoneCallback done)>;
+  static SyncDownlinkHooks* GetInstance() { return platform::Lazy<SyncDownlinkHooks>::Get(); }
+
+  Step sync_webmail_settings;  // for every kind of account but POP3
+  Step sync_pop_accounts;      // those that a webmail server collects into its inbox; nobody waits for it
+  Step sync_contacts;          // nobody waits for it
+  Step uplink_promotion_list;  // the only one whose failure ends the run
+  Step downlink_promotion_list;
+  std::function<void()> sync_signatures_once;  // after each run with a listing
+};
+
 // Brings one mailbox up to date with its server, and the server with it. Each step is a flow of its own; the first one
-// that fails ends the run, but for the uplink, which tries again by itself. POP3 has only the listing.
+// that fails ends the run, but for the uplink, which tries again by itself. POP3 has only the listing
+// and the hooks.
 class SyncDownlinkFlow : public MissionComplete {
  public:
   SyncDownlinkFlow(const entity::Mailbox& mailbox, int priority) : mailbox_(mailbox), priority_(priority) {}
@@ -21,11 +38,14 @@ class SyncDownlinkFlow : public MissionComplete {
 
  protected:
   virtual void ListNewMails();
+  virtual void SyncSignatures();
   void DidListNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult& result);
 
  private:
   using Step = void (SyncDownlinkFlow::*)();
   DoneCallback Then(Step next);  // or the end, with the error
+  DoneCallback ThenAnyway(Step next);
+  void RunHook(const SyncDownlinkHooks::Step& hook, DoneCallback done) const;
 
   // The steps, in the order in which they run.
   void DoSyncFolders();
@@ -34,6 +54,10 @@ class SyncDownlinkFlow : public MissionComplete {
   void DoListNewMails() { ListNewMails(); }
   void DoSyncMails();
   void DoUplink();
+  void DoSyncWebmailSettings();
+  void DoSyncContacts();
+  void DoUplinkPromotionList();
+  void DoDownlinkPromotionList();
   void DoSyncDeletedMails();
   void Finish(const shared::ErrorPtr& error);
 
@@ -50,6 +74,7 @@ class SyncDownlinkExFlow final : public SyncDownlinkFlow {
 
  private:
   void ListNewMails() override { DidListNewMails(nullptr, {}, {}); }
+  void SyncSignatures() override {}
 };
 
 // One run at a time for each mailbox.

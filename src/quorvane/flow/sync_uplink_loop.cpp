@@ -10,6 +10,7 @@
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/util/listable_mailbox.h"
+#include "shared/thread_manager.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -51,12 +52,24 @@ void SyncUplinkLoop::Start(std::function<void()> done) {
   Next();
 }
 
+void SyncUplinkLoop::StartAndHold(std::function<void(Hold hold)> held) {
+  Start([this, held = std::move(held)] {
+    ++holds_;
+    const std::function<void()> release = weak_.Bind([this] {
+      if (--holds_ == 0 && std::exchange(standing_, false)) Next();
+    });
+    held(Hold(nullptr, [release](void*) { shared::PostTaskToMain(release); }));
+  });
+}
+
 void SyncUplinkLoop::Next() {
   if (platform::CommandLine::ForProcess().Has("no-migration-uplink")) return Finish();
   DoPrepare(weak_.Bind([this](bool ready) { ready ? TakeBatch() : Finish(); }));
 }
 
 void SyncUplinkLoop::TakeBatch() {
+  standing_ = holds_ > 0;
+  if (standing_) return;
   GetChanges()->GetBatch(&batch_, one_by_one_ > 0 ? 1 : kMostAtOnce);
   if (batch_.empty()) {
     LOG(INFO) << "Uplink sync info empty. Quit, account " << LogAccountKey(account_);

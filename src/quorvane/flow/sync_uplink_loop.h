@@ -27,6 +27,10 @@ class SyncUplinkLoop {
   void Start(std::function<void()> done);  // joins the pass that runs
   void Abort();                            // the account is gone: answers all who wait
 
+  // After a pass, and before any other batch is taken, `held` gets a hold: the loop stands still while that lives.
+  using Hold = std::shared_ptr<void>;
+  void StartAndHold(std::function<void(Hold hold)> held);
+
  protected:
   using Batch = storage::SyncCache::Changes;
   enum class Verdict {
@@ -73,6 +77,8 @@ class SyncUplinkLoop {
   std::vector<std::function<void()>> callbacks_;
   std::set<std::string> refresh_mailboxes_;
   bool running_ = false;
+  int holds_ = 0;
+  bool standing_ = false;  // a pass waits for their end
 
   size_t one_by_one_ = 0;            // changes of a batch that failed: only one of them may be at fault
   std::map<int64_t, int> failures_;  // of single changes, by LocalId

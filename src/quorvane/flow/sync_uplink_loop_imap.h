@@ -19,23 +19,32 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
 
  private:
   using UidValidities = std::map<std::string, uint32_t>;  // of the stored mailboxes
+  // Each commit waits for the disk. So the mark of a move is stored with the end of the one before it.
+  struct MarkedMove {
+    entity::SyncInfo move;
+    mail::FolderMark mark;
+  };
   struct Attempt {
     std::vector<mail::MovingMessage> messages;
     shared::IndexSet taken;  // in the target, by other mails
+    entity::SyncInfo next;   // the move that follows in the queue, if any
   };
+  // How a batch has ended.
   struct Moves {
     std::vector<storage::ServerPlace> moved;
     Batch refused;
-    std::vector<int64_t> lost;  // mails that neither mailbox has on the server
+    std::vector<int64_t> lost;      // mails that neither mailbox has on the server
+    std::vector<int64_t> finished;  // the rows of the batch, when nothing of it is left to do
+    std::optional<MarkedMove> next;
+    entity::MailMetas restored;  // once it is stored: lie in their old mailbox again
   };
-  struct StoredMoves {
-    bool stored = false;
-    entity::MailMetas restored;     // lie in their old mailbox again
-    std::vector<int64_t> vanished;  // the lost ones that are not kept here
-  };
-  static std::optional<UidValidities> ReadUidValidities(int64_t account);                                       // QX_DB
-  static StoredMoves StoreMoves(int64_t account, const Moves& moves);                                           // QX_DB
-  static std::optional<Attempt> BeginMoves(int64_t account, const Batch& moves, const mail::FolderMark& mark);  // QX_DB
+  // On QX_DB. untried: a move that has its mark, though the server has not heard of it.
+  static std::optional<UidValidities> ReadUidValidities(int64_t account);
+  static std::optional<Attempt> BeginMoves(int64_t account, const Batch& moves, const mail::FolderMark& mark,
+                                           int64_t untried);
+  static std::optional<Moves> StoreMoves(int64_t account, Moves moves);
+  static void LoseMovesOfGoneMailboxes(storage::AccountStorage* storage, Moves* moves);
+  static bool MarkNextMove(storage::AccountStorage* storage, std::optional<MarkedMove>* next);
 
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoPrepare(std::function<void(bool ready)> ready) override;
@@ -47,11 +56,12 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
 
   void StoreFlag(uint32_t flag, bool set, DoneCallback done);
+  void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);
   void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);
-  void DidMoveMails(const shared::ErrorPtr& error, const mail::MovedResult& result, const DoneCallback& done);
-  void PublishMoves(const Moves& moves, const entity::MailMetas& restored);
-  void RemoveLostMails(const std::vector<int64_t>& mails, const std::vector<int64_t>& vanished,
-                       const shared::ErrorPtr& error, const DoneCallback& done);
+  void DidMoveMails(const shared::ErrorPtr& error, const mail::MoveResult& result, const entity::SyncInfo& next,
+                    const DoneCallback& done);
+  void DidStoreMoves(const shared::ErrorPtr& error, const std::optional<Moves>& moves, const DoneCallback& done);
+  void PublishMoves(const Moves& moves);
 
   bool IsMailboxGone() const { return !uid_validities_.contains(batch().front().Mailbox); }  // with its mails
   // In the mailbox of the batch. Both null: the account is gone, and `done` has heard it.
@@ -68,6 +78,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void Answer(const shared::ErrorPtr& error, const DoneCallback& done);
 
   UidValidities uid_validities_;
+  std::optional<MarkedMove> untried_;
   int rebuilt_ = 0;  // mailboxes that were found so since the last success
 };
 

@@ -5,15 +5,23 @@
 
 namespace qx {
 
-void SyncUplinkLoopScheduler::Start(const entity::AccountKey& account, int priority, std::function<void()> done) {
+SyncUplinkLoop* SyncUplinkLoopScheduler::GetLoop(const entity::AccountKey& account, int priority) {
   constexpr uint8_t kIMAP = 2;
-  if (account.kind != kIMAP) {
-    if (done) done();
-    return;
-  }
+  if (account.kind != kIMAP) return nullptr;
   std::unique_ptr<SyncUplinkLoop>& loop = loops_[account.id];
   if (!loop) loop = std::make_unique<SyncUplinkLoopImap>(account, priority);
-  loop->Start(std::move(done));
+  return loop.get();
+}
+
+void SyncUplinkLoopScheduler::Start(const entity::AccountKey& account, int priority, std::function<void()> done) {
+  if (SyncUplinkLoop* const loop = GetLoop(account, priority)) return loop->Start(std::move(done));
+  if (done) done();
+}
+
+void SyncUplinkLoopScheduler::StartAndHold(const entity::AccountKey& account, int priority,
+                                           std::function<void(SyncUplinkLoop::Hold)> held) {
+  if (SyncUplinkLoop* const loop = GetLoop(account, priority)) return loop->StartAndHold(std::move(held));
+  held(nullptr);
 }
 
 void SyncUplinkLoopScheduler::OnAccountEvent(const entity::AccountMeta& account) {

@@ -10,6 +10,7 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/search/search_provider.h"
@@ -42,6 +43,22 @@ std::optional<std::vector<int64_t>> SelectUnmoved(const entity::Mailbox& mailbox
   return unmoved;
 }
 
+struct LostMails {
+  std::vector<int64_t> kept, vanished;
+};
+
+std::optional<LostMails> KeepImportedMails(int64_t account, const std::vector<int64_t>& ids) {
+  constexpr int kLastOfServer = 1;  // of MailMeta::Imported
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  entity::MailMetas mails;
+  if (!provider || !provider->GetMailMetasByIds(ids, &mails)) return std::nullopt;
+  LostMails lost;
+  for (const entity::MailMetaPtr& mail : mails) {
+    (mail->Imported > kLastOfServer ? lost.kept : lost.vanished).push_back(mail->LocalId);
+  }
+  return provider->SetAsBackup(lost.kept) ? std::optional(lost) : std::nullopt;
+}
+
 void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
   if (kept) {
     std::vector<entity::MailKey> keys;
@@ -57,6 +74,12 @@ void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
 }
 
 }  // namespace
+
+bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
+  constexpr uint8_t kOnlyHere = 4;  // entity::Mailbox::SyncState
+  entity::Mailbox stored;
+  return storage->mailbox_provider()->GetMailbox(mailbox, &stored) && stored.SyncState != kOnlyHere;
+}
 
 void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
   if (mails.empty()) {
@@ -88,6 +111,27 @@ void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::Uid
   };
   if (!shared::PostTaskForResult(
           shared::QX_DB, [mailbox, missing = std::move(missing)] { return SelectUnmoved(mailbox, missing); }, reply)) {
+    reply(std::nullopt);
+  }
+}
+
+void RemoveLostMails(int64_t account, std::vector<int64_t> mails, DoneCallback done) {
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
+  // What the user has written since goes to the server anew.
+  std::erase_if(mails, [&](int64_t mail) { return queue->Contains(storage::kSaveDraft, mail); });
+  if (mails.empty()) return done(nullptr);
+  const auto reply = [account, mails, done](const std::optional<LostMails>& lost) {
+    if (!lost) return done(shared::MakeDatabaseError(0, kName, "Lost mails cannot be read."));
+    TellAll(account, lost->kept, true);
+    RemoveVanishedMails(account, lost->vanished, [account, mails, done](const shared::ErrorPtr& error) {
+      if (!error && cache::GetAccountMeta(account)) {
+        storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->DropMails(mails);
+      }
+      done(error);
+    });
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account, mails] { return KeepImportedMails(account, mails); }, reply)) {
     reply(std::nullopt);
   }
 }

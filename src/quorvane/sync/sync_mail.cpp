@@ -5,8 +5,10 @@
 
 #include "entity/mailbox.h"
 #include "platform/base/log.h"
+#include "quorvane/notify/notification_center.h"
 #include "quorvane/sync/update_cache.h"
 #include "qx/cache/mail_cache_util.h"
+#include "qx/promotion/promotion_filter.h"
 #include "qx/search/search_index_util.h"
 #include "qx/service/mail_sync_service.h"
 #include "qx/util/mailbox_util.h"
@@ -89,6 +91,10 @@ bool IsNumber(const std::string& text) {
   return error == std::errc() && end == text.data() + text.size();
 }
 
+void NotifyPromotionListChanged(int64_t account) {
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnPromotionListChanged, account);
+}
+
 }  // namespace
 
 void SyncMail::MarkFlagged(const entity::MailMetas& mails) {
@@ -147,6 +153,18 @@ void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails) {
   UpdateCache(changes);
   search::SearchIndexUtil::RemoveIndex(account, mails);
   MailboxUtil::GetMailboxUnreads(account);
+}
+
+void MarkPromotion(int64_t account, const std::set<std::string>& senders) {
+  if (senders.empty()) return;
+  PromotionFilter::GetInstance()->AddToBlackList(account, senders);
+  NotifyPromotionListChanged(account);
+}
+
+void UnmarkPromotion(int64_t account, const std::set<std::string>& senders) {
+  if (senders.empty()) return;
+  PromotionFilter::GetInstance()->AddToWhiteList(account, senders);
+  NotifyPromotionListChanged(account);
 }
 
 }  // namespace qx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -25,5 +26,9 @@ void MarkMoved(const entity::MailMetas& mails, const std::string& target);
 
 // The server has them no more. It learns nothing, and backups are not spared; see also RemoveVanishedMails.
 void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails);
+
+// The user says that what these senders write to the account is advertising, or that it is none.
+void MarkPromotion(int64_t account, const std::set<std::string>& senders);
+void UnmarkPromotion(int64_t account, const std::set<std::string>& senders);
 
 }  // namespace qx

@@ -19,17 +19,36 @@ namespace {
 enum Imported { kQueuedForUpload = 1, kNotReconciled = 2, kNothingToUpload = 3 };
 enum SyncState : uint8_t { kOnServer = 3, kOnlyHere = 4 };
 
+// Whether a mail lies there that the user has moved in, and that the server still has elsewhere.
+bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, bool* found) {
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->sync_provider()->ReadAll(&changes)) return false;
+  *found = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    entity::MailMetaPtr mail;
+    return change.Type == kMoveMail && change.MailboxDest == mailbox &&
+           storage->mailmeta_provider()->GetMailMeta(change.MailId, &mail) && mail->Mailbox == mailbox;
+  });
+  return true;
+}
+
+// What is marked is never compared with the server's mails again, so it must not be a mail that an IMAP server has.
+bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
+  MailMetaProvider* const mails = storage->mailmeta_provider();
+  return storage->account().kind == kImap ? mails->RetainMailsOnlyHere(mailbox)
+                                          : mails->SetImportedInMailbox(mailbox, kNothingToUpload);
+}
+
 }  // namespace
 
 bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
-  bool has_imported = false;
+  bool has_imported = false, has_coming = false;
   if (account_.kind != kActiveSync && !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported)) return false;
-  if (has_imported) {
+  if (account_.kind == kImap && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming)) return false;
+  if (has_imported || has_coming) {
     LOG(INFO) << "Server remove but local retain mailbox " << mailbox;
     return ExecuteInTransaction([&] {
       return RemoveWebmailUids() && mailbox_provider_->UpdateSyncState(mailbox.Id, kOnlyHere) &&
-             mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) &&
-             mailmeta_provider_->SetImportedInMailbox(mailbox.Id, kNothingToUpload);
+             mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) && RetainMails(this, mailbox.Id);
     });
   }
   LOG(INFO) << "Server and local both remove mailbox " << mailbox;
@@ -110,8 +129,7 @@ bool AccountStorage::RecycleMails(const std::vector<int64_t>& mail_ids) {
 bool AccountStorage::MarkMailboxesRetained(const std::vector<std::string>& mailboxes, bool mails_too) {
   return ExecuteInTransaction([&] {
     return std::ranges::all_of(mailboxes, [&](const std::string& mailbox) {
-      return mailbox_provider_->UpdateSyncState(mailbox, kOnServer) &&
-             (!mails_too || mailmeta_provider_->SetImportedInMailbox(mailbox, kNothingToUpload));
+      return mailbox_provider_->UpdateSyncState(mailbox, kOnServer) && (!mails_too || RetainMails(this, mailbox));
     });
   });
 }

@@ -6,6 +6,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_tables.h"
+#include "storage/mail/sync_provider.h"
 
 namespace storage {
 namespace {
@@ -15,6 +16,12 @@ constexpr int32_t kDeletedItems = 4;  // type of a mailbox
 // Ordinary mail has NULL in Imported.
 std::optional<int> ToColumn(int imported) {
   return imported == 0 ? std::nullopt : std::optional(imported);
+}
+
+// Of a row: the server has the mail elsewhere, and a queued move is to bring it to the row's mailbox.
+std::string IsOnItsWay() {
+  return "EXISTS(SELECT 1 FROM Sync WHERE MailId=MailMeta.LocalId AND MailboxDest=MailMeta.Mailbox AND Sync.Type=" +
+         std::to_string(kMoveMail) + ")";
 }
 
 }  // namespace
@@ -151,9 +158,10 @@ bool MailMetaProvider::SetImportedInMailbox(const std::string& mailbox, int valu
 
 bool MailMetaProvider::RetainMailsOnlyHere(const std::string& mailbox) {
   constexpr int kNothingToUpload = 3;
-  return RunWith(
-      table_->PrepareUpdate({"Imported"}, "WHERE Deleted=0 AND Mailbox=? AND RemoteId IN ('-1','-2','-4')").get(),
-      ToColumn(kNothingToUpload), mailbox);
+  const std::string only_here =
+      "(Imported=2 OR RemoteId IN ('-2','-4') OR (RemoteId='-1' AND NOT " + IsOnItsWay() + "))";
+  return RunWith(table_->PrepareUpdate({"Imported"}, "WHERE Deleted=0 AND Mailbox=? AND " + only_here).get(),
+                 ToColumn(kNothingToUpload), mailbox);
 }
 
 bool MailMetaProvider::ResetImportedState(const std::vector<int64_t>& mail_ids, int value) {
@@ -196,7 +204,8 @@ bool MailMetaProvider::RecycleMailboxMails(const std::string& mailbox, int64_t h
 }
 
 bool MailMetaProvider::RecycleNonImportedMails(const std::string& mailbox) {
-  return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)").get(),
+  const std::string spared = account_.kind == kImap ? " AND NOT " + IsOnItsWay() : "";
+  return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)" + spared).get(),
                  GetLocalRecycleMailboxId(account_), true, mailbox);
 }
 

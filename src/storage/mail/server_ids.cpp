@@ -117,24 +117,21 @@ class Binder {
   std::vector<ServerPlace>* const given_;
 };
 
-// A mail counts as only here when its target goes while it is on its way, and would never be compared with the server's
-// again.
-bool CountAsOnServer(AccountStorage* storage, int64_t mail_id) {
-  return storage->mailmeta_provider()->SetImported({mail_id}, 0);
-}
-
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
+  bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
   if (storage->account().kind == kImap) {
-    if (!CountAsOnServer(storage, place.mail_id)) return false;
+    // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
+    if (!storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) return false;
     const uint32_t known = ReadUidValidity(storage, place.mailbox);
-    if (known == 0 && place.uid_validity != 0) {
-      if (!storage->mailbox_provider()->SetUidValidity(place.mailbox, place.uid_validity)) return false;
-    } else if (known != place.uid_validity) {
-      return true;  // the next listing finds the mail
+    if (known == 0 && place.uid_validity != 0 &&
+        !storage->mailbox_provider()->SetUidValidity(place.mailbox, place.uid_validity)) {
+      return false;
     }
+    counts = known == 0 || known == place.uid_validity;
   }
   std::vector<entity::SyncInfo> changes;
-  if (!storage->sync_provider()->SetRemoteId(place) || !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
+  if ((counts && !storage->sync_provider()->SetRemoteId(place)) ||
+      !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
     return false;
   }
   const bool moves_on = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
@@ -145,7 +142,8 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
       mail->Mailbox != place.mailbox) {
     return true;
   }
-  return storage->mailmeta_provider()->SetRemoteId(place.mail_id, place.remote_id);
+  // With a void id the next listing finds the mail, or finds that it is gone.
+  return storage->mailmeta_provider()->SetRemoteId(place.mail_id, counts ? place.remote_id : "-3");
 }
 
 bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
@@ -163,7 +161,6 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
       mail->Mailbox != refused.believed_mailbox()) {
     return true;
   }
-  if (storage->account().kind == kImap && !CountAsOnServer(storage, move.MailId)) return false;
   entity::Mailbox source;
   storage->mailbox_provider()->GetMailbox(move.Mailbox, &source);
   return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&

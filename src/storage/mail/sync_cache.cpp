@@ -3,6 +3,7 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
 
@@ -30,6 +31,13 @@ bool IsOnItsWay(SyncProvider* provider, const entity::SyncInfo& change) {
          });
 }
 
+// On QX_DB. The mailbox may have been renamed since the user made the change.
+std::string ReadPresentMailbox(int64_t account_id, const entity::SyncInfo& change) {
+  entity::MailMetaPtr mail;
+  const bool known = GetMailMetaProvider(account_id)->GetMailMeta(change.MailId, &mail);
+  return known && mail->Mailbox != change.MailboxDest ? mail->Mailbox : change.Mailbox;
+}
+
 // On QX_DB. What is left out has nothing to do on the server, which does not know the mailbox, say; what could not be
 // stored stays queued in memory.
 Written WriteChanges(int64_t account_id, Written changes) {
@@ -45,8 +53,9 @@ Written WriteChanges(int64_t account_id, Written changes) {
   }
   SyncCache::Changes local, list;
   std::erase_if(changes, [&](const auto& entry) {
-    const bool is_local =
-        known && !on_server.contains(entry.second.Mailbox) && !IsOnItsWay(sync_provider, entry.second);
+    const bool is_local = known && !on_server.contains(entry.second.Mailbox) &&
+                          !IsOnItsWay(sync_provider, entry.second) &&
+                          !on_server.contains(ReadPresentMailbox(account_id, entry.second));
     if (is_local) local.push_back(entry.second);
     return is_local;
   });
@@ -196,6 +205,10 @@ SyncCache::Changes SyncCache::TakeInProgress() {
   return batch;
 }
 
+void SyncCache::ForgetRowsOfBatch() {
+  for (auto& [place, change] : in_progress_) change.LocalId = --last_unstored_id_;
+}
+
 void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained) {
   const Changes batch = TakeInProgress();
   if (done) {
@@ -316,14 +329,19 @@ void SyncCache::RenameMailbox(const std::string& old_id, const std::string& new_
   });
 }
 
-void SyncCache::DropLost(const std::string& mailbox) {
-  std::set<int64_t> arriving, lost;  // mails; ids of changes
+SyncCache::Changes SyncCache::FindLost(const std::string& mailbox) {
+  std::set<int64_t> arriving;  // mails
+  Changes lost;
   ForEach([&](const entity::SyncInfo& change) {
     if (change.Type == kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
-    if (IsWaiting(change) && change.Mailbox == mailbox && !arriving.contains(change.MailId)) {
-      lost.insert(change.LocalId);
-    }
+    if (IsWaiting(change) && change.Mailbox == mailbox && !arriving.contains(change.MailId)) lost.push_back(change);
   });
+  return lost;
+}
+
+void SyncCache::DropLost(const std::string& mailbox) {
+  std::set<int64_t> lost;
+  for (const entity::SyncInfo& change : FindLost(mailbox)) lost.insert(change.LocalId);
   std::vector<int64_t> dropped;
   for (auto next = written_.begin(); next != written_.end() && !lost.empty();) {
     const auto [place, change] = *next++;

@@ -34,6 +34,9 @@ class SyncCache {
   // done: the server took them or refused them for good, but for the retained ones (by LocalId), which have to be tried
   // again. Else the batch comes first again.
   void Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained = {});
+  // Before Remove(true), in the reply of a transaction that has deleted the batch's rows: their ids are free for
+  // others.
+  void ForgetRowsOfBatch();
   // Instead of Remove: the batch, and what else is queued for its mails, comes last.
   void Postpone();
 
@@ -49,6 +52,7 @@ class SyncCache {
   void RenameMailbox(const std::string& old_id, const std::string& new_id);  // AccountStorage::RenameMailbox
   // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
   // for a mail that the server does not have.
+  Changes FindLost(const std::string& mailbox);
   void DropLost(const std::string& mailbox);
   void DropMails(const std::vector<int64_t>& mail_ids);  // which the server has no more: what waits of their changes
 

@@ -151,6 +151,25 @@ TEST_F(SlowServerTest, AListingBringsNoMailBackThatHasLeftMeanwhile) {
   EXPECT_EQ(Stored("INBOX"), "a");
 }
 
+// It gets its mark with the end of the one before.
+TEST_F(SlowServerTest, AMoveThatFollowsAnotherIsNotRepeatedEither) {
+  Start("ab", relay_.port());
+  server_.Deliver(kUser, "Work", MakeMessage("b"));  // the very same, there before the move and not listed
+  server_.Stop();
+  Change("INBOX", "a", "Trash");
+  Change("INBOX", "b", "Work");
+  Replay();
+  relay_.Arm({"UID MOVE 2", "UID COPY 2"});
+  server_.Start();
+  Replay();
+  ASSERT_TRUE(relay_.has_struck());
+  Restart();
+  relay_.Repair();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX") + "|" + OnServer("Trash") + "|" + OnServer("Work"), "|a|b b w.");
+}
+
 TEST_F(SlowServerTest, ADraftThatIsMovedAfterItsUploadBrokeOffIsThereOnce) {
   server_.Deliver(kUser, "Drafts", MakeMessage("x"), true);
   Start("", relay_.port());

@@ -84,6 +84,31 @@ TEST_F(SyncDownlinkFlowTest, AFailureEndsTheRunAndNotTheNextOne) {
   EXPECT_EQ(*next, "listed , synced, done");
 }
 
+TEST_F(SyncDownlinkFlowTest, WhatElseIsSynchronisedHasItsTurn) {
+  Start("");
+  std::string ran, failing;
+  const auto step = [&](const std::string& name) {
+    return [&, name](int64_t account, const DoneCallback& done) {
+      EXPECT_EQ(account, account_);
+      ran += name + " ";
+      if (name != "contacts") done(failing.contains(name) ? shared::MakeLogicError(0, "test", name) : nullptr);
+    };
+  };
+  *SyncDownlinkHooks::GetInstance() = {step("settings"), step("pop"),  step("contacts"),
+                                       step("up"),       step("down"), [&] { ran += "signatures"; }};
+  const auto run = [&](const std::string& mailbox, const std::string& failures) {
+    ran.clear();
+    failing = failures;
+    const auto log = Run(Find(mailbox));
+    WaitForAll();
+    return ran + ": " + *log;
+  };
+  EXPECT_EQ(run("INBOX", "settings down"), "settings contacts up down signatures: listed , synced, done");
+  EXPECT_EQ(run("INBOX", "up"), "settings contacts up signatures: listed , synced, done!");
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  EXPECT_EQ(run("1", ""), "contacts up down signatures: listed , done");
+}
+
 TEST_F(SyncDownlinkFlowTest, POP3HasOnlyTheListing) {
   server_.Deliver(kUser, "INBOX", MakeMessage("a"));
   client_ = std::make_unique<test::Client>(profile_.path());

@@ -4,6 +4,7 @@
 #include "quorvane/cache/mail_list_cache.h"
 #include "quorvane/notify/delegates.h"
 #include "quorvane/sync/update_cache.h"
+#include "qx/promotion/promotion_filter.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
 
 namespace qx {
@@ -79,6 +80,21 @@ TEST_F(SyncMailTest, AServerThatLearnsNothingIsNotTold) {
   EXPECT_EQ(Stored("1"), "");
   EXPECT_EQ(Stored("4"), mails[0]->Subject + ".");
   EXPECT_EQ(CountQueued(), 0u);
+}
+
+TEST_F(SyncMailTest, TheLastWordOnASenderOfAdvertisingCounts) {
+  Start("");
+  notify::MailNotificationDelegate observer;
+  std::vector<int64_t> told;
+  observer.promotion_list_changed = [&](int64_t account) { told.push_back(account); };
+  MarkPromotion(account_, {"bert@example.org", "shop@example.org"});
+  UnmarkPromotion(account_, {"bert@example.org"});
+  EXPECT_EQ(told, std::vector(2, account_));
+  Restart();
+  PromotionFilter::Addresses white, black;
+  PromotionFilter::GetInstance()->GetUserLists(account_, &white, &black);
+  EXPECT_EQ(white, PromotionFilter::Addresses{"bert@example.org"});
+  EXPECT_EQ(black, PromotionFilter::Addresses{"shop@example.org"});
 }
 
 TEST_F(SyncMailTest, ListsFollowTheStore) {

@@ -1,0 +1,155 @@
+#include <map>
+
+#include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/sync_downlink_flow.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/peers/imap_relay.h"
+#include "tests/quorvane/flow/uplink_fixture.h"
+
+namespace qx {
+namespace {
+
+// Folders are renamed or rebuilt while changes of their mails wait.
+class GoneFoldersTest : public UplinkFixture {
+ protected:
+  ~GoneFoldersTest() override {
+    relay_.Repair();
+    client_.reset();
+  }
+  void StartWithOldFolder(const std::string& subjects) {
+    server_.Deliver(kUser, "Old", MakeMessage("o"));
+    Start(subjects, relay_.port());
+    SyncFolderList();
+    List("Old");
+  }
+  // Until the relay is repaired, what the user does next waits behind a star.
+  void HoldUpQueue() {
+    relay_.Arm({.command = "UID STORE", .late = true});
+    Change("Work", "w", "star");
+    ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  }
+
+  // As another client does it.
+  template <class Operation>
+  void RunElsewhere(const std::function<void(Operation&)>& describe) {
+    const auto operation = std::make_shared<Operation>(CreateReceivingSessionInfo(account_), 3);
+    describe(*operation);
+    const auto done = client_->Expect<typename Operation::Callback>();
+    operation->SetCallback(done);
+    mail::GetIMAPOperationManager()->Add(operation);
+    EXPECT_FALSE(std::get<0>(done.Wait()));
+  }
+  void RenameElsewhere(const std::string& from, const std::string& to) {
+    RunElsewhere<mail::IMAPFolderOperation>([&](auto& operation) {
+      operation.SetOperationKind(mail::FolderKind::Rename);
+      operation.SetFolders({from, to});
+    });
+  }
+  void MoveElsewhere(const std::string& from, uint32_t uid, const std::string& to) {
+    RunElsewhere<mail::IMAPMessagesOperation>([&](auto& operation) {
+      operation.SetFolder(from);
+      operation.SetOperationKind(mail::MessagesKind::Move);
+      operation.SetIndexes(shared::IndexSet::CreateWithIndex(uid));
+      operation.SetDestination(to);
+    });
+  }
+
+  void SyncFolderList() {
+    const auto synced = client_->Expect<SyncFoldersCallback>();
+    SyncFolders(account_, 2, synced);
+    synced.Wait();
+  }
+  void ExpectOnBothSides(const std::map<std::string, std::string>& folders) {
+    for (const auto& [folder, mails] : folders) {
+      const auto done = client_->Expect<DoneCallback>();
+      FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
+                                                                          {.done = done});
+      done.Wait();
+    }
+    EXPECT_TRUE(IsReplayed());
+    for (const auto& [folder, mails] : folders) {
+      List(folder);
+      EXPECT_EQ(OnServer(folder), mails) << folder;
+      EXPECT_EQ(Stored(folder), mails) << folder;
+    }
+  }
+
+  test::IMAPRelay relay_{server_.imap_port()};
+};
+
+TEST_F(GoneFoldersTest, AMailOnItsWayToAGoneFolderIsNotTakenForTheOnlyCopy) {
+  StartWithOldFolder("ab");
+  HoldUpQueue();
+  Change("INBOX", "a", "Old");
+  Change("INBOX", "b", "Old");
+  RenameElsewhere("Old", "New");
+  MoveElsewhere("INBOX", 1, "Trash");
+  SyncFolderList();
+  EXPECT_EQ(Stored("Old"), "a b");
+  relay_.Repair();
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "b"}, {"Trash", "a"}});
+}
+
+TEST_F(GoneFoldersTest, NoMailIsGivenBackToAFolderThatIsOnlyHere) {
+  StartWithOldFolder("a");
+  HoldUpQueue();
+  Change("Old", "o", "Work");
+  Change("INBOX", "a", "Old");
+  RenameElsewhere("Old", "New");
+  SyncFolderList();
+  relay_.Repair();
+  Replay();
+  EXPECT_EQ(Stored("Old"), "a");
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "a"}, {"Work", "w*."}});
+}
+
+TEST_F(GoneFoldersTest, AnImportedMailOutlivesARefusedMoveAndItsFolder) {
+  StartWithOldFolder("");
+  const int64_t mail = client_->ReadStoredMails(account_, "Old").at(0)->LocalId;
+  client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetImported({mail}, 3); });
+  RenameElsewhere("Old", "New");
+  Change("Old", "o", "Work");
+  EXPECT_TRUE(IsReplayed());
+  SyncFolderList();
+  EXPECT_EQ(Stored("Old"), "o");
+}
+
+TEST_F(GoneFoldersTest, WhatIsDoneDuringARenamingArrives) {
+  server_.Deliver(kUser, "Old", MakeMessage("p"));
+  StartWithOldFolder("a");
+  relay_.Arm({.command = "RENAME", .late = true});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  const entity::MailMetas shown = client_->ReadStoredMails(account_, "Old");
+  Change("Old", "o", "star");
+  Change("INBOX", "a", "Old");
+  EXPECT_EQ(OnServer("New"), "o p");  // time enough for them to be refused
+  relay_.Repair();
+  renamed.Wait();
+  // By a list that still shows the old name.
+  const entity::MailMetaPtr p = *std::ranges::find(shown, "p", &entity::MailMeta::Subject);
+  SyncUplinkService().QueueStar(account_, 2,
+                                {storage::MakeMoveSyncInfo({account_, 2}, p->LocalId, p->RemoteId, "Old", "Work")});
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "a o*"}, {"Work", "p w."}});
+}
+
+TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
+  StartWithOldFolder("abcd");
+  MoveElsewhere("INBOX", 1, "Trash");
+  MoveElsewhere("INBOX", 2, "Trash");
+  MoveElsewhere("INBOX", 3, "Work");
+  server_.Stop();
+  for (const char* const subject : {"a", "b", "c", "d"}) Change("INBOX", subject, "Work");
+  Change("Work", "b", "Old");
+  Change("Work", "c", "star");
+  Replay();
+  server_.RebuildFolder(kUser, "INBOX");
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides({{"INBOX", ""}, {"Old", "o"}, {"Trash", "a b"}, {"Work", "c* d w."}});
+}
+
+}  // namespace
+}  // namespace qx
