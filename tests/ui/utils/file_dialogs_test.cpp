@@ -32,7 +32,7 @@ TEST_F(FileDialogsTest, TheCallerGetsWholePaths) {
   EXPECT_EQ(ShowOpenFileDialog(owner_, "Open", {}, true), std::vector{folder_ / "a.txt"});
 }
 
-TEST_F(FileDialogsTest, ALockedClientOpensNone) {
+TEST_F(FileDialogsTest, ALockedClientAsksForNoFolder) {
   Lock();
   WillEnter(folder_.path());
   EXPECT_EQ(BrowseForFolder("Folder", folder_.path(), 0), "");
