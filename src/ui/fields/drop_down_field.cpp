@@ -17,6 +17,14 @@ void FormField::SetEnabled(bool enabled) {
   SetMouseEnabled(enabled);
 }
 
+// With the focus it has the border that it has while it is open.
+void FormField::PaintStatusImage(platform::Canvas* canvas) {
+  const ControlState state = state_;
+  if (IsFocused() && IsEnabled()) state_ = kStatePushed;
+  ButtonBox::PaintStatusImage(canvas);
+  state_ = state;
+}
+
 void FormField::BuildFrom(const std::string& skin) {
   BuildBoxFromXmlCached(this, skin);
   for (Control* child : items_) child->SetEnabled(IsEnabled());

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "platform/base/timer.h"
+#include "ui/framework/field_look.h"
 #include "ui/framework/label.h"
 
 namespace ui {
@@ -14,12 +15,13 @@ class DropDownWindow;
 constexpr intptr_t kNotifyDropDown = 110;
 
 // Base of the fields of forms that have a drop-down. One that is disabled takes no pointer.
-class FormField : public ButtonBox {
+class FormField : public ButtonBox, public FieldLook {
  public:
   FormField();
   void SetEnabled(bool enabled) override;
 
  protected:
+  void PaintStatusImage(platform::Canvas* canvas) override;
   void BuildFrom(const std::string& skin);
   Rect GetScreenPos(Point offset = {}) const;
   bool NotifyDropDown(bool open);  // false: a callback destroyed the field

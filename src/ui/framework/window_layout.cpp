@@ -2,6 +2,7 @@
 
 #include "platform/window/canvas.h"
 #include "ui/framework/combo.h"
+#include "ui/framework/field_look.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/render.h"
 #include "ui/framework/rich_edit.h"
@@ -26,7 +27,7 @@ Size AddSides(Size size, const Rect& sides, int sign) {
 
 bool IsField(const Control* control) {
   const auto* const edit = dynamic_cast<const RichEdit*>(control);
-  return edit && edit->ShowsFocus();
+  return edit ? edit->ShowsFocus() : dynamic_cast<const FieldLook*>(control) != nullptr;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "ui/fields/form_fields.h"
 #include "ui/fields/time_box.h"
 #include "ui/fields/time_chooser.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
@@ -111,6 +112,21 @@ class FieldsTest : public WindowTest {
   std::vector<std::string> told_;
   std::vector<intptr_t> notified_;
 };
+
+TEST_F(FieldsTest, TheFocusLooksLikeThatOfAnEdit) {
+  for (ui::Control* const field : std::initializer_list<ui::Control*>{combo_, date_}) {
+    act::Press(platform::kKeyTab);
+    field->SetFocus();
+    act::Settle();
+    const platform::ImagePtr picture = act::Grab(host_->GetHandle());
+    const ui::Rect at = field->GetPos();
+    const auto pixel = [&](int y) { return picture->pixels()[y * picture->width() + at.left + 30]; };
+    EXPECT_EQ(pixel(at.top), ui::GetColorByName("sk_theme_text"));
+    EXPECT_EQ(pixel(at.top - 1), ui::GetColorByName("accent_tint_2"));
+    EXPECT_EQ(pixel(at.top - 4), ui::GetColorByName("bk_white"));
+  }
+  SavePicture(host_->GetHandle(), "field_focus");
+}
 
 // The combo box.
 
