@@ -196,7 +196,9 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
       [account] {
         Filed filed;
         storage::AccountStorage* const storage = storage::GetAccountStorage(account.id);
-        if (storage) filed.all = storage::FileSentMails(storage, &filed.changes);
+        if (!storage) return filed;
+        filed.all = storage::FileSentMails(storage, &filed.changes);
+        storage::SettleWithdrawnMails(storage, &filed.changes);
         return filed;
       },
       weak_.Bind([this, task, account](const Filed& filed) {
@@ -220,7 +222,9 @@ void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
       [key = mail.key(), reason = DescribeSendFailure(mail.account_kind, *task->error).reason] {
         Stored stored;
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
-        stored.success = storage && storage::RecordSendFailure(storage, key.mail_id, reason, &stored.changes);
+        if (!storage) return stored;
+        stored.success = storage::RecordSendFailure(storage, key.mail_id, reason, &stored.changes);
+        storage::SettleWithdrawnMails(storage, &stored.changes);
         return stored;
       },
       weak_.Bind([this, task](const Stored& stored) {

@@ -93,6 +93,13 @@ bool MailPropertyProvider::FindMailsByDraft(int64_t draft_id, std::vector<int64_
          ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
 }
 
+bool MailPropertyProvider::FindSavedDrafts(std::vector<int64_t>* mail_ids) {
+  mail_ids->clear();
+  const StatementPtr statement = table_->PrepareSelect({"MailId"}, "WHERE Type=? AND Prop1=MailId");
+  return statement && BindValues(statement.get(), 0, kDraft) &&
+         ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
+}
+
 bool MailPropertyProvider::ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id) {
   return RunWith(table_->PrepareUpdate({"Prop1"}, "WHERE Type=? AND Prop1=?").get(), new_draft_id, kDraft,
                  old_draft_id);

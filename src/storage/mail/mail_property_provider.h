@@ -30,6 +30,7 @@ class MailPropertyProvider {
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one
   bool FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids);
+  bool FindSavedDrafts(std::vector<int64_t>* mail_ids);  // each is its own draft
   bool ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id);
 
  private:

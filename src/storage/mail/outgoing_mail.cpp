@@ -131,7 +131,7 @@ bool OutgoingMailSaver::SaveToOutbox() {
   ScheduleMailProvider* const schedule = storage_->schedule_mail_provider();
   const int64_t id = meta_.LocalId, draft_id = IsDraft(draft) ? draft->LocalId : 0;
   if (draft_id != 0) {  // else the user could send it a second time
-    if (!mails_->SetDeleted(draft_id, true)) return false;
+    if (!mails_->SetDeleted(draft_id, true) || !properties->SetDraftId(draft_id, draft_id)) return false;
     changes_->removed.push_back(draft_id);
   }
   return properties->SetReference(id, links_.type, links_.ref) && properties->SetDraftId(id, draft_id) &&

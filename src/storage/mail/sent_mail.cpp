@@ -53,6 +53,26 @@ bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* change
   return !is_missing || draft->IsScheduleDelivery() || QueueUpload(storage, *draft, drafts, changes);
 }
 
+// Does nothing to a draft that is not hidden, or that a mail in the outbox will yet bring back or delete.
+bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* changes) {
+  MailPropertyProvider* const properties = storage->property_provider();
+  entity::MailMetaPtr draft;
+  std::vector<int64_t> copies;
+  if (!storage->mailmeta_provider()->GetMailMeta(draft_id, &draft, RowScope::kAll) || !draft->Deleted ||
+      IsLocalRecycleMailbox(storage->account(), draft->Mailbox)) {
+    return true;
+  }
+  if (!properties->FindMailsByDraft(draft_id, &copies)) return false;
+  bool was_sent = false;
+  for (const int64_t id : copies) {
+    int64_t state = kFailed;
+    if (!properties->GetSendState(id, &state) || state == kFailed) continue;
+    if (FindInOutbox(storage, id)) return true;
+    was_sent |= state == kSent;
+  }
+  return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
+}
+
 // Files one mail, within a transaction.
 class SentMailFiler {
  public:
@@ -198,6 +218,15 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
   return stored;
 }
 
+void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes) {
+  std::vector<int64_t> drafts;
+  storage->property_provider()->FindSavedDrafts(&drafts);
+  for (const int64_t id : drafts) {
+    MailChanges done = *changes;
+    if (storage->ExecuteInTransaction([&] { return SettleHiddenDraft(storage, id, &done); })) *changes = std::move(done);
+  }
+}
+
 void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
   std::vector<int64_t> outbox;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
@@ -214,6 +243,7 @@ void SettleOutgoingMails(AccountStorage* storage) {
   MailChanges unseen;
   FileSentMails(storage, &unseen);
   FailInterruptedMails(storage, &unseen);
+  SettleWithdrawnMails(storage, &unseen);
   FileKeptDrafts(storage, &unseen);
 }
 

@@ -26,6 +26,9 @@ bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes);
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes);
 // For the user to see; its draft is there again.
 bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes);
+// For the mails that the user took out of the outbox before their sending had ended: their hidden drafts are there
+// again, or are deleted when the server has taken the mail all the same.
+void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes);
 // At the start, before anything is sent: what the last run was sending when it ended may have been sent or not, and the
 // user decides.
 void FailInterruptedMails(AccountStorage* storage, MailChanges* changes);

@@ -8,6 +8,7 @@
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/send_failure.h"
 #include "quorvane/notify/delegates.h"
+#include "quorvane/sync/sync_mail.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/service/mail_send_service.h"
@@ -240,6 +241,23 @@ TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
   EXPECT_EQ(Subjects(&client, account, kDrafts), "");
   EXPECT_TRUE(server_.ReadMails(kUser, kDrafts).empty());
   EXPECT_EQ(client.ReadStoredMails(account, "Sent").size(), 12u);
+}
+
+TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const auto drafted = client.Expect<WriteMailCallback>();
+  SaveDraft(false, Write(account, "rather not"), {}, drafted);
+  const entity::MailPtr draft = std::get<0>(drafted.Wait());
+  const WriteMailAssociation association{.draft = draft->meta->key()};
+  const entity::MailPtr queued = ToOutbox(&client, draft, association);
+  SyncMail::DeleteMails({queued->meta});
+  ASSERT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
+  const auto reported = client.Expect<SendReportCallback>();
+  SendMail(queued, association, {}, reported);
+  EXPECT_TRUE(std::get<0>(reported.Wait()).at(0).error);
+  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, kDrafts) == "rather not "; }));
+  ExpectSame(&client, account, kDrafts);
 }
 
 TEST_F(SendMailFlowTest, AMailMayChangeItsSenderMeanwhile) {

@@ -177,6 +177,32 @@ TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
   EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
 }
 
+TEST_F(OutgoingMailTest, AMailThatIsDeletedOnItsWayLetsItsDraftGo) {
+  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  MailChanges changes;
+  ASSERT_TRUE(SaveDraft(storage, false, Write(storage, "draft"), {}, &changes) && storage->mailmeta_provider()->SetRemoteId(1, "8"));
+  const auto queue = [&] {
+    const auto mail = Write(storage, "mail");
+    EXPECT_TRUE(SaveToOutbox(storage, mail, {.draft = 1}, &changes));
+    return mail->meta->LocalId;
+  };
+  // Not while another mail of that draft waits.
+  const int64_t first = queue(), second = queue();
+  ASSERT_TRUE(storage->RecycleMails({first}));
+  SettleWithdrawnMails(storage, &changes);
+  EXPECT_EQ(Describe(storage), "outbox: mail");
+  // The client ends before that one has its turn.
+  ASSERT_TRUE(storage->DeleteMail(second));
+  SettleOutgoingMails(storage);
+  EXPECT_EQ(Describe(storage), "Drafts: draft");
+
+  const int64_t too_late = queue();
+  ASSERT_TRUE(storage->RecycleMails({too_late}) && RecordSent(storage, too_late));
+  SettleWithdrawnMails(storage, &changes);
+  EXPECT_EQ(Describe(storage), "");
+  EXPECT_TRUE(DescribeQueue(storage).ends_with("5 of 1 Drafts 8")) << DescribeQueue(storage);
+}
+
 TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
   for (const uint8_t kind : {kPop, kImap}) {
     AccountStorage* const storage = AddAccountWithFolders(kind);
