@@ -4,6 +4,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "protocol/base/sasl_login.h"
 #include "protocol/base/session_services.h"
 #include "shared/text.h"
@@ -306,8 +307,34 @@ ErrorCode IMAPSession::Reselect() {
   return code == ErrorCode::None ? Select(folder, uid_validity) : code;
 }
 
+// Whatever the server says ends the wait, but in the first seconds only news does: else a server that talks, or ends
+// each IDLE at once, would be asked without a pause. ended: it has ended the IDLE itself.
+ErrorCode IMAPSession::WaitForNews(bool* ended) {
+  constexpr int64_t kShortestMs = 3000;
+  const int64_t earliest_end = platform::TicksMs() + kShortestMs;
+  for (bool heard = false; !has_news_; heard = true) {
+    const int seconds =
+        heard ? static_cast<int>((earliest_end - platform::TicksMs() + 999) / 1000) : GetSessionServices().idle;
+    if (seconds <= 0) break;
+    if (!reader_->HasBuffered() && !stream()->WaitReadable(seconds)) {
+      if (stream()->error() == platform::BlockingStream::Result::Cancelled) {
+        LOG(INFO) << "IMAP: idle interrupted by user";
+        return Disconnect();
+      }
+      if (!heard) LOG(INFO) << "imap idle timeout";
+      break;
+    }
+    Response response;
+    if (!reader_->Next(&response)) return DropConnection();
+    if (response[0].text == "*") HandleUntagged(response);
+    if (response[0].text != tag_) continue;
+    *ended = true;
+    if (response.size() < 2 || !response[1].Is("OK")) return ErrorCode::Idle;
+  }
+  return ErrorCode::None;
+}
+
 ErrorCode IMAPSession::Idle(bool* messages_changed) {
-  const SessionServices& services = GetSessionServices();
   if (!Has("IDLE")) return ErrorCode::IdleNotEnabled;
   bool answered = false, go_ahead = false;
   ErrorCode code = Send(IMAPCommand("IDLE"), ErrorCode::Idle, {}, &answered);
@@ -315,15 +342,10 @@ ErrorCode IMAPSession::Idle(bool* messages_changed) {
   if (code != ErrorCode::None) return code;
   if (!go_ahead) return ErrorCode::Idle;
   if (has_news_) LOG(INFO) << "found info before idling ";
-  if (!has_news_ && !reader_->HasBuffered() && !stream()->WaitReadable(services.idle)) {
-    if (stream()->error() == platform::BlockingStream::Result::Cancelled) {
-      LOG(INFO) << "IMAP: idle interrupted by user";
-      return Disconnect();
-    }
-    LOG(INFO) << "imap idle timeout";
-  }
-  code = Write("DONE\r\n");
-  if (code == ErrorCode::None) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
+  bool ended = false;
+  code = WaitForNews(&ended);
+  if (code == ErrorCode::None && !ended) code = Write("DONE\r\n");
+  if (code == ErrorCode::None && !ended) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
   *messages_changed = std::exchange(has_news_, false);
   return code;
 }

@@ -102,6 +102,7 @@ class IMAPSession final : public Session {
   ErrorCode CreateFolder(const std::string& path);
   ErrorCode ReadNamespace();
   std::string AddPrefix(const std::string& path) const;
+  ErrorCode WaitForNews(bool* ended);
   ErrorCode LeaveFolder();
 
   std::unique_ptr<ResponseReader> reader_;

@@ -14,15 +14,19 @@ namespace {
 constexpr int kPriority = 2, kFirstRetry = 3, kLastRetry = 300;
 constexpr int64_t kSettled = 1000, kQuick = 1000;  // ms
 
-// Mails may come in a row, and each is to be told soon. A server that never waits must not keep us busy for ever.
+// An IDLE ends when mails came or went. The short pause and kSettled together keep the next one within two seconds; the
+// long one is for a server that tells of changes again and again while no mail comes.
 int64_t GetPause(int quick_ends) {
-  return quick_ends < 2 ? 0 : quick_ends < 20 ? 1000 : 30'000;
+  return quick_ends < 2 ? 0 : quick_ends < 20 ? 300 : 5000;
 }
 
 }  // namespace
 
 PushServiceIMAP::PushServiceIMAP() : PushService(2) {
   platform::NetworkObservers().Add(this);
+  mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas&) {
+    if (const auto idle = idles_.find(account); idle != idles_.end()) idle->second.quick_ends = 0;
+  };
 }
 
 PushServiceIMAP::~PushServiceIMAP() {

@@ -7,6 +7,7 @@
 #include "platform/base/weak.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/imap/imap_operations.h"
+#include "quorvane/notify/delegates.h"
 #include "quorvane/push_service/push_service.h"
 
 namespace qx {
@@ -23,7 +24,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   struct Idle {
     std::shared_ptr<mail::IMAPIdleOperation> operation;  // null: none waits
     int64_t started_at = 0;                              // ticks
-    int quick_ends = 0;                                  // one after the other
+    int quick_ends = 0;                                  // one after the other, without a new mail
     int retry_delay = 0;                                 // seconds; 0: the last one did not fail
     platform::Timer timer;                               // the next one; or, while one waits, see DoIdleInternal
     platform::WeakBinder weak;
@@ -44,6 +45,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void Push(int64_t account);
 
   Callback push_callback_;
+  notify::MailNotificationDelegate mail_events_;
   std::map<int64_t, Idle> idles_;  // by account
 };
 

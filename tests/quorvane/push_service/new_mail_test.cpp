@@ -71,6 +71,15 @@ TEST_F(NewMailTest, IsAnnouncedAtOnceAndOnce) {
   EXPECT_TRUE(IsAnnounced("bcdefg")) << announced_;
 }
 
+TEST_F(NewMailTest, ALongRowOfMailsDoesNotHoldBackTheNext) {
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  Watch(PushServiceIMAP::GetInstance(), account);
+  for (char subject = 'a'; subject <= 'z'; ++subject) {
+    Deliver({subject});
+    ASSERT_TRUE(test::RunUntil([&] { return announced_.ends_with(subject); }, subject == 'a' ? 30000 : 4500)) << subject;
+  }
+}
+
 class WithoutIdleTest : public NewMailTest {
  protected:
   WithoutIdleTest() : NewMailTest("imap_capability = IMAP4rev1") {}
