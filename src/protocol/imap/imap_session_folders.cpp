@@ -9,6 +9,15 @@ namespace {
 
 constexpr std::string_view kInbox = "INBOX";
 
+// The server may do later what it refuses now. Not all servers have codes for that.
+bool IsPassingRefusal(std::string_view code, std::string_view text) {
+  constexpr std::string_view kCodes[] = {"UNAVAILABLE", "INUSE", "OVERQUOTA", "LIMIT", "SERVERBUG"};
+  constexpr std::string_view kWords[] = {"quota", "unavailable", "in use", "temporar", "try again"};
+  const std::string lower = platform::ToLowerAscii(text);
+  return std::ranges::any_of(kCodes, [&](std::string_view each) { return platform::EqualsIgnoringCase(code, each); }) ||
+         std::ranges::any_of(kWords, [&](std::string_view word) { return lower.contains(word); });
+}
+
 }  // namespace
 
 ErrorCode IMAPSession::List(const IMAPCommand& command, std::vector<IMAPFolder>* folders) {
@@ -50,7 +59,8 @@ ErrorCode IMAPSession::ChangeFolders(FolderKind kind, const std::vector<std::str
     const std::string full_path = kind == FolderKind::Create ? AddPrefix(path) : path;
     const ErrorCode changed = ChangeFolder(kind, full_path);
     if (changed == ErrorCode::None && kind == FolderKind::Create) result->created[path] = full_path;
-    if (code == ErrorCode::None || !stream()) code = changed;  // the others are tried all the same
+    // The others are tried all the same. The answer is a refusal for good only when each refusal was.
+    if (code == ErrorCode::None || changed == ErrorCode::SystemBusy || !stream()) code = changed;
   }
   return code;
 }
@@ -70,12 +80,15 @@ ErrorCode IMAPSession::CreateFolder(const std::string& path) {
     return code == ErrorCode::Create ? ErrorCode::None : code;
   }
   const std::string reason = server_text();
+  const bool passes = IsPassingRefusal(status_.code, reason);
   std::vector<IMAPFolder> existing;
   const ErrorCode listed = List(IMAPCommand(R"(LIST "" )").AddText(path), &existing);
   SetServerText(reason);
   const bool exists = std::ranges::any_of(
       existing, [&](const IMAPFolder& folder) { return folder.path == path && folder.IsSelectable(); });
-  return listed == ErrorCode::None && exists ? ErrorCode::None : code;
+  if (listed == ErrorCode::None && exists) return ErrorCode::None;
+  if (!stream()) return listed;  // it may exist
+  return passes ? ErrorCode::SystemBusy : code;
 }
 
 ErrorCode IMAPSession::RenameFolder(const std::string& from, const std::string& to) {

@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "protocol/base/error_code.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/sync_uplink_import_mail_flow.h"
@@ -69,7 +70,8 @@ void SyncDownlinkFlow::DoSyncLocalFolders() {
 
 void SyncDownlinkFlow::DidSyncLocalFolders(bool created_any, const shared::ErrorPtr& error) {
   const DoneCallback then = Then(&SyncDownlinkFlow::DoListNewMails);
-  if (!created_any) return then(error);
+  // A mailbox that is too full for another folder has mails all the same.
+  if (!created_any) return then(mail::CodeOf(error) == mail::ErrorCode::SystemBusy ? nullptr : error);
   SyncFolders(mailbox_.account_id, priority_,
               [then](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& listed) { then(listed); });
 }

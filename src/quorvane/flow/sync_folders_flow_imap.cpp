@@ -18,15 +18,18 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_kind.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncFoldersFlowIMAP";
-enum MailboxType { kDrafts = 2, kSent = 3 };
+enum MailboxType { kDrafts = 2, kSent = 3, kSpam = 5, kOrdinary = 20 };
 constexpr const char* kDraftsPath = "&g0l6P3ux-";  // 草稿箱
 constexpr const char* kSentPath = "&XfJT0ZAB-";    // 已发送
 
@@ -50,6 +53,33 @@ bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mail
   std::ranges::sort(after);
   std::ranges::set_difference(before, after, std::back_inserter(*removed_mails));
   return removed;
+}
+
+// Drafts that the server never had do not stay with a folder that is gone: they wait in the local drafts for the next.
+bool RescueDrafts(storage::AccountStorage* storage, const entity::Mailbox& mailbox) {
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> waiting, tried;
+  if (!mails->GetMailIdsByMarker(mailbox.Id, "-2", &waiting) || !mails->GetMailIdsByMarker(mailbox.Id, "-1", &tried)) {
+    return false;
+  }
+  for (const int64_t id : tried) {  // one that the user is moving there is on the server, in its old folder
+    std::vector<entity::SyncInfo> queued;
+    if (!storage->sync_provider()->ReadByMail(id, &queued)) return false;
+    if (std::ranges::count(queued, storage::kMoveMail, &entity::SyncInfo::Type) == 0) waiting.push_back(id);
+  }
+  return std::ranges::all_of(waiting, [&](int64_t id) { return storage->property_provider()->SetDraftId(id, id); }) &&
+         mails->MoveMails(waiting, {.Id = storage::GetLocalDraftMailboxId(storage->account())});
+}
+
+// A folder that is only here is an ordinary one when the server has another in its role.
+bool YieldRoles(storage::MailboxProvider* provider, const MergedMailboxes& merged) {
+  constexpr uint8_t kOnlyHere = 4;
+  entity::Mailboxes mailboxes;
+  return provider->ReadMailboxes(&mailboxes) && std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+           const bool has_role = mailbox.Type >= kDrafts && mailbox.Type <= kSpam;
+           return mailbox.SyncState != kOnlyHere || !has_role || !merged.HasType(mailbox.Type) ||
+                  provider->UpdateImapState(mailbox.Id, kOrdinary, mailbox.Selectable);
+         });
 }
 
 }  // namespace
@@ -110,7 +140,8 @@ void SyncFoldersFlowIMAP::CreateRemoteFolders(const std::vector<std::string>& pa
 
 // A server that lets nobody make folders has mails all the same.
 void SyncFoldersFlowIMAP::DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
-  if (error && mail::CodeOf(error) != mail::ErrorCode::Create) return Finish({}, error);
+  const mail::ErrorCode code = mail::CodeOf(error);
+  if (error && code != mail::ErrorCode::Create && code != mail::ErrorCode::SystemBusy) return Finish({}, error);
   if (error) LOG(WARNING) << "Account " << account_id_ << " gets no folder for drafts or sent mail: " << error;
   for (const auto& [wanted, path] : result.created) {
     const uint32_t role = wanted == kSentPath ? mail::kFolderSent : mail::kFolderDrafts;
@@ -139,11 +170,12 @@ SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const Me
   const auto store = [&](const entity::Mailbox& mailbox) { return StoreMailbox(provider, mailbox); };
   std::vector<int64_t> removed_mails;
   const auto remove = [&](const entity::Mailbox& mailbox) {
+    if (mailbox.Type == kDrafts && merged.HasType(kDrafts) && !RescueDrafts(storage, mailbox)) return false;
     return RemoveMailbox(storage, mailbox, keep_mails, &removed_mails);
   };
   const bool stored = storage->ExecuteInTransaction([&] {
     return std::ranges::all_of(merged.removed, remove) && std::ranges::all_of(merged.changed, store) &&
-           std::ranges::all_of(merged.added, store);
+           std::ranges::all_of(merged.added, store) && YieldRoles(provider, merged);
   });
   Stored result;
   if (stored) {

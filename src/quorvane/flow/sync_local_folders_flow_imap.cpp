@@ -27,7 +27,8 @@ void SyncLocalFoldersFlowIMAP::DoSyncLocalFolders(const entity::Mailboxes& local
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 
-// Every folder was tried, unless the connection broke: then those that are missing come the next time.
+// Every folder was tried, unless the connection broke. Then, and when the server cannot make one just now, those that
+// are missing come the next time.
 void SyncLocalFoldersFlowIMAP::DidSyncLocalFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
   const mail::ErrorCode code = mail::CodeOf(error);
   const bool refused = code == mail::ErrorCode::Create || code == mail::ErrorCode::NonExistantFolder;  // no such name

@@ -223,7 +223,8 @@ void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes) {
   storage->property_provider()->FindSavedDrafts(&drafts);
   for (const int64_t id : drafts) {
     MailChanges done = *changes;
-    if (storage->ExecuteInTransaction([&] { return SettleHiddenDraft(storage, id, &done); })) *changes = std::move(done);
+    if (storage->ExecuteInTransaction([&] { return SettleHiddenDraft(storage, id, &done); }))
+      *changes = std::move(done);
   }
 }
 

@@ -1,3 +1,4 @@
+#include "platform/base/time.h"
 #include "protocol/imap/imap_operations.h"
 #include "tests/protocol/imap/scripted_imap.h"
 #include "tests/protocol/session_test.h"
@@ -85,6 +86,54 @@ TEST_F(IMAPFailuresTest, AnswersThatBreakOffEarlyHarmNothing) {
   move->SetIndexes(IndexSet::CreateWithRange({1, 2}));
   move->SetDestination("Work");
   EXPECT_EQ(Run(move).code, ErrorCode::None);
+}
+
+TEST_F(IMAPFailuresTest, AFolderIsRefusedForGoodOrForNow) {
+  const struct {
+    const char* answer;
+    ErrorCode code;
+  } cases[] = {
+      {"$ NO [CANNOT] Bad name\r\n", ErrorCode::Create},      {"$ NO Permission denied\r\n", ErrorCode::Create},
+      {"$ NO [OVERQUOTA] Full\r\n", ErrorCode::SystemBusy},   {"$ NO [inuse] Locked\r\n", ErrorCode::SystemBusy},
+      {"$ NO [UNAVAILABLE] Down\r\n", ErrorCode::SystemBusy}, {"$ NO Quota exceeded\r\n", ErrorCode::SystemBusy},
+  };
+  for (const auto& each : cases) {
+    const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+      if (command.starts_with("CREATE")) return command.contains("Work") ? each.answer : "$ NO Never\r\n";
+      return command.starts_with("LIST") ? "$ OK\r\n" : "";
+    });
+    auto create = std::make_shared<IMAPFolderOperation>(Info(server), 2);
+    create->SetOperationKind(FolderKind::Create);
+    create->SetFolders({"Before", "Work", "Behind"});
+    EXPECT_EQ(Run(create).code, each.code) << each.answer;
+  }
+}
+
+TEST_F(IMAPFailuresTest, AnIdleThatEndsForNothingIsNotRepeatedAtOnce) {
+  for (const char* const at_once : {"+ idling\r\n$ OK over\r\n", "+ idling\r\n* OK still here\r\n"}) {
+    SCOPED_TRACE(at_once);
+    std::atomic<int64_t> first = 0, second = 0;
+    const test::Server server([&](Peer& peer) {
+      peer.Write("* PREAUTH [CAPABILITY IMAP4rev1 IDLE] in\r\n");
+      std::string tag;
+      for (std::string line; !(line = peer.ReadLine()).empty();) {
+        if (line != "DONE") tag = line.substr(0, line.find(' '));
+        if (!line.ends_with("IDLE")) {
+          peer.Write(tag + " OK done\r\n");
+          continue;
+        }
+        std::string answer = at_once;
+        if (const size_t at = answer.find('$'); at != answer.npos) answer.replace(at, 1, tag);
+        (first == 0 ? first : second) = platform::TicksMs();
+        peer.Write(second == 0 ? answer : answer + "* 7 EXISTS\r\n");
+      }
+    });
+    const auto info =
+        std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server.port());
+    EXPECT_EQ(Run(std::make_shared<IMAPIdleOperation>(info, 2)).code, ErrorCode::None);
+    EXPECT_GE(second - first, 2900);
+    EXPECT_LT(platform::TicksMs() - second, 2000);  // news does not wait for the pause
+  }
 }
 
 TEST_F(IMAPFailuresTest, AListWithoutInboxIsNone) {

@@ -7,6 +7,7 @@
 #include "quorvane/cache/mailbox_cache.h"
 #include "quorvane/flow/merge_mailboxes.h"
 #include "quorvane/notify/delegates.h"
+#include "qx/service/mail_send_service.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -140,6 +141,33 @@ TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
   EXPECT_EQ(gone, std::vector{(*std::ranges::find(mails, "w", &entity::MailMeta::Subject))->key()});
   EXPECT_EQ(cache::GetMailboxById(account_, "Work").SyncState, 4);
   EXPECT_EQ(Stored("Work"), "x");
+}
+
+TEST_F(SyncFoldersFlowTest, AVanishedFolderLeavesItsRoleAndItsDraftsToTheNext) {
+  server_.Deliver(kUser, "Drafts", MakeMessage("k"));
+  Start("");
+  Sync();
+  List("Drafts");
+  const int64_t backup = client_->ReadStoredMails(account_, "Drafts").at(0)->LocalId;
+  EXPECT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetAsBackup({backup}); }));
+  EXPECT_TRUE(ChangeOnServer(mail::FolderKind::Delete, "Drafts"));
+  // Its upload finds no folder.
+  const auto draft = std::make_shared<entity::Mail>();
+  draft->meta = std::make_shared<entity::MailMeta>(entity::MailMeta{.account_id = account_, .account_kind = 2});
+  draft->meta->Subject = "d";
+  draft->meta->Froms.mail = kUser;
+  draft->contents = {entity::CreateMailContentForAccountType(2)};
+  draft->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
+  const auto saved = client_->Expect<WriteMailCallback>();
+  SaveDraft(false, draft, {}, saved);
+  ASSERT_TRUE(std::get<0>(saved.Wait()));
+  Replay();
+
+  EXPECT_EQ(Sync(), "&g0l6P3ux-:2 Drafts:20 INBOX:1 Sent:3 Trash:4 Work:20");
+  Replay();
+  EXPECT_EQ(Stored("Drafts"), "k");
+  EXPECT_EQ(Stored("&g0l6P3ux-"), "d.");
+  EXPECT_EQ(OnServer("&g0l6P3ux-"), "d.");
 }
 
 TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {

@@ -76,7 +76,8 @@ TEST_F(NewMailTest, ALongRowOfMailsDoesNotHoldBackTheNext) {
   Watch(PushServiceIMAP::GetInstance(), account);
   for (char subject = 'a'; subject <= 'z'; ++subject) {
     Deliver({subject});
-    ASSERT_TRUE(test::RunUntil([&] { return announced_.ends_with(subject); }, subject == 'a' ? 30000 : 4500)) << subject;
+    ASSERT_TRUE(test::RunUntil([&] { return announced_.ends_with(subject); }, subject == 'a' ? 30000 : 4500))
+        << subject;
   }
 }
 

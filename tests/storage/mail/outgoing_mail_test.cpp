@@ -180,7 +180,8 @@ TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
 TEST_F(OutgoingMailTest, AMailThatIsDeletedOnItsWayLetsItsDraftGo) {
   AccountStorage* const storage = AddAccountWithFolders(kImap);
   MailChanges changes;
-  ASSERT_TRUE(SaveDraft(storage, false, Write(storage, "draft"), {}, &changes) && storage->mailmeta_provider()->SetRemoteId(1, "8"));
+  ASSERT_TRUE(SaveDraft(storage, false, Write(storage, "draft"), {}, &changes) &&
+              storage->mailmeta_provider()->SetRemoteId(1, "8"));
   const auto queue = [&] {
     const auto mail = Write(storage, "mail");
     EXPECT_TRUE(SaveToOutbox(storage, mail, {.draft = 1}, &changes));
