@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -91,6 +92,7 @@ class TwoClientsTest : public UplinkFixture {
       std::ranges::copy(client_->ReadStoredMails(account_, each.Id), std::back_inserter(mails));
     }
     const entity::MailMetaPtr mail = mails.at(random() % mails.size());
+    constexpr int kUserFolder = 20;  // entity::Mailbox::Type
     const unsigned what = random() % 40;
     if (what < 6) return mail->Unread ? SyncMail::MarkRead({mail}) : SyncMail::MarkUnread({mail});
     if (what < 12) return mail->Starred ? SyncMail::MarkUnflagged({mail}) : SyncMail::MarkFlagged({mail});
@@ -100,8 +102,13 @@ class TwoClientsTest : public UplinkFixture {
       std::ofstream(profile_ / "deleted", std::ios::app) << "<" + mail->Subject + ">";
       return SyncMail::DeleteMails({mail});
     }
-    // None is renamed: Dovecot's lock of a folder in use goes along with it, and holds everybody up for minutes.
-    ChangeFolder("", new_name);
+    if (what == 37 || folder.Type != kUserFolder) return ChangeFolder("", new_name);
+    ChangeFolder(folder.Id, new_name);
+    // Dovecot's locks of a folder in use go along with it. Their owner finds them no more, and all wait for minutes.
+    for (const char* const lock : {"dovecot-uidlist.lock", "dovecot.index.log.newlock"}) {
+      std::error_code none;
+      std::filesystem::remove(server_.mail_folder(kUser) + "/." + new_name + "/" + lock, none);
+    }
   }
 
   const test::TemporaryFolder other_profile_;
