@@ -63,7 +63,7 @@ class AppLocker final : public notify::AccountNotificationObserver {
 
   void SetDesktop(AppLockerDesktop desktop) { desktop_ = std::move(desktop); }
   void Load(AppLockRecord record) { record_ = std::move(record); }
-  // Before the first window. False: it is locked and nothing could ask for the code, so the client must not go on.
+  // Before the first window. False: there is a code and nothing could ask for it, so the client must not go on.
   bool Start();
 
   bool CanAskForCode() const { return desktop_.show_unlock_window != nullptr; }

@@ -30,7 +30,7 @@ class AccountNotificationObserver {
   virtual ~AccountNotificationObserver() = default;
   virtual void OnAccountLoaded(const entity::AccountMeta& account) {}  // at the start, once for each
   virtual void OnAccountAdded(const entity::AccountMeta& account) {}
-  virtual void OnAccountChanged(const entity::AccountMeta& account) {}  // nobody tells it yet
+  virtual void OnAccountChanged(const entity::AccountMeta& account) {}  // a removal tells it, before OnAccountRemoved
   virtual void OnAccountRemoved(const entity::AccountMeta& account) {}
   virtual void OnAccountVerified(const entity::AccountMeta& account) {}  // its login works again
   virtual void OnAccountLoginFailed(const entity::AccountMeta& account) {}

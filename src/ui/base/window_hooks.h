@@ -86,7 +86,7 @@ struct WindowHooks {
   std::function<void(int64_t account)> reverify_account;
   std::function<void(const std::string& address)> show_relogin_window_modal;
   std::function<void(int64_t account)> show_qq_web_reverify_window;
-  std::function<void(int64_t account)> show_server_setting_window;
+  std::function<void(int64_t account, std::function<void()> done)> show_server_setting_window;  // `done` may be empty
   std::function<int()> get_qq_login_switch;
   // `address` may be empty. `done` hears how the login ended, and of which address.
   std::function<void(platform::WindowId owner, std::function<void(bool success, const std::string& address)> done,
@@ -125,7 +125,6 @@ struct WindowHooks {
   std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;
   std::function<void()> show_import_found_no_account;  // in the "LoadMailDataWindow"
   std::function<bool()> is_migration_running;
-  std::function<void(int64_t account, std::function<void()> done)> reverify_imported_account;  // in its server settings
   std::function<bool()> is_updating;
   std::function<bool()> can_install_updates;
   std::function<void(int kind, const std::string& product_text)> show_update_box;  // in place of an open one

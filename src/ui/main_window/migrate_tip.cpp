@@ -111,7 +111,7 @@ void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
   }
   failed_account_ = account;
   if (error->code == kCannotLogIn) {
-    const bool can_reverify = GetWindowHooks().reverify_imported_account != nullptr;
+    const bool can_reverify = GetWindowHooks().show_server_setting_window != nullptr;
     ShowError(FormatString(GetStringById("STRID_MIGRATE_AUTH_ERROR_DETAIL"), email),
               {.reverify = can_reverify, .ignore = true});
   } else {
@@ -121,7 +121,7 @@ void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
 }
 
 void MigrateTip::OnReverifyAccount(int64_t account) {
-  const auto& show = GetWindowHooks().reverify_imported_account;
+  const auto& show = GetWindowHooks().show_server_setting_window;
   if (!show) return;
   show(account, ToWeakCallback([this] {
          AskForRelaunch("STRID_MIGRATE_AUTH_ERROR_NEXT");

@@ -46,8 +46,9 @@ Size GetDrawnSize(Size image, Size frame, ScaleMode mode) {
 
 ImageFileType GetImageTypeFromPath(const std::string& path) {
   using enum ImageFileType;
-  constexpr std::pair<std::string_view, ImageFileType> kTypes[] = {
-      {".bmp", kBmp}, {".png", kPng}, {".jpg", kJpeg}, {".gif", kGif}, {".tiff", kTiff}};
+  constexpr std::pair<std::string_view, ImageFileType> kTypes[] = {{".bmp", kBmp}, {".png", kPng},   {".jpg", kJpeg},
+                                                                   {".gif", kGif}, {".tiff", kTiff}, {".jpeg", kJpeg},
+                                                                   {".tif", kTiff}};
   const std::string extension = platform::ExtensionOf(path);
   for (const auto& [name, type] : kTypes) {
     if (platform::EqualsIgnoringCase(extension, name)) return type;

@@ -9,7 +9,7 @@
 namespace shared::win {
 
 enum class ImageFileType { kUnknown, kBmp, kPng, kJpeg, kGif, kTiff };
-ImageFileType GetImageTypeFromPath(const std::string& path);  // "bmp", "png", "jpg", "gif", "tiff", in any letter case
+ImageFileType GetImageTypeFromPath(const std::string& path);  // by its ending, in any letter case
 
 inline constexpr uint32_t kWhiteGround = 0xFFFFFFFF;
 

@@ -32,9 +32,9 @@ bool IsRefusedLogin(uint8_t kind, const shared::ErrorPtr& error) {
   return (kind == storage::kImap || kind == storage::kPop) && IsMailAuthErrorCode(error);
 }
 
-template <class Hook, class Argument>
-void OpenWindow(const Hook& hook, const Argument& account) {
-  if (hook) return hook(account);
+template <class Hook, class... Arguments>
+void OpenWindow(const Hook& hook, const Arguments&... arguments) {
+  if (hook) return hook(arguments...);
   LOG(ERROR) << "There is no window to ask for the login of an account";
 }
 
@@ -83,7 +83,7 @@ void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
   } else if (shared::IsQQMailDomain(shared::GetMailDomain(account.meta.email))) {
     OpenWindow(hooks.show_qq_web_reverify_window, account.meta.id);
   } else {
-    OpenWindow(hooks.show_server_setting_window, account.meta.id);
+    OpenWindow(hooks.show_server_setting_window, account.meta.id, nullptr);
   }
 }
 
@@ -100,7 +100,7 @@ int GetQQLoginSwitch() {
 
 void OnQQLoginSwitch(const entity::AccountInfo& account, int value) {
   if (value == kQQLoginByCode) {
-    OpenWindow(GetWindowHooks().show_server_setting_window, account.meta.id);
+    OpenWindow(GetWindowHooks().show_server_setting_window, account.meta.id, nullptr);
   } else {
     OpenWindow(GetWindowHooks().show_relogin_window_modal, account.meta.email);
   }

@@ -94,7 +94,7 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
   EXPECT_EQ(Offers(), "btn_ignore_account ") << "no window could take the password";
 
   int64_t reverified = 0;
-  ui::GetWindowHooks().reverify_imported_account = [&](int64_t account, std::function<void()> done) {
+  ui::GetWindowHooks().show_server_setting_window = [&](int64_t account, std::function<void()> done) {
     reverified = account;
     done();
   };

@@ -16,7 +16,7 @@ class ReverifyTest : public test::WindowTest {
     hooks.show_verify_failed_msg_box = [this](int64_t) { story_ += "asked "; };
     hooks.show_relogin_window_modal = [this](const std::string& address) { story_ += "login of " + address; };
     hooks.show_qq_web_reverify_window = [this](int64_t) { story_ += "web"; };
-    hooks.show_server_setting_window = [this](int64_t) { story_ += "servers"; };
+    hooks.show_server_setting_window = [this](int64_t, auto) { story_ += "servers"; };
   }
   std::string TakeStory() { return std::exchange(story_, ""); }
 
