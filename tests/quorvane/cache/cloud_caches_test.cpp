@@ -103,7 +103,7 @@ TEST_F(CloudCachesTest, WhatIsInvalidIsAskedForAgainAndWhatTheCloudLacksIsSent) 
 TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
   const auto make_rules = [](int count) {
     shared::Json::Array rules;
-    for (int i = 0; i < count; ++i) rules.push_back(shared::Json::Object{{"Type", 1}, {"Value", std::to_string(i)}});
+    for (int i = 0; i < count; ++i) rules.emplace_back(shared::Json::Object{{"Type", 1}, {"Value", std::to_string(i)}});
     return shared::Json(shared::Json::Object{{"data", rules}});
   };
   const struct {
