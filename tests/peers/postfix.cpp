@@ -11,6 +11,23 @@
 #include "platform/base/time.h"
 
 namespace test {
+namespace {
+
+// False: the sender went in the midst of it, as a Postfix does that is stopped.
+bool ReadData(Peer& peer, std::string* data) {
+  std::string sent = "\r\n";
+  while (!sent.ends_with("\r\n.\r\n")) {
+    const std::string more = peer.Read();
+    if (more.empty()) return false;
+    sent += more;
+  }
+  for (size_t i = 2; i < sent.size() - 3; ++i) {
+    if (sent[i] != '.' || sent[i - 1] != '\n') *data += sent[i];
+  }
+  return true;
+}
+
+}  // namespace
 
 MailSink::MailSink() : server_([this](Peer& peer) { Talk(peer); }) {}
 
@@ -30,7 +47,7 @@ void MailSink::Talk(Peer& peer) {
     if (line.starts_with("RCPT")) mail.recipients.push_back(address(line));
     if (line.starts_with("DATA")) {
       peer.Write("354 go on\r\n");
-      while ((line = peer.ReadLine()) != ".") mail.data += (line.starts_with('.') ? line.substr(1) : line) + "\r\n";
+      if (!ReadData(peer, &mail.data)) return;
       std::lock_guard guard(lock_);
       mails_.push_back(mail);
     }
