@@ -9,7 +9,7 @@
 #include "platform/web/web_view.h"
 
 // Where this folder meets browser/. Loading the browser engine's libraries takes as long as the rest of a start, so
-// all that knows them is libquorvane_web.so, and the first window does not wait for it.
+// all that knows them is libquorvane_web.so, which comes with the first page.
 namespace platform::web::internal {
 
 // What was set, perhaps before the module was loaded.
@@ -22,7 +22,7 @@ Settings& GetSettings();
 
 class BrowserModule {
  public:
-  virtual bool Start(const EngineOptions& options) = 0;
+  virtual void Start(const EngineOptions& options) = 0;  // nothing while it runs
   virtual void Stop() = 0;
   virtual void ApplyProxy() = 0;
   virtual std::string GetPlainUserAgent() const = 0;

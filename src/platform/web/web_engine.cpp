@@ -1,8 +1,14 @@
 #include "platform/web/web_engine.h"
 
+#include <unistd.h>
+
 #include <QCoreApplication>
+#include <QFileInfo>
+#include <QLibraryInfo>
+#include <optional>
 
 #include "platform/base/log.h"
+#include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/system/library.h"
@@ -12,16 +18,46 @@ namespace platform::web {
 namespace {
 
 internal::BrowserModule* module = nullptr;  // null: not loaded
+std::optional<EngineOptions> started;       // from StartEngine until StopEngine
+
+std::string GetModuleFile() {
+  return JoinPath(GetKnownFolder(KnownFolder::kLibrary), "libquorvane_web.so");
+}
+
+// The engine ends the whole process when it cannot start. What it stumbles over is looked at before.
+bool CanStart() {
+  if (!&internal::QXMakeBrowserModule && !PathExists(GetModuleFile())) {
+    LOG(ERROR) << "No browser: " << GetModuleFile() << " is missing";
+    return false;
+  }
+  QString program = qEnvironmentVariable("QTWEBENGINEPROCESS_PATH");
+  if (program.isEmpty()) {
+    program = QLibraryInfo::path(QLibraryInfo::LibraryExecutablesPath) + QStringLiteral("/QtWebEngineProcess");
+  }
+  if (!QFileInfo(program).isExecutable()) {
+    LOG(ERROR) << "No browser: " << program.toStdString() << " is missing";
+    return false;
+  }
+  if (geteuid() == 0 && !qEnvironmentVariableIntValue("QTWEBENGINE_DISABLE_SANDBOX")) {
+    LOG(ERROR) << "No browser: it does not run as root";
+    return false;
+  }
+  return true;
+}
 
 bool LoadModule() {
   if (module) return true;
   auto* make = &internal::QXMakeBrowserModule;
-  if (!make) {
-    const std::string path = JoinPath(GetKnownFolder(KnownFolder::kLibrary), "libquorvane_web.so");
-    make = reinterpret_cast<decltype(make)>(LoadFunction(path, "QXMakeBrowserModule"));
-  }
+  if (!make) make = reinterpret_cast<decltype(make)>(LoadFunction(GetModuleFile(), "QXMakeBrowserModule"));
   if (make) module = make();
   return module != nullptr;
+}
+
+// False: no engine runs.
+bool RunEngine() {
+  if (!started || !LoadModule()) return false;
+  module->Start(*started);
+  return true;
 }
 
 }  // namespace
@@ -49,10 +85,12 @@ bool SetProxy(const WebProxy& proxy) {
 }
 
 bool StartEngine(const EngineOptions& options) {
-  return LoadModule() && module->Start(options);
+  if (!started && CanStart()) started = options;
+  return started.has_value();
 }
 
 void StopEngine() {
+  started.reset();
   if (module) module->Stop();
 }
 
@@ -61,7 +99,7 @@ std::string PlainUserAgent() {
 }
 
 std::shared_ptr<WebProfile> WebProfile::Own() {
-  return module ? module->GetOwnProfile() : nullptr;
+  return RunEngine() ? module->GetOwnProfile() : nullptr;
 }
 
 std::shared_ptr<WebProfile> WebProfile::MakePrivate(const std::string& user_agent) {

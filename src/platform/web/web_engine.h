@@ -5,7 +5,7 @@
 #include "platform/http/fetcher.h"
 
 // The embedded browser. All of it lives on the UI thread. Its code is a library of its own (browser_module.h), which
-// is loaded by StartEngine at the latest; what only sets something does not load it.
+// is loaded when a profile, a view or the user agent is asked for.
 namespace platform::web {
 
 void RegisterScheme(const std::string& scheme);  // once, before the application object exists
@@ -17,7 +17,8 @@ struct EngineOptions {
   std::string accept_language;
   std::string product_token;  // stands in the own profile's user agent before "Safari"
 };
-// After the settings are read, before the first profile. False: there is no browser.
+// After the settings are read. The engine, which takes more memory than all the rest, begins to run with the first
+// profile or view. False: there is no browser.
 bool StartEngine(const EngineOptions& options);
 void StopEngine();  // after the last view; ends the engine's processes
 

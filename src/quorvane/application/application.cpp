@@ -154,7 +154,7 @@ bool Application::StartAppLocker() {
   return false;
 }
 
-// The first window is painted before anything else starts. The browser engine takes longer than all the rest.
+// The first window is painted before anything else starts.
 void Application::InitializeAfterStart() {
   if (frontend_.start_ui) {
     ui_started_ = true;

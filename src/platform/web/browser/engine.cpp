@@ -1,16 +1,11 @@
 #include "platform/web/browser/engine.h"
 
-#include <unistd.h>
-
 #include <QCoreApplication>
-#include <QFileInfo>
-#include <QLibraryInfo>
 #include <QNetworkProxy>
 #include <QQuickWindow>
 #include <QWebEngineUrlScheme>
 
 #include "platform/base/command_line.h"
-#include "platform/base/log.h"
 #include "platform/web/browser/save_page.h"
 #include "platform/window/qt_window.h"
 
@@ -20,27 +15,10 @@ namespace {
 
 constexpr char kFlags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
 
-// The engine ends the whole process when it cannot start. What it stumbles over is looked at before.
-bool CanStart() {
-  QString program = qEnvironmentVariable("QTWEBENGINEPROCESS_PATH");
-  if (program.isEmpty()) {
-    program = QLibraryInfo::path(QLibraryInfo::LibraryExecutablesPath) + QStringLiteral("/QtWebEngineProcess");
-  }
-  if (!QFileInfo(program).isExecutable()) {
-    LOG(ERROR) << "No browser: " << program.toStdString() << " is missing";
-    return false;
-  }
-  if (geteuid() == 0 && !qEnvironmentVariableIntValue("QTWEBENGINE_DISABLE_SANDBOX")) {
-    LOG(ERROR) << "No browser: it does not run as root";
-    return false;
-  }
-  return true;
-}
-
 class Module final : public internal::BrowserModule {
  public:
   Module();
-  bool Start(const EngineOptions& options) override;
+  void Start(const EngineOptions& options) override;
   void Stop() override;
   void ApplyProxy() override;
   std::string GetPlainUserAgent() const override;
@@ -63,10 +41,9 @@ Module::Module() {
   QWebEngineUrlScheme::registerScheme(registered);
 }
 
-bool Module::Start(const EngineOptions& options) {
+void Module::Start(const EngineOptions& options) {
   internal::Engine& engine = internal::GetEngine();
-  if (engine.own_profile) return true;
-  if (!CanStart()) return false;
+  if (engine.own_profile) return;
   engine.options = options;
   ApplyProxy();
   if (!options.dictionary_folder.empty()) {
@@ -89,7 +66,6 @@ bool Module::Start(const EngineOptions& options) {
   } else {
     qputenv(kFlags, user_flags);
   }
-  return true;
 }
 
 void Module::Stop() {
