@@ -87,7 +87,10 @@ class Client {
 class ClientProcess {
  public:
   // Runs `work` there, then ends in order.
-  ClientProcess(const std::string& profile, std::function<void(Client& client)> work);
+  // The process is a copy of this one, with every lock that another thread holds just then, also the sanitizer's. Where
+  // a server of the test has threads at work, make all processes before it begins, `held`, and let them go in turn.
+  ClientProcess(const std::string& profile, std::function<void(Client& client)> work, bool held = false);
+  void LetGo();
   ~ClientProcess();  // kills it
   ClientProcess(const ClientProcess&) = delete;
 

@@ -8,21 +8,27 @@
 
 namespace test {
 
-ClientProcess::ClientProcess(const std::string& profile, std::function<void(Client& client)> work) {
+ClientProcess::ClientProcess(const std::string& profile, std::function<void(Client& client)> work, bool held) {
   EXPECT_FALSE(platform::TaskRunner::Current()) << "A process with threads cannot be doubled";
   int steps[2];
   EXPECT_EQ(pipe(steps), 0);
   process_ = fork();
   close(steps[process_ == 0 ? 0 : 1]);
   steps_ = steps[0];
+  if (process_ > 0 && held) waitpid(process_, nullptr, WUNTRACED);
   if (process_ != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  if (held) raise(SIGSTOP);
   {
     Client client(profile);
     client.steps_ = steps[1];
     work(client);
   }
   _exit(testing::Test::HasFailure());
+}
+
+void ClientProcess::LetGo() {
+  if (process_ > 0) kill(process_, SIGCONT);
 }
 
 ClientProcess::~ClientProcess() {

@@ -390,9 +390,9 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
     constexpr int kClientSaves = 1;
     config::GetAccountConfigService(account)->SetInt("SentAutoSaveType", kClientSaves);
   }
-  std::set<std::string> written;
+  std::deque<test::ClientProcess> processes;
   for (int round = 0; round < kRounds; ++round) {
-    test::ClientProcess process(profile_.path(), [&](test::Client& client) {
+    const auto work = [&](test::Client& client) {
       notify::SendNotificationDelegate observer;
       observer.send_status_changed = [&](int64_t, int64_t, int) { client.TellStep(); };
       for (int i = 0; i < kMails; ++i) {
@@ -400,7 +400,13 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
                          [](const entity::MailPtr& mail) { SendMail(mail, {}, {}, {}); });
       }
       test::RunUntil([] { return false; }, 60000);
-    });
+    };
+    processes.emplace_back(profile_.path(), work, true);
+  }
+  std::set<std::string> written;
+  for (int round = 0; round < kRounds; ++round) {
+    test::ClientProcess& process = processes[round];
+    process.LetGo();
     // Each is told when it stands in the outbox and when it was sent.
     EXPECT_TRUE(process.WaitForSteps(kMails + round % kMails));
     usleep(platform::Random64() % 15000);
