@@ -92,10 +92,12 @@ function(quorvane_library name folders)
   endif()
 endfunction()
 
-# quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TIMEOUT s])
+# quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TIMEOUT s]
+#                [ALONE Suite.Test...])
 #   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own.
+#   A test that holds its work against the clock is named after ALONE: no other runs beside it.
 function(quorvane_tests name folder)
-  cmake_parse_arguments(A "" "EXCLUDE;TIMEOUT" "USES;LIBS;ENV" ${ARGN})
+  cmake_parse_arguments(A "" "EXCLUDE;TIMEOUT" "USES;LIBS;ENV;ALONE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(A_EXCLUDE)
     list(FILTER sources EXCLUDE REGEX "${A_EXCLUDE}")
@@ -116,6 +118,9 @@ function(quorvane_tests name folder)
   set(environment "TEST_DATA=${CMAKE_SOURCE_DIR}/tests/${folder}/data;${A_ENV}")
   set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_environment.cmake)
   file(WRITE ${file} "if(${name}_TESTS)\n  set_tests_properties(\${${name}_TESTS} PROPERTIES ENVIRONMENT \"${environment}\")\nendif()\n")
+  foreach(test IN LISTS A_ALONE)
+    file(APPEND ${file} "set_tests_properties(${name}.${test} PROPERTIES RUN_SERIAL ON)\n")
+  endforeach()
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
 endfunction()
 

@@ -52,7 +52,8 @@ class SearchProviderTest : public AccountFixture {
         [&] { return SaveMail(storage(), mail) && storage()->search_provider()->AddMail(mail); });
     return saved ? mail : nullptr;
   }
-  [[noreturn]] void Work() {
+  // Writes a byte to `report` when the first mail is stored.
+  [[noreturn]] void Work(int report) {
     if (!MainStorage::GetInstance()->Initialize()) _exit(1);
     Start();
     for (;;) {
@@ -62,6 +63,7 @@ class SearchProviderTest : public AccountFixture {
         if (id % 3 == 0) return storage()->DeleteMail(id - 1);
         return id % 3 == 2 || Save("mail changed by " + std::to_string(id), id - 3);
       });
+      if (report >= 0 && write(std::exchange(report, -1), "", 1) != 1) _exit(1);
     }
   }
   static Subjects Find(const std::string& word) {
@@ -162,12 +164,19 @@ TEST_F(SearchProviderTest, TheIndexIsRightAfterACrash) {
   std::mt19937 random(1);
   for (int round = 1; round <= 8; ++round) {
     MainStorage::GetInstance()->Close();
+    int report[2];
+    ASSERT_EQ(pipe(report), 0);
     const pid_t worker = fork();
-    if (worker == 0) Work();
+    if (worker == 0) Work(report[1]);
+    close(report[1]);
+    // Every other one may be hit in its start; the rest have done some work, however slow the machine is.
+    char stored_one;
+    EXPECT_TRUE(round % 2 == 1 || read(report[0], &stored_one, 1) == 1);
     usleep(50'000 + random() % 200'000);
     kill(worker, SIGKILL);
     int status = 0;
     waitpid(worker, &status, 0);
+    close(report[0]);
     ASSERT_TRUE(WIFSIGNALED(status));
     ASSERT_TRUE(MainStorage::GetInstance()->Initialize());
     if (round % 4 != 0) continue;
