@@ -117,7 +117,7 @@ TEST_F(SearchManagerTest, ShowsWhatMatched) {
 
   const auto people = client_.Expect<SearchMultipleFieldClosure::Callback>();
   SearchManager::GetInstance()->SearchMultipleField(MakeCondition("bert"), people);
-  const cache::SearchResults& mails = std::get<0>(people.Wait());
+  const cache::SearchResults& mails = std::get<0>(people.Wait())[1];
   ASSERT_EQ(mails.size(), 2u);
   EXPECT_EQ(ToText(mails[0]->person), "[Bert] Brown <[bert]@example.org>");
 }

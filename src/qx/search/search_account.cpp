@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kCorrespondence = 1;  // cache::SearchMailCondition::purpose
 constexpr int kOneMailbox = 2;      // …::range
-constexpr int kMostPeople = 50;
 
 using Hits = std::vector<SearchMailHit>;
 using IdsAndRanks = std::vector<std::pair<int64_t, int64_t>>;
@@ -96,19 +95,6 @@ cache::SearchResults MakeResults(int64_t account, int purpose, const Hits& hits,
   return results;
 }
 
-cache::SearchResults MakePeople(int64_t account, const Hits& hits) {
-  cache::SearchResults people;
-  for (const SearchMailHit& hit : hits) {
-    auto result = std::make_shared<cache::SearchResultEntity>();
-    result->account_id = account;
-    result->mail_id = hit.mail_id;
-    result->rank = hit.rank;
-    FillSearchResultPerson(hit, result.get());
-    people.push_back(std::move(result));
-  }
-  return people;
-}
-
 }  // namespace
 
 void SearchAccountMailIds(int64_t account, const cache::SearchMailCondition& condition,
@@ -136,19 +122,6 @@ void LoadSearchResults(int64_t account, const cache::SearchMailCondition& condit
     storage::SearchProvider* const provider = storage::GetSearchProvider(account);
     if (!provider || !expression || hits.empty()) return did_search({});
     provider->SearchInScope(*expression, {hits.begin(), hits.end()}, did_search);
-  });
-}
-
-void SearchAccountPeople(int64_t account, const cache::SearchMailCondition& condition,
-                         std::function<void(const cache::SearchResults&)> reply) {
-  constexpr int kPeople = 1;
-  const auto did_search = [=](const Hits& found) {
-    shared::PostTaskToMain([=] { reply(MakePeople(account, found)); });
-  };
-  shared::PostTaskToDb([=, keyword = condition.keyword] {
-    storage::SearchProvider* const provider = storage::GetSearchProvider(account);
-    if (!provider) return did_search({});
-    provider->Search(storage::MatchInScope(kPeople, {keyword}), kMostPeople, 0, did_search);
   });
 }
 

@@ -16,8 +16,5 @@ void SearchAccountMailIds(int64_t account, const cache::SearchMailCondition& con
 // Mails as the list shows them, by id; what matched comes for those that the index has found (`hits`).
 void LoadSearchResults(int64_t account, const cache::SearchMailCondition& condition, const std::vector<int64_t>& hits,
                        const std::vector<int64_t>& others, std::function<void(const cache::SearchResults&)> reply);
-// The newest 50 mails from or to somebody whose name or address has a word that begins with the whole search text.
-void SearchAccountPeople(int64_t account, const cache::SearchMailCondition& condition,
-                         std::function<void(const cache::SearchResults&)> reply);
 
 }  // namespace qx

@@ -43,12 +43,18 @@ void SearchMailsClosure::Search(const cache::SearchMailCondition& condition, con
 
 void SearchMultipleFieldClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
   const Token token = Begin(std::move(callback));
-  if (condition.keyword.empty()) return;
+  flows_.clear();
+  contacts_.reset();
+  if (!condition.expression) return;
   Statistics::IncreaseCount(condition.keywords.size() == 1 ? "stat_search_single_keyword_count"
                                                            : "stat_search_multi_keywords_count");
+  const auto into = [&](size_t list) {
+    return Collect(token, [list](auto* lists, const cache::SearchResults& people) { Append(&(*lists)[list], people); });
+  };
   for (const int64_t account : cache::GetAccountIds()) {
-    SearchAccountPeople(account, condition, Collect(token, Append<cache::SearchResultPtr>));
+    flows_.try_emplace(account, account).first->second.Search(condition, into(1));
   }
+  contacts_.emplace(0).Start(true, condition, into(0));
 }
 
 }  // namespace qx

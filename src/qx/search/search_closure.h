@@ -1,7 +1,10 @@
 #pragma once
 
+#include <array>
 #include <functional>
+#include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -9,6 +12,7 @@
 #include "platform/base/weak.h"
 #include "quorvane/cache/search_mail_cache.h"
 #include "qx/flow_types.h"
+#include "qx/search/search_contact_flow.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -64,10 +68,14 @@ class SearchMailsClosure : public SearchClosure<cache::SearchResults> {
   void Search(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page, Callback callback);
 };
 
-// Mails exchanged with people of that name, of all accounts.
-class SearchMultipleFieldClosure : public SearchClosure<cache::SearchResults> {
+// People of that name, in four lists: [0] of the address book, [1] of the mails of all accounts. The others stay empty.
+class SearchMultipleFieldClosure : public SearchClosure<std::array<cache::SearchResults, 4>> {
  public:
   void Search(const cache::SearchMailCondition& condition, Callback callback);
+
+ private:
+  std::map<int64_t, SearchMultipleFiledFlow> flows_;  // by account
+  std::optional<SearchContactFlow> contacts_;
 };
 
 }  // namespace qx

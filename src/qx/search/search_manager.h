@@ -21,7 +21,7 @@ class SearchManager {
                    SearchMailsClosure::Callback callback) {
     mails_.Search(condition, page, std::move(callback));
   }
-  // For the suggestions below the search box: mails of people whose name or address begins with its text.
+  // For the suggestions below the search box: contacts and mails of people whom its text names.
   void SearchMultipleField(const cache::SearchMailCondition& condition, SearchMultipleFieldClosure::Callback callback) {
     multiple_field_.Search(condition, std::move(callback));
   }

@@ -57,6 +57,20 @@ const SearchAddressHit* FindAddress(const SearchMailHit& hit, bool prefer_recipi
   return nullptr;
 }
 
+// "Name <address>", or the address alone.
+void FillPerson(const SearchAddressHit& match, bool with_name, cache::SearchResultEntity* result) {
+  result->address_matched = match.name_hits.hits.empty();
+  result->name = match.name;
+  result->address = match.address;
+  result->person = SplitAtHits(match.address_hits);
+  if (!with_name || match.name.empty()) return;
+  Pieces person = SplitAtHits(match.name_hits);
+  person.push_back({" <", false});
+  std::ranges::move(result->person, std::back_inserter(person));
+  person.push_back({">", false});
+  result->person = std::move(person);
+}
+
 }  // namespace
 
 void FillSearchResultTextMatches(const SearchMailHit& hit, cache::SearchResultEntity* result) {
@@ -79,17 +93,26 @@ void FillSearchResultAddressMatch(const SearchMailHit& hit, bool prefer_recipien
 void FillSearchResultPerson(const SearchMailHit& hit, cache::SearchResultEntity* result) {
   const SearchAddressHit* const match = FindAddress(hit, false, &result->matched_field);
   if (!match) return;
-  result->address_matched = match->name_hits.hits.empty();
-  result->name = match->name;
-  result->address = match->address;
-  result->person = SplitAtHits(match->address_hits);
   const std::string_view user = std::string_view(match->address).substr(0, match->address.find('@'));
-  if (match->name.empty() || match->name == match->address || match->name == user) return;
-  Pieces person = SplitAtHits(match->name_hits);
-  person.push_back({" <", false});
-  std::ranges::move(result->person, std::back_inserter(person));
-  person.push_back({">", false});
-  result->person = std::move(person);
+  FillPerson(*match, match->name != match->address && match->name != user, result);
+}
+
+SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::string>& keywords) {
+  SearchHitText found = {.text = text};
+  const std::string lower = platform::ToLowerAscii(text);
+  for (const std::string& keyword : keywords) {
+    const std::string word = platform::ToLowerAscii(keyword);
+    if (word.empty()) continue;
+    for (size_t at = lower.find(word); at != lower.npos; at = lower.find(word, at + word.size())) {
+      found.hits.push_back({.pos = static_cast<int32_t>(at), .len = static_cast<int32_t>(word.size())});
+    }
+  }
+  std::ranges::sort(found.hits, {}, &SearchHit::pos);
+  return found;
+}
+
+void FillSearchResultContact(const SearchContactResult& contact, cache::SearchResultEntity* result) {
+  FillPerson(contact, true, result);
 }
 
 }  // namespace qx

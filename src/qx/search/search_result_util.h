@@ -13,4 +13,10 @@ void FillSearchResultAddressMatch(const SearchMailHit& hit, bool prefer_recipien
 // Likewise, with name and address shown together.
 void FillSearchResultPerson(const SearchMailHit& hit, cache::SearchResultEntity* result);
 
+using SearchContactResult = SearchAddressHit;
+// Where the keywords stand in the text, in any letter case of ASCII.
+SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::string>& keywords);
+// A contact's name is shown whatever it is: the user has given it.
+void FillSearchResultContact(const SearchContactResult& contact, cache::SearchResultEntity* result);
+
 }  // namespace qx

@@ -154,6 +154,7 @@ bool ContactsStorage::RebuildContact(entity::VCard* vcard) {
 }
 
 bool ContactsStorage::DeleteContactRows(int64_t cid) {
+  contact_view_provider_->ForgetEmails();  // every writing of a contact begins here, too
   return contact_ex_data_provider_->DeleteByCid(cid) && contact_ex_provider_->DeleteByCid(cid);
 }
 
@@ -177,6 +178,7 @@ bool ContactsStorage::DeleteContacts(const std::vector<int64_t>& cids, bool forc
 
 bool ContactsStorage::DeleteAccountContacts(int64_t account_id) {
   return ExecuteInTransaction([&] {
+    contact_view_provider_->ForgetEmails();
     return vcard_provider_->DeleteByAccount(account_id) && contact_ex_provider_->DeleteByAccount(account_id) &&
            contact_ex_data_provider_->DeleteByAccount(account_id) &&
            local_contact_provider_->DeleteByAccount(account_id) &&
