@@ -87,7 +87,7 @@ void IMAPUnloadRemoteIDGetter::SearchUIDs(const Known& known) {
   }
   auto operation = std::make_shared<mail::IMAPSearchOperation>(info, proxy_->priority());
   operation->SetFolder(mailbox_.Id, known.uid_validity);
-  operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
+  operation->SetExpression(key_);
   operation->SetCallback(weak_.Bind([this, known](const shared::ErrorPtr& error, const mail::UidResult& messages) {
     DidSearchUIDs(known.uid_validity, error, messages);
   }));

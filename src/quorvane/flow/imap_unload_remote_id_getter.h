@@ -13,6 +13,7 @@
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/flow_table.h"
 #include "shared/index_set.h"
+#include "protocol/imap/search_expression.h"
 
 namespace qx {
 
@@ -25,7 +26,7 @@ struct UnloadedPage {
 };
 
 // Tells page by page which messages of an IMAP mailbox are not stored yet, without fetching anything else of them. Base
-// of both kinds. When the server has rebuilt the mailbox its stored mails are bound anew first. UI thread.
+// of all kinds. When the server has rebuilt the mailbox its stored mails are bound anew first. UI thread.
 class IMAPUnloadRemoteIDGetter {
  public:
   using Callback = std::function<void(const shared::ErrorPtr& error, const UnloadedPage& page)>;
@@ -37,7 +38,7 @@ class IMAPUnloadRemoteIDGetter {
   IMAPUnloadRemoteIDGetter(const entity::Mailbox& mailbox, uint64_t batch_size, mail::RunOperationProxy* proxy)
       : mailbox_(mailbox), batch_size_(batch_size), proxy_(proxy) {}
 
-  // Asks for all messages of the mailbox.
+  // Asks for the messages of the mailbox that match key_.
   void GetRemoteUIDs();
   virtual void OnRemoteUIDs(const shared::ErrorPtr& error, const mail::UidResult& messages) = 0;
 
@@ -46,6 +47,7 @@ class IMAPUnloadRemoteIDGetter {
 
   const entity::Mailbox mailbox_;
   const uint64_t batch_size_;
+  mail::IMAPSearchExpression key_{.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())};
   platform::WeakBinder weak_;
 
  private:

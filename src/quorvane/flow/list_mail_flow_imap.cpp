@@ -32,8 +32,13 @@ void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPrel
   if (extent_ == IMAPListedMailReader::kHeaders) extent_ = IMAPListedMailReader::kTexts;
 }
 
+void ListMailFlowIMAP::SetUids(uint32_t uid_validity, const shared::IndexSet& uids) {
+  chosen_ = UnloadedPage{.uid_validity = uid_validity, .uids = uids};
+}
+
 void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
   if (!mailbox().Selectable || !IsListableRemoteMailbox(mailbox())) return Finish();  // only here, or without mails
+  if (chosen_) return DidGetPage(nullptr, *chosen_);
   if (!getter_) {
     getter_ = std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, this);
   }
@@ -87,6 +92,10 @@ void ListMailFlowIMAP::SaveMails(Mails mails) {
 void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
   if (!error_) error_ = saved.error;
   cache::TakeRemoteIds(mailbox().account_id, saved.given);
+  // A listing of new mails takes a stored mail for the sign that all below it are known, which these are not.
+  if (chosen_ && !saved.added.empty()) {
+    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
+  }
   CountListedMails(mailbox().account_id, saved.added);
   listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
   // Whole messages take long, so they are shown as they come.
@@ -100,6 +109,10 @@ void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
 void ListMailFlowIMAP::Finish() {
   InvokeCallback(error_, listed_, error_ || cursor_ != 0);
   Complete();
+}
+
+entity::MailMetas ListMailFlowIMAP::SelectShownMails(const entity::MailMetas& mails) const {
+  return chosen_ ? mails : ListMailFlow::SelectShownMails(mails);
 }
 
 }  // namespace qx

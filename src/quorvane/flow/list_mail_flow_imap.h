@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "quorvane/flow/imap_listed_mail_reader.h"
@@ -19,6 +20,8 @@ class ListMailFlowIMAP final : public ListMailFlow {
   ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority);
   // Before the listing starts: pages come from there, and mails with their bodies.
   void SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter);
+  // Likewise: it lists these messages, and answers also with those that a rule has moved.
+  void SetUids(uint32_t uid_validity, const shared::IndexSet& uids);
 
  private:
   using Mails = IMAPListedMailReader::Mails;
@@ -33,9 +36,11 @@ class ListMailFlowIMAP final : public ListMailFlow {
   void Finish();
 
   int64_t GetListCursor() const override { return cursor_; }
+  entity::MailMetas SelectShownMails(const entity::MailMetas& mails) const override;
 
   IMAPListedMailReader::Extent extent_;
   std::shared_ptr<IMAPUnloadRemoteIDGetter> getter_;
+  std::optional<UnloadedPage> chosen_;
   std::unique_ptr<IMAPListedMailReader> reader_;
   std::unique_ptr<TNEFMailAnalyserForImap> tnef_analyser_;
 

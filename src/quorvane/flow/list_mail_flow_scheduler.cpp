@@ -65,6 +65,15 @@ void ListMailFlowScheduler::ListOld(const entity::Mailbox& mailbox, const ListMa
   flow->ListOld(options, filter, std::move(callback));
 }
 
+void ListMailFlowScheduler::ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity,
+                                       const shared::IndexSet& uids, int priority, ListMailCallback callback) {
+  if (Refuse(mailbox, "Migration is running, can't list old mails", callback)) return;
+  const auto flow = std::make_shared<ListMailFlowIMAP>(mailbox, priority);
+  flow->SetUids(uid_validity, uids);
+  chosen_flows_.Add({mailbox.account_id, std::to_string(++last_chosen_)}, flow);
+  flow->ListOld({}, kAllMails, std::move(callback));
+}
+
 ListMailFlow* ListMailFlowScheduler::FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority) {
   if (ListMailFlow* const running = flows->Find(mailbox)) {
     running->RaisePriority(priority);
@@ -82,6 +91,7 @@ void ListMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   const shared::ErrorPtr error = MakeNoAccountError(kName);
   new_flows_.AbortAccount(account.id, error);
   old_flows_.AbortAccount(account.id, error);
+  chosen_flows_.AbortAccount(account.id, error);
 }
 
 }  // namespace qx

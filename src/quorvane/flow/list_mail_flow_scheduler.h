@@ -5,6 +5,7 @@
 #include "quorvane/flow/flow_table.h"
 #include "quorvane/flow/list_mail_flow.h"
 #include "qx/flow_types.h"
+#include "shared/index_set.h"
 
 namespace qx {
 
@@ -16,6 +17,9 @@ class ListMailFlowScheduler final : public FlowScheduler {
                ListMailCallback callback, ProgressCallback progress = {});
   void ListOld(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
                ListMailCallback callback, ProgressCallback progress = {});
+  // Messages of an IMAP mailbox that a search has found, wherever they lie in it.
+  void ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity, const shared::IndexSet& uids, int priority,
+                  ListMailCallback callback);
   bool IsListingNew(const entity::Mailbox& mailbox) const { return new_flows_.Find(mailbox); }
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
@@ -28,6 +32,8 @@ class ListMailFlowScheduler final : public FlowScheduler {
   static ListMailFlow* FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority);
 
   Table new_flows_, old_flows_;
+  Table chosen_flows_;  // by account and a running number
+  int64_t last_chosen_ = 0;
   std::function<void(int64_t account)> backlog_;
 };
 

@@ -27,6 +27,7 @@ class SearchClosure {
     weak_.Invalidate();
     callback_ = nullptr;
     result_ = {};
+    kept_.clear();
   }
 
  protected:
@@ -37,6 +38,8 @@ class SearchClosure {
     callback_ = std::move(callback);
     return platform::AtLastRelease([done = weak_.Bind([this] { DidSearchDone(); })] { shared::PostTaskToMain(done); });
   }
+  // The flow ends with the search.
+  void Keep(std::shared_ptr<void> flow) { kept_.push_back(std::move(flow)); }
   // merge(&result, answer of one account)
   template <class Merge>
   auto Collect(const Token& token, Merge merge) {
@@ -53,6 +56,7 @@ class SearchClosure {
 
   Callback callback_;
   Result result_;
+  std::vector<std::shared_ptr<void>> kept_;
   platform::WeakBinder weak_;
 };
 

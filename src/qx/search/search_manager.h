@@ -4,6 +4,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "qx/search/search_closure.h"
+#include "qx/search/search_server_closure.h"
 
 namespace qx {
 
@@ -25,15 +26,19 @@ class SearchManager {
   void SearchMultipleField(const cache::SearchMailCondition& condition, SearchMultipleFieldClosure::Callback callback) {
     multiple_field_.Search(condition, std::move(callback));
   }
+  // Also among the mails that are not stored here. Without an expression it answers at once.
+  void SearchServer(const cache::SearchMailCondition& condition, SearchServerClosure::Callback callback);
   void CancelSearch() {  // the suggestions go on
     mail_ids_.Reset();
     mails_.Reset();
+    server_.Reset();
   }
 
  private:
   SearchMailIdsClosure mail_ids_;
   SearchMailsClosure mails_;
   SearchMultipleFieldClosure multiple_field_;
+  SearchServerClosure server_;
 };
 
 }  // namespace qx
