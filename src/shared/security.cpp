@@ -5,10 +5,8 @@
 
 #include "platform/base/log.h"
 #include "platform/crypto/crypto.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
 #include "platform/system/system_info.h"
-#include "shared/ini_file.h"
+#include "shared/keys.h"
 
 namespace shared {
 namespace {
@@ -20,8 +18,7 @@ std::optional<EncryptorSettings> settings;
 std::string machine_key, fixed_key;  // "" until the first use
 
 EncryptorSettings ReadSettings() {
-  IniFile file;
-  file.Load(platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "data/keys.ini"));
+  const IniFile file = LoadKeys();
   return {file.GetValue("Salt"), file.GetValue("Password"), file.GetValue("Vector")};
 }
 

@@ -13,6 +13,7 @@
 #include "qx/storage/mailbox_util.h"
 #include "shared/paths.h"
 #include "shared/security.h"
+#include "shared/version.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/local_mailboxes.h"
@@ -76,6 +77,7 @@ Client::Client(const std::string& profile, const MakeLoop& make_loop)
   setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
   shared::RegisterPathProvider(profile);
   shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+  shared::SetAppVersionGetter([] { return "1.2.3.4"; });
   Start();
 }
 

@@ -1,5 +1,7 @@
 #include "quorvane/account/account_life_span.h"
 
+#include "protocol/rorav/login_hooks.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
@@ -56,11 +58,34 @@ TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
   ASSERT_TRUE(Deactivate(id));
   cache::GetCacheManager()->AddRemovedAccount(account.meta);
 
+  std::vector<int64_t> verified;
+  ApplicationHooks::GetInstance()->login_or_verify = [&](const entity::AccountMeta&) { verified = added_; };
   EXPECT_TRUE(Activate(id));
+  EXPECT_EQ(verified, std::vector<int64_t>{id});
   EXPECT_EQ(cache::GetAccountConfig(id)->SignatureInfo, "mine");
   EXPECT_EQ(config::GetAccountConfigService(id)->GetString("SignatureInfo"), "mine");
   EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
   EXPECT_EQ(added_, std::vector<int64_t>{id});
+}
+
+TEST(AccountsTest, AWebmailAccountIsThatOfItsToken) {
+  const platform::ExitManager exit_manager;
+  for (const int64_t id : {1, 2}) {
+    entity::AccountInfo account;
+    account.meta.id = account.meta.type = id;  // webmail, IMAP
+    account.meta.email = account.config.Email = id == 1 ? "li@example.com" : "wang@example.com";
+    cache::GetCacheManager()->AddAccountCache(account);
+  }
+  EXPECT_EQ(cache::ResolveWebmailAccount(1)->meta.id, 1);
+  const auto resolve = [](int64_t id, std::string address) {
+    rorav::LoginHooks::GetInstance()->find_token_address = [=](int64_t) { return address; };
+    const cache::AccountInfoPtr account = cache::ResolveWebmailAccount(id);
+    return account ? account->meta.id : 0;
+  };
+  EXPECT_EQ(resolve(1, "Wang@example.com"), 2);
+  EXPECT_EQ(resolve(1, "nobody@example.com"), 1);
+  EXPECT_EQ(resolve(2, "li@example.com"), 2);
+  EXPECT_EQ(resolve(3, "li@example.com"), 0);
 }
 
 TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
@@ -68,7 +93,8 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
     return storage::ContactsStorage::GetInstance()->Initialize() &&
            storage::CalendarStorage::GetInstance()->Initialize();
   }));
-  std::vector<int64_t> changed, removed;
+  std::vector<int64_t> changed, removed, logged_out;
+  rorav::LoginHooks::GetInstance()->log_out = [&](int64_t id) { logged_out.push_back(id); };
   observer_.account_changed = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
   observer_.account_removed = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
   const auto remove = [&](int64_t id, bool delete_data) {
@@ -86,6 +112,7 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
   }
   EXPECT_EQ(changed, ids);
   EXPECT_EQ(removed, ids);
+  EXPECT_EQ(logged_out, ids);
   EXPECT_TRUE(remove(ids[0], false));  // it is
   EXPECT_EQ(StateOf(ids[0]), 2);
   EXPECT_EQ(StateOf(ids[1]), 0);

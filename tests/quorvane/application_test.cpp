@@ -6,10 +6,12 @@
 #include <unistd.h>
 
 #include "platform/files/files.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/application/run_modes.h"
 #include "quorvane/config/config_service_manager.h"
 #include "shared/paths.h"
 #include "shared/security.h"
+#include "shared/thread_manager.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
@@ -59,6 +61,24 @@ TEST_F(ApplicationTest, ASettingOutlivesTheEndOfTheSession) {
   std::string stored;
   EXPECT_TRUE(storage::GetAppConfigProvider()->Get("RecentBrowseFolder", &stored));
   EXPECT_EQ(stored, "second");
+}
+
+TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
+  storage::MainStorage* main = storage::MainStorage::GetInstance();
+  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED"));
+  main->Close();
+  std::string story;
+  ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
+  hooks.start_push_channel = [&](const std::string& id) { story += shared::IsOnThread(shared::QX_MAIL) ? id : "?"; };
+  hooks.quit_migration = [&] { story += " quit"; };
+  hooks.stop_push_channel = [&] { story += shared::IsOnThread(shared::QX_MAIL) ? " stop" : "?"; };
+  Frontend frontend;
+  frontend.start_ui = [&] {
+    story += " window";
+    Application::GetCurrent()->Quit();
+  };
+  EXPECT_EQ(Run(frontend), 0);
+  EXPECT_EQ(story, "STORED window quit stop");
 }
 
 TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {

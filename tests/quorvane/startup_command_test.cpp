@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/base/run_loop.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "shared/channel_name.h"
@@ -58,6 +59,16 @@ TEST(StartupCommandTest, FurtherStartsReachTheirWindow) {
         .Execute(platform::CommandLine::Parse(std::string("quorvane ") + words));
     EXPECT_EQ(heard, asked) << words << " with " << open;
   }
+}
+
+TEST(StartupCommandTest, DuringAMigrationNobodyIsAskedToLogIn) {
+  const platform::ExitManager exit_manager;
+  ApplicationHooks::GetInstance()->is_migration_running = [] { return true; };
+  std::string heard;
+  const StartupCommandExecuter executer(MakeWindows(&heard, "Main LoadMailDataWindow"));
+  executer.Execute(platform::CommandLine::Parse("quorvane"));
+  executer.Execute(platform::CommandLine::Parse("quorvane /a.eml"));
+  EXPECT_EQ(heard, "main open:/a.eml ");
 }
 
 TEST(StartupCommandTest, ACloudAccountWithAddressesNeedsNoLogin) {

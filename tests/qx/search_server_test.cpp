@@ -124,12 +124,14 @@ TEST_F(SearchServerTest, FindsMailsThatAreNotHere) {
   condition.purpose = 1;
   EXPECT_EQ(Find(condition), odd + "季度计划;");
 
-  EXPECT_TRUE(test::RunUntil([&] {  // the index has them, too
-    const auto searched = client_.Expect<std::function<void(const SearchService::MailIds&)>>();
-    service_.SearchMailIds(MakeCondition({"plan"}, 4), searched);
-    const SearchService::MailIds ids = std::get<0>(searched.Wait());
-    return ids && ids->size() == 2;
-  }, 60000));
+  EXPECT_TRUE(test::RunUntil(
+      [&] {  // the index has them, too
+        const auto searched = client_.Expect<std::function<void(const SearchService::MailIds&)>>();
+        service_.SearchMailIds(MakeCondition({"plan"}, 4), searched);
+        const SearchService::MailIds ids = std::get<0>(searched.Wait());
+        return ids && ids->size() == 2;
+      },
+      60000));
 }
 
 TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {

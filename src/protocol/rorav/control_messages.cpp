@@ -7,10 +7,8 @@
 
 #include "platform/base/ascii.h"
 #include "platform/crypto/crypto.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
 #include "protocol/mime/transfer_encoding.h"
-#include "shared/ini_file.h"
+#include "shared/keys.h"
 #include "shared/text.h"
 
 namespace rorav {
@@ -27,8 +25,7 @@ struct Keys {
 
 const Keys& GetKeys() {
   static const Keys keys = [] {
-    shared::IniFile file;
-    file.Load(platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "data/keys.ini"));
+    const shared::IniFile file = shared::LoadKeys();
     Keys read;
     read.cipher.key = file.GetValue("MentionKey");
     read.checksum_prefix = file.GetValue("MentionPrefix");

@@ -2,8 +2,10 @@
 
 #include "platform/base/log.h"
 #include "protocol/base/session_manager.h"
+#include "protocol/rorav/login_hooks.h"
 #include "quorvane/account/account_loading.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
@@ -86,6 +88,7 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   cache::GetCacheManager()->EraseRemovedAccount(account.id);
   cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
+  CallHook(ApplicationHooks::GetInstance()->login_or_verify, account);
 }
 
 // Who asks may not know yet that it was activated again.
@@ -113,6 +116,7 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
   storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
   ScheduleMailChecker::GetInstance()->Stop(account.meta.id);
+  CallHook(rorav::LoginHooks::GetInstance()->log_out, account.meta.id);
   CloseSessions(account.config);
   if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
   shared::PostTaskToSearch(

@@ -7,6 +7,7 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "protocol/base/operation_manager.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/application/lifespan_works.h"
 #include "quorvane/application/run_modes.h"
 #include "quorvane/application/session_end_monitor.h"
@@ -203,6 +204,7 @@ void Application::DispatchFinalizationWorks() {
     CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
   } else if (run_mode_ == kNormal) {
     config::ConfigServiceManager::GetInstance()->FlushAll();
+    CallHook(ApplicationHooks::GetInstance()->quit_migration);
     cache::GetPhotoCache()->Save();
     Statistics::SaveStat();
     // A mail that is being sent gets its few seconds, and is written down as sent.

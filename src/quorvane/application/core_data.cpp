@@ -13,13 +13,16 @@
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/lock/app_locker.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/qun_providers.h"
+#include "storage/contacts/vcard_sync_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
@@ -36,6 +39,7 @@ struct CoreData {
   cache::MailQunCache::Quns mail_quns;
   std::vector<ical::CalendarMetaPtr> calendars;
   AppLockRecord lock;
+  bool migration_pending = false, contacts_need_repair = false;
 };
 
 void ReadAccounts(CoreData* data) {
@@ -73,6 +77,14 @@ void ReadMailQuns(CoreData* data) {
   }
 }
 
+bool WasMigrationInterrupted() {
+  constexpr int32_t kFinished = 10;
+  const shared::Json context = shared::JsonRead(storage::GetAppConfigProvider()->GetMigrationContext());
+  int32_t state = 0;
+  context.Get("currentMigrationType", &state);
+  return context.IsObject() && state != kFinished;
+}
+
 void DidPrepareCoreData(const CoreData& data) {
   std::map<int64_t, config::ConfigValueMap> account_settings;
   for (const AccountContext& account : data.accounts) {
@@ -94,6 +106,8 @@ void DidPrepareCoreData(const CoreData& data) {
 
   StartupState* state = StartupState::GetInstance();
   state->no_account = data.accounts.empty();
+  state->migration_pending = data.migration_pending;
+  state->contacts_need_repair = data.contacts_need_repair;
   state->unavailable_accounts = data.unavailable_accounts;
   state->damaged_databases = storage::TakeDamagedDatabases();
 }
@@ -106,6 +120,8 @@ void PrepareCoreData() {
   ReadAccounts(data.get());
   ReadMailQuns(data.get());
   storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &data->calendars);
+  data->migration_pending = WasMigrationInterrupted();
+  data->contacts_need_repair = storage::ContactsStorage::GetInstance()->vcard_provider()->HasUnprocessedRows();
   data->lock = AppLocker::ReadLockRecord();
   shared::PostTaskToMain([data] { DidPrepareCoreData(*data); });
 }

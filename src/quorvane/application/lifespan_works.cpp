@@ -9,6 +9,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/http/fetcher.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/application/core_data.h"
 #include "quorvane/scheme/web_ui_data_loader.h"
 #include "quorvane/statistic/statistic_works.h"
@@ -83,6 +84,10 @@ void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
   LoadWebPages();
 }
 
+void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
+  CallHook(ApplicationHooks::GetInstance()->start_push_channel, shared::ClientId::GetInstance()->Get());
+}
+
 void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   if (const std::string fault = FindFaultOfFolders(); !fault.empty()) return callback->Done(false, fault);
   const bool opened = storage::MainStorage::GetInstance()->Initialize() && LoadClientId() &&
@@ -101,6 +106,7 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   PrepareAccountDataPath();
   InitDefaultCalendars(false, nullptr);
   PrepareCoreData();
+  shared::PostTaskToMail([callback] { DoInitWorkOnMailThread(callback); });  // only now: it needs the stored id
 }
 
 void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
@@ -109,6 +115,10 @@ void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
 
 void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
   storage::SearchStorageManager::GetInstance()->MarkInitialized();
+}
+
+void ClosePushChannel() {
+  CallHook(ApplicationHooks::GetInstance()->stop_push_channel);
 }
 
 void CloseSearch() {
@@ -127,6 +137,7 @@ const std::vector<LifespanWork>& GetLifespanWorks() {
       {shared::QX_FILE, DoInitWorkOnFileThread, {}},
       {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
       {shared::QX_SEARCH, DoInitWorkOnSearchThread, CloseSearch},
+      {shared::QX_MAIL, {}, ClosePushChannel},
       {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
   };
   return works;

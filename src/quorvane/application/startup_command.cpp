@@ -3,6 +3,7 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
@@ -22,6 +23,10 @@ bool Ask(const std::function<Result(Parameters...)>& window, const Arguments&...
 void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
   LOG(INFO) << "Command line passed in : " << line.ToString();
   const bool opened = !line.Has("check-for-update") && OpenWhatIsNamed(line);
+  if (IsMigrationRunning()) {  // it brings the accounts: nobody is asked to log in
+    if (!opened) Ask(windows_.show_main_window);
+    return;
+  }
   for (const char* name : {"EntranceWindow", "LoadMailDataWindow"}) {
     if (Ask(windows_.activate, name)) return;
   }

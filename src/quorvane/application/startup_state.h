@@ -19,6 +19,7 @@ struct StartupState {
   static StartupState* GetInstance() { return platform::Lazy<StartupState>::Get(); }
   bool no_account = false;                  // none was loaded, nor imported since
   bool migration_pending = false;           // an import was interrupted
+  bool contacts_need_repair = false;        // there are stored cards that were never made contacts
   bool first_run = false;                   // there was no application database
   bool migration_found_no_account = false;  // an import ended without any
   std::vector<UnavailableAccount> unavailable_accounts;

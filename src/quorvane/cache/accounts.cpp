@@ -1,9 +1,12 @@
 #include "quorvane/cache/accounts.h"
 
+#include "platform/base/ascii.h"
+#include "protocol/rorav/login_hooks.h"
 #include "quorvane/cache/account_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/mail/account_kind.h"
 
 namespace cache {
 namespace {
@@ -58,6 +61,16 @@ AccountConfigPtr GetAccountConfig(int64_t account_id) {
 AccountInfoPtr FindAccountByEmail(std::string_view address) {
   const AccountCache* cache = CacheManager::GetInstance()->FindAccountCacheByEmail(address);
   return cache ? cache->GetAccountInfo() : nullptr;
+}
+
+AccountInfoPtr ResolveWebmailAccount(int64_t account_id) {
+  const AccountInfoPtr account = GetAccount(account_id);
+  const auto& find_address = rorav::LoginHooks::GetInstance()->find_token_address;
+  if (!account || account->meta.type != storage::kWebmail || !find_address) return account;
+  const std::string address = find_address(account_id);
+  if (address.empty() || platform::EqualsIgnoringCase(address, account->meta.email)) return account;
+  const AccountInfoPtr other = FindAccountByEmail(address);
+  return other ? other : account;
 }
 
 std::vector<AccountInfoPtr> GetAccounts() {

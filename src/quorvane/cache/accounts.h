@@ -22,7 +22,9 @@ AccountInfoPtr GetAccount(int64_t account_id);  // null: there is none; so are t
 AccountMetaPtr GetAccountMeta(int64_t account_id);
 AccountConfigPtr GetAccountConfig(int64_t account_id);
 AccountInfoPtr FindAccountByEmail(std::string_view address);  // letter case does not count; null: none
-std::vector<AccountInfoPtr> GetAccounts();                    // by id, as all lists here
+// The account itself; but when its webmail server has logged it in under the address of another one, that one.
+AccountInfoPtr ResolveWebmailAccount(int64_t account_id);
+std::vector<AccountInfoPtr> GetAccounts();  // by id, as all lists here
 std::vector<int64_t> GetAccountIds();
 std::vector<entity::AccountKey> GetAccountKeys();
 std::vector<entity::AccountKey> GetAuthenticatedAccountKeys();  // whose login works

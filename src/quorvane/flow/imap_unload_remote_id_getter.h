@@ -10,10 +10,10 @@
 #include "platform/base/weak.h"
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_results.h"
+#include "protocol/imap/search_expression.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/flow_table.h"
 #include "shared/index_set.h"
-#include "protocol/imap/search_expression.h"
 
 namespace qx {
 

@@ -3,6 +3,7 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/sync_downlink_flow.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/statistic/statistics.h"
 #include "shared/text.h"
@@ -45,6 +46,14 @@ bool SaveWebmailConfig(int64_t account, const SettingsPtr& settings) {
   return false;
 }
 
+void SyncWebmailSettings(int64_t account) {
+  const SyncDownlinkHooks::Step& sync = SyncDownlinkHooks::GetInstance()->sync_webmail_settings;
+  if (!sync) return;
+  sync(account, [](const shared::ErrorPtr& error) {
+    if (error) LOG(ERROR) << "The sender name has not reached the server: " << error;
+  });
+}
+
 }  // namespace
 
 void SaveSenderName(int64_t account, const std::string& name, const std::string& address,
@@ -65,6 +74,7 @@ void SaveSenderName(int64_t account, const std::string& name, const std::string&
       shared::QX_DB, [=] { return SaveWebmailConfig(account, settings); },
       [=, done = std::move(done)](bool stored) {
         if (cache::GetAccount(account)) {
+          SyncWebmailSettings(account);
           notify::SenderNameNotification::GetList()->Notify(
               &notify::SenderNameNotification::Observer::OnSenderNameChanged, account, address, trimmed);
           Statistics::GetAccountStat(account)->sender_name_modified =

@@ -58,8 +58,9 @@ void ListServerClosure::List(int64_t account, const std::string& mailbox, const 
   const std::shared_ptr<ListServerMails> flow = meta ? MakeListFlow(meta->key()) : nullptr;
   if (!flow) return;
   Keep(flow);
-  flow->List(mailbox, remote_ids,
-             WithoutError(Collect(token, [](entity::MailMetas* all, const entity::MailMetas& mails) { *all = mails; })));
+  flow->List(
+      mailbox, remote_ids,
+      WithoutError(Collect(token, [](entity::MailMetas* all, const entity::MailMetas& mails) { *all = mails; })));
 }
 
 }  // namespace qx

@@ -6,9 +6,11 @@ namespace qx {
 
 void SearchService::SearchMailIds(const cache::SearchMailCondition& condition,
                                   std::function<void(const MailIds&)> callback) {
-  SearchManager::GetInstance()->SearchMailIds(condition, [callback = std::move(callback)](std::vector<SearchMailId> ids) {
-    if (callback) callback(ids.empty() ? nullptr : std::make_shared<const std::vector<SearchMailId>>(std::move(ids)));
-  });
+  SearchManager::GetInstance()->SearchMailIds(
+      condition, [callback = std::move(callback)](std::vector<SearchMailId> ids) {
+        if (callback)
+          callback(ids.empty() ? nullptr : std::make_shared<const std::vector<SearchMailId>>(std::move(ids)));
+      });
 }
 
 void SearchService::SearchMails(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page,

@@ -124,7 +124,6 @@ struct WindowHooks {
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h
   std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;
   std::function<void()> show_import_found_no_account;  // in the "LoadMailDataWindow"
-  std::function<bool()> is_migration_running;
   std::function<bool()> is_updating;
   std::function<bool()> can_install_updates;
   std::function<void(int kind, const std::string& product_text)> show_update_box;  // in place of an open one

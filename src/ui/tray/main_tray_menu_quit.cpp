@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/log.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/lock/app_locker.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
@@ -34,11 +35,6 @@ void Ask(const Question& question, std::function<void(int result)> answered) {
   box->SetButtonTexts(question.yes, question.no, question.cancel);
   box->SetIconType(question.icon);
   box->ShowModal(window ? window->GetHandle() : 0, std::move(answered));
-}
-
-bool IsMigrating() {
-  const auto& is_running = GetWindowHooks().is_migration_running;
-  return is_running && is_running();
 }
 
 bool HasTimedMails() {
@@ -97,7 +93,7 @@ void CheckTimedMails() {
 }
 
 void CheckMigration() {
-  if (!IsMigrating()) return CheckTimedMails();
+  if (!qx::IsMigrationRunning()) return CheckTimedMails();
   Ask({"STRID_MIGRATE_CONTENT_OF_INTERRUPT", "STRID_MIGRATE_CONTINUE", "STRID_MIGRATE_EXIT", "", MsgBox::kIconNormal},
       [](int result) {
         if (result != MsgBox::kYes) CheckTimedMails();
@@ -108,7 +104,8 @@ void CheckMigration() {
 
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
-  if (locker->IsLocked() && (IsMigrating() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
+  if (locker->IsLocked() &&
+      (qx::IsMigrationRunning() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();

@@ -1,6 +1,7 @@
 #include "quorvane/mail/sender_name.h"
 
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/sync_downlink_flow.h"
 #include "quorvane/notify/delegates.h"
 #include "storage/account/account_config_provider.h"
 #include "tests/engine_harness/client.h"
@@ -34,10 +35,16 @@ TEST(SenderNameTest, EachAddressHasOneNameAndTheOtherSettingsStay) {
         std::make_shared<const entity::WebMailSettings>(changed));
   }));
   EXPECT_TRUE(save(account, "Info", "info@example.org"));
+  std::string synced;
+  SyncDownlinkHooks::GetInstance()->sync_webmail_settings = [&](int64_t id, DoneCallback done) {
+    synced = Names(cache::GetAccountConfig(id)->WebMailSettings);
+    done(nullptr);
+  };
   EXPECT_TRUE(save(account, "  Anna B  ", "Anna@example.org"));
 
   const std::string names = "Anna B <anna@example.org>* Info <info@example.org>* ";
   EXPECT_EQ(Names(cache::GetAccountConfig(account)->WebMailSettings), names);
+  EXPECT_EQ(synced, names);
   std::shared_ptr<const entity::WebMailSettings> stored;
   EXPECT_TRUE(client.OnDb([&] { return storage::GetAccountConfigProvider(account)->GetWebMailSettings(&stored); }));
   EXPECT_EQ(Names(stored), names);

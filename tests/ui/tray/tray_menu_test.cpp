@@ -1,4 +1,5 @@
 #include "platform/base/time.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/lock/app_locker.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/main_window/unsaved_mails.h"
@@ -135,7 +136,7 @@ TEST_F(QuitTest, GoesOnOnlyWhenEveryDraftIsSaved) {
 }
 
 TEST_F(QuitTest, EachQuestionCanStopIt) {
-  ui::GetWindowHooks().is_migration_running = [] { return true; };
+  qx::ApplicationHooks::GetInstance()->is_migration_running = [] { return true; };
   AddTimedDraft(account_, platform::NowMs() + 3'600'000);
   Draft::Open();
   constexpr char kImport[] = "STRID_MIGRATE_CONTENT_OF_INTERRUPT",
