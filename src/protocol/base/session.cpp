@@ -6,6 +6,7 @@
 #include "platform/base/time.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/base/session_services.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/utf8.h"
 
 namespace mail {
@@ -57,7 +58,8 @@ ErrorCode Session::GetAccessToken(const std::string& refused) {
 ErrorCode Session::Connect() {
   const SessionServices& services = GetSessionServices();
   const std::shared_ptr<Canceller> canceller = GetCanceller();
-  const auto proxy = services.find_proxy ? services.find_proxy(*info_, canceller.get()) : nullptr;
+  const auto proxy = services.find_proxy ? services.find_proxy(*info_, canceller.get())
+                                         : proxy::CustomProxyManager::GetInstance()->GetProxyConfig();
   if (proxy) {
     ProxyResult result;
     stream_ = ConnectThroughProxy(*proxy, info_->host(), info_->port(), services.connect, canceller, &result);

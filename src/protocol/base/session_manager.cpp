@@ -23,9 +23,11 @@ bool WaitUntil(Done done, int64_t ms, int64_t step_ms) {
 
 SessionManager::SessionManager() {
   platform::NetworkObservers().Add(this);
+  proxy::CustomProxyManager::GetInstance()->AddObserver(this);
 }
 
 SessionManager::~SessionManager() {
+  proxy::CustomProxyManager::GetInstance()->RemoveObserver(this);
   platform::NetworkObservers().Remove(this);
   for (const auto& queue : GetQueues()) queue->CancelAll();
   EndThreads();

@@ -9,11 +9,12 @@
 #include "platform/base/exit_manager.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/base/session_queue.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 
 namespace mail {
 
 // All sessions of the process. Any thread.
-class SessionManager : public platform::NetworkObserver {
+class SessionManager : public platform::NetworkObserver, public proxy::CustomProxyChangeObserver {
  public:
   static SessionManager* GetInstance() { return platform::Lazy<SessionManager>::Get(); }
 
@@ -33,6 +34,7 @@ class SessionManager : public platform::NetworkObserver {
   void Shutdown();
   void EndThreads();
   void OnNetworkChanged(platform::ConnectionType type) override { RemoveAllSessions(); }
+  void OnCustomProxyChanged(const proxy::CustomProxyPtr& proxy) override { RemoveAllSessions(); }
   std::vector<std::shared_ptr<SessionQueue>> GetQueues() const;
 
   mutable std::mutex lock_;

@@ -18,7 +18,7 @@ namespace mail {
 struct SessionServices {
   enum class Token { Ok, Refused, Unreachable };
 
-  // Null: connect directly. Without this function every session does.
+  // Null: connect directly. Without this function every session takes the user's proxy.
   std::function<std::shared_ptr<const proxy::CustomProxy>(const SessionInfo&, platform::Canceller*)> find_proxy;
   // refused: the token that the server has just turned down, or empty. Without this function no token can be had.
   std::function<Token(const SessionInfo&, const std::string& refused, platform::Canceller*, std::string* token)>

@@ -12,6 +12,7 @@
 #include "quorvane/flow/new_mail_notifier.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "quorvane/lock/app_locker.h"
+#include "quorvane/network/network_settings.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
@@ -99,6 +100,7 @@ void DidPrepareCoreData(const CoreData& data) {
   cache::GetCalendarCache()->AddCalendars(data.calendars);
   NewMailNotifier::GetInstance();  // notes from now on when accounts are added
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
+  ApplyNetworkSettings();
   config::LoadAppCloudCacheFromConfig();
   config::LoadPromotionRulesFromConfig();
   ShortcutManager::GetInstance()->LoadFromSettings();
@@ -123,6 +125,7 @@ void PrepareCoreData() {
   data->migration_pending = WasMigrationInterrupted();
   data->contacts_need_repair = storage::ContactsStorage::GetInstance()->vcard_provider()->HasUnprocessedRows();
   data->lock = AppLocker::ReadLockRecord();
+  LoadProxySettings();
   shared::PostTaskToMain([data] { DidPrepareCoreData(*data); });
 }
 

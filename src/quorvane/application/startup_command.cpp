@@ -3,6 +3,7 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
@@ -18,10 +19,18 @@ bool Ask(const std::function<Result(Parameters...)>& window, const Arguments&...
   return window && window(arguments...);
 }
 
+// Without the proxy, which may come with a password.
+std::string ToLogText(const platform::CommandLine& line) {
+  const std::string proxy = std::string("--") + proxy::kProxyServerSwitch;
+  std::string text = line.program();
+  for (const std::string& word : line.words()) text += " " + (word.starts_with(proxy) ? proxy : word);
+  return text;
+}
+
 }  // namespace
 
 void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
-  LOG(INFO) << "Command line passed in : " << line.ToString();
+  LOG(INFO) << "Command line passed in : " << ToLogText(line);
   const bool opened = !line.Has("check-for-update") && OpenWhatIsNamed(line);
   if (IsMigrationRunning()) {  // it brings the accounts: nobody is asked to log in
     if (!opened) Ask(windows_.show_main_window);
@@ -67,8 +76,8 @@ void StartupCommandHost::Open() {
 
 // The sender waits for the answer, so the work comes after it.
 bool StartupCommandHost::ParseAndNotify(const std::string& text) {
-  LOG(INFO) << "ParseAndNotify: Startup command is delivered, command: " << text;
   waiting_.push_back(platform::CommandLine::Parse(text));
+  LOG(INFO) << "ParseAndNotify: Startup command is delivered, command: " << ToLogText(waiting_.back());
   return platform::TaskRunner::Current()->Post(weak_.Bind([this] { ExecuteWaiting(); }));
 }
 

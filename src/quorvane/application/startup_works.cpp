@@ -6,6 +6,8 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
+#include "quorvane/flow/server_config/force_change_server_config_flow.h"
+#include "quorvane/network/oauth_switch_status.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/push_service/poll_notification.h"
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
@@ -95,7 +97,9 @@ void DispatchStartupWorks() {
   storage::RunTmpFolderCleaner(10'000);
   storage::RunAccountCleaner(25'000);
   storage::RunMailboxCleaner(30'000);
+  OAuthSwitchStatus::GetInstance()->Refresh();
   StartSchedules(hooks);
+  std::make_shared<ForceChangeServerConfigFlow>()->Run();
   RefreshLists(hooks);
   PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {

@@ -57,6 +57,11 @@ const ConfigValueMap& GetAppKeyTable() {
       {"UpgradeNotesUrl", ""},
       {"VipExpirationTime", ""},
 
+      // The maker's services, "https://host"; one that is not named is not asked. They are read at the start.
+      {"AppConfigServiceUrl", ""},
+      {"AppTrackServiceUrl", ""},
+      {"ClientApiUrl", ""},
+
       // Records: see ConfigService::GetRecord.
       {"SysSetting", ""},
       {"WindowSizeInfo", ""},

@@ -8,6 +8,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/flow/flow_scheduler.h"
+#include "quorvane/flow/server_config/force_change_server_config_flow.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_sync_service.h"
@@ -97,6 +98,18 @@ void SetupAccountFlow::RefreshPassword(const entity::AccountMeta& known) {
 }
 
 void SetupAccountFlow::AddAccount() {
+  if (!ForceChangeServerConfigFlow::IsCorporate(account_.config.IMAPServerConfig)) return DoAddAccountOnDB();
+  std::make_shared<ForceChangeServerConfigFlow>()->CheckForAccount(
+      0, account_.config.IMAPServerConfig,
+      weak_.Bind([this](bool, const auto& imap_config) { DidCheckCorpConfigChanged(imap_config); }));
+}
+
+void SetupAccountFlow::DidCheckCorpConfigChanged(std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
+  account_.config.IMAPServerConfig = std::move(imap_config);
+  DoAddAccountOnDB();
+}
+
+void SetupAccountFlow::DoAddAccountOnDB() {
   struct Added {
     shared::ErrorPtr error;
     AccountContext context;

@@ -25,6 +25,8 @@ class SetupAccountFlow final : public DetachFlow {
   void DidPreFetchFolders(const shared::ErrorPtr& error);
   void RefreshPassword(const entity::AccountMeta& known);
   void AddAccount();
+  void DidCheckCorpConfigChanged(std::shared_ptr<const entity::IMAPServerConfig> imap_config);
+  void DoAddAccountOnDB();
   static shared::ErrorPtr AddAccountOnDB(entity::AccountInfo* account, AccountContext* context);
   void DidAddAccountOnDB(const AccountContext& context);
   void SyncFolders();

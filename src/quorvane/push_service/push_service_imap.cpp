@@ -24,6 +24,7 @@ int64_t GetPause(int quick_ends) {
 
 PushServiceIMAP::PushServiceIMAP() : PushService(2) {
   platform::NetworkObservers().Add(this);
+  proxy_events_.custom_proxy_changed = [this](bool) { RetryAllNow(); };
   mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas&) {
     if (const auto idle = idles_.find(account); idle != idles_.end()) idle->second.quick_ends = 0;
   };
@@ -86,7 +87,10 @@ void PushServiceIMAP::Push(int64_t account) {
 }
 
 void PushServiceIMAP::OnNetworkChanged(platform::ConnectionType type) {
-  if (type == platform::ConnectionType::kNone) return;
+  if (type != platform::ConnectionType::kNone) RetryAllNow();
+}
+
+void PushServiceIMAP::RetryAllNow() {
   for (const int64_t account : std::set(accounts())) RetryNow(account);
 }
 

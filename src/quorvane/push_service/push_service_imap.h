@@ -36,6 +36,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void DoUnregister(int64_t account) override;
   void OnNetworkChanged(platform::ConnectionType type) override;
   void OnAccountVerified(const entity::AccountMeta& account) override;
+  void RetryAllNow();
   void RetryNow(int64_t account);
 
   // is_new: mails may have come while nobody waited.
@@ -46,6 +47,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
 
   Callback push_callback_;
   notify::MailNotificationDelegate mail_events_;
+  notify::ProxyNotificationDelegate proxy_events_;
   std::map<int64_t, Idle> idles_;  // by account
 };
 

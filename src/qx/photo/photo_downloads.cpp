@@ -5,7 +5,6 @@
 #include "platform/files/path.h"
 #include "platform/http/url.h"
 #include "shared/thread_manager.h"
-#include "shared/version.h"
 
 namespace qx {
 namespace {
@@ -38,18 +37,16 @@ void DownloadPhotoFlow::Start() {
     shared::PostTaskToMain(weak_.Bind([this] { Finish(false); }));
     return;
   }
-  const auto context = std::make_shared<platform::http::Context>();
-  context->user_agent = shared::GetProductToken();
-  context->system_proxy = true;
-  fetcher_ = std::make_unique<platform::http::Fetcher>(url->text(), platform::http::Method::kGet, context);
-  fetcher_->SetBodyLimit(kLargestPicture);
-  fetcher_->Start([this] { DidFetch(); });
+  request_ = std::make_unique<http::URLRequest>(*url, http::Method::kGet);
+  request_->SetFetcherSetupCallback([](http::Fetcher* fetcher) { fetcher->SetBodyLimit(kLargestPicture); });
+  request_->SetCompletionCallback([this](http::Fetcher* fetcher) { DidFetch(fetcher); });
+  request_->Start();
 }
 
-void DownloadPhotoFlow::DidFetch() {
-  if (fetcher_->code() != 200 || !BeginsLikePicture(fetcher_->body())) return Finish(false);
+void DownloadPhotoFlow::DidFetch(http::Fetcher* fetcher) {
+  if (fetcher->code() != 200 || !BeginsLikePicture(fetcher->body())) return Finish(false);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_FILE, [path = path_, data = fetcher_->TakeBody()] { return WritePicture(path, data); },
+      shared::QX_FILE, [path = path_, data = fetcher->TakeBody()] { return WritePicture(path, data); },
       weak_.Bind([this](bool written) { Finish(written); }));
   if (!posted) Finish(false);
 }

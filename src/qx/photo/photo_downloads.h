@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/base/weak.h"
-#include "platform/http/fetcher.h"
+#include "protocol/http/url_request.h"
 
 namespace qx {
 
@@ -21,12 +21,12 @@ class DownloadPhotoFlow {
   void Start();  // answers later, never at once; dropping the object cancels without an answer
 
  private:
-  void DidFetch();
+  void DidFetch(http::Fetcher* fetcher);
   void Finish(bool ok);
 
   const std::string url_, path_;
   Callback callback_;
-  std::unique_ptr<platform::http::Fetcher> fetcher_;
+  std::unique_ptr<http::URLRequest> request_;
   platform::WeakBinder weak_;
 };
 

@@ -14,10 +14,6 @@ namespace entity {
 struct MailMeta;
 }
 
-namespace proxy {
-struct CustomProxy;
-}
-
 namespace ui {
 
 class Box;
@@ -87,13 +83,10 @@ struct WindowHooks {
   std::function<void(const std::string& address)> show_relogin_window_modal;
   std::function<void(int64_t account)> show_qq_web_reverify_window;
   std::function<void(int64_t account, std::function<void()> done)> show_server_setting_window;  // `done` may be empty
-  std::function<int()> get_qq_login_switch;
   // `address` may be empty. `done` hears how the login ended, and of which address.
   std::function<void(platform::WindowId owner, std::function<void(bool success, const std::string& address)> done,
                      const std::string& address)>
       show_login_window_for_address;
-  // Asks whether the user is in the European Union; a failure answers false. Dropping the result cancels.
-  std::function<std::shared_ptr<void>(std::function<void(bool in_eu)> answer)> start_gdpr_query;
   std::function<void()> request_vip_status;
   std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 
@@ -117,8 +110,6 @@ struct WindowHooks {
   std::function<void(platform::WindowId owner, int32_t total)> show_mail_export_window;  // there is only one
   std::function<void()> schedule_mail_backups;  // of the accounts that have none scheduled
   SettingsGroup mail_space_settings;
-  // The one in use; null: none. Whoever changes it tells notify::ProxyNotification.
-  std::function<std::shared_ptr<const proxy::CustomProxy>()> get_custom_proxy;
 
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h

@@ -5,9 +5,9 @@
 
 #include "platform/base/worker_pool.h"
 #include "protocol/base/proxy_tunnel.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/notification_center.h"
-#include "ui/base/window_hooks.h"
 
 namespace ui {
 namespace {
@@ -26,9 +26,8 @@ Target GetTarget() {
   return target;
 }
 
-std::shared_ptr<const proxy::CustomProxy> GetProxyInUse() {
-  const auto& get = GetWindowHooks().get_custom_proxy;
-  return get ? get() : nullptr;
+proxy::CustomProxyPtr GetProxyInUse() {
+  return proxy::CustomProxyManager::GetInstance()->GetProxyConfig();
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "ui/remind/gdpr_notify_window.h"
 
 #include "ui/base/sys_setting.h"
-#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -39,7 +38,7 @@ void GDPRNotifyWindow::InitWindow() {
 }
 
 void GDPRNotifyWindow::DoQuery() {
-  query_ = GetWindowHooks().start_gdpr_query(ToWeakCallback([this](bool in_eu) { DidQuery(in_eu); }));
+  query_.Start(ToWeakCallback([this](std::optional<bool> in_eu) { DidQuery(in_eu.value_or(false)); }));
 }
 
 void GDPRNotifyWindow::DidQuery(bool in_eu) {
@@ -57,7 +56,7 @@ bool GDPRNotifyWindow::OnKey(const platform::KeyEvent& event) {
 }
 
 void ShowGDPRNotifyWindow() {
-  if (!GetWindowHooks().start_gdpr_query || !GetSysSettingConfig().ShowGDPRProtocol) return;
+  if (!protocol::HasServiceEndpoint(protocol::Service::kAppConfig) || !GetSysSettingConfig().ShowGDPRProtocol) return;
   if (WindowsManager::GetInstance()->FindWindow<GDPRNotifyWindow>(GDPRNotifyWindow::kName)) return;
   auto* const window = new GDPRNotifyWindow;
   if (window->CreateOver(FindOwner())) window->DoQuery();

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
+#include "protocol/config/gdpr_config_query.h"
 #include "ui/base/dialog_window.h"
 
 namespace ui {
@@ -22,7 +22,7 @@ class GDPRNotifyWindow final : public DialogWindow {
   void OnClick(const std::string& name) override;
   bool OnKey(const platform::KeyEvent& event) override;
 
-  std::shared_ptr<void> query_;
+  GDPRConfigQuery query_;
 };
 
 void ShowGDPRNotifyWindow();  // unless it was accepted, or there is no service to ask

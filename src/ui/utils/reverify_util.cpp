@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/network/oauth_switch_status.h"
 #include "quorvane/notify/notification_center.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
@@ -94,8 +95,7 @@ bool SignsInWithOAuth(const entity::AccountConfig& config) {
 }
 
 int GetQQLoginSwitch() {
-  const auto& get = GetWindowHooks().get_qq_login_switch;
-  return get ? get() : kQQLoginByCode;
+  return qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariantNow();
 }
 
 void OnQQLoginSwitch(const entity::AccountInfo& account, int value) {

@@ -1,0 +1,59 @@
+#include "protocol/config/server_config_reader.h"
+
+namespace {
+
+using shared::Json;
+
+enum Security { kClear = 0, kTLS = 1, kStartTLS = 2 };
+
+struct Fields {
+  std::string* server;
+  int32_t *port, *security, *account_type, *count;
+};
+
+int32_t ParseSecurity(ServerConfigFormat format, const Json& entry) {
+  if (format == ServerConfigFormat::kDomainQuery) {
+    return entry.Get("s_ssl", false) ? kTLS : entry.Get("starttls", false) ? kStartTLS : kClear;
+  }
+  const int32_t flag = entry.Get("flag", 1);
+  return flag == 2 ? kTLS : flag == 3 ? kStartTLS : kClear;
+}
+
+void ParseMailServer(ServerConfigFormat format, const Json* entry, const Fields& fields) {
+  if (!entry || !entry->IsObject()) return;
+  *fields.server = entry->Get("server", std::string("localhost"));
+  entry->Get("port", fields.port);
+  *fields.security = ParseSecurity(format, *entry);
+  *fields.count = 1;
+  if (format != ServerConfigFormat::kDomainQuery) return;
+  *fields.count = entry->Get("count", 0);
+  *fields.account_type = entry->Get("accountType", 0);
+}
+
+void ParseExchange(const Json* entry, ServerConfig* config) {
+  if (!entry || !entry->IsObject()) return;
+  const std::string server = entry->Get("server", std::string("localhost"));
+  const size_t colon = server.find(':');
+  config->exchange_server = server.substr(0, colon);
+  if (colon != std::string::npos) config->exchange_server_tail = server.substr(colon + 1);
+  entry->Get("port", &config->exchange_port);
+  config->exchange_ssl = entry->Get("s_ssl", true);
+  config->exchange_account_type = entry->Get("accountType", 0);
+  config->exchange_count = entry->Get("count", 0);
+}
+
+}  // namespace
+
+bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConfig* config) {
+  if (!object.IsObject()) return false;
+  ServerConfig& c = *config;
+  ParseMailServer(format, object.Find("imap"),
+                  {&c.imap_server, &c.imap_port, &c.imap_security, &c.imap_account_type, &c.imap_count});
+  ParseMailServer(format, object.Find("pop3"),
+                  {&c.pop3_server, &c.pop3_port, &c.pop3_security, &c.pop3_account_type, &c.pop3_count});
+  ParseMailServer(format, object.Find("smtp"),
+                  {&c.smtp_server, &c.smtp_port, &c.smtp_security, &c.smtp_account_type, &c.smtp_count});
+  ParseExchange(object.Find("exchange"), config);
+  const bool receives = !c.imap_server.empty() || !c.pop3_server.empty();
+  return (receives && !c.smtp_server.empty()) || !c.exchange_server.empty();
+}

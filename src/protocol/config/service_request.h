@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "platform/base/weak.h"
+#include "protocol/http/url_request.h"
+#include "shared/json.h"
+
+namespace protocol {
+
+// The maker's services that decide switches for the client.
+enum class Service { kAppTrack, kAppConfig, kClientApi };
+
+// "scheme://host[:port]"; without a scheme it is https. "": there is none, as at first. Any thread.
+void SetServiceEndpoint(Service service, std::string endpoint);
+bool HasServiceEndpoint(Service service);
+
+struct ServiceAnswer {
+  enum Status { kNotAsked, kFailed, kCame };  // kCame: a whole one, whatever its code
+  bool came() const { return status == kCame; }
+  bool failed() const { return status == kFailed; }
+
+  Status status = kNotAsked;
+  bool authentic = false;  // over HTTPS, from the host that was asked
+  int code = -1;           // HTTP's
+  shared::Json root;       // null: the body is no JSON
+};
+
+// A GET to one of those services. Lives on the thread that starts it; who drops it hears nothing more.
+class ServiceRequest {
+ public:
+  using Callback = std::function<void(const ServiceAnswer& answer)>;  // it may destroy the request
+  // Answers later, never at once. A service without an endpoint is not asked. What was started before is cancelled.
+  void Start(Service service, const std::string& path, Callback callback);
+  void Cancel();
+
+ private:
+  std::unique_ptr<http::URLRequest> request_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace protocol

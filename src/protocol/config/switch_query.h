@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "protocol/config/service_request.h"
+
+namespace protocol {
+
+// Asks a service for a switch and stores the answer in app.db. When none comes in time that is of use, the one that was
+// stored last stands in. Lives on the thread that starts it; who drops it hears nothing more.
+class SwitchQuery {
+ public:
+  struct Kind {
+    Service service;
+    const char* name;                                            // in the log
+    const char* key;                                             // in app.db
+    const char* message_key;                                     // where an answer says why it is a refusal
+    shared::Json (*to_stored_form)(const shared::Json& answer);  // null: the answer lacks the switch
+  };
+  // The switch in its stored form; none: nothing came, and nothing is stored. It may destroy the query.
+  using Callback = std::function<void(const std::optional<shared::Json>& value, bool from_network)>;
+  static constexpr int64_t kTimeoutMs = 60'000;
+
+  SwitchQuery(const Kind& kind, int64_t timeout_ms) : kind_(kind), timeout_ms_(timeout_ms) {}
+
+  // Each in place of what runs, which never answers.
+  void Start(const std::string& path, Callback callback);
+  void GetLast(Callback callback);
+
+ private:
+  void Cancel();
+  void Finish(const ServiceAnswer& answer);
+  shared::Json Parse(const shared::Json& root) const;
+  void OnTimeout();
+  void FallBack();
+  void Deliver(const std::optional<shared::Json>& value, bool from_network);
+
+  const Kind kind_;
+  const int64_t timeout_ms_;
+  ServiceRequest request_;
+  Callback callback_;
+  platform::Timer timer_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace protocol
