@@ -75,7 +75,6 @@ int64_t StoreAccount(entity::AccountInfo* account) {
 Client::Client(const std::string& profile, const MakeLoop& make_loop)
     : profile_(profile), loop_(make_loop ? make_loop() : std::make_shared<platform::PlainLoop>()) {
   setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
-  shared::SetAppVersionGetter([] { return "1.2.3.4"; });
   shared::RegisterPathProvider(profile);
   shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   shared::SetAppVersionGetter([] { return "1.2.3.4"; });

@@ -1,4 +1,5 @@
 #include "platform/base/time.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/peers/proxy_server.h"
@@ -34,13 +35,12 @@ class ProxyCheckTest : public WindowTest {
  protected:
   ProxyCheckTest() {
     config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target_.port()));
-    ui::GetWindowHooks().get_custom_proxy = [this] { return in_use_; };
     observer_.proxy_connected = [this] { told_ += "connected"; };
     observer_.proxy_disconnected = [this] { told_ += "disconnected"; };
   }
   void Use(const std::string& password) {
-    in_use_ = std::make_shared<proxy::CustomProxy>(
-        proxy::CustomProxy{proxy::CustomProxy::kSocks5, "127.0.0.1", proxy_.port(), "anna", password});
+    const proxy::CustomProxy settings = {proxy::CustomProxy::kSocks5, "127.0.0.1", proxy_.port(), "anna", password};
+    proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(settings), true);
   }
   void Check() {
     told_.clear();
@@ -53,7 +53,6 @@ class ProxyCheckTest : public WindowTest {
 
   Server target_{[](Peer& peer) { peer.Read(); }};
   ProxyServer proxy_{ProxyServer::kSocks5, "anna", "secret"};
-  std::shared_ptr<const proxy::CustomProxy> in_use_;
   notify::ProxyNotificationDelegate observer_;
   std::string told_;
 };
@@ -80,7 +79,7 @@ TEST_F(ProxyCheckTest, AProxyThatWasGivenUpMeanwhileIsNotReported) {
   EXPECT_EQ(WaitForOutcome(), "1connected");
   Use("wrong");
   Check();
-  in_use_ = nullptr;
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
   EXPECT_EQ(WaitForOutcome(), "0");
 }
 

@@ -7,6 +7,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "tests/peers/http_server.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
@@ -205,34 +206,33 @@ TEST_F(NoticesTest, PagesOfFeaturesGoRound) {
 
 class GDPRTest : public WindowTest {
  protected:
-  GDPRTest() {
-    ui::GetWindowHooks().start_gdpr_query = [this](std::function<void(bool)> answer) {
-      answer_ = answer;
-      const auto query = std::make_shared<int>(++queries_);
-      pending_ = query;
-      return query;
-    };
-  }
+  GDPRTest() { protocol::SetServiceEndpoint(protocol::Service::kAppConfig, service_.Url("")); }
   ui::Window* ShowInEu() {
+    in_eu_ = true;
     ui::ShowGDPRNotifyWindow();
-    answer_(true);
+    EXPECT_TRUE(RunUntil([] { return !GetVisibleWindows().empty(); }, 60000));
     act::Settle();
     return FindOpen<ui::GDPRNotifyWindow>();
   }
 
-  std::function<void(bool)> answer_;
-  std::weak_ptr<int> pending_;
-  int queries_ = 0;
+  std::atomic<bool> in_eu_ = false;
+  std::atomic<int> queries_ = 0;
+  HttpServer service_{[this](const HttpRequest&) {
+    ++queries_;
+    return HttpAnswer{.body = std::string(R"({"code": 200, "data": {"isEu": )") + (in_eu_ ? "true}}" : "false}}")};
+  }};
 };
 
 TEST_F(GDPRTest, IsNeverSeenOutsideTheUnion) {
   ui::ShowGDPRNotifyWindow();
   ui::ShowGDPRNotifyWindow();
+  EXPECT_TRUE(RunUntil(
+      [] {
+        EXPECT_THAT(GetVisibleWindows(), IsEmpty());
+        return !FindOpen<ui::GDPRNotifyWindow>();
+      },
+      60000));
   EXPECT_EQ(queries_, 1);
-  answer_(false);
-  EXPECT_THAT(GetVisibleWindows(), IsEmpty());
-  EXPECT_TRUE(AwaitNoDialog());
-  EXPECT_TRUE(pending_.expired());
   EXPECT_TRUE(ui::GetSysSettingConfig().ShowGDPRProtocol);
 }
 
@@ -246,6 +246,7 @@ TEST_F(GDPRTest, ComesBackUntilItsButtonIsClicked) {
   Click(ShowInEu(), "btn_ok");
   EXPECT_TRUE(AwaitNoDialog());
   ui::ShowGDPRNotifyWindow();
+  EXPECT_FALSE(FindOpen<ui::GDPRNotifyWindow>());
   EXPECT_EQ(queries_, 2);
 }
 

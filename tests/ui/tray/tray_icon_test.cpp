@@ -1,4 +1,4 @@
-#include "protocol/proxy/custom_proxy.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "quorvane/lock/app_locker.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/ui/tray/tray_test_support.h"
@@ -59,17 +59,16 @@ TEST_F(TrayIconTest, OfflineHidesTheOtherStatesAndGivesThemBack) {
 }
 
 TEST_F(TrayIconTest, ABrokenProxyShowsUntilTheUserGivesItUp) {
-  ui::GetWindowHooks().get_custom_proxy = [] {
-    return std::make_shared<proxy::CustomProxy>(proxy::CustomProxy{proxy::CustomProxy::kHttp, "127.0.0.1", 1});
-  };
+  proxy::CustomProxyManager* const proxies = proxy::CustomProxyManager::GetInstance();
+  proxies->SetProxyConfig(
+      std::make_shared<proxy::CustomProxy>(proxy::CustomProxy{proxy::CustomProxy::kHttp, "127.0.0.1", 1}), true);
   LoseNetwork();
   SetNetwork(true);
   ASSERT_TRUE(RunUntil([&] { return IsTipShown(ui::MainBottomTips::kProxyError); }));
   EXPECT_EQ(State(), TrayIcon::kOffline);
 
-  ui::GetWindowHooks().get_custom_proxy = nullptr;
-  notify::ProxyNotification::GetList()->Notify(&notify::ProxyNotification::Observer::OnCustomProxyChanged, false);
-  EXPECT_EQ(State(), TrayIcon::kNormal);
+  proxies->ApplyProxy(proxy::CustomProxy::kNone);
+  EXPECT_TRUE(RunUntil([&] { return State() == TrayIcon::kNormal; }));
   EXPECT_FALSE(IsTipShown(ui::MainBottomTips::kProxyError));
 }
 
