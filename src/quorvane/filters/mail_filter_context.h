@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "shared/filter_rule.h"
+
+namespace storage {
+class AccountStorage;
+}
+
+namespace qx {
+
+class FilterExecute;
+
+// Applies mail rules to one batch of mails, within the transaction that stores them: a mail is there with all that its
+// rules do, with the changes for the server and its forwarding queued, or it is not there. QX_DB.
+//
+//   MailFilterContext rules(storage);
+//   if (storage->ExecuteInTransaction([&] { return Save(mails) && rules.Apply(&mails, true); })) rules.Commit();
+//
+// SaveListedMails does that by itself. An account without rules costs no access to the database.
+class MailFilterContext {
+ public:
+  // For mail that arrives: the account's rules, in the inbox only.
+  explicit MailFilterContext(storage::AccountStorage* storage);
+  // For stored mail: these rules, the oldest first, in every folder into which users sort mail.
+  MailFilterContext(storage::AccountStorage* storage, std::vector<shared::filter::Rule> rules);
+  ~MailFilterContext();
+
+  // The mails have their rows. Those that change are replaced by their new records; only new ones are forwarded.
+  // False: nothing was written.
+  bool Apply(entity::MailMetas* mails, bool is_new);
+  // What a rule that deletes would do to the mail.
+  bool MoveToDeleted(const entity::MailMetaPtr& mail);
+
+  // When the transaction has succeeded: caches, observers, the queue for the server and the automator hear of it.
+  void Commit();
+
+ private:
+  const FilterExecute* GetExecutor();  // null: the folders cannot be read
+  bool Write(std::vector<entity::SyncInfo> changes, std::vector<entity::Automator> jobs, entity::MailMetas* mails);
+
+  storage::AccountStorage* const storage_;
+  const std::vector<shared::filter::Rule> rules_;
+  const bool any_mailbox_;
+  std::unique_ptr<FilterExecute> executor_;
+
+  // Written, not yet told.
+  std::vector<entity::SyncInfo> changes_, queued_;
+  entity::MailMetas changed_;
+  bool has_jobs_ = false;
+};
+
+}  // namespace qx
