@@ -21,6 +21,8 @@
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
+#include "quorvane/filters/filter_manager.h"
+#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {
@@ -87,6 +89,7 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
   cache::GetCacheManager()->EraseRemovedAccount(account.id);
   cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account
+  AutomatorCache::Kick(account.id);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
   CallHook(ApplicationHooks::GetInstance()->login_or_verify, account);
 }
@@ -115,6 +118,7 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   cache::GetCacheManager()->RemoveAccountCache(account.meta.id);
   if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
   storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
+  FilterManager::GetInstance()->RemoveAccount(account.meta.id);
   ScheduleMailChecker::GetInstance()->Stop(account.meta.id);
   CallHook(rorav::LoginHooks::GetInstance()->log_out, account.meta.id);
   CloseSessions(account.config);

@@ -12,14 +12,29 @@
 #include "storage/account/account_storage.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
+#include "quorvane/filters/filter_manager.h"
+#include "storage/mail/mailbox_provider.h"
 
 namespace qx {
+namespace {
+
+// When it cannot be stored the converted rules count all the same, and the next start converts them again.
+void ConvertOldRules(const storage::AccountStorage& storage, entity::AccountConfig* config) {
+  entity::Mailboxes mailboxes;
+  if (!config->CloudRules.empty() || config->FilterRules.empty()) return;
+  if (!storage.mailbox_provider()->ReadMailboxes(&mailboxes)) return;
+  config->CloudRules = FilterManager::ConvertOldRules(std::exchange(config->FilterRules, {}), mailboxes);
+  if (!storage.config_provider()->SaveAccountConfig(*config)) LOG(ERROR) << "Converted mail rules cannot be stored";
+}
+
+}  // namespace
 
 bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const entity::AccountMeta& account,
                               AccountContext* context) {
   context->info.meta = account;
-  if (!storage.config_provider()->LoadAccountConfig(&context->info.config) ||
-      !config::LoadAccountConfigValues(account.id, &context->config_values)) {
+  const bool loaded = storage.config_provider()->LoadAccountConfig(&context->info.config);
+  if (loaded) ConvertOldRules(storage, &context->info.config);
+  if (!loaded || !config::LoadAccountConfigValues(account.id, &context->config_values)) {
     LOG(ERROR) << "Prepare account failure " << LogAccountKey(account.key());
     return false;
   }
@@ -33,6 +48,7 @@ bool PrepareAccountOnDBThread(const storage::AccountStorage& storage, const enti
 
 void AddAccountToCaches(const entity::AccountInfo& info) {
   cache::GetCacheManager()->AddAccountCache(info);
+  FilterManager::GetInstance()->LoadAccountRules(info);
   cache::GetMailManageRulesCache(info.meta.id)->LoadFromJsonString(info.config.MailManageRules);
   cache::GetAccountCloudCache(info.meta.id)->Deserialize(info.config.CloudSyncData);
   PromotionFilter::GetInstance()->LoadUserLists(info.meta.id, info.config.UserPromotionList);

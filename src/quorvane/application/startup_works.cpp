@@ -19,6 +19,7 @@
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "storage/account/cleaners.h"
+#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {
@@ -106,6 +107,7 @@ void DispatchStartupWorks() {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);
     SentAutoSaveManager::GetInstance()->Resume(account->meta.id);
     StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
+    AutomatorCache::Kick(account->meta.id);
   }
 }
 

@@ -3,11 +3,12 @@
 #include "platform/base/log.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/classify_rules_store.h"
 #include "quorvane/cache/cloud_account_values.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
 #include "qx/storage/account_config_util.h"
 #include "qx/storage/mailbox_util.h"
+#include "quorvane/filters/filter_manager.h"
+#include "quorvane/flow/rule_folders.h"
 
 namespace cache {
 namespace {
@@ -29,14 +30,9 @@ bool HasItem(const entity::AccountMeta& account, int item) {
   return item != kSenderName || account.type != kWebmail;
 }
 
-std::vector<int> GetRuleItems() {
-  if (ClassifyRulesStore::GetInstance()->exists()) return {kClassifyRules, kManageRules};
-  return {kManageRules};
-}
-
 // Whether a rule names a folder that is gone is for each client to find out.
 shared::Json WriteClassifyRules(int64_t account) {
-  const ClassifyRulesStore::Rules rules = ClassifyRulesStore::GetInstance()->get_rules(account);
+  const qx::FilterManager::Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
   return shared::Json::Object{{"data", shared::JsonRead(shared::filter::RulesToJson(rules, {"invalid"}))}};
 }
 
@@ -97,13 +93,13 @@ void AccountCloudCache::UploadChanges(const entity::AccountMeta& account, qx::Cl
 
 void AccountCloudCache::RequestRuleDownloads(const entity::AccountMeta& account,
                                              qx::CloudSettingsRequester* requester) const {
-  for (const int item : GetRuleItems()) {
+  for (const int item : {kClassifyRules, kManageRules}) {
     requester->Download(account.id, item, GetAddress(account), items_[item].sync_tag);
   }
 }
 
 void AccountCloudCache::UploadRules(const entity::AccountMeta& account, qx::CloudSettingsRequester* requester) {
-  for (const int item : GetRuleItems()) {
+  for (const int item : {kClassifyRules, kManageRules}) {
     if (!items_[item].MustUpload()) continue;
     items_[item].Upload(requester, account.id, item, GetAddress(account), WriteItem(account.id, item));
   }
@@ -132,16 +128,16 @@ void AccountCloudCache::Apply(int item, const shared::Json& settings, const std:
 }
 
 void AccountCloudCache::ApplyClassifyRules(const shared::Json& settings, const std::string& tag) {
-  const ClassifyRulesStore* store = ClassifyRulesStore::GetInstance();
-  if (!store->exists()) return;
-  ClassifyRulesStore::Rules rules;
+  qx::FilterManager* const manager = qx::FilterManager::GetInstance();
+  qx::FilterManager::Rules rules;
   const shared::Json* data = settings.Find("data");
   if (!settings.IsNull() && (!data || !shared::filter::ParseRules(shared::JsonWrite(*data), &rules))) {
     LOG(ERROR) << "UpdateMailClassifyRules: Invalid classify rules. Account=" << account_.id;
     return;
   }
-  if (SettleRules(kClassifyRules, store->get_rules(account_.id).size(), rules.size(), tag)) {
-    store->set_rules(account_.id, rules);
+  if (SettleRules(kClassifyRules, manager->GetRules(account_.id).size(), rules.size(), tag)) {
+    manager->set_rules(account_.id, rules);
+    qx::CheckRulesMailbox(account_.id);
   }
   Save();
 }

@@ -16,8 +16,11 @@
 
 namespace qx {
 
-// The mail rules of the active accounts, the oldest first. A rule names the folder that it fills by its display path
-// (storage::BuildMailboxTree). Every change is stored as the account's "CloudRules", and the ClassificationNotification
+// By id, of the folders into which users sort mail.
+std::map<std::string, std::string> GetDisplayPaths(const entity::Mailboxes& mailboxes);
+
+// The mail rules of the active accounts, the oldest first. A rule names the folder that it fills by its display path.
+// Every change is stored as the account's "CloudRules", and the ClassificationNotification
 // follows. Any thread.
 class FilterManager {
  public:

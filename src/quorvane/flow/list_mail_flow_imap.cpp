@@ -9,6 +9,7 @@
 #include "qx/util/listable_mailbox.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -77,11 +78,16 @@ void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails&
 }
 
 void ListMailFlowIMAP::SaveMails(Mails mails) {
-  // The queue knows nothing of these any more, and they would be stored as new.
-  for (const entity::SyncInfo& change : *departures_) {
-    if (change.Mailbox != mailbox().Id) continue;
-    std::erase_if(mails, [&](const auto& mail) { return mail->meta->RemoteId == change.RemoteId; });
+  // The stored queue knows nothing of these any more, or will not when this save has its turn: they would be stored as
+  // new.
+  storage::SyncCache::Changes changes;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->GetAll(&changes);
+  changes.insert(changes.end(), departures_->begin(), departures_->end());
+  std::set<std::string> left;
+  for (const entity::SyncInfo& change : changes) {
+    if (storage::IsLeaving(change) && change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
   }
+  std::erase_if(mails, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },

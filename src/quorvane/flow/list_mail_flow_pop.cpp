@@ -21,6 +21,9 @@
 #include "storage/mail/save_mail.h"
 #include "storage/mail/uid_providers.h"
 #include "storage/search/search_provider.h"
+#include "quorvane/filters/mail_filter_context.h"
+#include "quorvane/automator/automator_job.h"
+#include "quorvane/filters/filter_manager.h"
 
 namespace qx {
 namespace {
@@ -144,6 +147,8 @@ void ListMailFlowPOP::StopAfterFailure(const shared::ErrorPtr& error) {
 
 void ListMailFlowPOP::ParseMessage(const std::string& uidl, std::shared_ptr<const std::string> raw) {
   ++parsing_;
+  const bool has_rules = !FilterManager::GetInstance()->GetRules(mailbox().account_id).empty();
+  if (has_rules && IsAutoForwarded(*raw)) auto_forwarded_.insert(uidl);
   const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
   const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id);
   mime::MessageParser::Create(std::move(raw), account, folder)
@@ -185,13 +190,13 @@ void ListMailFlowPOP::SaveAllPendingMails() {
   saving_ = true;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account = mailbox().account_id, mails = std::exchange(pending_, {})] {
-        return std::pair(mails.size(), SavePendingMails(account, mails));
+      [account = mailbox().account_id, mails = std::exchange(pending_, {}), auto_forwarded = auto_forwarded_] {
+        return std::pair(mails.size(), SavePendingMails(account, mails, auto_forwarded));
       },
       weak_.Bind([this](const std::pair<size_t, Mails>& result) { DidSaveMails(result.first, result.second); }));
 }
 
-ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails) {
+ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails, const Uids& auto_forwarded) {
   RecvTempFileDeleter deleter;
   for (const auto& mail : mails) deleter.Add(account, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -200,13 +205,25 @@ ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const 
     return {};
   }
   Mails saved;
+  MailFilterContext rules(storage);
   const bool committed = storage->ExecuteInTransaction([&] {
     for (const auto& mail : mails) {
       if (SaveReceivedMail(account, mail)) saved.push_back(mail);
     }
+    ApplyRules(saved, auto_forwarded, &rules);
     return storage->search_provider()->IndexMails({saved.begin(), saved.end()});
   });
-  return committed ? saved : Mails();
+  if (!committed) return {};
+  rules.Commit();
+  return saved;
+}
+
+void ListMailFlowPOP::ApplyRules(const Mails& mails, const Uids& auto_forwarded, MailFilterContext* rules) {
+  for (const auto& mail : mails) {
+    entity::MailMetas metas{mail->meta};
+    if (!rules->Apply(&metas, !auto_forwarded.contains(mail->meta->RemoteId))) LOG(ERROR) << "Save filtered mail failed";
+    if (metas.front() != mail->meta) *mail->meta = *metas.front();
+  }
 }
 
 // One without the other would lose the mail, or bring it twice.

@@ -14,6 +14,8 @@
 
 namespace qx {
 
+class MailFilterContext;
+
 // Lists the inbox of a POP3 account: asks the server which messages it has, downloads whole those that were never
 // stored, and stores them in batches. While one is downloaded the one before is parsed. The newest come first, as far
 // as their dates show the server's order.
@@ -26,7 +28,9 @@ class ListMailFlowPOP final : public ListMailFlow {
   using Mails = std::vector<std::shared_ptr<entity::Mail>>;
   using Uids = std::unordered_set<std::string>;
   static std::optional<Uids> GetKnownUids(int64_t account, const std::string& mailbox);  // QX_DB; none: unreadable
-  static Mails SavePendingMails(int64_t account, const Mails& mails);  // QX_DB; those that were stored
+  // QX_DB. Those that were stored, as the rules left them.
+  static Mails SavePendingMails(int64_t account, const Mails& mails, const Uids& auto_forwarded);
+  static void ApplyRules(const Mails& mails, const Uids& auto_forwarded, MailFilterContext* rules);
   static bool SaveReceivedMail(int64_t account, const std::shared_ptr<entity::Mail>& mail);
 
   // The steps, in the order in which they run.
@@ -54,6 +58,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   int64_t download_start_ = 0;  // ticks
   int parsing_ = 0;
   Mails pending_;  // parsed, not stored yet
+  Uids auto_forwarded_;  // the store does not keep that mark
   platform::Timer save_timer_;
   entity::MailMetas listed_;  // stored in this run
   shared::ErrorPtr error_;

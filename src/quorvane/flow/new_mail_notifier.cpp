@@ -115,8 +115,6 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
 }
 
 entity::MailMetas NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news) {
-  const bool any_mailbox = listed.account_kind == kWebmail || listed.account_kind == kPOP3;
-  bool popup = false;
   entity::MailMetas reminded;
   for (const auto& [id, mails] : news) {
     const entity::Mailbox mailbox = cache::GetMailboxById(listed.account_id, id);
@@ -124,13 +122,13 @@ entity::MailMetas NewMailNotifier::Announce(const entity::Mailbox& listed, const
     notified_.insert(mailbox);
     if (windows_.show_tip) windows_.show_tip(mailbox, SelectUnread(mails));
     if (MailboxUtil::IsRemindEnabled(mailbox)) {
-      popup = any_mailbox || id == listed.Id;
       GetObservers()->Notify(&Observer::OnRemindNewMails, mailbox, mails);
       reminded.insert(reminded.end(), mails.begin(), mails.end());
     }
     GetObservers()->Notify(&Observer::OnNewMails, mailbox, mails);
   }
-  if (popup && windows_.announce) {
+  // Also for mails that a rule has moved: the listing of their new mailbox will not call them news again.
+  if (!reminded.empty() && windows_.announce) {
     const entity::MailMetas unread = SelectUnread(LeaveOutPromotion(listed.account_id, reminded));
     if (!unread.empty()) windows_.announce(listed.account_id, unread);
   }

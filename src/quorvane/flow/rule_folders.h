@@ -7,7 +7,7 @@
 #include "entity/mailbox.h"
 
 // Mail rules name the folders that they fill by display paths, so whoever changes the cached folders tells here. The
-// rules themselves are behind cache::ClassifyRulesStore. UI thread.
+// rules themselves are with the FilterManager. UI thread.
 namespace qx {
 
 // Folders have come or gone.

@@ -14,6 +14,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/search_provider.h"
+#include "quorvane/filters/mail_filter_context.h"
 
 namespace qx {
 namespace {
@@ -58,8 +59,8 @@ void CountReceived(int mailbox_type, std::vector<std::shared_ptr<entity::Mail>> 
 
 class ListingSaver {
  public:
-  ListingSaver(storage::AccountStorage* storage, const entity::Mailbox& mailbox)
-      : storage_(storage), mailbox_(mailbox) {}
+  ListingSaver(storage::AccountStorage* storage, const entity::Mailbox& mailbox, MailFilterContext* rules)
+      : storage_(storage), mailbox_(mailbox), rules_(rules) {}
 
   bool Save(const std::vector<std::shared_ptr<entity::Mail>>& mails, SavedMails* saved) {
     std::vector<storage::ServerCopy> copies;
@@ -77,6 +78,7 @@ class ListingSaver {
         saved->error = shared::MakeDatabaseError(0, kName, "A listed mail cannot be stored.");
       }
     }
+    if (!rules_->Apply(&saved->mails, true)) LOG(ERROR) << "Save filtered mail failed";
     entity::MailMetas known;
     if (!storage_->search_provider()->IndexMailMetas(saved->mails) ||
         !storage_->mailmeta_provider()->GetMailMetasByIds(stored, &known)) {
@@ -90,6 +92,7 @@ class ListingSaver {
  private:
   storage::AccountStorage* const storage_;
   const entity::Mailbox& mailbox_;
+  MailFilterContext* const rules_;
 };
 
 }  // namespace
@@ -116,11 +119,13 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
     saved.error = mail::MakeMailError("IMAP", mail::ErrorCode::UidValidityChanged);
     return saved;
   }
-  if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox).Save(mails, &saved); })) {
+  MailFilterContext rules(storage);
+  if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox, &rules).Save(mails, &saved); })) {
     saved = {};
     saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
     return saved;
   }
+  rules.Commit();
   TellCalendar(mailbox.account_id, mails);
   CountReceived(mailbox.Type, mails);
   return saved;

@@ -18,6 +18,7 @@
 #include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
+#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {
@@ -89,6 +90,7 @@ void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
 void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
   cache::UpdateAccountAuthentication(account.id, true);
   StartSyncUplinkLoop(account.id, kPriority, {});  // after a refused login it does not try again by itself
+  AutomatorCache::Kick(account.id);
   BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
 }
 

@@ -16,6 +16,7 @@
 #include "quorvane/statistic/stored_stat.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
+#include "quorvane/filters/filter_manager.h"
 
 namespace qx {
 namespace {
@@ -216,6 +217,7 @@ void Statistics::CollectStatistics() {
     reminding += account->config.RemindNewMails;
     renamed += !account->meta.name.empty() && account->meta.name != account->meta.email;
     CountAggregations(account->meta.id);
+    GetAccountStat(account->meta.id)->UpdateRuleStats(FilterManager::GetInstance()->GetRules(account->meta.id));
   }
   SetCount("stat_account_remind_open_count", reminding);
   SetCount("stat_account_remind_close_count", accounts.size() - reminding);

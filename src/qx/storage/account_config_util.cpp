@@ -58,6 +58,10 @@ void AccountConfigUtil::UpdateCloudSyncData(int64_t account, const std::string& 
   UpdateTexts(account, {{"CloudSyncData", &AccountConfig::CloudSyncData, json}});
 }
 
+void AccountConfigUtil::UpdateCloudRules(int64_t account, const std::string& json) {
+  UpdateTexts(account, {{"CloudRules", &AccountConfig::CloudRules, json}});
+}
+
 void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then) {
   constexpr int kWebmail = 1;  // its server keeps the name
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);

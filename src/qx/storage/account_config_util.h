@@ -16,6 +16,7 @@ class AccountConfigUtil {
  public:
   static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {});
   static void UpdateCloudSyncData(int64_t account, const std::string& json);
+  static void UpdateCloudRules(int64_t account, const std::string& json);  // for qx::FilterManager
   static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {});  // not webmail
   static void UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then = {});
   static void UpdateMailTemplates(int64_t account, const std::string& write, const std::string& reply,

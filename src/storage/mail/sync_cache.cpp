@@ -3,9 +3,8 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "storage/mail/mail_meta_provider.h"
-#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
+#include "storage/mail/server_changes.h"
 
 namespace storage {
 namespace {
@@ -23,39 +22,16 @@ bool IsWaiting(const entity::SyncInfo& change) {
 
 using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
 
-// On QX_DB. The server has the mail, and will put it into the mailbox when that is there.
-bool IsOnItsWay(SyncProvider* provider, const entity::SyncInfo& change) {
-  SyncCache::Changes queued;
-  return provider->ReadByMail(change.MailId, &queued) && std::ranges::any_of(queued, [&](const entity::SyncInfo& move) {
-           return move.Type == kMoveMail && move.MailboxDest == change.Mailbox;
-         });
-}
-
-// On QX_DB. The mailbox may have been renamed since the user made the change.
-std::string ReadPresentMailbox(int64_t account_id, const entity::SyncInfo& change) {
-  entity::MailMetaPtr mail;
-  const bool known = GetMailMetaProvider(account_id)->GetMailMeta(change.MailId, &mail);
-  return known && mail->Mailbox != change.MailboxDest ? mail->Mailbox : change.Mailbox;
-}
-
 // On QX_DB. What is left out has nothing to do on the server, which does not know the mailbox, say; what could not be
 // stored stays queued in memory.
 Written WriteChanges(int64_t account_id, Written changes) {
-  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
-  MailboxProvider* mailbox_provider = GetMailboxProvider(account_id);
-  SyncProvider* sync_provider = GetSyncProvider(account_id);
-  if (!mailbox_provider || !sync_provider) return changes;
-  entity::Mailboxes mailboxes;
-  const bool known = mailbox_provider->ReadMailboxes(&mailboxes);  // else none may be taken for a local one
-  std::set<std::string> on_server;
-  for (const entity::Mailbox& mailbox : mailboxes) {
-    if (mailbox.SyncState == kMade || mailbox.SyncState == kOnServer) on_server.insert(mailbox.Id);
-  }
+  const AccountStorage* const storage = GetAccountStorage(account_id);
+  if (!storage) return changes;
+  SyncProvider* const sync_provider = storage->sync_provider();
+  const ServerChanges server(storage);
   SyncCache::Changes local, list;
   std::erase_if(changes, [&](const auto& entry) {
-    const bool is_local = known && !on_server.contains(entry.second.Mailbox) &&
-                          !IsOnItsWay(sync_provider, entry.second) &&
-                          !on_server.contains(ReadPresentMailbox(account_id, entry.second));
+    const bool is_local = !server.Contains(entry.second);
     if (is_local) local.push_back(entry.second);
     return is_local;
   });

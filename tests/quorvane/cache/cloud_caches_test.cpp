@@ -5,12 +5,12 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/classify_rules_store.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "qx/storage/account_config_util.h"
 #include "tests/quorvane/offline_account.h"
+#include "quorvane/filters/filter_manager.h"
 
 namespace cache {
 namespace {
@@ -127,23 +127,23 @@ TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
   }
 }
 
-TEST_F(CloudCachesTest, MailRulesTravelOnlyWhenSomebodyKeepsThem) {
-  Cloud()->MarkChanged(kClassifyRules);
-  const Requests without = Exchange();
-  EXPECT_FALSE(without.downloads.contains(kClassifyRules) || without.uploads.contains(kClassifyRules));
-
-  ClassifyRulesStore::Rules rules(1);
+TEST_F(CloudCachesTest, MailRulesTravelWithoutTheirVerdict) {
+  qx::FilterManager* const manager = qx::FilterManager::GetInstance();
+  qx::FilterManager::Rules rules(1);
   rules[0].conditions = {{.type = 3, .value = "invoice"}};
-  rules[0].operations = {{.type = 2}};
+  rules[0].operations = {{.type = 3, .value = "Not here"}};
   rules[0].invalid = true;
-  *ClassifyRulesStore::GetInstance() = {[&](int64_t) { return rules; }, [&](int64_t, const auto& all) { rules = all; }};
+  manager->set_rules(account_, rules);
+  Cloud()->MarkChanged(kClassifyRules);
   const std::string sent = Exchange().uploads.at(kClassifyRules);
   EXPECT_FALSE(sent.contains("invalid")) << sent;
   Cloud()->SetTag(kClassifyRules, "1");
-  rules.clear();
+  manager->set_rules(account_, {});
   Cloud()->Apply(kClassifyRules, JsonRead(sent), "2");
+  rules = manager->GetRules(account_);
   ASSERT_EQ(rules.size(), 1u);
   EXPECT_EQ(rules[0].conditions.at(0).value, "invoice");
+  EXPECT_TRUE(rules[0].invalid);  // found out here
 }
 
 TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {

@@ -4,12 +4,11 @@
 #include <atomic>
 
 #include "quorvane/account/account_life_span.h"
-#include "quorvane/cache/classify_rules_store.h"
 #include "qx/storage/mailbox_util.h"
-#include "storage/mail/mailbox_names.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/protocol/imap/scripted_imap.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
+#include "tests/quorvane/filters/rules_test_support.h"
 
 namespace qx {
 namespace {
@@ -105,24 +104,19 @@ TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
 
 TEST_F(FolderOperationFlowTest, MailRulesFollowTheirFolders) {
   Start("");
-  using Paths = std::map<std::string, std::string>;
-  Paths renamed, existing;
-  cache::ClassifyRulesStore* const rules = cache::ClassifyRulesStore::GetInstance();
-  rules->check_mailboxes = [&](int64_t, const entity::Mailboxes& all) { existing = storage::BuildMailboxTree(all); };
-  rules->update_mailboxes = [&](int64_t, const Paths& paths) {
-    renamed = paths;
-    return true;
-  };
   for (const int64_t account : {account_, client_->AddPOPAccount(server_, kUser, "secret")}) {
     account_ = account;
     const std::string job = Create("", "Job"), jobless = Create("", "Jobless");
+    test::SetMovingRules(account, {"Job", "Job/Büro", "Jobless", "Later"});
+    const std::string other = Create("", "Other");
+    EXPECT_EQ(test::DescribeTargets(account), "Job Job/Büro? Jobless Later?");
     Create(job, "Büro");
-    EXPECT_TRUE(existing.contains("Job/Büro") && existing.contains("Jobless"));
-    renamed.clear();
+    EXPECT_EQ(test::DescribeTargets(account), "Job Job/Büro Jobless Later?");
     Run(RenameFolder, {.mailbox_id = job, .display_name = "Play"});
-    EXPECT_EQ(renamed, (Paths{{"Job", "Play"}, {"Job/Büro", "Play/Büro"}}));
+    Run(RenameFolder, {.mailbox_id = other, .display_name = "Later"});
+    EXPECT_EQ(test::DescribeTargets(account), "Play Play/Büro Jobless Later");
     Run(DeleteFolder, {.mailbox_id = jobless});
-    EXPECT_TRUE(existing.contains("Play/Büro") && !existing.contains("Jobless"));
+    EXPECT_EQ(test::DescribeTargets(account), "Play Play/Büro Jobless? Later");
   }
 }
 

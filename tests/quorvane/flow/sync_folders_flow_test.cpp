@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/classify_rules_store.h"
 #include "quorvane/cache/mailbox_cache.h"
 #include "quorvane/flow/merge_mailboxes.h"
 #include "quorvane/notify/delegates.h"
@@ -12,6 +11,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
+#include "tests/quorvane/filters/rules_test_support.h"
 
 namespace qx {
 namespace {
@@ -173,11 +173,7 @@ TEST_F(SyncFoldersFlowTest, AVanishedFolderLeavesItsRoleAndItsDraftsToTheNext) {
 TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   Start("");
   EXPECT_TRUE(StoreLocalFolder("Mine") && StoreLocalFolder("Mine/Old") && StoreLocalFolder("a\tb"));
-  std::string given_up;
-  cache::ClassifyRulesStore::GetInstance()->remove_mailbox = [&](int64_t, const entity::Mailbox& mailbox) {
-    given_up += mailbox.Id;
-    return true;
-  };
+  test::SetMovingRules(account_, {"Mine/Old", "a\tb", "Work"});
   const auto sync_local = [&] {
     const auto done = client_->Expect<SyncLocalFoldersCallback>();
     SyncLocalFolders(account_, 2, done);
@@ -185,10 +181,10 @@ TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   };
   server_.Kill();
   EXPECT_TRUE(std::get<2>(sync_local()));
-  EXPECT_EQ(given_up, "");  // nobody has refused anything
+  EXPECT_EQ(test::DescribeTargets(account_), "Mine/Old a\tb Work");  // nobody has refused anything
   server_.Start();
   const auto [account, created_any, error] = sync_local();
-  EXPECT_EQ(given_up, "a\tb");
+  EXPECT_EQ(test::DescribeTargets(account_), "Mine/Old Work");
   EXPECT_TRUE(created_any);
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(cache::GetMailboxById(account_, "Mine/Old").SyncState, 3);

@@ -25,6 +25,7 @@
 #include "storage/app/stat_provider.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/http_server.h"
+#include "tests/quorvane/filters/rules_test_support.h"
 
 namespace qx {
 namespace {
@@ -135,6 +136,15 @@ class StatisticsTest : public testing::Test {
   }};
   std::list<platform::http::Fetcher> uploads_;
 };
+
+TEST_F(StatisticsTest, TheRulesOfAnAccountAreCounted) {
+  Start();
+  test::SetMovingRules(AddAccount(kUser), {"Work", "Play"});
+  SetDay(2027, 1, 1);
+  const Reports reports = CheckActions();
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(At(FirstOf(reports.front(), "accounts_info"), "filter_rule_move_count"), "2");
+}
 
 TEST_F(StatisticsTest, WithoutAServerNothingIsCollected) {
   Open(false);

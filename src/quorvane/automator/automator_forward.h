@@ -1,0 +1,54 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "entity/account.h"
+#include "platform/base/weak.h"
+#include "quorvane/automator/automator_job.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Does one job of the automator. UI thread; a deleted one tells nothing more.
+class AutomatorRunner {
+ public:
+  struct Outcome {
+    shared::ErrorPtr error;  // the job is to be tried again; null: it is over, done or not
+    bool removed = false;    // its row is gone already, and its id may be another job's
+  };
+  using Callback = std::function<void(const Outcome& outcome)>;
+
+  // Null: there is no such job for that kind of account.
+  static std::unique_ptr<AutomatorRunner> Create(entity::AccountKey account, const entity::Automator& job);
+  virtual ~AutomatorRunner() = default;
+  virtual void Run(Callback done) = 0;  // `done` must not delete the runner
+};
+
+// Sends a mail on to the receiver that a rule names. As soon as the server has taken it, one transaction ends the job
+// and, where the rule wants that, moves the mail to the deleted ones. Each kind of account gets the message its way.
+class AutomatorForward : public AutomatorRunner {
+ public:
+  AutomatorForward(entity::AccountKey account, const entity::Automator& job) : account_(account), job_(job) {}
+  void Run(Callback done) final;
+
+ protected:
+  virtual void DoRun() = 0;  // ends with Send or Finish
+  void Send(std::shared_ptr<std::string> message);
+  void Finish(const shared::ErrorPtr& error, bool removed = false);
+  void Fail(shared::Error::Category category, std::string description);
+
+  const entity::AccountKey account_;
+  const entity::Automator job_;
+  entity::MailAddress sender_, receiver_;
+  platform::WeakBinder weak_;
+
+ private:
+  void DidGetMail(bool found);
+
+  Callback done_;
+  bool deletes_ = false;
+};
+
+}  // namespace qx

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+
+namespace qx {
+
+inline constexpr int kForwardJob = 1;  // entity::Automator::Type
+
+// entity::Automator::Param of such a job.
+struct ForwardParameters {
+  static std::optional<ForwardParameters> Parse(std::string_view text);  // none: it names no receiver
+  std::string receiver;
+  bool deleted = false;  // the mail goes to the deleted ones afterwards
+};
+entity::Automator MakeForwardJob(const entity::MailMeta& mail, const ForwardParameters& parameters);
+
+// What a rule forwards is marked, and no rule forwards it again: it would go round for ever between two accounts that
+// forward to each other, or between one and the server that returns it as undeliverable.
+void MarkAutoForwarded(std::string* message);
+bool IsAutoForwarded(std::string_view message);  // also when it only quotes the header of such a mail
+
+}  // namespace qx

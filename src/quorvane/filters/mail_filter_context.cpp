@@ -1,0 +1,146 @@
+#include "quorvane/filters/mail_filter_context.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/base/log.h"
+#include "quorvane/automator/automator_cache.h"
+#include "quorvane/cache/accounts.h"
+#include "quorvane/filters/filter_execute.h"
+#include "quorvane/filters/filter_manager.h"
+#include "quorvane/filters/mail_filter.h"
+#include "quorvane/notify/notification_center.h"
+#include "quorvane/sync/update_cache.h"
+#include "qx/search/search_index_util.h"
+#include "qx/util/mailbox_util.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/mail/account_kind.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/queue_providers.h"
+#include "storage/mail/server_changes.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+using Changes = std::vector<entity::SyncInfo>;
+
+// Another client has put it back into the inbox, say. Different mails may share a Message-ID.
+bool HasComeBefore(storage::MailMetaProvider* provider, const entity::MailMeta& mail) {
+  std::vector<int64_t> ids;
+  entity::MailMetas namesakes;
+  if (mail.MessageId.empty() || !provider->GetMailIdsByMessageId(mail.MessageId, &ids)) return false;
+  provider->GetMailMetasByIds(ids, &namesakes, storage::RowScope::kAll);
+  return std::ranges::any_of(namesakes, [&](const entity::MailMetaPtr& other) {
+    return other->LocalId < mail.LocalId && other->ReceivedDate == mail.ReceivedDate && other->Size == mail.Size;
+  });
+}
+
+// As those of the user are stored. `queued` gets what the server has to learn.
+bool StoreChanges(storage::AccountStorage* storage, const Changes& changes, Changes* queued) {
+  if (storage->account().kind == storage::kPop) return storage->sync_provider()->ApplyAll(changes);
+  const storage::ServerChanges server(storage);
+  Changes local;
+  for (const entity::SyncInfo& change : changes) (server.Contains(change) ? *queued : local).push_back(change);
+  if (!storage->sync_provider()->ApplyAll(local) || !storage->sync_provider()->ApplyAndQueueAll(queued)) return false;
+  std::erase_if(*queued, std::not_fn(storage::IsReplayable));
+  return true;
+}
+
+std::vector<int64_t> GetMailIds(const Changes& changes) {
+  std::set<int64_t> ids;
+  for (const entity::SyncInfo& change : changes) ids.insert(change.MailId);
+  return {ids.begin(), ids.end()};
+}
+
+void PublishChanges(int64_t account, const Changes& changes, const Changes& queued, const entity::MailMetas& mails) {
+  if (changes.empty() || !cache::GetAccount(account)) return;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->AddStored(queued);
+  search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, mails));
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, account, mails);
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+}  // namespace
+
+MailFilterContext::MailFilterContext(storage::AccountStorage* storage)
+    : storage_(storage), rules_(FilterManager::GetInstance()->GetRules(storage->account().id)), any_mailbox_(false) {}
+
+MailFilterContext::MailFilterContext(storage::AccountStorage* storage, std::vector<shared::filter::Rule> rules)
+    : storage_(storage), rules_(std::move(rules)), any_mailbox_(true) {}
+
+MailFilterContext::~MailFilterContext() = default;
+
+bool MailFilterContext::Apply(entity::MailMetas* mails, bool is_new) {
+  Changes changes;
+  std::vector<entity::Automator> jobs;
+  for (const entity::MailMetaPtr& mail : *mails) {
+    const std::vector<shared::filter::Operation> operations = CollectOperations(*mail, rules_);
+    if (operations.empty()) continue;
+    const FilterExecute* const executor = GetExecutor();
+    if (!executor) return false;
+    const size_t earlier_jobs = jobs.size();
+    if (executor->Execute(*mail, is_new, operations, &changes, &jobs)) {
+      LOG(INFO) << "Mail apply rules, account " << mail->account_id << ", mail " << mail->LocalId << ", count "
+                << operations.size();
+    }
+    if (jobs.size() > earlier_jobs && HasComeBefore(storage_->mailmeta_provider(), *mail)) jobs.resize(earlier_jobs);
+  }
+  return Write(std::move(changes), std::move(jobs), mails);
+}
+
+bool MailFilterContext::MoveToDeleted(const entity::MailMetaPtr& mail) {
+  const FilterExecute* const executor = GetExecutor();
+  if (!executor) return false;
+  Changes changes;
+  std::vector<entity::Automator> jobs;
+  executor->Execute(*mail, false, {{.type = kRuleDelete}}, &changes, &jobs);
+  entity::MailMetas mails{mail};
+  return Write(std::move(changes), std::move(jobs), &mails);
+}
+
+const FilterExecute* MailFilterContext::GetExecutor() {
+  if (entity::Mailboxes mailboxes; !executor_ && storage_->mailbox_provider()->ReadMailboxes(&mailboxes)) {
+    const entity::AccountKey account = storage_->account();
+    executor_ = std::make_unique<FilterExecute>(account, mailboxes, any_mailbox_,
+                                                FilterManager::GetInstance()->IsGmailAccount(account.id));
+  }
+  return executor_.get();
+}
+
+bool MailFilterContext::Write(Changes changes, std::vector<entity::Automator> jobs, entity::MailMetas* mails) {
+  if (changes.empty() && jobs.empty()) return true;
+  // The server gets neighbours of one kind in one command. A mail's flags still come before its move.
+  std::ranges::stable_sort(changes, {}, [](const auto& change) { return std::tie(change.Type, change.MailboxDest); });
+  Changes queued;
+  entity::MailMetas changed;
+  const bool written = storage_->ExecuteInTransaction([&] {
+    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&jobs) &&
+           storage_->mailmeta_provider()->GetMailMetasByIds(GetMailIds(changes), &changed);
+  });
+  if (!written) return false;
+  for (entity::MailMetaPtr& mail : *mails) {
+    const auto now = std::ranges::find(changed, mail->LocalId, &entity::MailMeta::LocalId);
+    if (now != changed.end()) mail = *now;
+  }
+  changes_.insert(changes_.end(), changes.begin(), changes.end());
+  queued_.insert(queued_.end(), queued.begin(), queued.end());
+  changed_.insert(changed_.end(), changed.begin(), changed.end());
+  has_jobs_ |= !jobs.empty();
+  return true;
+}
+
+void MailFilterContext::Commit() {
+  if (changes_.empty() && !has_jobs_) return;
+  shared::PostTaskToMain([account = storage_->account().id, changes = std::exchange(changes_, {}),
+                          queued = std::exchange(queued_, {}), mails = std::exchange(changed_, {}),
+                          has_jobs = std::exchange(has_jobs_, false)] {
+    PublishChanges(account, changes, queued, mails);
+    if (has_jobs) AutomatorCache::Kick(account);
+  });
+}
+
+}  // namespace qx

@@ -1,0 +1,190 @@
+#include <atomic>
+#include <filesystem>
+#include <list>
+#include <random>
+
+#include "platform/base/ids.h"
+#include "protocol/mime/message_header.h"
+#include "tests/quorvane/filters/rules_fixture.h"
+
+namespace qx {
+namespace {
+
+using test::MakeRule;
+
+constexpr const char* kCarl = "carl@example.com";
+constexpr uint16_t kNobodyListens = 1;
+
+std::string GetField(const std::string& message, const char* name) {
+  mime::MessageHeader header;
+  header.Parse(message);
+  const std::string value(header.Get(name));
+  return value.substr(std::min(value.find_first_not_of(' '), value.size()));
+}
+
+class ForwardingFixture : public RulesFixture {
+ protected:
+  void AwaitJobs() {
+    EXPECT_TRUE(test::RunUntil([this] { return CountJobs() == 0; }, kPatience));
+    const auto told = client_->Expect<std::function<void()>>();  // what the end of the last one has posted
+    shared::PostTaskToMain(std::function<void()>(told));
+    told.Wait();
+  }
+  std::multiset<std::string> GetForwarded() const {
+    std::multiset<std::string> subjects;
+    for (const test::ReceivedMail& mail : sink_.mails()) subjects.insert(GetField(mail.data, "Subject"));
+    return subjects;
+  }
+
+  const test::MailSink sink_;
+};
+
+// True: POP3.
+class ForwardingTest : public ForwardingFixture, public testing::WithParamInterface<bool> {
+ protected:
+  ForwardingTest() {
+    GetParam() ? StartPOP() : Start("");
+    SendThrough(sink_.port());
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, ForwardingTest, testing::Bool(), [](const auto& info) { return info.param ? "POP3" : "IMAP"; });
+
+TEST_P(ForwardingTest, GoesToTheFirstReceiverAndNeverRound) {
+  SetRules({MakeRule("f", {{kRuleForward, "Carl <carl@example.com>, dora@example.com"}}),
+            MakeRule("own", {{kRuleForwardAndDelete, "Anna@example.org"}})});
+  server_.Deliver(kUser, "INBOX",
+                  "Disposition-Notification-To: bert@example.org,\r\n boss@example.org\r\nFrom: bert@example.org\r\n"
+                  "Cc: boss@example.org\r\nSubject: f\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n"
+                  "--b\r\n\r\nHello\r\n--b\r\nContent-Type: application/pdf; name=a.pdf\r\n"
+                  "Content-Disposition: attachment\r\nContent-Transfer-Encoding: base64\r\n\r\nJVBERi0x\r\n--b--\r\n");
+  Receive({"a", "own"});
+  AwaitJobs();
+  ASSERT_EQ(sink_.mails().size(), 1u);
+  const test::ReceivedMail sent = sink_.mails().front();
+  EXPECT_EQ(sent.sender, kUser);
+  EXPECT_EQ(sent.recipients, std::vector<std::string>{kCarl});
+  EXPECT_TRUE(GetField(sent.data, "From").contains(GetParam() ? kUser : "bert@example.org")) << sent.data;
+  EXPECT_TRUE(sent.data.contains("JVBERi0x") && !sent.data.contains("Disposition-Notification-To")) << sent.data;
+  EXPECT_EQ(Stored(inbox_), "a f own");
+
+  server_.Deliver(kUser, "INBOX", sent.data);  // Carl forwards to Anna
+  server_.Deliver(kUser, "INBOX", "From: daemon@example.com\r\nSubject: failure\r\n\r\nUndeliverable:\r\n" + sent.data);
+  Receive({"f2"});
+  AwaitJobs();
+  EXPECT_EQ(GetForwarded(), (std::multiset<std::string>{"f", "f2"}));
+}
+
+TEST_P(ForwardingTest, WaitsForItsServerAndDeletesOnlyThen) {
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
+  const test::Server away([](test::Peer&) {});
+  SendThrough(away.port());
+  Receive({"f1"});
+  EXPECT_TRUE(test::RunUntil([&] { return away.connections() > 0; }, kPatience));
+  EXPECT_EQ(Stored(inbox_), "f1");
+  SendThrough(sink_.port());
+  AwaitJobs();  // tried again by itself
+
+  SendThrough(kNobodyListens);
+  Receive({"f2", "f3"});
+  Restart();
+  EXPECT_EQ(Stored(inbox_), "f2 f3");
+  SendThrough(sink_.port());
+  client_->StartBackgroundWorks();
+  AwaitJobs();
+  Settle();
+  EXPECT_EQ(GetForwarded(), (std::multiset<std::string>{"f1", "f2", "f3"}));
+  EXPECT_EQ(Stored(inbox_) + "|" + Stored(trash_), "|f1 f2 f3");
+  EXPECT_EQ(server_.ReadMails(kUser, GetParam() ? "INBOX" : "Trash").size(), 3u);
+}
+
+class IMAPForwardingTest : public ForwardingFixture {
+ protected:
+  IMAPForwardingTest() { Start(""); }
+};
+
+TEST_F(IMAPForwardingTest, ARefusedMailStays) {
+  std::atomic<int> refused = 0;
+  const test::Server strict([&](test::Peer& peer) {
+    peer.Write("220 strict\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      refused += line.starts_with("RCPT");
+      peer.Write(line.starts_with("RCPT") ? "550 5.1.1 Unknown user\r\n" : "250 ok\r\n");
+    }
+  });
+  SendThrough(strict.port());
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
+  Receive({"f"});
+  AwaitJobs();
+  EXPECT_EQ(refused, 1);
+  EXPECT_EQ(Stored("INBOX"), "f");
+}
+
+TEST_F(IMAPForwardingTest, FindsTheMailWhereItIsByThenAndSendsItOnce) {
+  SetRules({MakeRule("f", {{kRuleForward, kCarl}})});
+  SendThrough(kNobodyListens);
+  Receive({"f-moved", "f-deleted", "f-rebuilt"});
+  Change("INBOX", "f-moved", "Work");
+  Change("INBOX", "f-deleted", "delete");
+  Settle();
+  client_.reset();
+  server_.RebuildFolder(kUser, "INBOX");
+  Restart();
+  SendThrough(sink_.port());
+  client_->StartBackgroundWorks();
+  AwaitJobs();
+  const std::multiset<std::string> once{"f-moved", "f-rebuilt"};
+  EXPECT_EQ(GetForwarded(), once);
+
+  const std::filesystem::path inbox = server_.mail_folder(kUser);  // another client puts them back
+  for (const char* const part : {"new", "cur"}) {
+    for (const auto& file : std::filesystem::directory_iterator(inbox / ".Work" / part)) {
+      std::filesystem::create_hard_link(file, inbox / part / file.path().filename());
+    }
+  }
+  EXPECT_TRUE(test::RunUntil([this] { return List("INBOX"), Stored("INBOX").contains("f-moved"); }, kPatience));
+  AwaitJobs();
+  EXPECT_EQ(GetForwarded(), once);
+}
+
+TEST_F(IMAPForwardingTest, KillsLoseNothing) {
+  constexpr size_t kKills = 6, kMailsEach = 3;
+  SendThrough(sink_.port());
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}}), MakeRule("m", {{kRuleRead}, {kRuleMove, "Work"}})});
+  client_.reset();
+  const auto work = [](test::Client& client) {
+    for (client.StartBackgroundWorks();; client.TellStep()) test::RunUntil([] { return false; }, 10);
+  };
+  std::list<test::ClientProcess> processes;
+  while (processes.size() < kKills) processes.emplace_back(profile_.path(), work, true);
+  const unsigned seed = platform::Random64();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  std::set<std::string> to_forward;
+  for (test::ClientProcess& process : processes) {
+    for (size_t i = 0; i < kMailsEach; ++i) {
+      const std::string number = std::to_string(to_forward.size());
+      Deliver(*to_forward.insert("f" + number).first);
+      Deliver("m" + number);
+    }
+    process.LetGo();
+    EXPECT_TRUE(process.WaitForSteps(1 + random() % 40));
+    process.Kill();
+  }
+
+  Restart();
+  client_->StartBackgroundWorks();
+  List("INBOX");
+  AwaitJobs();
+  Settle();
+  const std::multiset<std::string> forwarded = GetForwarded();
+  EXPECT_EQ(std::set(forwarded.begin(), forwarded.end()), to_forward);
+  EXPECT_LE(forwarded.size(), to_forward.size() + kKills);  // one whose confirmation died with the client
+  for (const auto& [mailbox, count] :
+       {std::pair("INBOX", size_t{0}), {"Trash", to_forward.size()}, {"Work", to_forward.size() + 1}}) {
+    EXPECT_EQ(server_.ReadMails(kUser, mailbox).size(), count) << mailbox;
+    EXPECT_EQ(Stored(mailbox), OnServer(mailbox)) << mailbox;
+  }
+}
+
+}  // namespace
+}  // namespace qx

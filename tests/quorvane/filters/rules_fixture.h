@@ -1,0 +1,55 @@
+#pragma once
+
+#include "quorvane/cache/accounts.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/queue_providers.h"
+#include "tests/quorvane/filters/rules_test_support.h"
+#include "tests/quorvane/flow/uplink_fixture.h"
+
+namespace qx {
+
+// An account with rules, by IMAP or POP3.
+class RulesFixture : public UplinkFixture {
+ protected:
+  static constexpr int kPatience = 60'000;  // ms
+
+  void StartPOP() {
+    client_ = std::make_unique<test::Client>(profile_.path());
+    account_ = client_->AddPOPAccount(server_, kUser, "secret");
+    inbox_ = "1";
+    trash_ = "4";
+  }
+  void SetRules(FilterManager::Rules rules) { FilterManager::GetInstance()->set_rules(account_, std::move(rules)); }
+  void Deliver(const std::string& subject) { server_.Deliver(kUser, "INBOX", MakeMessage(subject)); }
+  void Receive(std::initializer_list<std::string> subjects) {
+    for (const std::string& subject : subjects) Deliver(subject);
+    List(inbox_);
+  }
+  // The server has learnt all that is queued.
+  void Settle() {
+    EXPECT_TRUE(test::RunUntil([this] { return CountQueued() == 0; }, kPatience));
+  }
+
+  void SendThrough(uint16_t port) {
+    auto server = std::make_shared<entity::SMTPServerConfig>();
+    server->host = "127.0.0.1";
+    server->port = port;
+    server->sslType = 0;
+    server->user = kUser;
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.SMTPServerConfig = server; });
+    EXPECT_TRUE(client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetSMTPServerConfig(server); }));
+  }
+  size_t CountJobs() {
+    return client_->OnDb([this] {
+      std::vector<entity::Automator> jobs;
+      EXPECT_TRUE(storage::GetAccountStorage(account_)->automator_provider()->Load(0, 1000, &jobs));
+      return jobs.size();
+    });
+  }
+
+  std::string inbox_ = "INBOX", trash_ = "Trash";
+};
+
+}  // namespace qx
