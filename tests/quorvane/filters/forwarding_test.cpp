@@ -26,9 +26,6 @@ class ForwardingFixture : public RulesFixture {
  protected:
   void AwaitJobs() {
     EXPECT_TRUE(test::RunUntil([this] { return CountJobs() == 0; }, kPatience));
-    const auto told = client_->Expect<std::function<void()>>();  // what the end of the last one has posted
-    shared::PostTaskToMain(std::function<void()>(told));
-    told.Wait();
   }
   std::multiset<std::string> GetForwarded() const {
     std::multiset<std::string> subjects;
@@ -159,12 +156,12 @@ TEST_F(IMAPForwardingTest, KillsLoseNothing) {
   const unsigned seed = platform::Random64();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
-  std::set<std::string> to_forward;
+  std::set<std::string> to_forward, to_move{"w"};
   for (test::ClientProcess& process : processes) {
     for (size_t i = 0; i < kMailsEach; ++i) {
       const std::string number = std::to_string(to_forward.size());
       Deliver(*to_forward.insert("f" + number).first);
-      Deliver("m" + number);
+      Deliver(*to_move.insert("m" + number).first);
     }
     process.LetGo();
     EXPECT_TRUE(process.WaitForSteps(1 + random() % 40));
@@ -179,10 +176,13 @@ TEST_F(IMAPForwardingTest, KillsLoseNothing) {
   const std::multiset<std::string> forwarded = GetForwarded();
   EXPECT_EQ(std::set(forwarded.begin(), forwarded.end()), to_forward);
   EXPECT_LE(forwarded.size(), to_forward.size() + kKills);  // one whose confirmation died with the client
-  for (const auto& [mailbox, count] :
-       {std::pair("INBOX", size_t{0}), {"Trash", to_forward.size()}, {"Work", to_forward.size() + 1}}) {
-    EXPECT_EQ(server_.ReadMails(kUser, mailbox).size(), count) << mailbox;
-    EXPECT_EQ(Stored(mailbox), OnServer(mailbox)) << mailbox;
+  for (const auto& [mailbox, wanted] :
+       {std::pair("INBOX", std::set<std::string>()), {"Trash", to_forward}, {"Work", to_move}}) {
+    std::set<std::string> here, there;
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, mailbox)) here.insert(mail->Subject);
+    for (const std::string& message : server_.ReadMails(kUser, mailbox)) there.insert(GetField(message, "Subject"));
+    EXPECT_EQ(here, wanted);
+    EXPECT_EQ(there, wanted);
   }
 }
 

@@ -7,6 +7,7 @@
 #include "storage/mail/queue_providers.h"
 #include "tests/quorvane/filters/rules_test_support.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
+#include "tests/quorvane/offline_account.h"
 
 namespace qx {
 
@@ -29,6 +30,7 @@ class RulesFixture : public UplinkFixture {
   }
   // The server has learnt all that is queued.
   void Settle() {
+    test::AwaitDatabase(client_.get());
     EXPECT_TRUE(test::RunUntil([this] { return CountQueued() == 0; }, kPatience));
   }
 
