@@ -6,10 +6,12 @@
 #include "quorvane/account/account_loading.h"
 #include "quorvane/account/session_info.h"
 #include "quorvane/application/application_hooks.h"
+#include "quorvane/automator/automator_cache.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/filters/filter_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
@@ -21,8 +23,6 @@
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
-#include "quorvane/filters/filter_manager.h"
-#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {

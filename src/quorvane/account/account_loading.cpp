@@ -5,15 +5,15 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/filters/filter_manager.h"
 #include "qx/promotion/promotion_filter.h"
 #include "qx/service/mail_sync_service.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
-#include "quorvane/filters/filter_manager.h"
-#include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 namespace {

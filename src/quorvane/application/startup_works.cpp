@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "protocol/cloud/token_registry.h"
 #include "quorvane/application/application_hooks.h"
+#include "quorvane/automator/automator_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
@@ -19,7 +20,6 @@
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "storage/account/cleaners.h"
-#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {

@@ -93,7 +93,8 @@ void AutomatorForward::Send(std::shared_ptr<std::string> message) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_.id);
   if (!config || !config->SMTPServerConfig) return Fail(shared::Error::kLogic, "Get smtp server config failure.");
   MarkAutoForwarded(message.get());
-  auto operation = std::make_shared<mail::SMTPSendOperation>(CreateSMTPSessionInfo(*config->SMTPServerConfig), kPriority);
+  auto operation =
+      std::make_shared<mail::SMTPSendOperation>(CreateSMTPSessionInfo(*config->SMTPServerConfig), kPriority);
   operation->SetMessage(std::move(message));
   operation->SetSender(sender_);
   operation->SetRecipients({receiver_});

@@ -57,14 +57,16 @@ void AutomatorForwardIMAP::DoRun() {
 void AutomatorForwardIMAP::DidFindPlace(const storage::ServerPlace& place) {
   place_ = place;
   if (WaitsForRemoteId(place)) return Seek();
-  if (!storage::IsValidRemoteId(place.remote_id)) return Fail(shared::Error::kLogic, "The server does not have the mail.");
+  if (!storage::IsValidRemoteId(place.remote_id))
+    return Fail(shared::Error::kLogic, "The server does not have the mail.");
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account_.id);
   if (!info) return Fail(shared::Error::kLogic, "Get imap server config failure.");
   auto operation = std::make_shared<mail::IMAPFetchContentOperation>(info, kPriority);
   operation->SetFolder(place.mailbox, place.uid_validity);
   operation->SetUID(storage::ParseUid(place.remote_id));
-  operation->SetCallback(weak_.Bind(
-      [this](const shared::ErrorPtr& error, const mail::ContentResult& content) { DidFetchMessage(error, content.data); }));
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::ContentResult& content) {
+    DidFetchMessage(error, content.data);
+  }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 

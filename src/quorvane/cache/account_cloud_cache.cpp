@@ -5,10 +5,10 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/cloud_account_values.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
-#include "qx/storage/account_config_util.h"
-#include "qx/storage/mailbox_util.h"
 #include "quorvane/filters/filter_manager.h"
 #include "quorvane/flow/rule_folders.h"
+#include "qx/storage/account_config_util.h"
+#include "qx/storage/mailbox_util.h"
 
 namespace cache {
 namespace {

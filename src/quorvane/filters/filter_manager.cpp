@@ -19,8 +19,9 @@ using shared::filter::Rule;
 
 template <class Test>
 bool MovesTo(const Rule& rule, Test is_path) {
-  return std::ranges::any_of(
-      rule.operations, [&](const Operation& operation) { return operation.type == kRuleMove && is_path(operation.value); });
+  return std::ranges::any_of(rule.operations, [&](const Operation& operation) {
+    return operation.type == kRuleMove && is_path(operation.value);
+  });
 }
 
 }  // namespace

@@ -7,7 +7,10 @@
 #include "platform/base/time.h"
 #include "protocol/mime/message_parser.h"
 #include "quorvane/account/session_info.h"
+#include "quorvane/automator/automator_job.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/filters/filter_manager.h"
+#include "quorvane/filters/mail_filter_context.h"
 #include "quorvane/flow/recv_temp_file_deleter.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/statistic/mail_statistics.h"
@@ -21,9 +24,6 @@
 #include "storage/mail/save_mail.h"
 #include "storage/mail/uid_providers.h"
 #include "storage/search/search_provider.h"
-#include "quorvane/filters/mail_filter_context.h"
-#include "quorvane/automator/automator_job.h"
-#include "quorvane/filters/filter_manager.h"
 
 namespace qx {
 namespace {
@@ -196,7 +196,8 @@ void ListMailFlowPOP::SaveAllPendingMails() {
       weak_.Bind([this](const std::pair<size_t, Mails>& result) { DidSaveMails(result.first, result.second); }));
 }
 
-ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails, const Uids& auto_forwarded) {
+ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails,
+                                                         const Uids& auto_forwarded) {
   RecvTempFileDeleter deleter;
   for (const auto& mail : mails) deleter.Add(account, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -221,7 +222,8 @@ ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const 
 void ListMailFlowPOP::ApplyRules(const Mails& mails, const Uids& auto_forwarded, MailFilterContext* rules) {
   for (const auto& mail : mails) {
     entity::MailMetas metas{mail->meta};
-    if (!rules->Apply(&metas, !auto_forwarded.contains(mail->meta->RemoteId))) LOG(ERROR) << "Save filtered mail failed";
+    if (!rules->Apply(&metas, !auto_forwarded.contains(mail->meta->RemoteId)))
+      LOG(ERROR) << "Save filtered mail failed";
     if (metas.front() != mail->meta) *mail->meta = *metas.front();
   }
 }

@@ -57,7 +57,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   bool downloading_ = false, saving_ = false;
   int64_t download_start_ = 0;  // ticks
   int parsing_ = 0;
-  Mails pending_;  // parsed, not stored yet
+  Mails pending_;        // parsed, not stored yet
   Uids auto_forwarded_;  // the store does not keep that mark
   platform::Timer save_timer_;
   entity::MailMetas listed_;  // stored in this run

@@ -1,10 +1,10 @@
 #include "quorvane/flow/rule_folders.h"
 
+#include "platform/base/log.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "quorvane/filters/filter_manager.h"
-#include "platform/base/log.h"
+#include "qx/cache/mailbox_cache_util.h"
 
 namespace qx {
 namespace {
@@ -26,7 +26,8 @@ void RemoveRulesMailbox(const entity::Mailbox& mailbox) {
   LOG(WARNING) << "Remove filters with " << mailbox;
 }
 
-RulesMailboxUpdate::RulesMailboxUpdate(int64_t account) : account_(account), old_paths_(GetDisplayPaths(cache::GetMailboxes(account))) {}
+RulesMailboxUpdate::RulesMailboxUpdate(int64_t account)
+    : account_(account), old_paths_(GetDisplayPaths(cache::GetMailboxes(account))) {}
 
 void RulesMailboxUpdate::Commit(const Texts& new_ids) const {
   const Texts paths = GetDisplayPaths(cache::GetMailboxes(account_));

@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
+#include "quorvane/filters/mail_filter_context.h"
 #include "quorvane/flow/mail_content_util.h"
 #include "quorvane/flow/recv_temp_file_deleter.h"
 #include "quorvane/flow/vanished_mails.h"
@@ -14,7 +15,6 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/search_provider.h"
-#include "quorvane/filters/mail_filter_context.h"
 
 namespace qx {
 namespace {

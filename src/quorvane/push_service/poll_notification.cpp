@@ -4,6 +4,7 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "quorvane/automator/automator_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/delete_local_mail_flow.h"
 #include "quorvane/flow/flow_manager.h"
@@ -18,7 +19,6 @@
 #include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
-#include "quorvane/automator/automator_cache.h"
 
 namespace qx {
 namespace {

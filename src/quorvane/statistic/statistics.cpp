@@ -11,12 +11,12 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/filters/filter_manager.h"
 #include "quorvane/statistic/counter_keys.h"
 #include "quorvane/statistic/statistic_log.h"
 #include "quorvane/statistic/stored_stat.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
-#include "quorvane/filters/filter_manager.h"
 
 namespace qx {
 namespace {

@@ -3,8 +3,8 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "storage/mail/sync_provider.h"
 #include "storage/mail/server_changes.h"
+#include "storage/mail/sync_provider.h"
 
 namespace storage {
 namespace {

@@ -7,10 +7,10 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/mail_manage_rules_cache.h"
 #include "quorvane/config/config_service_manager.h"
+#include "quorvane/filters/filter_manager.h"
 #include "quorvane/hotkeys/shortcut_manager.h"
 #include "qx/storage/account_config_util.h"
 #include "tests/quorvane/offline_account.h"
-#include "quorvane/filters/filter_manager.h"
 
 namespace cache {
 namespace {

@@ -44,7 +44,8 @@ class ForwardingTest : public ForwardingFixture, public testing::WithParamInterf
     SendThrough(sink_.port());
   }
 };
-INSTANTIATE_TEST_SUITE_P(, ForwardingTest, testing::Bool(), [](const auto& info) { return info.param ? "POP3" : "IMAP"; });
+INSTANTIATE_TEST_SUITE_P(, ForwardingTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "POP3" : "IMAP"; });
 
 TEST_P(ForwardingTest, GoesToTheFirstReceiverAndNeverRound) {
   SetRules({MakeRule("f", {{kRuleForward, "Carl <carl@example.com>, dora@example.com"}}),

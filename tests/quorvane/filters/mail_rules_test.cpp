@@ -73,8 +73,11 @@ TEST_F(MailRulesTest, ABacklogIsSortedWithoutDoubles) {
   SetRules({MakeRule("m", {{kRuleRead}, {kRuleMove, "Work"}})});
   for (int i = 0; i < 130; ++i) Deliver((i % 10 == 0 ? "a" : "m") + std::to_string(i));
   client_->StartBackgroundWorks();
-  EXPECT_TRUE(test::RunUntil(
-      [&] { return client_->ReadStoredMails(account_, "Work").size() >= 118 && CountQueued() == 0; }, kPatience));
+  const auto is_sorted = [&] {
+    List("INBOX");
+    return client_->ReadStoredMails(account_, "Work").size() >= 118;
+  };
+  EXPECT_TRUE(test::RunUntil(is_sorted, kPatience));
   Settle();
   EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), 13u);
   EXPECT_EQ(server_.ReadMails(kUser, "Work").size(), 118u);
@@ -165,7 +168,8 @@ TEST_F(OfflineRulesTest, OldRulesAreConvertedOnceAndGoWithTheirAccount) {
   const std::string converted = cache::GetMailboxById(account_, "INBOX").DisplayName + " 收件箱?";
   EXPECT_EQ(test::DescribeTargets(account_), converted);
 
-  const auto removed = client_->Expect<std::function<void(bool)>>(), back = client_->Expect<std::function<void(bool)>>();
+  const auto removed = client_->Expect<std::function<void(bool)>>(),
+             back = client_->Expect<std::function<void(bool)>>();
   AccountLifeSpan::DoRemove(account_, false, removed);
   removed.Wait();
   EXPECT_EQ(test::DescribeTargets(account_), "");

@@ -41,7 +41,8 @@ class RulesFixture : public UplinkFixture {
     server->sslType = 0;
     server->user = kUser;
     cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.SMTPServerConfig = server; });
-    EXPECT_TRUE(client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetSMTPServerConfig(server); }));
+    EXPECT_TRUE(
+        client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetSMTPServerConfig(server); }));
   }
   size_t CountJobs() {
     return client_->OnDb([this] {

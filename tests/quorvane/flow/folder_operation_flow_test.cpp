@@ -7,8 +7,8 @@
 #include "qx/storage/mailbox_util.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/protocol/imap/scripted_imap.h"
-#include "tests/quorvane/flow/uplink_fixture.h"
 #include "tests/quorvane/filters/rules_test_support.h"
+#include "tests/quorvane/flow/uplink_fixture.h"
 
 namespace qx {
 namespace {

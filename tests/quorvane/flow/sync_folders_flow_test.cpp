@@ -10,8 +10,8 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "tests/quorvane/flow/uplink_fixture.h"
 #include "tests/quorvane/filters/rules_test_support.h"
+#include "tests/quorvane/flow/uplink_fixture.h"
 
 namespace qx {
 namespace {
