@@ -96,6 +96,8 @@ DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& pic
   NativeWindow* window = NativeWindow::Get(source);
   QtLoop* loop = QtLoop::Get();
   if (!window || !loop) return DropEffect::kNone;
+  // Whoever wrote the files first may come late. Qt would carry them about until the next click, and drop them there.
+  if (QGuiApplication::mouseButtons() == Qt::NoButton) return DropEffect::kNone;
   window->EndHeldButton();  // the drag gets the release
   window = NativeWindow::Get(source);
   if (!window) return DropEffect::kNone;

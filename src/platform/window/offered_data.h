@@ -41,7 +41,7 @@ std::unique_ptr<QMimeData> ToMimeData(const DataObject& data);  // inside `platf
 OfferedData GetClipboard();
 void SetClipboard(const DataObject& data);
 
-// Until the button is released; tasks and windows go on. Copies only.
+// Until the button is released; tasks and windows go on. Copies only. Nothing when it is released already.
 DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& picture, Point hot_spot);
 
 }  // namespace platform

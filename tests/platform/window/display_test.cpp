@@ -451,6 +451,24 @@ TEST(BusPanelTest, GetsTheMenuAsItIsWhenItOpens) {
   EXPECT_TRUE(RunUntil([&] { return chosen == "Unlock"; }));
 }
 
+TEST_F(DisplayTest, NoDragBeginsAfterTheButtonIsReleased) {
+  Recorder source;
+  const WindowId id = MakeShown(&source, {100, 100, 300, 300});
+  RunLoop loop;
+  bool waited = false;
+  TaskRunner::Current()->Post([&] {
+    Timer user;
+    user.Start(0, [&] {
+      waited = true;
+      loop.Quit();
+    });
+    EXPECT_EQ(DragData(id, {.text = "dragged"}, nullptr, {}), DropEffect::kNone);
+    loop.Quit();
+  });
+  loop.Run();
+  EXPECT_FALSE(waited);
+}
+
 // Else the loop would wait for a user who may hold the button for ever.
 TEST_F(DisplayTest, QuittingALoopCallsTheDragInItOff) {
   Recorder source;
