@@ -91,6 +91,16 @@ TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
   EXPECT_TRUE(reason.starts_with("无法打开数据库")) << reason;
 }
 
+TEST_F(ApplicationTest, WithoutABrowserNoWindowOpens) {
+  std::string reason;
+  Frontend frontend;
+  frontend.start_browser = [] { return false; };
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.show_failure = [&](const std::string& text) { reason = text; };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_TRUE(reason.contains("浏览器组件")) << reason;
+}
+
 TEST_F(ApplicationTest, DataMovesWhileTheDatabasesAreClosed) {
   AddAccountRow(folder_ / "li");
   platform::CreateFolder(folder_ / "new");

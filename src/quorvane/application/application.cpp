@@ -135,7 +135,8 @@ void Application::DoAsyncInitWorks() {
   }
   RunWaitingTasks();
   if (session_end_monitor_->ending()) return;
-  if (!StartAppLocker()) return Quit();
+  // The engine is only looked for here. Before the first window, which may ask for a page at once.
+  if (!HostInitializeCef() || !StartAppLocker()) return Quit();
   InitializeAfterStart();
 }
 
@@ -168,9 +169,8 @@ void Application::InitializeAfterStart() {
 
 void Application::InitializeAfterFirstPaint() {
   DispatchStartupWorks();
-  if (!HostInitializeCef()) return Quit();
   session_end_monitor_->Hold();
-  startup_command_host_->Open();  // what a further start asks for may need the browser engine
+  startup_command_host_->Open();
 }
 
 bool Application::HostInitializeCef() {

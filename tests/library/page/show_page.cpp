@@ -1,4 +1,4 @@
-// A page of the own scheme, shown as the client does it: with the platform of libquorvane.so, which loads the browser's
+// Pages of the own scheme, shown as the client does it: with the platform of libquorvane.so, which loads the browser's
 // library. No test support here, since that would bring a second platform along.
 #include <cstdio>
 
@@ -14,6 +14,18 @@
 namespace {
 
 struct Reader : platform::WindowClient, platform::web::WebViewClient {
+  Reader() {
+    if (view) view->Load("quorvane://webui/page");
+  }
+  ~Reader() override {
+    view.reset();
+    platform::DestroyWindow(window);
+  }
+  std::string Read() {
+    if (view) loop.Run();
+    return text;
+  }
+
   void OnPaint(platform::Canvas*, const platform::Rect&) override {}
   bool AllowNavigation(const platform::web::Navigation&) override { return true; }
   void OnLoadError(const std::string&, int, const std::string&) override { loop.Quit(); }
@@ -25,21 +37,16 @@ struct Reader : platform::WindowClient, platform::web::WebViewClient {
   }
 
   platform::RunLoop loop;
-  std::unique_ptr<platform::web::WebView> view;
   std::string text;
+  const platform::WindowId window = platform::CreateWindow(this, {.rect = {0, 0, 600, 400}});
+  std::unique_ptr<platform::web::WebView> view = platform::web::WebView::Create(window, this, {});
 };
 
-std::string ReadPage() {
-  Reader reader;
-  const platform::WindowId window = platform::CreateWindow(&reader, {.rect = {0, 0, 600, 400}});
-  reader.view = platform::web::WebView::Create(window, &reader, {});
-  if (reader.view) {
-    reader.view->Load("quorvane://webui/page");
-    reader.loop.Run();
-  }
-  reader.view.reset();
-  platform::DestroyWindow(window);
-  return reader.text;
+// The second is asked for while the engine has only just begun.
+std::string ReadPages() {
+  Reader first, second;
+  const std::string text = first.Read();
+  return text + " " + second.Read();
 }
 
 }  // namespace
@@ -52,8 +59,8 @@ int main(int argc, char** argv) {
   platform::web::SetSchemeHandler([](const auto& request) { request->Answer("text/html", "<p>served"); });
   const std::string folder = argv[1];
   if (!platform::web::StartEngine({.cache_folder = folder, .data_folder = folder})) return 1;
-  const std::string text = ReadPage();
+  const std::string text = ReadPages();
   platform::web::StopEngine();
-  printf("The page says \"%s\"\n", text.c_str());
-  return text == "served" ? 0 : 1;
+  printf("The pages say \"%s\"\n", text.c_str());
+  return text == "served served" ? 0 : 1;
 }

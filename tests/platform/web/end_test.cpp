@@ -25,6 +25,20 @@ TEST(End, ClosesViewsThatTheirOwnersForget) {
   if (const char* mark = getenv(kMark)) test::WriteText(mark, "done");
 }
 
+TEST(End, AViewThatIsMadeMeanwhileGetsNoPage) {
+  Browser first;
+  const auto profile = platform::web::WebProfile::MakePrivate("");
+  ASSERT_TRUE(first.Open("about:blank"));
+  std::optional<Browser> late;
+  first.view->RunScript("for (;;);", [&](bool, const std::string&) {
+    late.emplace(platform::web::WebViewOptions{.profile = profile});
+  });
+  platform::web::StopEngine();
+  ASSERT_TRUE(late);
+  EXPECT_TRUE(late->view->ScreenRect().empty());
+  EXPECT_EQ(late->Eval("'text'"), "failed");
+}
+
 TEST(End, LeavesNoProcessBehind) {
   const std::string mark = test::EngineFolder() + "/mark";
   const pid_t child = fork();

@@ -93,8 +93,9 @@ View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options
     : world_(internal::GetScriptWorld(options.channel)), listener_(client) {
   GetOpenViews()[this] = [this] { Close(); };
   QWidget* window = GetWidget(parent);
-  const internal::PagePtr page =
-      internal::MakePage(options.profile ? options.profile : WebProfile::Own(), listener_, options);
+  // While the engine ends there is no own profile, and the others are about to go.
+  const std::shared_ptr<WebProfile> own = WebProfile::Own();
+  const internal::PagePtr page = internal::MakePage(own && options.profile ? options.profile : own, listener_, options);
   if (!page || !window) {
     LOG(ERROR) << "No web view without " << (window ? "the engine" : "a window");
     return;
