@@ -20,6 +20,7 @@ TEST(TablesTest, FoldersHaveTheirNamesAndPlaces) {
 TEST(TablesTest, ServicesHaveTheirPictures) {
   for (const auto& [domain, icon] : {std::pair{"GMail.com", "gmail"},
                                      {"vip.ferrow.example", "vip"},
+                                     {"vip.calder.example", "vip"},
                                      {"corp.brellin.example", "corp"},
                                      {"", "other"}}) {
     EXPECT_EQ(GetMailProviderIcon(domain), std::string("../public/email/") + icon + ".svg");

@@ -12,6 +12,8 @@ std::string_view FindIcon(std::string_view domain) {
       {"ferrow.example", "Ferrow"},
       {"calder.example", "Calder"},
       {"wendle.example", "Wendle"},
+      {"vip.calder.example", "vip"},
+      {"vip.wendle.example", "vip"},
       {"21cn.com", "21cn"},
       {"139.com", "139"},
       {"189.cn", "189"},
