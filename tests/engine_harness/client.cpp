@@ -1,5 +1,6 @@
 #include "tests/engine_harness/client.h"
 
+#include "platform/system/disk_activity.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "quorvane/account/account_life_span.h"
@@ -78,6 +79,7 @@ Client::Client(const std::string& profile, const MakeLoop& make_loop)
   shared::RegisterPathProvider(profile);
   shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   shared::SetAppVersionGetter([] { return "1.2.3.4"; });
+  platform::DiskActivity::HideForTests();  // else fetching in the background rests as long as other tests write
   Start();
 }
 

@@ -1,5 +1,6 @@
 #include "platform/system/disk_activity.h"
 
+#include <atomic>
 #include <sstream>
 
 #include "platform/base/time.h"
@@ -7,6 +8,8 @@
 
 namespace platform {
 namespace {
+
+std::atomic<bool> hidden = false;
 
 // Milliseconds in which each whole disk was busy. Partitions and disks that only lead to others are left out.
 std::map<std::string, int64_t> ReadBusyTimes() {
@@ -29,7 +32,12 @@ DiskActivity::DiskActivity() {
   Sample();
 }
 
+void DiskActivity::HideForTests() {
+  hidden = true;
+}
+
 std::optional<int> DiskActivity::Sample() {
+  if (hidden) return {};
   const int64_t now = TicksMs(), passed = now - sampled_;
   std::map<std::string, int64_t> times = ReadBusyTimes();
   int64_t busiest = -1;

@@ -14,6 +14,8 @@ class DiskActivity {
   DiskActivity();
   std::optional<int> Sample();
 
+  static void HideForTests();  // from now on no sample knows anything: the disk is busy with the tests beside this one
+
  private:
   std::map<std::string, int64_t> busy_ms_;  // since the machine's start, by disk
   int64_t sampled_ = 0;

@@ -30,9 +30,8 @@ TEST(End, AViewThatIsMadeMeanwhileGetsNoPage) {
   const auto profile = platform::web::WebProfile::MakePrivate("");
   ASSERT_TRUE(first.Open("about:blank"));
   std::optional<Browser> late;
-  first.view->RunScript("for (;;);", [&](bool, const std::string&) {
-    late.emplace(platform::web::WebViewOptions{.profile = profile});
-  });
+  first.view->RunScript(
+      "for (;;);", [&](bool, const std::string&) { late.emplace(platform::web::WebViewOptions{.profile = profile}); });
   platform::web::StopEngine();
   ASSERT_TRUE(late);
   EXPECT_TRUE(late->view->ScreenRect().empty());

@@ -107,6 +107,7 @@ TEST_F(FetchMailFlowIMAPTest, BodiesThenPicturesOnce) {
 
 TEST_F(FetchMailFlowIMAPTest, TheMailIsFoundInARebuiltFolder) {
   server_.Stop();
+  server_.RebuildFolder(kUser, "INBOX");  // the next one cannot get its UIDVALIDITY
   std::filesystem::remove_all(server_.mail_folder(kUser));
   for (const char* subject : {"4", "3", "1"}) server_.Deliver(kUser, "INBOX", MakeMessage(subject));
   server_.Start();

@@ -153,6 +153,7 @@ TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
   server_.Stop();
   std::vector<std::string> mails = server_.ReadMails(kUser, "INBOX");
   std::ranges::sort(mails, std::greater());
+  server_.RebuildFolder(kUser, "INBOX");  // the next one cannot get its UIDVALIDITY
   std::filesystem::remove_all(server_.mail_folder(kUser));
   server_.Deliver(kUser, "INBOX", MakeMessage("new"));
   for (size_t i = 0; i < 3; ++i) server_.Deliver(kUser, "INBOX", mails[i]);
@@ -296,6 +297,7 @@ TEST_F(ListMailFlowIMAPTest, ABackupHoldsWholeMessages) {
 
   // It stays when the server has it no more.
   server_.Stop();
+  server_.RebuildFolder(kUser, "INBOX");  // the next one cannot get its UIDVALIDITY
   std::filesystem::remove_all(server_.mail_folder(kUser));
   server_.Start();
   EXPECT_EQ(List(true), "0");

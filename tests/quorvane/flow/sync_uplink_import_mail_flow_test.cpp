@@ -5,6 +5,7 @@
 #include "quorvane/flow/flow_manager.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
+#include "tests/quorvane/offline_account.h"
 
 namespace qx {
 namespace {
@@ -49,7 +50,8 @@ TEST_F(SyncUplinkImportMailFlowTest, CopiesOnTheServerTakeFolderAndStar) {
   });
   Run();
   Run();
-  EXPECT_TRUE(test::RunUntil([&] { return ReadUnsettled().empty() && CountQueued() > 0; }));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadUnsettled().empty(); }));
+  test::AwaitDatabase(client_.get());  // the changes of the last folder are in the queue
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("Work"), "a* b w.");
   EXPECT_EQ(OnServer("INBOX"), "c* d");

@@ -137,6 +137,7 @@ TEST_F(MailNotificationTest, AccountsTakeTurnsAndANumberGrowsInPlace) {
   Push({first, Mail("E", "e")});
   EXPECT_EQ(Read(), "新邮件|收到2封新邮件|");
   EXPECT_TRUE(Popup()->CanAutoClose()) << "others wait";
+  test::Hover(Row(0));  // it stays, however long the removal waits for the disk
 
   Remove(third);
   test::Click(Popup(), "closebtn");

@@ -28,9 +28,10 @@ TEST_F(ToastTest, LeavesTheFocusAndGoesByItself) {
   EXPECT_TRUE(platform::IsVisible(toast->GetHandle()));
   EXPECT_EQ(TextOf(toast, "info"), "安全锁已开启");
   EXPECT_NEAR((toast->GetPos().left + toast->GetPos().right) / 2, 400, 1);
-  SavePicture(toast->GetHandle(), "toast");
+  act::Settle();  // on a busy machine it may be gone by then
   EXPECT_EQ(platform::GetActiveWindow(), host_);
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ToastWindow>(); }));
+  SavePicture(ui::ShowModalToast(host_, ToastWindow::kIconOk, "STRID_TOAST_APP_LOCK_OPEN")->GetHandle(), "toast");
 }
 
 TEST_F(ToastTest, AModalOneHoldsItsOwnerUntilItIsEndedHoweverSoon) {
