@@ -1,7 +1,7 @@
 #include "entity/vcard.h"
 
+#include "entity/vcard_lines.h"
 #include "platform/base/log.h"
-#include "shared/utf8.h"
 
 namespace vcard {
 namespace {
@@ -11,8 +11,6 @@ using entity::ContactDetailItem;
 using entity::ContactName;
 using entity::ContactOrganization;
 using entity::ContactPostalAddress;
-
-constexpr int kMostUnitsInLine = 75;
 
 struct ItemProperty {
   const char* name;
@@ -52,37 +50,6 @@ constexpr std::string ContactPostalAddress::*kAddressParts[] = {
     &ContactPostalAddress::locality, &ContactPostalAddress::region,   &ContactPostalAddress::postal_code,
     &ContactPostalAddress::country};
 
-std::string Unescape(std::string_view text) {
-  std::string result;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const char next = text[i] == '\\' && i + 1 < text.size() ? text[i + 1] : '\0';
-    constexpr std::string_view kEscaped = ",:;\\nNrR", kPlain = ",:;\\\n\n\r\r";
-    const size_t known = next ? kEscaped.find(next) : kEscaped.npos;
-    if (known == kEscaped.npos) {
-      result += text[i];
-    } else {
-      result += kPlain[known];
-      ++i;
-    }
-  }
-  return result;
-}
-
-std::string Escape(std::string_view text) {
-  std::string result;
-  for (const char c : text) {
-    if (c == ',' || c == ':' || c == ';' || c == '\\') result += '\\';
-    if (c == '\n') {
-      result += "\\n";
-    } else if (c == '\r') {
-      result += "\\r";
-    } else {
-      result += c;
-    }
-  }
-  return result;
-}
-
 // Splits at the semicolons that are not escaped.
 std::vector<std::string> SplitComponents(std::string_view value) {
   std::vector<std::string> components;
@@ -97,29 +64,6 @@ std::vector<std::string> SplitComponents(std::string_view value) {
   }
   if (begin < value.size()) components.push_back(Unescape(value.substr(begin)));  // a backslash at the very end
   return components;
-}
-
-// One content line; the value as it stands there.
-ContactDetailItem ParseLine(std::string_view line) {
-  ContactDetailItem item;
-  const size_t name_end = line.find_first_of(":;");
-  if (name_end == line.npos) return item;
-
-  std::string_view name = line.substr(0, name_end);
-  if (const size_t dot = name.rfind('.'); dot != name.npos) {
-    const std::string_view groups = name.substr(0, dot);
-    item.group = groups.substr(groups.rfind('.') + 1);
-    name.remove_prefix(dot + 1);
-  }
-  for (const char c : name) item.name += c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
-
-  size_t colon = name_end;
-  bool quoted = false;
-  for (; colon < line.size() && (quoted || line[colon] != ':'); ++colon) quoted ^= line[colon] == '"';
-  if (colon == line.size()) colon = std::min(line.find(':', name_end), line.size());  // a quote that is never closed
-  if (colon > name_end) item.params = line.substr(name_end + 1, colon - name_end - 1);
-  if (colon < line.size()) item.value = line.substr(colon + 1);
-  return item;
 }
 
 // whole: the component that takes a value without semicolons.
@@ -182,15 +126,7 @@ bool TakeLine(std::string_view text, ContactDetail* contact) {
 
 class Writer {
  public:
-  void Put(std::string_view line) {
-    std::string_view piece = shared::Utf16Prefix(line, kMostUnitsInLine);
-    while (piece.size() < line.size()) {
-      text_.append(piece).append("\r\n ");
-      line.remove_prefix(piece.size());
-      piece = shared::Utf16Prefix(line, kMostUnitsInLine);
-    }
-    text_.append(piece).append("\r\n");
-  }
+  void Put(std::string_view line) { AppendLine(line, &text_); }
   template <class Record>
   void PutProperty(const Record& record, const std::string& value) {
     if (record.name.empty()) return;
@@ -217,22 +153,8 @@ class Writer {
 
 bool ReadLines(std::string_view text, ContactDetail* contact) {
   contact->flags = 0;
-  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-  if (text.empty()) return false;
-
-  std::string line;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '\r') continue;
-    if (text[i] != '\n') {
-      line += text[i];
-    } else if (i + 1 < text.size() && (text[i + 1] == ' ' || text[i + 1] == '\t')) {
-      ++i;  // the next line continues this one
-    } else {
-      if (!TakeLine(line, contact)) return false;
-      line.clear();
-    }
-  }
-  return TakeLine(line, contact);
+  const std::vector<std::string> lines = SplitLines(text);
+  return !lines.empty() && std::ranges::all_of(lines, [&](const std::string& line) { return TakeLine(line, contact); });
 }
 
 void WriteVCard(const ContactDetail& contact, std::string* text) {

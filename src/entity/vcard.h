@@ -1,7 +1,9 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "entity/contact.h"
 
@@ -31,5 +33,12 @@ enum Flag : uint32_t {
 // record: an empty text, or a group card of another address book's making.
 bool ReadLines(std::string_view text, entity::ContactDetail* contact);
 void WriteVCard(const entity::ContactDetail& contact, std::string* text);
+
+// These work on the text, line by line, because a record has no room for all that a card may say.
+// The card with every line of the others that it lacks, compared by name and value. Its own UID, name, title and their
+// like stay the ones that are read; notes are joined.
+std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
+// A group's card that names `uid`, once, in place of the old ones.
+std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid);
 
 }  // namespace vcard

@@ -9,10 +9,12 @@
 #include "quorvane/automator/automator_cache.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/cache/app_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/filters/filter_manager.h"
 #include "quorvane/notify/notification_center.h"
+#include "qx/contact/contact_util.h"
 #include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_removal.h"
@@ -31,6 +33,7 @@ using storage::MainStorage;
 using ContextPtr = std::shared_ptr<AccountContext>;
 
 constexpr int64_t kCleanerDelayMs = 10000;  // whatever still reads the account's files has ended by then
+constexpr int64_t kConvertContactsDelayMs = 15000;
 
 struct Import {
   int result = AccountLifeSpan::kImportFailed;
@@ -87,8 +90,12 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   const entity::AccountMeta& account = context.info.meta;
   AddAccountToCaches(context.info);
   config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
+  if (cache::GetAppCloudCache()->HasAnyBinding()) {
+    shared::PostDelayedTask(shared::QX_MAIN, ContactUtil::ConvertToCloud, kConvertContactsDelayMs);
+  }
   cache::GetCacheManager()->EraseRemovedAccount(account.id);
   cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account
+  ReloadContactViews();
   AutomatorCache::Kick(account.id);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
   CallHook(ApplicationHooks::GetInstance()->login_or_verify, account);

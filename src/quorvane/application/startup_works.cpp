@@ -14,6 +14,7 @@
 #include "quorvane/sent_auto_save/sent_auto_save_manager.h"
 #include "quorvane/statistic/statistic_works.h"
 #include "qx/calendar/default_calendars.h"
+#include "qx/contact/contact_util.h"
 #include "qx/service/mail_sync_service.h"
 #include "shared/keys.h"
 #include "shared/mail_address_auto_completion.h"
@@ -98,6 +99,7 @@ void DispatchStartupWorks() {
   storage::RunTmpFolderCleaner(10'000);
   storage::RunAccountCleaner(25'000);
   storage::RunMailboxCleaner(30'000);
+  ReloadContactViews();
   OAuthSwitchStatus::GetInstance()->Refresh();
   StartSchedules(hooks);
   std::make_shared<ForceChangeServerConfigFlow>()->Run();

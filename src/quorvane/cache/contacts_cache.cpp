@@ -1,6 +1,7 @@
 #include "quorvane/cache/contacts_cache.h"
 
 #include "quorvane/notify/notification_center.h"
+#include "qx/contact/contact_util.h"
 
 namespace cache {
 namespace {
@@ -185,6 +186,32 @@ qx::ContactCounts ContactsCache::GetContactCounts() const {
   for (const auto& [uid, info] : contacts_) counts.local_contacts += info->contact.ContactType == kPersonal;
   for (const auto& [cid, group] : groups_) counts.groups[cid] = GetMembers(group).size();
   return counts;
+}
+
+void ContactsCache::MergeContacts(storage::ContactUtil::MergeCallback callback) {
+  merge_waiters_.push_back(std::move(callback));
+  if (merge_waiters_.size() > 1) return;
+  using Ids = std::vector<int64_t>;
+  storage::ContactUtil::BatchMergeContacts(FindDuplicates(),
+                                           weak_.Bind([this](const Ids& removed, const Ids& merged, const Ids& groups) {
+                                             for (const auto& waiter : std::exchange(merge_waiters_, {})) {
+                                               if (waiter) waiter(removed, merged, groups);
+                                             }
+                                           }));
+}
+
+std::vector<storage::DuplicateContacts> ContactsCache::FindDuplicates() const {
+  std::vector<storage::DuplicateContacts> duplicates;
+  for (std::vector<int64_t>& cids : qx::ContactUtil::FindDuplicates(GetLocalContactViews())) {
+    storage::DuplicateContacts& person = duplicates.emplace_back(std::move(cids));
+    for (const int64_t cid : person.contacts) {
+      const qx::ContactInfoPtr info = FindContactById(cid);
+      for (const auto& [id, group] : groups_) {
+        if (info && group->members.contains(info->contact.Uid)) person.groups.insert(id);
+      }
+    }
+  }
+  return duplicates;
 }
 
 qx::ContactInfos ContactsCache::GetMembers(const qx::GroupInfoPtr& group) const {

@@ -12,7 +12,9 @@
 #include <vector>
 
 #include "platform/base/ascii.h"
+#include "platform/base/weak.h"
 #include "quorvane/cache/contact_records.h"
+#include "qx/storage/contact_util.h"
 
 namespace cache {
 
@@ -61,13 +63,19 @@ class ContactsCache {
   bool GroupHasMailAddress(std::string_view group_uid) const;
   qx::ContactCounts GetContactCounts() const;
 
+  // Merges the personal contacts that are here twice. Who asks meanwhile gets the answer of the merge that runs.
+  void MergeContacts(storage::ContactUtil::MergeCallback callback);
+
  private:
+  std::vector<storage::DuplicateContacts> FindDuplicates() const;
   qx::ContactInfos GetMembers(const qx::GroupInfoPtr& group) const;
 
   ContactViews views_;
   std::map<std::string, qx::ContactInfoPtr, std::less<>> contacts_;  // by UID
   std::unordered_map<int64_t, qx::ContactInfoPtr> contacts_by_cid_;
-  std::map<int64_t, qx::GroupInfoPtr> groups_;  // by cid
+  std::map<int64_t, qx::GroupInfoPtr> groups_;                      // by cid
+  std::vector<storage::ContactUtil::MergeCallback> merge_waiters_;  // none: no merge runs
+  platform::WeakBinder weak_;
 };
 
 }  // namespace cache

@@ -1,5 +1,8 @@
 #include "quorvane/cache/drq_contacts_cache.h"
 
+#include "quorvane/notify/notification_center.h"
+#include "qx/contact/contact_util.h"
+
 namespace cache {
 
 void DRQContactsCache::SetAddressBook(storage::DRQOrganisation organisation,
@@ -10,6 +13,11 @@ void DRQContactsCache::SetAddressBook(storage::DRQOrganisation organisation,
   for (const storage::DRQCard& card : cards) {
     if (!card.department_id.empty()) members_[card.department_id].insert(card.email);
   }
+}
+
+void DRQContactsCache::Reload() {
+  qx::ReloadContactViews();
+  notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
 }
 
 const std::set<std::string>& DRQContactsCache::GetDepartmentMembers(std::string_view department_id) const {

@@ -15,6 +15,7 @@ namespace cache {
 class DRQContactsCache {
  public:
   void SetAddressBook(storage::DRQOrganisation organisation, const std::vector<storage::DRQCard>& cards);
+  void Reload();  // the contact views of all accounts; tells the observers
   bool IsLoaded() const { return loaded_; }
   const storage::DRQOrganisation& GetOrganization() const { return organisation_; }
   const std::set<std::string>& GetDepartmentMembers(std::string_view department_id) const;  // their addresses

@@ -4,6 +4,7 @@
 
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/local_contacts_flow.h"
 #include "quorvane/flow/new_mail_notifier.h"
 #include "qx/util/mail_util.h"
 #include "qx/util/mailbox_util.h"
@@ -65,6 +66,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   }
   if (!mails.empty()) {  // before the answers: who hears of the mails may ask for this mailbox
     NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails);
+    RememberContactsOfListedMails(mailbox_.account_id, mails);
     MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   }
   const entity::MailMetas shown = SelectShownMails(mails);

@@ -5,6 +5,7 @@
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "quorvane/cache/accounts.h"
+#include "quorvane/flow/local_contacts_flow.h"
 #include "quorvane/flow/mail_changes.h"
 #include "quorvane/flow/send_failure.h"
 #include "quorvane/notify/notification_center.h"
@@ -277,6 +278,11 @@ void SendMailFlowScheduler::Report() {
     if (observer.report_callback) observer.report_callback(results);
   }
   Notify(&notify::SendNotification::Observer::OnSendReport, results);
+  entity::MailMetas sent;
+  for (const SendMailResult& result : results) {
+    if (!result.error) sent.push_back(result.mail->meta);
+  }
+  RememberContactsOfSentMails(sent);
 }
 
 void SendMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

@@ -14,6 +14,7 @@
 #include "quorvane/statistic/daily_statistics.h"
 #include "quorvane/statistic/statistics.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "qx/contact/contact_util.h"
 #include "qx/service/mail_list_service.h"
 #include "qx/service/mail_sync_service.h"
 #include "qx/util/listable_mailbox.h"
@@ -98,6 +99,7 @@ void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
   new_mail_queues_.erase(account.id);
   list_all_queues_.erase(account.id);
   backlogs_.erase(account.id);
+  ReloadContactViews();
   Statistics::RemoveAccountStat(account.id);
 }
 

@@ -145,4 +145,20 @@ void MailUtil::HandleMovedMails(int64_t account, const entity::MailMetas& moved)
   search::SearchIndexUtil::MoveIndex(account, moved);
 }
 
+void CollectMailAddresses(const entity::MailMetas& mails, bool recipients, std::vector<MatchContactResult>* matches) {
+  for (const entity::MailMetaPtr& mail : mails) {
+    const auto add = [&](const entity::MailAddress& address) {
+      matches->push_back({.AccountId = mail->account_id,
+                          .Name = address.name,
+                          .Email = address.mail,
+                          .Date = mail->ReceivedDate / 1000});
+    };
+    if (recipients) {
+      for (const entity::AddressList* list : {&mail->Tos, &mail->Ccs, &mail->Bccs}) std::ranges::for_each(*list, add);
+    } else {
+      add(mail->Froms);
+    }
+  }
+}
+
 }  // namespace qx

@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "entity/mail_meta.h"
+#include "entity/search_hit.h"
 
 namespace qx {
 
@@ -33,5 +35,8 @@ class MailUtil {
   // Tells the observers and the search index about mails that were found in another mailbox.
   static void HandleMovedMails(int64_t account, const entity::MailMetas& moved);
 };
+
+// Adds one record for each recipient (To, Cc, Bcc), or for each sender, with the mail's date in seconds.
+void CollectMailAddresses(const entity::MailMetas& mails, bool recipients, std::vector<MatchContactResult>* matches);
 
 }  // namespace qx

@@ -38,14 +38,17 @@ bool ContactAddressProvider::MatchContacts(const std::string& text, std::vector<
       addresses, MakeContainsPattern(text), MakePrefixPattern(text));
 }
 
-bool ContactAddressProvider::InsertAll(const std::vector<entity::ContactAddress>& addresses) {
+bool ContactAddressProvider::InsertAll(const std::vector<entity::ContactAddress>& addresses,
+                                       std::optional<int64_t> used_at) {
   if (addresses.empty()) return true;
   if (!table_) return false;
-  const StatementPtr use_again = connection_->Prepare("UPDATE " + table_->name() +
-                                                      " SET Date=MAX(Date,?) WHERE AccountId=? AND Email=? AND Name=?");
+  const StatementPtr use_again = connection_->Prepare(
+      "UPDATE " + table_->name() + " SET Date=COALESCE(?,MAX(Date,?)) WHERE AccountId=? AND Email=? AND Name=?");
   return ForEachInSavepoint(connection_, use_again.get(), addresses, [&](const entity::ContactAddress& address) {
     if (address.LocalId <= 0) {
-      if (!RunWith(use_again.get(), address.Date, address.AccountId, address.Email, address.Name)) return false;
+      if (!RunWith(use_again.get(), used_at, address.Date, address.AccountId, address.Email, address.Name)) {
+        return false;
+      }
       if (connection_->changed_rows() > 0) return true;
     }
     return table_->WriteRecord(address);

@@ -24,8 +24,9 @@ class ContactAddressProvider {  // LocalContact, RecentContact
   bool GetNewest(int limit, std::vector<entity::ContactAddress>* addresses);
   // Name, initials or pinyin contain the text, or the address begins with it; newest first.
   bool MatchContacts(const std::string& text, std::vector<qx::MatchContactResult>* addresses);
-  // A positive LocalId replaces that row. Without one a row of the same account, address and name gets the later date.
-  bool InsertAll(const std::vector<entity::ContactAddress>& addresses);
+  // A positive LocalId replaces that row. Without one a row of the same account, address and name gets the later date,
+  // or `used_at`.
+  bool InsertAll(const std::vector<entity::ContactAddress>& addresses, std::optional<int64_t> used_at = std::nullopt);
   bool KeepNewest(int count);
   bool Delete(const std::string& email, std::optional<int64_t> account_id);
   bool DeleteByAccount(int64_t account_id);

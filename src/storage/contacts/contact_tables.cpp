@@ -154,8 +154,9 @@ ContactAddressTable::ContactAddressTable(Connection2* connection, std::string na
     : RecordTable(connection, std::move(name), kAddressColumns) {}
 
 bool ContactAddressTable::CreateTable() {
+  // With the name: the one address of a list or a tracker comes under thousands.
   return CreateColumns() &&
-         connection()->Execute("CREATE INDEX IF NOT EXISTS " + name() + "EmailIndex ON " + name() + "(Email)");
+         connection()->Execute("CREATE INDEX IF NOT EXISTS " + name() + "EmailIndex ON " + name() + "(Email,Name)");
 }
 
 QunTable::QunTable(Connection2* connection) : RecordTable(connection, "Qun", kQunColumns) {}

@@ -13,6 +13,8 @@
 #include "qx/service/mail_list_service.h"
 #include "qx/service/mail_send_service.h"
 #include "qx/service/mail_sync_service.h"
+#include "storage/contacts/contact_address_provider.h"
+#include "storage/contacts/contacts_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -79,6 +81,22 @@ class SendMailFlowTest : public testing::Test {
     for (const entity::MailMetaPtr& mail : client->ReadStoredMails(account, mailbox)) text += mail->Subject + " ";
     return text;
   }
+  // How many addresses the account has among the recent and among the local contacts.
+  static std::pair<int, int> CountContacts(test::Client* client, int64_t account) {
+    return client->OnDb([account] {
+      const auto count = [account](storage::ContactAddressProvider* provider) -> int {
+        std::vector<entity::ContactAddress> rows;
+        provider->ReadAll(&rows);
+        std::set<std::string> addresses;
+        for (const entity::ContactAddress& row : rows) {
+          if (row.AccountId == account) addresses.insert(row.Email);
+        }
+        return addresses.size();
+      };
+      const storage::ContactsStorage* const contacts = storage::ContactsStorage::GetInstance();
+      return std::pair(count(contacts->recent_contact_provider()), count(contacts->local_contact_provider()));
+    });
+  }
   std::string OutboxOf(int64_t account) {
     return storage::GetOutboxMailboxId({account, cache::GetAccountMeta(account)->type});
   }
@@ -135,6 +153,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "");
     EXPECT_EQ(Subjects(&client, account, cache::GetMailboxByType(account, 3).Id), mail->meta->Subject + " ");
     EXPECT_TRUE(client.ReadStoredMails(account, question->meta->Mailbox)[0]->Replied);
+    EXPECT_TRUE(test::RunUntil([&] { return CountContacts(&client, account) == std::pair(2, 2); }));
   }
   const auto received = postfix_->sink().WaitForMails(2);
   ASSERT_EQ(received.size(), 2u);
@@ -165,6 +184,7 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   ChangeSending(account, [](entity::SMTPServerConfig* config) { config->pass = "wrong"; });
   EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "SMTP 5");
   EXPECT_EQ(shown, "login " + std::to_string(account));
+  EXPECT_EQ(CountContacts(&client, account), std::pair(0, 0));
   // In its folder, whether that was made before the failure or after it.
   EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, kDrafts) == "small "; }));
 

@@ -1,0 +1,133 @@
+#include <algorithm>
+
+#include "entity/vcard.h"
+#include "entity/vcard_lines.h"
+#include "platform/base/ascii.h"
+
+namespace vcard {
+namespace {
+
+struct Line {
+  explicit Line(std::string line) : text(std::move(line)), item(ParseLine(text)) {}
+  std::string text;
+  entity::ContactDetailItem item;
+};
+using Lines = std::vector<Line>;
+
+constexpr std::string_view kMemberName = "X-QX-ADDRESSBOOK-MEMBER";
+// What tells of the card, not of the person. A card has one of each.
+constexpr std::string_view kOfTheCard[] = {"BEGIN", "END", "VERSION", "UID", "REV", "PRODID"};
+// Of these the last one is read.
+constexpr std::string_view kReadOnce[] = {"FN", "N", "ORG", "TITLE", "ROLE", "GROUPING", "MARKED", "NOTE"};
+
+bool IsOneOf(const auto& names, std::string_view name) {
+  return std::ranges::find(names, name) != std::end(names);
+}
+
+bool IsQuotedPrintable(const Line& line) {
+  return platform::ToLowerAscii(line.item.params).contains("quoted-printable");
+}
+
+Lines ReadCard(std::string_view card) {
+  Lines lines;
+  for (std::string& text : SplitLines(card)) {
+    if (!lines.empty() && lines.back().text.ends_with('=') && IsQuotedPrintable(lines.back())) {
+      lines.back().text.pop_back();  // how vCard 2.1 continues a line
+      lines.back() = Line(lines.back().text + text);
+    } else if (!text.empty()) {
+      lines.emplace_back(std::move(text));
+    }
+  }
+  return lines;
+}
+
+std::string WriteCard(const Lines& lines) {
+  std::string card;
+  for (const Line& line : lines) AppendLine(line.text, &card);
+  return card;
+}
+
+using Key = std::pair<std::string, std::string>;
+
+Key GetKey(const Line& line) {
+  const auto& [group, name, params, value] = line.item;
+  if (name.empty()) return {{}, line.text};
+  if (IsOneOf(kOfTheCard, name)) return {name, {}};
+  return {name, name == "EMAIL" ? platform::ToLowerAscii(value) : value};
+}
+
+bool SaysNothing(const Line& line) {
+  return line.item.value.find_first_not_of("; ") == std::string::npos ||
+         (line.item.name == "MARKED" && line.item.value != "1");
+}
+
+// The lines that are not known yet, and known from now on. A label comes along with the line of its group.
+Lines TakeLackingLines(const Lines& card, std::set<Key>* known) {
+  std::vector<bool> lacking;
+  std::set<std::string_view> groups;
+  for (const Line& line : card) {
+    lacking.push_back(known->insert(GetKey(line)).second);
+    if (lacking.back() && !line.item.group.empty()) groups.insert(line.item.group);
+  }
+  Lines lines;
+  for (size_t i = 0; i < card.size(); ++i) {
+    const entity::ContactDetailItem& item = card[i].item;
+    if (lacking[i] || (item.name.starts_with("X-") && groups.contains(item.group))) lines.push_back(card[i]);
+  }
+  return lines;
+}
+
+// Cards call their groups alike ("item1"): those that come get a prefix that none here has.
+std::string MakeGroupPrefix(const Lines& card) {
+  for (int number = 1;; ++number) {
+    std::string prefix = "m" + std::to_string(number) + "-";
+    if (std::ranges::none_of(card, [&](const Line& line) { return line.text.starts_with(prefix); })) return prefix;
+  }
+}
+
+void AddLine(Line line, Lines* card) {
+  const auto find_last = [card](std::string_view name) {
+    const auto found =
+        std::find_if(card->rbegin(), card->rend(), [&](const Line& own) { return own.item.name == name; });
+    return found == card->rend() ? card->end() : std::prev(found.base());
+  };
+  const auto own = IsOneOf(kReadOnce, line.item.name) ? find_last(line.item.name) : card->end();
+  if (own == card->end() || SaysNothing(*own)) {
+    card->insert(find_last("END"), std::move(line));
+  } else if (line.item.name == "NOTE" && !SaysNothing(line) && IsQuotedPrintable(line) == IsQuotedPrintable(*own)) {
+    *own = Line(own->text + "\\n" + line.item.value);
+  } else {
+    card->insert(own, std::move(line));
+  }
+}
+
+}  // namespace
+
+std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others) {
+  Lines merged = ReadCard(card);
+  std::set<Key> known = {{"BEGIN", ""}, {"END", ""}};
+  for (const Line& line : merged) known.insert(GetKey(line));
+  for (const std::string_view other : others) {
+    const std::string prefix = MakeGroupPrefix(merged);
+    for (const Line& line : TakeLackingLines(ReadCard(other), &known)) {
+      AddLine(line.item.group.empty() ? line : Line(prefix + line.text), &merged);
+    }
+  }
+  return WriteCard(merged);
+}
+
+std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid) {
+  Lines lines;
+  bool named = false;
+  for (Line& line : ReadCard(group)) {
+    const std::string member = Unescape(line.item.value);
+    if (line.item.name != kMemberName || (member != uid && !old_uids.contains(member))) {
+      lines.push_back(std::move(line));
+    } else if (!std::exchange(named, true)) {
+      lines.emplace_back(std::string(kMemberName) + ":" + Escape(uid));
+    }
+  }
+  return WriteCard(lines);
+}
+
+}  // namespace vcard

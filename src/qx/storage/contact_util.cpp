@@ -1,0 +1,146 @@
+#include "qx/storage/contact_util.h"
+
+#include <map>
+
+#include "entity/vcard.h"
+#include "platform/base/log.h"
+#include "qx/contact/contact_factory.h"
+#include "shared/thread_manager.h"
+#include "storage/contacts/contact_address_provider.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
+constexpr uint8_t kToBeUploaded = 1;          // …::Status
+
+struct Card {
+  entity::VCard row;
+  std::unique_ptr<entity::ContactDetail> detail;  // null: it is gone, or cannot be read
+};
+
+struct Merged {
+  std::vector<int64_t> removed;
+  qx::ContactInfos contacts;
+  std::map<int64_t, qx::GroupInfoPtr> groups;  // by contact id
+};
+
+Card ReadCard(ContactsStorage* storage, int64_t cid) {
+  Card card;
+  if (storage->vcard_provider()->GetVCard(cid, &card.row)) card.detail = storage->MakeContactDetail(&card.row);
+  return card;
+}
+
+bool SaveCard(ContactsStorage* storage, std::string text, Card* card) {
+  card->row.Raw = std::move(text);
+  card->row.Status = kToBeUploaded;
+  card->detail = storage->MakeContactDetail(&card->row);
+  return card->detail && storage->SaveContact(&card->row, false);
+}
+
+// Who asks knows the contacts from the cache, and may be behind.
+std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector<int64_t>& cids) {
+  std::vector<Card> cards;
+  for (const int64_t cid : std::set(cids.begin(), cids.end())) {
+    Card card = ReadCard(storage, cid);
+    if (!card.detail || card.row.Type != kPersonal) continue;
+    if (cards.empty() || card.row.AccountId == cards.front().row.AccountId) cards.push_back(std::move(card));
+  }
+  return cards;
+}
+
+bool ReplaceMembers(ContactsStorage* storage, int64_t cid, const std::set<std::string>& old_uids,
+                    const std::string& uid, Merged* merged) {
+  Card group = ReadCard(storage, cid);
+  if (!group.detail || group.row.Type != kGroup) return true;
+  const auto is_replaced = [&](const entity::ContactDetailItem& member) { return old_uids.contains(member.value); };
+  if (std::ranges::none_of(group.detail->members, is_replaced)) return true;
+  entity::ContactEx row;
+  if (!SaveCard(storage, vcard::ReplaceMembers(group.row.Raw, old_uids, uid), &group) ||
+      !storage->contact_ex_provider()->GetByCid(cid, &row)) {
+    return false;
+  }
+  merged->groups[cid] =
+      std::make_shared<qx::GroupInfo>(qx::GroupInfo{row.Uid, row.Name, row.AccountId, cid, group.detail->GetMembers()});
+  return true;
+}
+
+bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, Merged* merged) {
+  std::vector<Card> cards = ReadMergeableCards(storage, person.contacts);
+  if (cards.size() < 2) return true;
+  Card& kept = cards.front();
+  std::vector<std::string_view> texts;
+  std::set<std::string> old_uids;
+  for (size_t i = 1; i < cards.size(); ++i) {
+    texts.push_back(cards[i].row.Raw);
+    old_uids.insert(cards[i].detail->uid.value);
+    merged->removed.push_back(cards[i].row.CID);
+  }
+  const auto info = std::make_shared<qx::ContactInfo>();
+  merged->contacts.push_back(info);
+  return SaveCard(storage, vcard::MergeCards(kept.row.Raw, texts), &kept) &&
+         storage->DeleteContacts(merged->removed, false) &&
+         storage->contact_ex_provider()->GetByCid(kept.row.CID, &info->contact) &&
+         storage->contact_ex_provider()->GetEmailsByCid(kept.row.CID, &info->emails) &&
+         std::ranges::all_of(person.groups, [&](int64_t group) {
+           return ReplaceMembers(storage, group, old_uids, info->contact.Uid, merged);
+         });
+}
+
+Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
+  ContactsStorage* const storage = ContactsStorage::GetInstance();
+  Merged all;
+  for (const DuplicateContacts& person : duplicates) {
+    Merged one;
+    if (!storage->ExecuteInTransaction([&] { return MergeContacts(storage, person, &one); })) {
+      LOG(ERROR) << "Merge contacts failed.";
+      continue;
+    }
+    all.removed.insert(all.removed.end(), one.removed.begin(), one.removed.end());
+    all.contacts.insert(all.contacts.end(), one.contacts.begin(), one.contacts.end());
+    for (const auto& [cid, group] : one.groups) all.groups[cid] = group;
+  }
+  return all;
+}
+
+void DidMerge(const Merged& merged, const ContactUtil::MergeCallback& callback) {
+  std::vector<int64_t> contact_ids, group_ids;
+  qx::GroupInfos groups;
+  for (const qx::ContactInfoPtr& info : merged.contacts) contact_ids.push_back(info->contact.CID);
+  for (const auto& [cid, group] : merged.groups) {
+    group_ids.push_back(cid);
+    groups.push_back(group);
+  }
+  qx::ContactFactory::UpdateContactViews(merged.removed, merged.contacts);
+  qx::ContactFactory::UpdateGroups({}, groups);
+  if (callback) callback(merged.removed, contact_ids, group_ids);
+}
+
+}  // namespace
+
+void ContactUtil::DeleteContact(const std::string& address, bool from_local, bool from_recent,
+                                std::function<void()> done) {
+  const auto remove = [=] {
+    if (address.empty() || !(from_local || from_recent)) return;
+    ContactsStorage* const storage = ContactsStorage::GetInstance();
+    const bool deleted = storage->ExecuteInTransaction([&] {
+      return (!from_local || storage->local_contact_provider()->Delete(address, std::nullopt)) &&
+             (!from_recent || storage->recent_contact_provider()->Delete(address, std::nullopt));
+    });
+    if (!deleted) LOG(ERROR) << "Delete collected contact failed.";
+  };
+  shared::PostTaskAndReply(shared::QX_DB, remove, [done = std::move(done)] {
+    if (done) done();
+  });
+}
+
+void ContactUtil::BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [duplicates] { return MergeAll(duplicates); },
+      [callback = std::move(callback)](const Merged& merged) { DidMerge(merged, callback); });
+}
+
+}  // namespace storage
