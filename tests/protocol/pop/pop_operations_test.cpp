@@ -1,5 +1,7 @@
 #include "protocol/pop/pop_operations.h"
 
+#include <sys/socket.h>
+
 #include "tests/peers/dovecot.h"
 #include "tests/peers/server.h"
 #include "tests/protocol/session_test.h"
@@ -69,8 +71,9 @@ TEST_F(POPOperationsTest, ADeletionThatIsNotConfirmedHasFailed) {
 TEST_F(POPOperationsTest, ADeletionOutlivesItsConnection) {
   std::mutex lock;
   std::vector<std::string> deleted;  // in connections that came to their end
+  std::atomic<bool> has_broken = false;
   test::Server server([&](test::Peer& peer) {
-    const bool breaks = server.connections() == 1;
+    const bool breaks = !has_broken;
     std::vector<std::string> marked;
     peer.Write("+OK hi\r\n");
     for (std::string line; !(line = peer.ReadLine()).empty();) {
@@ -84,10 +87,15 @@ TEST_F(POPOperationsTest, ADeletionOutlivesItsConnection) {
                  : line.starts_with("UIDL 1") ? "+OK 1 a\r\n"
                  : line.starts_with("UIDL 2") ? "+OK 2 b\r\n"
                                               : "+OK\r\n");
-      if (breaks && !marked.empty()) return;
+      if (breaks && !marked.empty()) {
+        shutdown(peer.socket(), SHUT_RDWR);
+        has_broken = true;
+        return;
+      }
     }
   });
   EXPECT_EQ(Delete(server.port(), {1, 10, "a"}, false).code, ErrorCode::None);
+  ASSERT_TRUE(test::RunUntil([&] { return has_broken.load(); }));
   EXPECT_EQ(Delete(server.port(), {2, 10, "b"}, true).code, ErrorCode::None);
   std::lock_guard guard(lock);
   EXPECT_THAT(deleted, testing::UnorderedElementsAre("DELE 1", "DELE 2"));
