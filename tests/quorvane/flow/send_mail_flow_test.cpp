@@ -454,7 +454,7 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   }
   EXPECT_LE(in_doubt, static_cast<size_t>(kRounds));  // only the one that the server took in the moment of the kill
   EXPECT_GE(sent_count, static_cast<size_t>(kRounds));
-  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() >= sent_count; }, 45000));
+  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() >= sent_count; }));
   ExpectSame(&client, account, "Sent");
 }
 

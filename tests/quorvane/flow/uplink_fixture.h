@@ -85,9 +85,8 @@ class UplinkFixture : public testing::Test {
     storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&changes);
     return changes.size();
   }
-  // Dozens of changes, each with a wait for the disk. Less than the minute after which a failed replay is repeated.
   bool IsReplayed() {
-    return test::RunUntil([this] { return CountQueued() == 0; }, 45000);
+    return test::RunUntil([this] { return CountQueued() == 0; });
   }
 
   // "a* b." : starred, read.
