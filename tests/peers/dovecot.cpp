@@ -198,14 +198,23 @@ void Dovecot::Deliver(const std::string& user, const std::string& folder, const 
 }
 
 std::vector<std::string> Dovecot::ReadMails(const std::string& user, const std::string& folder) const {
-  std::vector<std::string> mails;
-  for (const char* part : {"/new", "/cur"}) {
-    std::error_code missing;
-    for (const auto& file : std::filesystem::directory_iterator(FolderPath(user, folder) + part, missing)) {
-      mails.push_back(ReadText(file.path()));
+  const auto list = [&] {
+    std::vector<std::filesystem::path> files;
+    for (const char* part : {"/new", "/cur"}) {
+      std::error_code missing;
+      for (const auto& file : std::filesystem::directory_iterator(FolderPath(user, folder) + part, missing)) {
+        files.push_back(file.path());
+      }
     }
+    return files;
+  };
+  // The server renames a file when it first sees it and with each flag: only a reading counts that nothing has crossed.
+  for (;;) {
+    const std::vector<std::filesystem::path> files = list();
+    std::vector<std::string> mails;
+    for (const std::filesystem::path& file : files) mails.push_back(ReadText(file));
+    if (files == list()) return mails;
   }
-  return mails;
 }
 
 void Dovecot::RebuildFolder(const std::string& user, const std::string& folder) {
