@@ -41,6 +41,11 @@ class SearchServerTest : public testing::Test {
                         "@example.org>\r\nMIME-Version: 1.0\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n" + body +
                         "\r\n");
   }
+  void RebuildInbox() {
+    server_.Stop();  // a connection that has the folder open may notice it late
+    server_.RebuildFolder(kUser, "INBOX");
+    server_.Start();
+  }
   void AddAccount() { account_ = client_.AddIMAPAccount(server_, kUser, "secret"); }
 
   ServerHits Search(const cache::SearchMailCondition& condition) {
@@ -162,13 +167,13 @@ TEST_F(SearchServerTest, IdsCountOnlyUntilTheFolderIsRebuilt) {
   const Ids ids = SearchInbox("plan");
   ASSERT_EQ(ids.size(), 2u);
   EXPECT_EQ(Subjects(List("INBOX", {ids[1], "0", "x", "77"})), "plan one;");
-  server_.RebuildFolder(kUser, "INBOX");
+  RebuildInbox();
   EXPECT_EQ(Subjects(List("INBOX", ids)), "plan one;");  // the fetch is refused
   EXPECT_EQ(Find(MakeCondition({"two"})), "plan two;");
   EXPECT_EQ(Subjects(Stored()), "plan one;plan two;");
 
   const Ids stale = SearchInbox("plan");
-  server_.RebuildFolder(kUser, "INBOX");
+  RebuildInbox();
   ListNew();
   EXPECT_EQ(Subjects(List("INBOX", stale)), "");
   EXPECT_EQ(Find(MakeCondition({"plan"})), "plan one;plan two;");
