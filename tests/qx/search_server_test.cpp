@@ -8,6 +8,7 @@
 #include "qx/service/mail_sync_service.h"
 #include "storage/search/match_expression.h"
 #include "tests/engine_harness/client.h"
+#include "tests/quorvane/filters/rules_test_support.h"
 
 namespace qx {
 namespace {
@@ -158,6 +159,20 @@ TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {
   const entity::MailMetas again = List("INBOX", SearchInbox("needle"));
   ASSERT_EQ(again.size(), 1u);
   EXPECT_EQ(again[0]->LocalId, found[0]->LocalId);
+}
+
+TEST_F(SearchServerTest, AMailThatARuleMovesIsShownAndStoredOnce) {
+  Deliver("INBOX", "plan");
+  Deliver("Work", "other");
+  AddAccount();
+  FilterManager::GetInstance()->set_rules(account_, {test::MakeRule("plan", {{kRuleMove, "Work"}})});
+  const entity::MailMetas found = List("INBOX", SearchInbox("plan"));
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0]->Mailbox, "Work");
+  EXPECT_TRUE(test::RunUntil([&] { return Search(MakeCondition({"plan"}))[account_].contains("Work"); }, 60000));
+  EXPECT_EQ(Subjects(List("Work", Search(MakeCondition({"plan"}))[account_]["Work"])), "plan;");
+  EXPECT_EQ(Subjects(client_.ReadStoredMails(account_, "Work")), "plan;");
+  EXPECT_TRUE(Stored().empty());
 }
 
 TEST_F(SearchServerTest, IdsCountOnlyUntilTheFolderIsRebuilt) {
