@@ -9,9 +9,11 @@
 #include "platform/window/desktop_loop.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/screen.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/config/config_service_manager.h"
 #include "shared/paths.h"
 #include "shared/version.h"
+#include "ui/application/html_loader.h"
 #include "ui/application/quit.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
@@ -60,6 +62,7 @@ qx::AppLockerDesktop GetLockDesktop() {
 }
 
 void StartUi() {
+  qx::ApplicationHooks::GetInstance()->create_page_loader = ui::HtmlLoader::GetInstance;
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
   qx::InitUIResources();

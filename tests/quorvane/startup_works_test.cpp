@@ -87,6 +87,7 @@ TEST_F(StartupWorksTest, AnImportThatHasNotFinishedIsPending) {
   const std::pair<const char*, bool> cases[] = {
       {R"({"appPath":"/old","currentMigrationType":8})", true},
       {R"({"appPath":"/old","currentMigrationType":10})", false},
+      {R"({"appPath":"","currentMigrationType":0})", false},
       {"broken", false},
   };
   auto client = std::make_unique<test::Client>(profile_.path());

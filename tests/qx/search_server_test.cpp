@@ -1,6 +1,11 @@
+#include <filesystem>
+
+#include "platform/base/time.h"
+#include "quorvane/account/account_life_span.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "quorvane/flow/list_mail_flow_scheduler.h"
+#include "quorvane/flow/new_mail_notifier.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/search/search_server_flow.h"
 #include "qx/search/search_service.h"
@@ -50,17 +55,19 @@ class SearchServerTest : public testing::Test {
   void AddAccount() { account_ = client_.AddIMAPAccount(server_, kUser, "secret"); }
 
   ServerHits Search(const cache::SearchMailCondition& condition) {
-    const auto searched = client_.Expect<std::function<void(const ServerHits&)>>();
+    const auto searched = client_.Expect<SearchServerClosure::Callback>();
     service_.SearchServer(condition, searched);
     EXPECT_FALSE(searched.came());
-    return std::get<0>(searched.Wait());
+    error_ = std::get<0>(searched.Wait());
+    return std::get<1>(searched.Wait());
   }
   Ids SearchInbox(const std::string& word) { return Search(MakeCondition({word}))[account_]["INBOX"]; }
   entity::MailMetas List(const std::string& mailbox, const Ids& ids) {
     const auto listed = client_.Expect<ListServerClosure::Callback>();
     lister_.List(account_, mailbox, ids, listed);
     EXPECT_FALSE(listed.came());
-    return std::get<0>(listed.Wait());
+    error_ = std::get<0>(listed.Wait());
+    return std::get<1>(listed.Wait());
   }
   std::string Find(const cache::SearchMailCondition& condition) {
     ServerHits hits = Search(condition);
@@ -81,6 +88,7 @@ class SearchServerTest : public testing::Test {
   test::Client client_{profile_.path()};
   SearchService service_;
   ListServerClosure lister_;
+  shared::ErrorPtr error_;  // of the last search or listing
   int64_t account_ = 0;
   int delivered_ = 0;
 };
@@ -98,6 +106,7 @@ TEST_F(SearchServerTest, FindsMailsThatAreNotHere) {
     std::vector<std::string> words;
     int scope;
     std::string found;
+    bool refused = false;
   } cases[] = {
       {{"plan"}, 0, "plan one;plan two;" + odd},
       {{"plan", "apples"}, 0, "plan one;"},
@@ -111,12 +120,15 @@ TEST_F(SearchServerTest, FindsMailsThatAreNotHere) {
       {{"plan\r\nx DELETE Work\r\n"}, 0, ""},
       {{std::string("plan\0two", 8)}, 0, "plan two;"},
       {{"\xff\xfe"}, 0, ""},
-      {{std::string(100'000, 'a')}, 0, ""},
+      {{std::string(100'000, 'a')}, 0, "", true},
+      {std::vector<std::string>(32, std::string(32, '"')), 0, ""},  // the longest command
+      {std::vector<std::string>(33, "plan"), 0, "", true},
       {{" "}, 0, ""},
       {{"apples"}, 5, ""},
   };
-  for (const auto& [words, scope, found] : cases) {
+  for (const auto& [words, scope, found, refused] : cases) {
     EXPECT_EQ(Find(MakeCondition(words, scope)), found) << words[0].substr(0, 30) << " in " << scope;
+    EXPECT_EQ(error_ != nullptr, refused) << words[0].substr(0, 30) << ": " << shared::ToText(error_);
   }
   EXPECT_EQ(Stored().size(), 3u);
   EXPECT_EQ(SearchInbox("plan"), (Ids{"3", "1"}));
@@ -161,6 +173,25 @@ TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {
   EXPECT_EQ(again[0]->LocalId, found[0]->LocalId);
 }
 
+TEST_F(SearchServerTest, AFoundMailSilencesNoNewOneThatCameBeforeIt) {
+  Deliver("INBOX", "hay");
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (const auto& file : std::filesystem::directory_iterator(server_.mail_folder(kUser) + "/new")) {
+    std::filesystem::last_write_time(file, now - std::chrono::minutes(10));  // when the server got it
+  }
+  Deliver("INBOX", "needle");
+  AddAccount();
+  SetNotifiedStamp(account_, "INBOX", platform::NowMs() - 3'600'000);
+  std::string announced;
+  NewMailNotifier::GetInstance()->SetWindows(
+      {.show_tip = [&](const entity::Mailbox&, const entity::MailMetas& mails) { announced += Subjects(mails); }});
+  const entity::MailMetas found = List("INBOX", SearchInbox("needle"));
+  ListNew();
+  EXPECT_EQ(announced, "needle;hay;");
+  ASSERT_EQ(Stored().size(), 2u);
+  EXPECT_GT(found.at(0)->ReceivedDate, Stored()[1]->ReceivedDate);
+}
+
 TEST_F(SearchServerTest, AMailThatARuleMovesIsShownAndStoredOnce) {
   Deliver("INBOX", "plan");
   Deliver("Work", "other");
@@ -184,6 +215,7 @@ TEST_F(SearchServerTest, IdsCountOnlyUntilTheFolderIsRebuilt) {
   EXPECT_EQ(Subjects(List("INBOX", {ids[1], "0", "x", "77"})), "plan one;");
   RebuildInbox();
   EXPECT_EQ(Subjects(List("INBOX", ids)), "plan one;");  // the fetch is refused
+  EXPECT_TRUE(error_);
   EXPECT_EQ(Find(MakeCondition({"two"})), "plan two;");
   EXPECT_EQ(Subjects(Stored()), "plan one;plan two;");
 
@@ -191,12 +223,15 @@ TEST_F(SearchServerTest, IdsCountOnlyUntilTheFolderIsRebuilt) {
   RebuildInbox();
   ListNew();
   EXPECT_EQ(Subjects(List("INBOX", stale)), "");
+  EXPECT_TRUE(error_);
   EXPECT_EQ(Find(MakeCondition({"plan"})), "plan one;plan two;");
 }
 
 TEST_F(SearchServerTest, WhatCannotBeSearchedDoesNotStopTheRest) {
   EXPECT_TRUE(Search(MakeCondition({"plan"})).empty());
+  EXPECT_FALSE(error_);
   EXPECT_TRUE(List("INBOX", {"1"}).empty());
+  EXPECT_TRUE(error_);
   const int64_t pop = client_.AddPOPAccount(server_, "bert@example.org", "secret");
   const int64_t webmail = client_.AddPOPAccount(server_, "carl@example.org", "secret");
   cache::ChangeAccount(webmail, [](entity::AccountInfo* info) { info->meta.type = info->config.Type = 1; });
@@ -205,31 +240,57 @@ TEST_F(SearchServerTest, WhatCannotBeSearchedDoesNotStopTheRest) {
   const auto refused = client_.Expect<SearchServerFlow::Callback>();
   flow.Search(refused);
   EXPECT_TRUE(std::get<0>(refused.Wait()));
+  account_ = webmail;
+  EXPECT_TRUE(List("INBOX", {"1"}).empty());
+  EXPECT_TRUE(error_);
 
   Deliver("INBOX", "plan one");
   Deliver("INBOX", "plan two");
   AddAccount();
   EXPECT_TRUE(CanSearchOnServer(0) && CanSearchOnServer(account_) && !CanSearchOnServer(pop));
   EXPECT_EQ(Search(MakeCondition({"plan"})), (ServerHits{{account_, {{"INBOX", {"2", "1"}}}}}));
+  EXPECT_TRUE(error_);  // of the webmail account
+  cache::UpdateAccountAuthentication(webmail, false);
+  EXPECT_EQ(SearchInbox("plan").size(), 2u);
+  EXPECT_FALSE(error_);
   const auto set_migration = [&](std::shared_ptr<const entity::AccountMigrationContext> context) {
     cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.MigrationContext = context; });
   };
   set_migration(std::make_shared<entity::AccountMigrationContext>());
   EXPECT_TRUE(Search(MakeCondition({"plan"})).empty());
+  EXPECT_TRUE(error_ && error_->category == shared::Error::kMigration);
   set_migration(nullptr);
 
   const std::string stored = Subjects(List("INBOX", {"1"}));
   EXPECT_NE(stored, "");
   server_.Kill();
   EXPECT_TRUE(Search(MakeCondition({"plan"})).empty());
+  EXPECT_TRUE(error_);
   EXPECT_EQ(Subjects(List("INBOX", {"1", "2"})), stored);
+  EXPECT_TRUE(error_);
+}
+
+// The removal wins: the third folder of the search, and the saving of the listed mail, wait behind it for the database.
+TEST_F(SearchServerTest, RequestsForAnAccountThatIsRemovedMeanwhileFail) {
+  for (const char* folder : {"INBOX", "Work", "Home"}) Deliver(folder, "plan");
+  AddAccount();
+  const Ids ids = SearchInbox("plan");
+  const auto searched = client_.Expect<SearchServerClosure::Callback>();
+  const auto listed = client_.Expect<ListServerClosure::Callback>();
+  service_.SearchServer(MakeCondition({"plan"}), searched);
+  lister_.List(account_, "INBOX", ids, listed);
+  AccountLifeSpan::DoRemove(account_, false, {});
+  EXPECT_TRUE(std::get<0>(searched.Wait()));
+  EXPECT_TRUE(std::get<1>(searched.Wait()).empty());
+  EXPECT_TRUE(std::get<0>(listed.Wait()));
+  EXPECT_TRUE(std::get<1>(listed.Wait()).empty());
 }
 
 TEST_F(SearchServerTest, OnlyTheLastRequestIsAnswered) {
   Deliver("INBOX", "plan");
   AddAccount();
   int answers = 0;
-  const auto count = [&](const auto&) { ++answers; };
+  const auto count = [&](const auto&, const auto&) { ++answers; };
   service_.SearchServer(MakeCondition({"plan"}), count);
   const Ids ids = SearchInbox("plan");
   service_.SearchServer(MakeCondition({"plan"}), count);

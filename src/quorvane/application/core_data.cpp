@@ -82,8 +82,10 @@ bool WasMigrationInterrupted() {
   constexpr int32_t kFinished = 10;
   const shared::Json context = shared::JsonRead(storage::GetAppConfigProvider()->GetMigrationContext());
   int32_t state = 0;
+  std::string source;
   context.Get("currentMigrationType", &state);
-  return context.IsObject() && state != kFinished;
+  context.Get("appPath", &source);
+  return !source.empty() && state != kFinished;
 }
 
 void DidPrepareCoreData(const CoreData& data) {

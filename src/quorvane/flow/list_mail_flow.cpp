@@ -65,7 +65,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
     LOG(INFO) << "Listed: " << Describe(mailbox_) << ", count=" << mails.size();
   }
   if (!mails.empty()) {  // before the answers: who hears of the mails may ask for this mailbox
-    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails);
+    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails, ListsPickedMails());
     RememberContactsOfListedMails(mailbox_.account_id, mails);
     MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   }
@@ -82,6 +82,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
 }
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {
+  if (ListsPickedMails()) return mails;
   if (mailbox_.account_kind == kWebmail && mailbox_.Type == kStarred) {
     return MailUtil::FilterMailsByMailbox(mails, MailboxUtil::GetStarExcludedMailboxIds(mailbox_.account_id), false);
   }

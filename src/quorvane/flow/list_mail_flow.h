@@ -27,8 +27,8 @@ class ListMailFlow : public MissionComplete, public mail::RunOperationProxy {
 
  protected:
   virtual void DoList(const ListMailOptions& options, int filter) = 0;
-  virtual int64_t GetListCursor() const { return 0; }  // where the next page of older mails starts
-  virtual entity::MailMetas SelectShownMails(const entity::MailMetas& mails) const;  // for the answer
+  virtual int64_t GetListCursor() const { return 0; }      // where the next page of older mails starts
+  virtual bool ListsPickedMails() const { return false; }  // those of a search, with gaps between them
 
   // Once, before Complete: the answer to all who wait, in tasks of their own. `mails`: all that were stored, also those
   // that a rule moved to another mailbox.
@@ -41,6 +41,7 @@ class ListMailFlow : public MissionComplete, public mail::RunOperationProxy {
 
  private:
   void List(bool list_new, const ListMailOptions& options, int filter, ListMailCallback callback);
+  entity::MailMetas SelectShownMails(const entity::MailMetas& mails) const;  // for the answer
 
   const entity::Mailbox mailbox_;
   const std::string user_address_;

@@ -117,8 +117,4 @@ void ListMailFlowIMAP::Finish() {
   Complete();
 }
 
-entity::MailMetas ListMailFlowIMAP::SelectShownMails(const entity::MailMetas& mails) const {
-  return chosen_ ? mails : ListMailFlow::SelectShownMails(mails);
-}
-
 }  // namespace qx

@@ -36,7 +36,7 @@ class ListMailFlowIMAP final : public ListMailFlow {
   void Finish();
 
   int64_t GetListCursor() const override { return cursor_; }
-  entity::MailMetas SelectShownMails(const entity::MailMetas& mails) const override;
+  bool ListsPickedMails() const override { return chosen_.has_value(); }
 
   IMAPListedMailReader::Extent extent_;
   std::shared_ptr<IMAPUnloadRemoteIDGetter> getter_;

@@ -86,16 +86,17 @@ NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) con
   return {known_since / 1000 * 1000};
 }
 
-void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails) {
+void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked) {
   if (mails.empty()) return;
   Groups all;
   for (const entity::MailMetaPtr& mail : mails) all[mail->Mailbox].push_back(mail);
-  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails));
+  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails, picked));
   for (const auto& [mailbox, group] : all) GetObservers()->Notify(&Observer::OnMailsUpdated, listed.account_id, group);
   PrefetchContents(listed, reminded);
 }
 
-NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails) {
+NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails,
+                                                    bool picked) {
   const bool starred = storage::IsStarredMailbox(listed.Id);
   const Stamp of_listed = FindStamp(listed);
   Stamp newest = of_listed;
@@ -105,7 +106,7 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
     if (is_new && (!starred || of_listed.IsBefore(*mail)) && news_.insert(mail->key()).second) {
       news[mail->Mailbox].push_back(mail);
     }
-    newest.Raise(*mail);
+    if (!picked) newest.Raise(*mail);
   }
   stamps_[listed] = newest;
   if (listed.account_kind == kPOP3) {

@@ -20,7 +20,8 @@ namespace qx {
 class NewMailNotifier final : public notify::AccountNotification::Observer {
  public:
   static NewMailNotifier* GetInstance() { return platform::Lazy<NewMailNotifier>::Get(); }
-  void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails);
+  // picked: a search has chosen them, so mails that came before them may be news yet.
+  void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked = false);
 
   // What the windows do about unread new mail. Without windows nothing.
   struct Windows {
@@ -49,7 +50,7 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   void OnAccountRemoved(const entity::AccountMeta& account) override;
 
   Stamp FindStamp(const MailboxKey& mailbox) const;
-  Groups SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails);
+  Groups SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked);
   entity::MailMetas Announce(const entity::Mailbox& listed, const Groups& news);  // those of mailboxes that remind
 
   std::map<MailboxKey, Stamp> stamps_;

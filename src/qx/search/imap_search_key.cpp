@@ -51,12 +51,16 @@ std::vector<Key::Kind> GetFields(const cache::SearchMailCondition& condition) {
 
 }  // namespace
 
-std::optional<Key> MakeIMAPSearchKey(const cache::SearchMailCondition& condition) {
+std::optional<Key> MakeIMAPSearchKey(const cache::SearchMailCondition& condition, shared::ErrorPtr* error) {
   if (condition.scope == kBody || condition.scope == kAttachmentNames) return std::nullopt;
   const std::vector<std::string> words = SplitWords(condition.keywords);
   size_t bytes = 0;
   for (const std::string& word : words) bytes += word.size();
-  if (words.empty() || words.size() > kMostWords || bytes > kMostBytes) return std::nullopt;
+  if (words.empty()) return std::nullopt;
+  if (words.size() > kMostWords || bytes > kMostBytes) {
+    *error = shared::MakeLogicError(0, "qx::MakeIMAPSearchKey", "The text is too long for a search on the server.");
+    return std::nullopt;
+  }
   std::vector<Key> keys;
   for (const std::string& word : words) {
     std::vector<Key> fields;

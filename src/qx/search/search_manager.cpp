@@ -9,7 +9,7 @@ void SearchManager::SearchServer(const cache::SearchMailCondition& condition, Se
   LOG(INFO) << "SearchServer: " << condition.text;
   if (condition.expression) return server_.SearchServer(condition, std::move(callback), kPriority);
   server_.Reset();
-  if (callback) callback({});
+  if (callback) callback(nullptr, {});
 }
 
 }  // namespace qx

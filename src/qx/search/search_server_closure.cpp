@@ -31,36 +31,44 @@ std::shared_ptr<ListServerMails> MakeListFlow(const entity::AccountKey& account)
   return nullptr;
 }
 
-// The flow has logged its error.
-template <class Reply>
-auto WithoutError(Reply reply) {
-  return [reply](const shared::ErrorPtr&, const auto& answer) mutable { reply(answer); };
+template <class Callback>
+auto Unpack(Callback callback) {
+  return [callback = std::move(callback)](const auto& answer) {
+    if (callback) callback(answer.error, answer.found);
+  };
 }
 
 }  // namespace
 
 void SearchServerClosure::SearchServer(const cache::SearchMailCondition& condition, Callback callback, int priority) {
-  const Token token = Begin(std::move(callback));
+  using OfAccount = ServerAnswer<SearchServerFlow::Hits>;
+  const Token token = Begin(Unpack(std::move(callback)));
   for (const entity::AccountKey& account : GetSearchedAccounts(condition)) {
     const std::shared_ptr<SearchServerFlow> flow = MakeSearchFlow(account, condition, priority);
-    if (!flow || RefuseWhileMigrating(account.id, "Migration is running, can't search new mails")) continue;
+    if (!flow) continue;
     Keep(flow);
-    flow->Search(WithoutError(Collect(token, [id = account.id](ServerHits* all, const SearchServerFlow::Hits& hits) {
-      if (!hits.empty()) (*all)[id] = hits;
-    })));
+    auto reply = Collect(token, [id = account.id](ServerAnswer<ServerHits>* all, const OfAccount& answer) {
+      if (!all->error) all->error = answer.error;
+      if (!answer.found.empty()) all->found[id] = answer.found;
+    });
+    flow->Search([reply](const shared::ErrorPtr& error, const SearchServerFlow::Hits& hits) mutable {
+      reply(OfAccount{error, hits});
+    });
   }
 }
 
 void ListServerClosure::List(int64_t account, const std::string& mailbox, const std::vector<std::string>& remote_ids,
                              Callback callback) {
-  const Token token = Begin(std::move(callback));
+  using Answer = ServerAnswer<entity::MailMetas>;
+  auto reply = Collect(Begin(Unpack(std::move(callback))), [](Answer* all, const Answer& answer) { *all = answer; });
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  const std::shared_ptr<ListServerMails> flow = meta ? MakeListFlow(meta->key()) : nullptr;
+  if (!meta) return reply(Answer{MakeNoAccountError("qx::ListServerClosure"), {}});
+  const std::shared_ptr<ListServerMails> flow = MakeListFlow(meta->key());
   if (!flow) return;
   Keep(flow);
-  flow->List(
-      mailbox, remote_ids,
-      WithoutError(Collect(token, [](entity::MailMetas* all, const entity::MailMetas& mails) { *all = mails; })));
+  flow->List(mailbox, remote_ids, [reply](const shared::ErrorPtr& error, const entity::MailMetas& mails) mutable {
+    reply(Answer{error, mails});
+  });
 }
 
 }  // namespace qx

@@ -14,6 +14,7 @@
 namespace qx {
 namespace {
 
+constexpr const char* kName = "qx::SearchServerFlowImap";
 constexpr int kMailboxesAtOnce = 2;
 
 struct SearchedMailboxes {
@@ -37,6 +38,7 @@ class MatchingUIDGetter final : public IMAPUnloadRemoteIDGetter {
  private:
   void OnRemoteUIDs(const shared::ErrorPtr& error, const mail::UidResult& messages) override {
     if (error) return callback_(error, {});
+    if (!cache::GetAccountMeta(mailbox_.account_id)) return callback_(MakeNoAccountError(kName), {});
     UnloadedPage found{.uid_validity = messages.uid_validity, .records = messages.uids};
     found.records.RemoveIndexSet(GetLeavingUIDs());
     callback_(nullptr, found);
@@ -76,7 +78,8 @@ bool CanSearchOnServer(int64_t account) {
 void SearchServerFlow::Search(Callback callback) {
   callback_ = std::move(callback);
   LOG(INFO) << "SearchServer begin, account=" << account_;
-  DoSearchFromServer();
+  const shared::ErrorPtr refusal = RefuseWhileMigrating(account_, "Migration is running, can't search new mails");
+  refusal ? Finish(refusal, {}) : DoSearchFromServer();
 }
 
 void SearchServerFlow::Finish(const shared::ErrorPtr& error, Hits hits) {
@@ -100,7 +103,7 @@ uint32_t SearchServerFlowImap::GetSearchedUidValidity(const MailboxKey& mailbox)
 }
 
 void SearchServerFlowImap::DoSearchFromServer() {
-  if (const auto key = MakeIMAPSearchKey(condition_)) {
+  if (const auto key = MakeIMAPSearchKey(condition_, &error_)) {
     key_ = *key;
     std::ranges::move(GetSearchedMailboxes(account_, condition_), std::back_inserter(waiting_));
   }
@@ -113,7 +116,8 @@ void SearchServerFlowImap::Continue() {
     waiting_.pop_front();
     DoSearch(mailbox);
   }
-  if (running_ == 0) Finish(error_, std::move(hits_));
+  if (running_ > 0) return;
+  cache::GetAccountMeta(account_) ? Finish(error_, std::move(hits_)) : Finish(MakeNoAccountError(kName), {});
 }
 
 void SearchServerFlowImap::DoSearch(const entity::Mailbox& mailbox) {

@@ -23,8 +23,7 @@ void SearchService::SearchMultipleField(const cache::SearchMailCondition& condit
   SearchManager::GetInstance()->SearchMultipleField(condition, std::move(callback));
 }
 
-void SearchService::SearchServer(const cache::SearchMailCondition& condition,
-                                 std::function<void(const ServerHits&)> callback) {
+void SearchService::SearchServer(const cache::SearchMailCondition& condition, SearchServerClosure::Callback callback) {
   SearchManager::GetInstance()->SearchServer(condition, std::move(callback));
 }
 
