@@ -22,7 +22,7 @@ struct Request {
   Method method = Method::kGet;
   ContextPtr context;
   std::vector<std::string> headers;  // "Name: value"
-  bool stop_at_redirect = false;
+  bool stop_at_redirect = false, stay_encrypted = false;
   int idle_limit_seconds = 300;
   int64_t body_limit = int64_t{256} << 20;
 };

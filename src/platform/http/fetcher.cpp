@@ -93,6 +93,10 @@ void Fetcher::SetStopAtRedirect(bool stop) {
   impl_->request->stop_at_redirect = stop;
 }
 
+void Fetcher::SetStayEncrypted(bool stay) {
+  impl_->request->stay_encrypted = stay;
+}
+
 void Fetcher::SaveTo(const std::string& path) {
   impl_->request->file = path;
 }

@@ -43,6 +43,7 @@ class Fetcher {
   void SetBody(const std::string& content_type, std::string body);  // only where the method has one
   void SetReferrer(const std::string& url);
   void SetStopAtRedirect(bool stop);  // then url() is where it led
+  void SetStayEncrypted(bool stay);   // then a redirect from https to http is a failure
   // The body of a 2xx answer becomes this file, when it is complete; that of another stays in body().
   void SaveTo(const std::string& path);
   // total -1: unknown. About ten a second.

@@ -41,6 +41,9 @@ Transfer::~Transfer() {
 
 void Transfer::Begin() {
   if (!url_ || !IsWeb(*url_)) return End(Fetcher::kFailed, "not an address of the web");
+  // curl would take an empty name for "connect directly".
+  const Proxy& proxy = request_->context->proxy;
+  if (proxy.kind != Proxy::kNone && proxy.host.empty()) return End(Fetcher::kFailed, "the proxy has no address");
   Send();
 }
 
@@ -87,6 +90,9 @@ bool Transfer::LeadsOn() const {
 void Transfer::Follow() {
   const auto next = url_->Resolve(exchange_->Header("Location"));
   if (!next || !IsWeb(*next)) return End(Fetcher::kFailed, "led to something that is not an address of the web");
+  if (request_->stay_encrypted && url_->scheme() == "https" && next->scheme() != "https") {
+    return End(Fetcher::kFailed, "led to an address that is not encrypted");
+  }
   other_origin_ = other_origin_ || !IsSameOrigin(*url_, *next);
   const int code = exchange_->code();
   url_ = next;

@@ -34,6 +34,8 @@ void ParseServerConf(const Json& conf, AppTrackConfig* config) {
   if (!entry || !entry->IsObject()) return;
   auto servers = std::make_shared<ServerConfig>();
   ParseServerConfig(ServerConfigFormat::kAppTrack, *entry, servers.get());  // one server alone is of use, too
+  // The reader's "localhost" for a server without a name is no place to move an account to.
+  if (const Json* const imap = entry->Find("imap")) servers->imap_server = imap->Get("server", std::string());
   config->server_configs[QUORVANE_CORPORATE_MAIL_HOST] = std::move(servers);
 }
 

@@ -17,7 +17,7 @@ struct OverSeaConfig {
 class AppTrackOverSeaQuery {
  public:
   using Callback = std::function<void(std::unique_ptr<OverSeaConfig> config)>;  // never null
-  explicit AppTrackOverSeaQuery(int64_t timeout_ms = protocol::SwitchQuery::kTimeoutMs);
+  explicit AppTrackOverSeaQuery(int64_t timeout_ms = protocol::ServiceRequest::kTimeoutMs);
 
   void Start(Callback callback);
   void GetLastOverSea(Callback callback);

@@ -20,7 +20,7 @@ struct QQLoginConfig final : shared::JsonSeriable {
 class QQLoginConfigQuery {
  public:
   using Callback = std::function<void(std::unique_ptr<QQLoginConfig> config)>;  // null: none came, and none is stored
-  explicit QQLoginConfigQuery(int64_t timeout_ms = protocol::SwitchQuery::kTimeoutMs);
+  explicit QQLoginConfigQuery(int64_t timeout_ms = protocol::ServiceRequest::kTimeoutMs);
 
   void Start(Callback callback);
   void GetLastQQLoginConfig(Callback callback);

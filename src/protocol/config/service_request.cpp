@@ -4,14 +4,12 @@
 #include <mutex>
 
 #include "platform/base/exit_manager.h"
-#include "platform/base/task_runner.h"
 
 namespace protocol {
 namespace {
 
 using platform::http::Url;
 
-constexpr int kIdleSeconds = 60;  // the set-up of an account may wait for the answer
 constexpr int64_t kLargestAnswer = 1 << 20;
 
 struct Endpoints {
@@ -26,7 +24,7 @@ std::string GetServiceEndpoint(Service service) {
   return endpoints->urls[service];
 }
 
-// A redirect in the clear could lead to anybody's HTTPS server, so the scheme of the last address is not enough.
+// No step between the two was in the clear: see SetStayEncrypted.
 bool IsAuthentic(const std::string& asked, const std::string& answered) {
   const auto first = Url::Parse(asked), last = Url::Parse(answered);
   return first && last && first->scheme() == "https" && last->scheme() == "https" && first->host() == last->host() &&
@@ -47,29 +45,33 @@ bool HasServiceEndpoint(Service service) {
   return !GetServiceEndpoint(service).empty();
 }
 
-void ServiceRequest::Start(Service service, const std::string& path, Callback callback) {
+void ServiceRequest::Start(Service service, const std::string& path, Callback callback, int64_t timeout_ms) {
   Cancel();
+  callback_ = std::move(callback);
   const std::string endpoint = GetServiceEndpoint(service);
-  if (endpoint.empty()) {
-    platform::TaskRunner::Current()->Post(weak_.Bind([callback = std::move(callback)] { callback({}); }));
-    return;
-  }
+  if (endpoint.empty()) return timer_.Start(0, [this] { Finish({}); });
+  timer_.Start(timeout_ms, [this] { Finish({.status = ServiceAnswer::kTimedOut}); });
   request_ = std::make_unique<http::URLRequest>(endpoint + path, http::Method::kGet);
   request_->SetFetcherSetupCallback([](http::Fetcher* fetcher) {
-    fetcher->SetIdleLimit(kIdleSeconds);
+    fetcher->SetStayEncrypted(true);
     fetcher->SetBodyLimit(kLargestAnswer);
   });
-  request_->SetCompletionCallback([endpoint, callback = std::move(callback)](http::Fetcher* fetcher) {
-    if (fetcher->status() != http::Fetcher::kSuccess) return callback({.status = ServiceAnswer::kFailed});
-    callback({ServiceAnswer::kCame, IsAuthentic(endpoint, fetcher->url()), fetcher->code(),
+  request_->SetCompletionCallback([this, endpoint](http::Fetcher* fetcher) {
+    if (fetcher->status() != http::Fetcher::kSuccess) return Finish({.status = ServiceAnswer::kFailed});
+    Finish({ServiceAnswer::kCame, IsAuthentic(endpoint, fetcher->url()), fetcher->code(),
               shared::JsonRead(fetcher->body())});
   });
   request_->Start();
 }
 
 void ServiceRequest::Cancel() {
-  weak_.Invalidate();
+  timer_.Stop();
   request_.reset();
+}
+
+void ServiceRequest::Finish(const ServiceAnswer& answer) {
+  Cancel();
+  std::exchange(callback_, nullptr)(answer);
 }
 
 }  // namespace protocol

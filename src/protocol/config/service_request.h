@@ -1,10 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
 
-#include "platform/base/weak.h"
+#include "platform/base/timer.h"
 #include "protocol/http/url_request.h"
 #include "shared/json.h"
 
@@ -18,9 +19,9 @@ void SetServiceEndpoint(Service service, std::string endpoint);
 bool HasServiceEndpoint(Service service);
 
 struct ServiceAnswer {
-  enum Status { kNotAsked, kFailed, kCame };  // kCame: a whole one, whatever its code
+  enum Status { kNotAsked, kFailed, kTimedOut, kCame };  // kCame: a whole one, whatever its code
   bool came() const { return status == kCame; }
-  bool failed() const { return status == kFailed; }
+  bool failed() const { return status == kFailed || status == kTimedOut; }
 
   Status status = kNotAsked;
   bool authentic = false;  // over HTTPS, from the host that was asked
@@ -32,13 +33,18 @@ struct ServiceAnswer {
 class ServiceRequest {
  public:
   using Callback = std::function<void(const ServiceAnswer& answer)>;  // it may destroy the request
+  static constexpr int64_t kTimeoutMs = 60'000;  // for the whole answer: the set-up of an account may wait for it
+
   // Answers later, never at once. A service without an endpoint is not asked. What was started before is cancelled.
-  void Start(Service service, const std::string& path, Callback callback);
+  void Start(Service service, const std::string& path, Callback callback, int64_t timeout_ms = kTimeoutMs);
   void Cancel();
 
  private:
+  void Finish(const ServiceAnswer& answer);
+
   std::unique_ptr<http::URLRequest> request_;
-  platform::WeakBinder weak_;
+  Callback callback_;
+  platform::Timer timer_;
 };
 
 }  // namespace protocol

@@ -12,8 +12,7 @@ void SwitchQuery::Start(const std::string& path, Callback callback) {
   Cancel();
   callback_ = std::move(callback);
   LOG(INFO) << kind_.name << " net query start.";
-  request_.Start(kind_.service, path, std::bind_front(&SwitchQuery::Finish, this));
-  timer_.Start(timeout_ms_, [this] { OnTimeout(); });
+  request_.Start(kind_.service, path, std::bind_front(&SwitchQuery::Finish, this), timeout_ms_);
 }
 
 void SwitchQuery::GetLast(Callback callback) {
@@ -24,11 +23,13 @@ void SwitchQuery::GetLast(Callback callback) {
 void SwitchQuery::Cancel() {
   weak_.Invalidate();
   request_.Cancel();
-  timer_.Stop();
 }
 
 void SwitchQuery::Finish(const ServiceAnswer& answer) {
-  timer_.Stop();
+  if (answer.status == ServiceAnswer::kTimedOut) {
+    LOG(INFO) << kind_.name << " net query timeout.";
+    return FallBack();
+  }
   LOG(INFO) << kind_.name << " net query finish.";
   if (answer.failed()) LOG(WARNING) << kind_.name << " net query rseponse code " << answer.code;
   const Json value = answer.came() ? Parse(answer.root) : Json();
@@ -49,11 +50,6 @@ Json SwitchQuery::Parse(const Json& root) const {
   const Json value = root.IsObject() ? kind_.to_stored_form(root) : Json();
   if (value.IsNull()) LOG(ERROR) << kind_.name << " net query parse root error.";
   return value;
-}
-
-void SwitchQuery::OnTimeout() {
-  LOG(INFO) << kind_.name << " net query timeout.";
-  FallBack();
 }
 
 void SwitchQuery::FallBack() {

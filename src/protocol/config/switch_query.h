@@ -5,7 +5,6 @@
 #include <optional>
 #include <string>
 
-#include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "protocol/config/service_request.h"
 
@@ -24,7 +23,6 @@ class SwitchQuery {
   };
   // The switch in its stored form; none: nothing came, and nothing is stored. It may destroy the query.
   using Callback = std::function<void(const std::optional<shared::Json>& value, bool from_network)>;
-  static constexpr int64_t kTimeoutMs = 60'000;
 
   SwitchQuery(const Kind& kind, int64_t timeout_ms) : kind_(kind), timeout_ms_(timeout_ms) {}
 
@@ -36,7 +34,6 @@ class SwitchQuery {
   void Cancel();
   void Finish(const ServiceAnswer& answer);
   shared::Json Parse(const shared::Json& root) const;
-  void OnTimeout();
   void FallBack();
   void Deliver(const std::optional<shared::Json>& value, bool from_network);
 
@@ -44,7 +41,6 @@ class SwitchQuery {
   const int64_t timeout_ms_;
   ServiceRequest request_;
   Callback callback_;
-  platform::Timer timer_;
   platform::WeakBinder weak_;
 };
 

@@ -182,6 +182,12 @@ CustomProxyPtr ParseCommandLineProxy(std::string_view value) {
   return std::make_shared<const CustomProxy>(std::move(proxy));
 }
 
+platform::CommandLine WithCommandLineProxy(platform::CommandLine line) {
+  const std::string value = platform::CommandLine::ForProcess().Value(kProxyServerSwitch);
+  if (!value.empty() && !line.Has(kProxyServerSwitch)) line.Append(kProxyServerSwitch, value);
+  return line;
+}
+
 void ApplyCustomProxyToBuilder(platform::http::Context* context, const CustomProxy& proxy) {
   context->proxy = {.kind = static_cast<platform::http::Proxy::Kind>(proxy.type),
                     .host = proxy.server,

@@ -9,6 +9,10 @@
 #include "platform/base/observer_list.h"
 #include "protocol/proxy/custom_proxy.h"
 
+namespace platform {
+class CommandLine;
+}
+
 namespace platform::http {
 struct Context;
 }
@@ -67,6 +71,8 @@ class CustomProxyManager {
 };
 
 CustomProxyPtr ParseCommandLineProxy(std::string_view value);  // null: it names none
+// For a client that starts itself anew, and would else connect directly from then on.
+platform::CommandLine WithCommandLineProxy(platform::CommandLine line);
 void ApplyCustomProxyToBuilder(platform::http::Context* context, const CustomProxy& proxy);
 
 }  // namespace proxy

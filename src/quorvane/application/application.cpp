@@ -7,6 +7,7 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "protocol/base/operation_manager.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "quorvane/application/application_hooks.h"
 #include "quorvane/application/lifespan_works.h"
 #include "quorvane/application/run_modes.h"
@@ -45,7 +46,8 @@ void Application::Quit() {
 }
 
 void Application::ReLaunch() {
-  shared::win::ReLaunchApp(platform::CommandLine(platform::CommandLine::ForProcess().program()));
+  const platform::CommandLine line(platform::CommandLine::ForProcess().program());
+  shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
   Quit();
 }
 

@@ -42,6 +42,7 @@ void FetchEnterpriseSettingsFlow::Start(Callback callback) {
   request_ = std::make_unique<http::URLRequest>("https://" + host_ + "/userinfo", http::Method::kGet);
   request_->SetFetcherSetupCallback([this](http::Fetcher* fetcher) {
     fetcher->AddHeader("Authorization: Basic " + platform::crypto::Base64Encode(user_ + ":" + password_));
+    fetcher->SetStayEncrypted(true);
     fetcher->SetBodyLimit(kLargestAnswer);
   });
   request_->SetCompletionCallback([this](http::Fetcher* fetcher) { DidFetch(fetcher->code(), fetcher->TakeBody()); });

@@ -98,27 +98,28 @@ void SetupAccountFlow::RefreshPassword(const entity::AccountMeta& known) {
 }
 
 void SetupAccountFlow::AddAccount() {
-  if (!ForceChangeServerConfigFlow::IsCorporate(account_.config.IMAPServerConfig)) return DoAddAccountOnDB();
+  if (!ForceChangeServerConfigFlow::IsCorporate(account_.config.IMAPServerConfig)) return DoAddAccountOnDB(false);
   std::make_shared<ForceChangeServerConfigFlow>()->CheckForAccount(
       0, account_.config.IMAPServerConfig,
-      weak_.Bind([this](bool, const auto& imap_config) { DidCheckCorpConfigChanged(imap_config); }));
+      weak_.Bind(std::bind_front(&SetupAccountFlow::DidCheckCorpConfigChanged, this)));
 }
 
-void SetupAccountFlow::DidCheckCorpConfigChanged(std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
+void SetupAccountFlow::DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
   account_.config.IMAPServerConfig = std::move(imap_config);
-  DoAddAccountOnDB();
+  DoAddAccountOnDB(changed);
 }
 
-void SetupAccountFlow::DoAddAccountOnDB() {
+void SetupAccountFlow::DoAddAccountOnDB(bool server_changed) {
   struct Added {
     shared::ErrorPtr error;
     AccountContext context;
   };
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_]() mutable {
+      [account = account_, server_changed]() mutable {
         Added added;
         added.error = AddAccountOnDB(&account, &added.context);
+        if (!added.error && server_changed) WriteForceChangedCorpConfigVersion();
         return added;
       },
       weak_.Bind([this](const Added& added) {

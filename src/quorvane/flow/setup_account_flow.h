@@ -25,8 +25,8 @@ class SetupAccountFlow final : public DetachFlow {
   void DidPreFetchFolders(const shared::ErrorPtr& error);
   void RefreshPassword(const entity::AccountMeta& known);
   void AddAccount();
-  void DidCheckCorpConfigChanged(std::shared_ptr<const entity::IMAPServerConfig> imap_config);
-  void DoAddAccountOnDB();
+  void DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config);
+  void DoAddAccountOnDB(bool server_changed);
   static shared::ErrorPtr AddAccountOnDB(entity::AccountInfo* account, AccountContext* context);
   void DidAddAccountOnDB(const AccountContext& context);
   void SyncFolders();

@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "platform/base/run_loop.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
 #include "ui/base/windows_manager.h"
@@ -37,7 +38,7 @@ void ReLaunchAppHelper(const platform::CommandLine& line) {
   const auto relaunch = [line] {
     if (!GetUnsavedMails().empty()) return ReLaunchAppHelper(line);  // begun while the others were saved
     QuitInOrder();
-    shared::win::ReLaunchApp(line);
+    shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
   };
   shared::PostTaskToMain([relaunch] {
     SaveAllDrafts([relaunch](bool all_saved) {

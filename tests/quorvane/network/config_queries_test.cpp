@@ -123,6 +123,34 @@ TEST_F(ConfigQueriesTest, TheStoredValueStandsInForASilentService) {
   EXPECT_EQ(std::pair(stored->qqLoginB, stored->from_network), std::pair(4, false));
 }
 
+TEST_F(ConfigQueriesTest, AnAnswerWithoutEndIsGivenUp) {
+  NameServices(service_.url());
+  const auto ask = [](int64_t timeout_ms) {
+    protocol::ServiceRequest request;
+    std::optional<protocol::ServiceAnswer::Status> status;
+    request.Start(protocol::Service::kAppTrack, "/", [&](const auto& answer) { status = answer.status; }, timeout_ms);
+    EXPECT_TRUE(Await([&] { return status.has_value(); }));
+    return status;
+  };
+  service_.SetBody(std::string(2 << 20, ' ') + "{}");
+  EXPECT_EQ(ask(protocol::ServiceRequest::kTimeoutMs), protocol::ServiceAnswer::kFailed);
+  service_.SetAnswer({.talk = [](Peer& peer) {
+    peer.Write("HTTP/1.1 200 OK\r\n\r\n{");
+    peer.Read();
+  }});
+  EXPECT_EQ(ask(50), protocol::ServiceAnswer::kTimedOut);
+}
+
+TEST_F(ConfigQueriesTest, TheClientEndsWhileItWaitsForTheServices) {
+  service_.SetAnswer({.talk = [](Peer& peer) { peer.Read(); }});
+  NameServices(service_.url());
+  client_->StartBackgroundWorks();
+  ASSERT_TRUE(Await([&] { return service_.requests().size() >= 2; }));
+  Restart();
+  service_.SetBody(R"({"code": 200, "conf": {"gmailOAuth": {"useOAuth": true}}})");
+  EXPECT_TRUE(std::get<0>(AskSwitch(OAuthSwitchStatus::kGmail).Wait()));  // being cut off was not stored as a "no"
+}
+
 TEST_F(ConfigQueriesTest, WhereTheUserIsHoldsForAnHour) {
   service_.SetBody(R"({"code": 200, "data": {"overTheWall": true}})");
   NameServices(service_.url());
@@ -187,6 +215,8 @@ TEST_F(ConfigQueriesTest, AnEnterprisePublishesSendersAndSignatures) {
   EXPECT_EQ(fetch(enterprise.host()), "Enterprise Settings 0");
   enterprise.SetAnswer({.code = 401});
   EXPECT_EQ(fetch(enterprise.host()), "HTTP 401");
+  enterprise.SetAnswer({.code = 302, .headers = {"Location: " + service_.url()}});
+  EXPECT_EQ(fetch(enterprise.host()), "HTTP -1");
   EXPECT_EQ(fetch(""), "HTTP -1");
   EXPECT_FALSE(settings);
 }

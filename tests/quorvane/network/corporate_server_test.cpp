@@ -54,6 +54,10 @@ class CorporateServerTest : public NetworkFixture {
     std::make_shared<ForceChangeServerConfigFlow>()->CheckForAccount(0, own, checked);
     const auto& [changed, config] = checked.Wait();
     EXPECT_EQ(changed, config != own);
+    // No account was stored: the next attempt must get the server, too.
+    if (applied_by.empty()) {
+      EXPECT_THAT(client_->OnDb(qx::ReadForceChangedCorpConfigVersion), testing::IsEmpty());
+    }
     return changed;
   }
   static std::string ServerOf(int64_t account) { return Describe(*cache::GetAccountConfig(account)->IMAPServerConfig); }
@@ -77,6 +81,7 @@ TEST_F(CorporateServerTest, ANewAccountIsStoredWithThePublishedServer) {
   Restart();
   EXPECT_EQ(ServerOf(account.id), "localhost " + port + " 1 secret");
   EXPECT_EQ(cache::GetMailboxById(account.id, "Work").DisplayName, "Work");
+  EXPECT_THAT(client_->OnDb(qx::ReadForceChangedCorpConfigVersion), testing::ElementsAre(1, 2, 3, 4));
   client_.reset();
 }
 
@@ -103,6 +108,8 @@ TEST_F(CorporateServerTest, NoAccountLosesItsEncryptionOrItsServer) {
       {R"({"imap": {"server": "new.test", "port": 2, "flag": 1}})", kTLS, false},
       {R"({"imap": {"server": "new.test", "port": 2, "flag": 9}})", kStartTLS, false},
       {R"({"imap": {"server": "new.test", "port": 65538, "flag": 2}})", kTLS, false},
+      {R"({"imap": {"port": 2, "flag": 2}})", kTLS, false},
+      {R"({"imap": {"server": "new.test\r\nx", "port": 2, "flag": 2}})", kTLS, false},
       {R"({"pop3": {"server": "new.test", "port": 2, "flag": 2}})", kClear, false},
   };
   for (const auto& [servers, own, overridden] : cases) {
@@ -117,11 +124,12 @@ TEST_F(CorporateServerTest, OnlyTheServiceItselfOverHttpsIsBelieved) {
     other->SetBody(encrypted_);
     service_.SetAnswer({.code = 302, .headers = {"Location: " + other->url()}});
     EXPECT_FALSE(IsOverridden(kTLS));
-    EXPECT_EQ(other->requests().size(), 1u);
   }
+  EXPECT_EQ(stranger.requests().size(), 1u);
+  EXPECT_THAT(clear.requests(), testing::IsEmpty());  // whoever answers there could lead back to the service's host
   NameServices(clear.url());
   EXPECT_FALSE(IsOverridden(kTLS));
-  EXPECT_EQ(clear.requests().size(), 2u);
+  EXPECT_EQ(clear.requests().size(), 1u);
 }
 
 }  // namespace

@@ -40,6 +40,12 @@ class ProxyTest : public NetworkFixture {
     std::string heard;
   };
 
+  ~ProxyTest() override {  // for the next test of this process
+    client_.reset();
+    platform::CommandLine::Start(0, nullptr);
+    unsetenv("all_proxy");
+  }
+
   void RestartWith(std::vector<const char*> words) {
     client_.reset();
     words.insert(words.begin(), "quorvane");
@@ -118,6 +124,13 @@ TEST_F(ProxyTest, MailAndHttpFollowTheChoiceAtOnceAndAfterARestart) {
   client_.reset();
 }
 
+TEST_F(ProxyTest, AProxyWithoutAnAddressIsNotPassedBy) {
+  const ServiceServer web;
+  Proxies()->SetProxyConfig(MakeProxy(CustomProxy::kHttp, ""), true);
+  EXPECT_EQ(Get(web.url()), -1);
+  EXPECT_THAT(web.requests(), IsEmpty());
+}
+
 TEST_F(ProxyTest, TheWaitForNewMailMovesToTheNewProxy) {
   Dovecot server;
   server.AddUser(kUser, "secret");
@@ -186,6 +199,14 @@ TEST_F(ProxyTest, TheProxyOfTheCommandLineMayComeLater) {
   EXPECT_FALSE(Proxies()->HasProxy());
   RestartWith({"--qx-proxy-server=socks5:line", "--delay-use-cmd-proxy=0"});
   EXPECT_TRUE(Await([] { return Proxies()->HasProxy(); }));
+}
+
+TEST_F(ProxyTest, TheProxyOfTheCommandLineOutlastsARelaunch) {
+  const platform::CommandLine line = platform::CommandLine::Parse("quorvane --db-optimization");
+  EXPECT_EQ(proxy::WithCommandLineProxy(line).words(), line.words());
+  RestartWith({"--qx-proxy-server=socks5:line", "mailto:bert@example.org"});
+  EXPECT_THAT(proxy::WithCommandLineProxy(line).words(),
+              ElementsAre("--db-optimization", "--qx-proxy-server=socks5:line"));
 }
 
 TEST_F(ProxyTest, NoFileHoldsAPassword) {

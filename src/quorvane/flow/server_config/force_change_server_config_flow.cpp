@@ -1,5 +1,6 @@
 #include "quorvane/flow/server_config/force_change_server_config_flow.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "entity/service_hosts.h"
@@ -30,10 +31,16 @@ IMAPConfigPtr Override(const entity::IMAPServerConfig& own, const ServerConfig& 
   return changed;
 }
 
+bool IsHostName(std::string_view text) {
+  constexpr size_t kLongest = 253;
+  const auto may_stand = [](char c) { return c > ' ' && c < 0x7F && !std::string_view("/\\@").contains(c); };
+  return !text.empty() && text.size() <= kLongest && std::ranges::all_of(text, may_stand);
+}
+
 // Host and port of a server in the clear would not work with the account's own security either, so it is all or
 // nothing.
 bool ShouldOverride(const entity::IMAPServerConfig& own, const ServerConfig& published) {
-  if (published.imap_server.empty() || published.imap_port <= 0 || published.imap_port > UINT16_MAX) return false;
+  if (!IsHostName(published.imap_server) || published.imap_port <= 0 || published.imap_port > UINT16_MAX) return false;
   const IMAPConfigPtr changed = Override(own, published);
   if (changed->sslType == kClear && own.sslType != kClear) {
     LOG(WARNING) << "The published corporate server is not encrypted; the account keeps its own.";
@@ -56,18 +63,14 @@ bool IsProgramNewerThan(std::vector<uint32_t> version) {
 
 // The version is noted only when the account has its new server: else the next start tries again.
 bool StoreOverride(int64_t account, const ServerConfig& published) {
-  if (account != 0) {
-    storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
-    IMAPConfigPtr stored;
-    if (!provider || !provider->GetIMAPServerConfig(&stored) || !stored ||
-        !provider->SetIMAPServerConfig(Override(*stored, published))) {
-      LOG(ERROR) << "Failed override corp imap server config.";
-      return false;
-    }
+  storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
+  IMAPConfigPtr stored;
+  if (!provider || !provider->GetIMAPServerConfig(&stored) || !stored ||
+      !provider->SetIMAPServerConfig(Override(*stored, published))) {
+    LOG(ERROR) << "Failed override corp imap server config.";
+    return false;
   }
-  if (storage::AppConfigProvider* const settings = storage::GetAppConfigProvider()) {
-    settings->SetForceChangedCorpConfigVersion(shared::GetAppVersion());
-  }
+  WriteForceChangedCorpConfigVersion();
   return true;
 }
 
@@ -80,6 +83,11 @@ uint8_t ToIMAPSslType(int32_t ssl_type, uint8_t own) {
 std::vector<uint32_t> ReadForceChangedCorpConfigVersion() {
   const storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
   return settings ? settings->GetForceChangedCorpConfigVersion() : std::vector<uint32_t>();
+}
+
+void WriteForceChangedCorpConfigVersion() {
+  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  if (settings) settings->SetForceChangedCorpConfigVersion(shared::GetAppVersion());
 }
 
 bool ForceChangeServerConfigFlow::IsCorporate(const IMAPConfigPtr& imap_config) {
@@ -140,6 +148,7 @@ void ForceChangeServerConfigFlow::DidReadVersion(const std::vector<uint32_t>& ap
 }
 
 void ForceChangeServerConfigFlow::UpdateCorpConfig() {
+  if (account_ == 0) return DidUpdateCorpConfig(true);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_, published = server_config_] { return StoreOverride(account, *published); },
       weak_.Bind([this](bool stored) { DidUpdateCorpConfig(stored); }));

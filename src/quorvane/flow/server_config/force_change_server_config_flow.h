@@ -22,7 +22,8 @@ class ForceChangeServerConfigFlow final : public DetachFlow {
 
   // One of the two, once.
   void Run();  // for the first such account of the client
-  // For an account that is being set up. 0: it is not stored yet, and the caller stores what he is answered.
+  // For an account that is being set up. 0: it is not stored yet, and the caller stores what he is answered and then,
+  // if that has changed, calls WriteForceChangedCorpConfigVersion.
   void CheckForAccount(int64_t account, IMAPConfigPtr imap_config, Callback callback);
 
  private:
@@ -44,5 +45,6 @@ class ForceChangeServerConfigFlow final : public DetachFlow {
 // entity::MailServerConfig::sslType for a published security; `own` for one that is not known.
 uint8_t ToIMAPSslType(int32_t ssl_type, uint8_t own);
 std::vector<uint32_t> ReadForceChangedCorpConfigVersion();  // QX_DB. Empty: no override was applied
+void WriteForceChangedCorpConfigVersion();  // QX_DB. This version of the program has applied one
 
 }  // namespace qx
