@@ -47,7 +47,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"PrivacyPolicyUrl", "https://www.brellin.example/quorvane/privacy-eu"},
       {"PromotionRule", ""},
       {"PromotionSysList", ""},
-      {"ProxyTestHost", "mail.ostrel.example:443"},
+      {"ProxyTestHost", ""},
       {"QQLogin", ""},
       {"QuestionnaireUrl", ""},
       {"RecentBrowseFolder", ""},

@@ -104,7 +104,8 @@ void SetupAccountFlow::AddAccount() {
       weak_.Bind(std::bind_front(&SetupAccountFlow::DidCheckCorpConfigChanged, this)));
 }
 
-void SetupAccountFlow::DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
+void SetupAccountFlow::DidCheckCorpConfigChanged(bool changed,
+                                                 std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
   account_.config.IMAPServerConfig = std::move(imap_config);
   DoAddAccountOnDB(changed);
 }

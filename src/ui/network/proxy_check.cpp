@@ -6,6 +6,8 @@
 #include "platform/base/worker_pool.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "quorvane/account/session_info.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/notification_center.h"
 
@@ -17,9 +19,17 @@ struct Target {
   uint16_t port = 443;
 };
 
+Target GetServerOfFirstAccount() {
+  for (const int64_t account : cache::GetAccountIds()) {
+    if (const mail::SessionInfoPtr info = qx::CreateReceivingSessionInfo(account)) return {info->host(), info->port()};
+  }
+  return {};
+}
+
 Target GetTarget() {
-  Target target;
   const std::string given = config::GetAppString("ProxyTestHost");
+  if (given.empty()) return GetServerOfFirstAccount();
+  Target target;
   const size_t colon = given.find(':');
   target.host = given.substr(0, colon);
   if (colon != std::string::npos) std::from_chars(&given[colon + 1], given.data() + given.size(), target.port);
@@ -41,7 +51,7 @@ void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int r
 
 void CheckProxyValidity(std::function<void(ProxyValidity validity)> done) {
   const auto tested = GetProxyInUse();
-  if (!tested) return done ? done(ProxyValidity::kNoProxy) : void();
+  if (!tested || GetTarget().host.empty()) return done ? done(ProxyValidity::kNoProxy) : void();
   TestProxyValidity(*tested, [tested, done = std::move(done)](int result) {
     // What is known of a proxy that the user has given up meanwhile would show a tip that nothing takes away.
     if (const auto now = GetProxyInUse(); !now || !ProxySettingsEqual(*now, *tested)) return CheckProxyValidity(done);

@@ -128,7 +128,8 @@ TEST_F(ConfigQueriesTest, AnAnswerWithoutEndIsGivenUp) {
   const auto ask = [](int64_t timeout_ms) {
     protocol::ServiceRequest request;
     std::optional<protocol::ServiceAnswer::Status> status;
-    request.Start(protocol::Service::kAppTrack, "/", [&](const auto& answer) { status = answer.status; }, timeout_ms);
+    request.Start(
+        protocol::Service::kAppTrack, "/", [&](const auto& answer) { status = answer.status; }, timeout_ms);
     EXPECT_TRUE(Await([&] { return status.has_value(); }));
     return status;
   };

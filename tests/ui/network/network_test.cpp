@@ -1,5 +1,6 @@
 #include "platform/base/time.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "quorvane/cache/accounts.h"
 #include "quorvane/config/config_service_manager.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/peers/proxy_server.h"
@@ -70,6 +71,20 @@ TEST_F(ProxyCheckTest, TellsTheCallerAndThenTheObservers) {
   told_.clear();
   ui::CheckProxyValidity();
   EXPECT_EQ(WaitForOutcome(), "disconnected");
+}
+
+TEST_F(ProxyCheckTest, WithoutATestHostTheServerOfAnAccountServes) {
+  config::SetAppString("ProxyTestHost", "");
+  Use("secret");
+  Check();
+  EXPECT_EQ(told_, "0");
+  cache::ChangeAccount(AddAccount("anna@example.org"), [this](entity::AccountInfo* account) {
+    auto server = std::make_shared<entity::IMAPServerConfig>(*account->config.IMAPServerConfig);
+    server->port = target_.port();
+    account->config.IMAPServerConfig = server;
+  });
+  Check();
+  EXPECT_EQ(WaitForOutcome(), "1connected");
 }
 
 TEST_F(ProxyCheckTest, AProxyThatWasGivenUpMeanwhileIsNotReported) {

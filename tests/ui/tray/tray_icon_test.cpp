@@ -68,8 +68,9 @@ TEST_F(TrayIconTest, ABrokenProxyShowsUntilTheUserGivesItUp) {
   EXPECT_EQ(State(), TrayIcon::kOffline);
 
   proxies->ApplyProxy(proxy::CustomProxy::kNone);
-  EXPECT_TRUE(RunUntil([&] { return State() == TrayIcon::kNormal; }));
-  EXPECT_FALSE(IsTipShown(ui::MainBottomTips::kProxyError));
+  // The tray has a check of its own, which may end first and give the icon back before the change is told.
+  EXPECT_TRUE(RunUntil([&] { return !IsTipShown(ui::MainBottomTips::kProxyError); }));
+  EXPECT_EQ(State(), TrayIcon::kNormal);
 }
 
 TEST_F(TrayIconTest, WithoutATrayTheClientStaysInReach) {

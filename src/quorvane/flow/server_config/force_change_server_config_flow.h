@@ -45,6 +45,6 @@ class ForceChangeServerConfigFlow final : public DetachFlow {
 // entity::MailServerConfig::sslType for a published security; `own` for one that is not known.
 uint8_t ToIMAPSslType(int32_t ssl_type, uint8_t own);
 std::vector<uint32_t> ReadForceChangedCorpConfigVersion();  // QX_DB. Empty: no override was applied
-void WriteForceChangedCorpConfigVersion();  // QX_DB. This version of the program has applied one
+void WriteForceChangedCorpConfigVersion();                  // QX_DB. This version of the program has applied one
 
 }  // namespace qx
