@@ -200,8 +200,8 @@ TEST(TimerTest, StartedAgainItCountsFromThen) {
   Timer timer;
   int64_t fired = 0;
   timer.Start(20, [] { ADD_FAILURE(); });
-  timer.Start(80, [&] { fired = TicksMs(); });
   const int64_t start = TicksMs();
+  timer.Start(80, [&] { fired = TicksMs(); });
   EXPECT_TRUE(test::RunUntil([&] { return fired != 0; }));
   EXPECT_GE(fired - start, 80);
 

@@ -19,13 +19,13 @@ TEST_F(DesktopLoopTest, RunsTasksInOrderAndDelayedOnesByDueTime) {
   ASSERT_TRUE(runner);
   RunLoop loop;
   std::vector<int> order;
+  const int64_t start = TicksMs();
   runner->PostDelayed(60, [&] {
     order.push_back(5);
     loop.Quit();
   });
   runner->PostDelayed(30, [&] { order.push_back(4); });
   for (int i = 0; i < 4; ++i) runner->Post([&, i] { order.push_back(i); });
-  const int64_t start = TicksMs();
   loop.Run();
   EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4, 5}));
   EXPECT_GE(TicksMs() - start, 59);
