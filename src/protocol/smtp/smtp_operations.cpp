@@ -18,6 +18,7 @@ void SMTPSendOperation::Work(Session* session) {
     const bool separately = mail_ && mail_->meta->ShowOneRcpt && recipients.size() > 1;
     code = separately ? SendSeparately(smtp, recipients) : SendToAll(smtp, recipients);
   }
+  result_ = smtp->TakeResult();
   SetError(code, smtp->server_text());
 }
 

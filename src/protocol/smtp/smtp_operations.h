@@ -6,13 +6,14 @@
 
 #include "entity/mail.h"
 #include "protocol/base/mail_operation.h"
+#include "protocol/smtp/send_result.h"
 
 namespace mail {
 
 class SMTPSession;
 
 // Sends one message. Progress counts bytes; the sender turns them into percent.
-class SMTPSendOperation final : public OperationWithResult<Nothing> {
+class SMTPSendOperation final : public OperationWithResult<SendResult> {
  public:
   using OperationWithResult::OperationWithResult;
   void SetMail(entity::MailPtr mail) { mail_ = std::move(mail); }                         // either this

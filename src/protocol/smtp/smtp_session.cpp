@@ -61,6 +61,7 @@ ErrorCode SMTPSession::Command(const std::string& line, Reply* reply) {
 
 ErrorCode SMTPSession::Refused(const Reply& reply, const std::string& address) {
   SetServerText(reply.text);
+  result_.passing = reply.code / 100 == 4;
   if (reply.code == 421) return Disconnect();
   if (reply.code == 530) return ErrorCode::AuthenticationRequired;
   // Only a plain refusal says something of the address.
@@ -169,6 +170,7 @@ void SMTPSession::Reset() {
 
 ErrorCode SMTPSession::SendEnvelope(const std::string& sender, const std::vector<std::string>& recipients,
                                     const MessageSource* message) {
+  result_ = {};
   if (recipients.empty() || (!sender.empty() && !IsAddress(sender))) return ErrorCode::Send;
   const bool takes_utf8 = extensions_.contains("SMTPUTF8");
   bool needs_utf8 = !IsAscii(sender);
@@ -247,7 +249,7 @@ ErrorCode SMTPSession::SendData(MessageSource* message, const Progress& progress
   const ErrorCode code = Command(last == '\n' ? "." : "\r\n.", &reply);
   if (stream()) stream()->SetTimeout(services.answer);
   if (code != ErrorCode::None) {
-    // It may have been delivered all the same.
+    result_.unconfirmed = true;
     SetServerText("The server did not confirm the mail.");
     return ErrorCode::Connection;
   }

@@ -3,12 +3,14 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "protocol/base/line_reader.h"
 #include "protocol/base/mail_operation.h"
 #include "protocol/base/message_source.h"
 #include "protocol/base/session.h"
+#include "protocol/smtp/send_result.h"
 
 namespace mail {
 
@@ -20,6 +22,7 @@ class SMTPSession final : public Session {
                  const Progress& progress);
   // The envelope without a mail: would the server take it?
   ErrorCode Try(const std::string& sender, const std::vector<std::string>& recipients);
+  SendResult TakeResult() { return std::exchange(result_, {}); }  // of the last of these two
 
  protected:
   ErrorCode Greet() override;
@@ -47,6 +50,7 @@ class SMTPSession final : public Session {
   std::unique_ptr<LineReader> reader_;
   std::set<std::string> extensions_;  // upper case: "8BITMIME", "SIZE"
   std::string mechanisms_;            // of AUTH; "" without it
+  SendResult result_;
 };
 
 }  // namespace mail

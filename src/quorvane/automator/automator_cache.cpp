@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/base/log.h"
+#include "protocol/base/error_code.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/flow_manager.h"
 #include "shared/thread_manager.h"
@@ -85,11 +86,18 @@ void AutomatorCache::Next() {
 
 void AutomatorCache::DidRun(const AutomatorRunner::Outcome& outcome) {
   runner_ = nullptr;
-  if (outcome.error) {
-    LOG(ERROR) << "AutomatorCache run error " << outcome.error;
-    retries_ |= !shared::IsSignInError(outcome.error);  // servers lock out who insists on a wrong password
+  if (!outcome.error) return outcome.removed ? Next() : RemoveRunAutomator();
+  LOG(ERROR) << "AutomatorCache run error " << outcome.error;
+  // A server that delivers and never says so would bring the receiver a copy with every pass.
+  if (outcome.unconfirmed && !unconfirmed_.insert(current_.MailId).second) return RemoveRunAutomator();
+  if (shared::IsSignInError(outcome.error) || mail::CodeOf(outcome.error) == mail::ErrorCode::QXAuthConfined) {
+    // Servers lock out who insists on a wrong password.
+    loaded_.clear();
+    retries_ = false;
+    return EndPass();
   }
-  outcome.error || outcome.removed ? Next() : RemoveRunAutomator();
+  retries_ = true;
+  Next();
 }
 
 void AutomatorCache::RemoveRunAutomator() {

@@ -15,7 +15,7 @@ namespace qx {
 
 // Works off the stored jobs of one account, one at a time and the oldest first; MailFilterContext stores them. A job
 // that could not reach its server stays, holds up no other, and comes again with the next pass: after a pause that
-// grows, or when the account is kicked. UI thread.
+// grows, or when the account is kicked. After a refused password all wait for a kick. UI thread.
 class AutomatorCache {
  public:
   // There may be jobs, or they may succeed now.
@@ -45,6 +45,7 @@ class AutomatorCache {
   bool retries_ = false;           // in this pass
   int64_t pause_ = 0;              // ms
   std::set<int64_t> unremovable_;  // jobs that are over, by their mails
+  std::set<int64_t> unconfirmed_;  // jobs that may be done and get one more try, by their mails
   platform::Timer retry_timer_;
   platform::WeakBinder weak_;
 };

@@ -2,6 +2,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/smtp/smtp_operations.h"
@@ -21,6 +22,8 @@ namespace qx {
 namespace {
 
 constexpr int kPriority = 1;
+// As mail servers do it: some say "later" for ever, of a mistyped domain for one.
+constexpr int64_t kLongestDeferral = 5 * 24 * 3600 * 1000;  // ms
 
 std::string Describe(entity::AccountKey account, const entity::Automator& job) {
   return "<Automator: account " + std::to_string(account.id) + ", id " + std::to_string(job.Id) + ", type " +
@@ -31,6 +34,7 @@ std::string Describe(entity::AccountKey account, const entity::Automator& job) {
 bool MayPass(const shared::ErrorPtr& error) {
   using enum mail::ErrorCode;
   if (error->category != shared::Error::kNet) return false;
+  if (error->domain == "SMTP" && mail::CodeOf(error) == Parse) return true;  // something else stands in its place
   constexpr mail::ErrorCode kRefusals[] = {Parse, NonExistantFolder, Fetch, AddressUnavailable, Send, File, Memory};
   return std::ranges::find(kRefusals, mail::CodeOf(error)) == std::end(kRefusals);
 }
@@ -41,7 +45,8 @@ bool EndJob(int64_t account, const entity::Automator& job, bool deletes) {
   if (!storage) return false;
   MailFilterContext context(storage, {});
   const bool ended = storage->ExecuteInTransaction([&] {
-    if (entity::MailMetaPtr mail; deletes && storage->mailmeta_provider()->GetMailMeta(job.MailId, &mail)) {
+    entity::MailMetaPtr mail;
+    if (deletes && storage->mailmeta_provider()->GetMailMeta(job.MailId, &mail) && mail->Mailbox == job.Mailbox) {
       LOG(INFO) << "Automator forward delelte mail " << account;
       if (!context.MoveToDeleted(mail)) return false;
     }
@@ -73,14 +78,15 @@ void AutomatorForward::Run(Callback done) {
       [account = account_.id, id = job_.MailId] {
         storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
         entity::MailMetaPtr mail;
-        return provider && provider->GetMailMeta(id, &mail);
+        return provider && provider->GetMailMeta(id, &mail) ? mail : nullptr;
       },
-      weak_.Bind([this](bool found) { DidGetMail(found); }));
+      weak_.Bind([this](const entity::MailMetaPtr& mail) { DidGetMail(mail); }));
 }
 
-void AutomatorForward::DidGetMail(bool found) {
+void AutomatorForward::DidGetMail(const entity::MailMetaPtr& mail) {
   const cache::AccountInfoPtr account = cache::GetAccount(account_.id);
-  if (!found || !account) return Fail(shared::Error::kDatabase, "Get local mail meta failure.");
+  if (!mail || !account) return Fail(shared::Error::kDatabase, "Get local mail meta failure.");
+  stored_at_ = mail->LocalReceivedDate;
   sender_ = {GetAccountSenderName(account_.id), account->meta.email};
   if (platform::EqualsIgnoringCase(receiver_.mail, sender_.mail) ||
       platform::EqualsIgnoringCase(receiver_.mail, account->config.GetSenderAddress())) {
@@ -98,12 +104,12 @@ void AutomatorForward::Send(std::shared_ptr<std::string> message) {
   operation->SetMessage(std::move(message));
   operation->SetSender(sender_);
   operation->SetRecipients({receiver_});
-  const std::function<void(const shared::ErrorPtr&, bool)> reply =
-      weak_.Bind([this](const shared::ErrorPtr& error, bool removed) { Finish(error, removed); });
+  const std::function<void(const shared::ErrorPtr&, mail::SendResult, bool)> reply =
+      weak_.Bind([this](const shared::ErrorPtr& error, mail::SendResult sent, bool removed) { Finish(error, sent, removed); });
   operation->SetCallback(
-      [account = account_.id, job = job_, deletes = deletes_, reply](const shared::ErrorPtr& error, mail::Nothing) {
+      [account = account_.id, job = job_, deletes = deletes_, reply](const shared::ErrorPtr& error, mail::SendResult sent) {
         const bool removed = !error && EndJob(account, job, deletes);
-        shared::PostTaskToMain([=] { reply(error, removed); });
+        shared::PostTaskToMain([=] { reply(error, sent, removed); });
       });
   // The answer comes to the thread that adds it, and there it is written down even while the client ends.
   shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });
@@ -113,14 +119,15 @@ void AutomatorForward::Fail(shared::Error::Category category, std::string descri
   Finish(std::make_shared<const shared::Error>(category, 0, "AutomatorForwardErrorDomain", std::move(description)));
 }
 
-void AutomatorForward::Finish(const shared::ErrorPtr& error, bool removed) {
-  const bool over = !error || !MayPass(error);
+void AutomatorForward::Finish(const shared::ErrorPtr& error, mail::SendResult sent, bool removed) {
+  const bool deferred = sent.passing && platform::NowMs() - stored_at_ < kLongestDeferral;
+  const bool over = !error || !(deferred || MayPass(error));
   if (error && over) {
     LOG(ERROR) << "Automator forward " << (error->category == shared::Error::kNet ? error->domain + " " : "")
                << "error " << error;
   }
   LOG(INFO) << "Automator forward finish " << Describe(account_, job_);
-  done_({.error = over ? nullptr : error, .removed = removed});
+  done_({.error = over ? nullptr : error, .removed = removed, .unconfirmed = sent.unconfirmed});
 }
 
 }  // namespace qx

@@ -6,6 +6,7 @@
 
 #include "entity/account.h"
 #include "platform/base/weak.h"
+#include "protocol/smtp/send_result.h"
 #include "quorvane/automator/automator_job.h"
 #include "shared/error.h"
 
@@ -17,6 +18,7 @@ class AutomatorRunner {
   struct Outcome {
     shared::ErrorPtr error;  // the job is to be tried again; null: it is over, done or not
     bool removed = false;    // its row is gone already, and its id may be another job's
+    bool unconfirmed = false;  // in spite of the error it may be done
   };
   using Callback = std::function<void(const Outcome& outcome)>;
 
@@ -27,7 +29,7 @@ class AutomatorRunner {
 };
 
 // Sends a mail on to the receiver that a rule names. As soon as the server has taken it, one transaction ends the job
-// and, where the rule wants that, moves the mail to the deleted ones. Each kind of account gets the message its way.
+// and, where the rule wants that, moves the mail to the deleted ones, unless the user has put it elsewhere meanwhile. Each kind of account gets the message its way.
 class AutomatorForward : public AutomatorRunner {
  public:
   AutomatorForward(entity::AccountKey account, const entity::Automator& job) : account_(account), job_(job) {}
@@ -36,7 +38,7 @@ class AutomatorForward : public AutomatorRunner {
  protected:
   virtual void DoRun() = 0;  // ends with Send or Finish
   void Send(std::shared_ptr<std::string> message);
-  void Finish(const shared::ErrorPtr& error, bool removed = false);
+  void Finish(const shared::ErrorPtr& error, mail::SendResult sent = {}, bool removed = false);
   void Fail(shared::Error::Category category, std::string description);
 
   const entity::AccountKey account_;
@@ -45,10 +47,11 @@ class AutomatorForward : public AutomatorRunner {
   platform::WeakBinder weak_;
 
  private:
-  void DidGetMail(bool found);
+  void DidGetMail(const entity::MailMetaPtr& mail);
 
   Callback done_;
   bool deletes_ = false;
+  int64_t stored_at_ = 0;  // ms; the mail
 };
 
 }  // namespace qx

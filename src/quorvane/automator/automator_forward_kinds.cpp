@@ -79,7 +79,7 @@ void AutomatorForwardIMAP::DidFetchMessage(const shared::ErrorPtr& error, std::s
   if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged) return Seek();
   if (error) return DidMissMessage(error);
   if (!message || message->empty()) return DidMissMessage(mail::MakeMailError("IMAP", mail::ErrorCode::Fetch));
-  if (IsAutoForwarded(*message)) return Fail(shared::Error::kLogic, "A rule has forwarded this mail before.");
+  if (MayGoRound(*message)) return Fail(shared::Error::kLogic, "A rule or a machine has sent this mail.");
   mime::RemoveHeader(message.get(), "Disposition-Notification-To");
   if (shared::IsSinaMailDomain(shared::GetMailDomain(sender_.mail))) ReplaceSender(message.get(), sender_);
   Send(std::move(message));

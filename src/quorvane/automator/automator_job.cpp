@@ -1,5 +1,6 @@
 #include "quorvane/automator/automator_job.h"
 
+#include "platform/base/ascii.h"
 #include "protocol/mime/message_header.h"
 #include "shared/json.h"
 
@@ -32,9 +33,11 @@ void MarkAutoForwarded(std::string* message) {
   mime::AddHeader(message, kMark, "1");
 }
 
-bool IsAutoForwarded(std::string_view message) {
+bool MayGoRound(std::string_view message) {
+  if (message.contains(std::string(kMark) + ':')) return true;
   mime::MessageHeader header;  // servers change the letter case of names
-  return (header.Parse(message) && !header.GetAll(kMark).empty()) || message.contains(std::string(kMark) + ':');
+  return header.Parse(message) &&
+         (!header.GetAll(kMark).empty() || platform::ToLowerAscii(header.Get("Auto-Submitted")).contains("auto-replied"));
 }
 
 }  // namespace qx

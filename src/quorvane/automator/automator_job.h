@@ -22,6 +22,7 @@ entity::Automator MakeForwardJob(const entity::MailMeta& mail, const ForwardPara
 // What a rule forwards is marked, and no rule forwards it again: it would go round for ever between two accounts that
 // forward to each other, or between one and the server that returns it as undeliverable.
 void MarkAutoForwarded(std::string* message);
-bool IsAutoForwarded(std::string_view message);  // also when it only quotes the header of such a mail
+// It has the mark or quotes it, or it is an automatic answer: a receiver may give one to every mail that he gets.
+bool MayGoRound(std::string_view message);
 
 }  // namespace qx

@@ -43,6 +43,7 @@ bool FilterExecute::Execute(const entity::MailMeta& mail, bool is_new,
     } else if (type == kRuleForward || type == kRuleForwardAndDelete) {
       if (!is_new || (target && account_.kind == storage::kImap) || IsGmailView(*source)) continue;
       jobs->push_back(MakeForwardJob(mail, {.receiver = value, .deleted = type == kRuleForwardAndDelete}));
+      if (target) jobs->back().Mailbox = target->Id;
     }
   }
   if (target) {

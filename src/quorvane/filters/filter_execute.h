@@ -17,12 +17,13 @@ class FilterExecute {
   // any_mailbox false: only mails in the inbox.
   FilterExecute(entity::AccountKey account, const entity::Mailboxes& mailboxes, bool any_mailbox, bool is_gmail);
 
+  bool Reaches(const entity::MailMeta& mail) const { return FindSource(mail); }  // false: rules leave it alone
   // Appends what is to be done. True: the mail changes.
   bool Execute(const entity::MailMeta& mail, bool is_new, const std::vector<shared::filter::Operation>& operations,
                std::vector<entity::SyncInfo>* changes, std::vector<entity::Automator>* jobs) const;
 
  private:
-  const entity::Mailbox* FindSource(const entity::MailMeta& mail) const;  // null: rules leave the mail alone
+  const entity::Mailbox* FindSource(const entity::MailMeta& mail) const;
   // Null: the mail stays where it is.
   const entity::Mailbox* FindTarget(const entity::Mailbox& source, const std::string& path) const;
   const entity::Mailbox* FindDeleted(const entity::Mailbox& source) const;

@@ -8,6 +8,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/filters/filter_execute.h"
 #include "quorvane/filters/filter_manager.h"
+#include "quorvane/filters/known_mails.h"
 #include "quorvane/filters/mail_filter.h"
 #include "quorvane/notify/notification_center.h"
 #include "quorvane/sync/update_cache.h"
@@ -27,17 +28,6 @@ namespace qx {
 namespace {
 
 using Changes = std::vector<entity::SyncInfo>;
-
-// Another client has put it back into the inbox, say. Different mails may share a Message-ID.
-bool HasComeBefore(storage::MailMetaProvider* provider, const entity::MailMeta& mail) {
-  std::vector<int64_t> ids;
-  entity::MailMetas namesakes;
-  if (mail.MessageId.empty() || !provider->GetMailIdsByMessageId(mail.MessageId, &ids)) return false;
-  provider->GetMailMetasByIds(ids, &namesakes, storage::RowScope::kAll);
-  return std::ranges::any_of(namesakes, [&](const entity::MailMetaPtr& other) {
-    return other->LocalId < mail.LocalId && other->ReceivedDate == mail.ReceivedDate && other->Size == mail.Size;
-  });
-}
 
 // As those of the user are stored. `queued` gets what the server has to learn.
 bool StoreChanges(storage::AccountStorage* storage, const Changes& changes, Changes* queued) {
@@ -75,31 +65,43 @@ MailFilterContext::MailFilterContext(storage::AccountStorage* storage, std::vect
 MailFilterContext::~MailFilterContext() = default;
 
 bool MailFilterContext::Apply(entity::MailMetas* mails, bool is_new) {
-  Changes changes;
-  std::vector<entity::Automator> jobs;
+  if (rules_.empty() || mails->empty()) return true;
+  const int64_t first_id = std::ranges::min(*mails, {}, &entity::MailMeta::LocalId)->LocalId;
+  Effects effects;
   for (const entity::MailMetaPtr& mail : *mails) {
     const std::vector<shared::filter::Operation> operations = CollectOperations(*mail, rules_);
     if (operations.empty()) continue;
     const FilterExecute* const executor = GetExecutor();
     if (!executor) return false;
-    const size_t earlier_jobs = jobs.size();
-    if (executor->Execute(*mail, is_new, operations, &changes, &jobs)) {
+    if (!executor->Reaches(*mail)) continue;
+    const bool known = !any_mailbox_ && HasComeBefore(*mail, first_id);
+    // What a POP3 server brings again is one more copy: nobody has put it there.
+    if (known && storage_->account().kind != storage::kPop) continue;
+    const std::optional<int64_t> fingerprint = MakeFingerprint(*mail);
+    const bool is_twin = fingerprint && !effects.ruled.insert(*fingerprint).second;
+    if (executor->Execute(*mail, is_new && !known && !is_twin, operations, &effects.changes, &effects.jobs)) {
       LOG(INFO) << "Mail apply rules, account " << mail->account_id << ", mail " << mail->LocalId << ", count "
                 << operations.size();
     }
-    if (jobs.size() > earlier_jobs && HasComeBefore(storage_->mailmeta_provider(), *mail)) jobs.resize(earlier_jobs);
   }
-  return Write(std::move(changes), std::move(jobs), mails);
+  return Write(std::move(effects), mails);
 }
 
 bool MailFilterContext::MoveToDeleted(const entity::MailMetaPtr& mail) {
   const FilterExecute* const executor = GetExecutor();
   if (!executor) return false;
-  Changes changes;
-  std::vector<entity::Automator> jobs;
-  executor->Execute(*mail, false, {{.type = kRuleDelete}}, &changes, &jobs);
+  Effects effects;
+  executor->Execute(*mail, false, {{.type = kRuleDelete}}, &effects.changes, &effects.jobs);
   entity::MailMetas mails{mail};
-  return Write(std::move(changes), std::move(jobs), &mails);
+  return Write(std::move(effects), &mails);
+}
+
+bool MailFilterContext::HasComeBefore(const entity::MailMeta& mail, int64_t first_new_id) const {
+  const std::optional<int64_t> fingerprint = MakeFingerprint(mail);
+  if (fingerprint && storage_->automator_provider()->IsRuledMail(*fingerprint)) return true;
+  // Gmail shows a new mail in several folders at once, and the inbox need not be the first to be listed.
+  return !FilterManager::GetInstance()->IsGmailAccount(storage_->account().id) &&
+         WasStoredBefore(storage_, mail, first_new_id);
 }
 
 const FilterExecute* MailFilterContext::GetExecutor() {
@@ -111,14 +113,15 @@ const FilterExecute* MailFilterContext::GetExecutor() {
   return executor_.get();
 }
 
-bool MailFilterContext::Write(Changes changes, std::vector<entity::Automator> jobs, entity::MailMetas* mails) {
-  if (changes.empty() && jobs.empty()) return true;
+bool MailFilterContext::Write(Effects effects, entity::MailMetas* mails) {
+  Changes& changes = effects.changes;
+  if (changes.empty() && effects.jobs.empty() && effects.ruled.empty()) return true;
   // The server gets neighbours of one kind in one command. A mail's flags still come before its move.
   std::ranges::stable_sort(changes, {}, [](const auto& change) { return std::tie(change.Type, change.MailboxDest); });
   Changes queued;
   entity::MailMetas changed;
   const bool written = storage_->ExecuteInTransaction([&] {
-    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&jobs) &&
+    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&effects.jobs) && storage_->automator_provider()->AddRuledMails(effects.ruled) &&
            storage_->mailmeta_provider()->GetMailMetasByIds(GetMailIds(changes), &changed);
   });
   if (!written) return false;
@@ -129,7 +132,7 @@ bool MailFilterContext::Write(Changes changes, std::vector<entity::Automator> jo
   changes_.insert(changes_.end(), changes.begin(), changes.end());
   queued_.insert(queued_.end(), queued.begin(), queued.end());
   changed_.insert(changed_.end(), changed.begin(), changed.end());
-  has_jobs_ |= !jobs.empty();
+  has_jobs_ |= !effects.jobs.empty();
   return true;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "entity/mail_meta.h"
@@ -24,7 +25,7 @@ class FilterExecute;
 // SaveListedMails does that by itself. An account without rules costs no access to the database.
 class MailFilterContext {
  public:
-  // For mail that arrives: the account's rules, in the inbox only.
+  // For mail that arrives: the account's rules, in the inbox only, and not for what somebody has put back there.
   explicit MailFilterContext(storage::AccountStorage* storage);
   // For stored mail: these rules, the oldest first, in every folder into which users sort mail.
   MailFilterContext(storage::AccountStorage* storage, std::vector<shared::filter::Rule> rules);
@@ -40,8 +41,14 @@ class MailFilterContext {
   void Commit();
 
  private:
+  struct Effects {
+    std::vector<entity::SyncInfo> changes;
+    std::vector<entity::Automator> jobs;
+    std::set<int64_t> ruled;  // fingerprints
+  };
+  bool HasComeBefore(const entity::MailMeta& mail, int64_t first_new_id) const;
   const FilterExecute* GetExecutor();  // null: the folders cannot be read
-  bool Write(std::vector<entity::SyncInfo> changes, std::vector<entity::Automator> jobs, entity::MailMetas* mails);
+  bool Write(Effects effects, entity::MailMetas* mails);
 
   storage::AccountStorage* const storage_;
   const std::vector<shared::filter::Rule> rules_;

@@ -148,7 +148,7 @@ void ListMailFlowPOP::StopAfterFailure(const shared::ErrorPtr& error) {
 void ListMailFlowPOP::ParseMessage(const std::string& uidl, std::shared_ptr<const std::string> raw) {
   ++parsing_;
   const bool has_rules = !FilterManager::GetInstance()->GetRules(mailbox().account_id).empty();
-  if (has_rules && IsAutoForwarded(*raw)) auto_forwarded_.insert(uidl);
+  if (has_rules && MayGoRound(*raw)) not_to_forward_.insert(uidl);
   const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
   const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id);
   mime::MessageParser::Create(std::move(raw), account, folder)
@@ -190,14 +190,14 @@ void ListMailFlowPOP::SaveAllPendingMails() {
   saving_ = true;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account = mailbox().account_id, mails = std::exchange(pending_, {}), auto_forwarded = auto_forwarded_] {
-        return std::pair(mails.size(), SavePendingMails(account, mails, auto_forwarded));
+      [account = mailbox().account_id, mails = std::exchange(pending_, {}), not_to_forward = not_to_forward_] {
+        return std::pair(mails.size(), SavePendingMails(account, mails, not_to_forward));
       },
       weak_.Bind([this](const std::pair<size_t, Mails>& result) { DidSaveMails(result.first, result.second); }));
 }
 
 ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails,
-                                                         const Uids& auto_forwarded) {
+                                                         const Uids& not_to_forward) {
   RecvTempFileDeleter deleter;
   for (const auto& mail : mails) deleter.Add(account, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -211,7 +211,7 @@ ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const 
     for (const auto& mail : mails) {
       if (SaveReceivedMail(account, mail)) saved.push_back(mail);
     }
-    ApplyRules(saved, auto_forwarded, &rules);
+    ApplyRules(saved, not_to_forward, &rules);
     return storage->search_provider()->IndexMails({saved.begin(), saved.end()});
   });
   if (!committed) return {};
@@ -219,11 +219,12 @@ ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const 
   return saved;
 }
 
-void ListMailFlowPOP::ApplyRules(const Mails& mails, const Uids& auto_forwarded, MailFilterContext* rules) {
+void ListMailFlowPOP::ApplyRules(const Mails& mails, const Uids& not_to_forward, MailFilterContext* rules) {
   for (const auto& mail : mails) {
     entity::MailMetas metas{mail->meta};
-    if (!rules->Apply(&metas, !auto_forwarded.contains(mail->meta->RemoteId)))
+    if (!rules->Apply(&metas, !not_to_forward.contains(mail->meta->RemoteId))) {
       LOG(ERROR) << "Save filtered mail failed";
+    }
     if (metas.front() != mail->meta) *mail->meta = *metas.front();
   }
 }

@@ -29,8 +29,8 @@ class ListMailFlowPOP final : public ListMailFlow {
   using Uids = std::unordered_set<std::string>;
   static std::optional<Uids> GetKnownUids(int64_t account, const std::string& mailbox);  // QX_DB; none: unreadable
   // QX_DB. Those that were stored, as the rules left them.
-  static Mails SavePendingMails(int64_t account, const Mails& mails, const Uids& auto_forwarded);
-  static void ApplyRules(const Mails& mails, const Uids& auto_forwarded, MailFilterContext* rules);
+  static Mails SavePendingMails(int64_t account, const Mails& mails, const Uids& not_to_forward);
+  static void ApplyRules(const Mails& mails, const Uids& not_to_forward, MailFilterContext* rules);
   static bool SaveReceivedMail(int64_t account, const std::shared_ptr<entity::Mail>& mail);
 
   // The steps, in the order in which they run.
@@ -58,7 +58,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   int64_t download_start_ = 0;  // ticks
   int parsing_ = 0;
   Mails pending_;        // parsed, not stored yet
-  Uids auto_forwarded_;  // the store does not keep that mark
+  Uids not_to_forward_;  // the store does not keep the headers that tell
   platform::Timer save_timer_;
   entity::MailMetas listed_;  // stored in this run
   shared::ErrorPtr error_;

@@ -68,7 +68,7 @@ void SendMailFlowSMTP::Run() {
     shared::PostTaskToMain([progress, percent = static_cast<int64_t>(done * 100 / total)] { progress(percent); });
   });
   const DoneCallback reply = weak_.Bind([this](const shared::ErrorPtr& error) { DidSendMail(error); });
-  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::Nothing) {
+  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::SendResult) {
     if (!error && taken) taken();
     shared::PostTaskToMain([reply, error] { reply(error); });
   });

@@ -36,12 +36,12 @@ bool ScheduleMailProvider::Delete(const std::vector<int64_t>& mail_ids) {
 }
 
 AutomatorProvider::AutomatorProvider(entity::AccountKey account, Connection2* connection)
-    : connection_(connection), table_(std::make_unique<AutomatorTable>(connection, account.kind)) {}
+    : connection_(connection), table_(std::make_unique<AutomatorTable>(connection, account.kind)), ruled_mails_(std::make_unique<RuledMailTable>(connection)) {}
 
 AutomatorProvider::~AutomatorProvider() = default;
 
 bool AutomatorProvider::Initialize() {
-  return table_->CreateTable();
+  return table_->CreateTable() && ruled_mails_->CreateTable();
 }
 
 bool AutomatorProvider::Load(int64_t after_id, int limit, std::vector<entity::Automator>* automators) {
@@ -72,6 +72,17 @@ bool AutomatorProvider::Save(std::vector<entity::Automator>* automators) {
 
 bool AutomatorProvider::Remove(int64_t id) {
   return table_->DeleteByKey(id);
+}
+
+bool AutomatorProvider::AddRuledMails(const std::set<int64_t>& fingerprints) {
+  const StatementPtr statement = ruled_mails_->PrepareInsert({"Fingerprint"}, InsertMode::kIgnore);
+  return ForEachInSavepoint(connection_, statement.get(), fingerprints,
+                            [&](int64_t fingerprint) { return RunWith(statement.get(), fingerprint); });
+}
+
+bool AutomatorProvider::IsRuledMail(int64_t fingerprint) {
+  const StatementPtr statement = ruled_mails_->PrepareSelect({"1"}, "WHERE Fingerprint=?");
+  return statement && statement->BindInt64(0, fingerprint) && statement->Step();
 }
 
 }  // namespace storage

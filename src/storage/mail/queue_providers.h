@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "entity/mail_address.h"
@@ -37,9 +38,14 @@ class AutomatorProvider {
   bool Save(std::vector<entity::Automator>* automators);  // sets Id
   bool Remove(int64_t id);
 
+  // The mails on which rules have acted, by their fingerprints.
+  bool AddRuledMails(const std::set<int64_t>& fingerprints);
+  bool IsRuledMail(int64_t fingerprint);
+
  private:
   Connection2* const connection_;
   const std::unique_ptr<AutomatorTable> table_;
+  const std::unique_ptr<Table> ruled_mails_;
 };
 
 }  // namespace storage

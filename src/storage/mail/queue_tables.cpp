@@ -59,6 +59,10 @@ bool SyncTable::CreateTable() {
   return true;
 }
 
+bool RuledMailTable::CreateTable() {
+  return connection()->Execute("CREATE TABLE IF NOT EXISTS RuledMail(Fingerprint INTEGER PRIMARY KEY)");
+}
+
 bool BegunMoveTable::CreateTable() {
   return connection()->Execute(
       "CREATE TABLE IF NOT EXISTS BegunMove(SyncId INTEGER PRIMARY KEY,MailId INTEGER,UidValid INTEGER,UidNext "

@@ -17,6 +17,13 @@ class AutomatorTable final : public RecordTable<entity::Automator> {
   bool CreateTable() override;
 };
 
+// The mails on which rules have acted. It outlasts their rows.
+class RuledMailTable final : public Table {
+ public:
+  explicit RuledMailTable(Connection2* connection) : Table(connection, "RuledMail") {}
+  bool CreateTable() override;
+};
+
 class SyncTable final : public RecordTable<entity::SyncInfo> {
  public:
   SyncTable(Connection2* connection, uint8_t account_kind);

@@ -149,7 +149,7 @@ TEST_F(OperationManagerTest, TheEndWaitsForMailsThatAreBeingSent) {
   operation->SetMessage(std::make_shared<std::string>("Subject:x\r\n"));
   operation->SetSender({"", "a@mail.test"});
   operation->SetRecipients({{"", "b@mail.test"}});
-  const auto answer = Start<Nothing>(operation);
+  const auto answer = Start<SendResult>(operation);
   AsyncMailOperationManager::Shutdown();
   EXPECT_TRUE(sent);
   EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));

@@ -28,7 +28,7 @@ class SMTPOperationsTest : public test::SessionTest {
     mail->contents.push_back(content);
     return mail;
   }
-  test::Answer<Nothing> Send(SessionInfoPtr info, entity::MailPtr mail) {
+  test::Answer<SendResult> Send(SessionInfoPtr info, entity::MailPtr mail) {
     auto operation = std::make_shared<SMTPSendOperation>(std::move(info), 2);
     operation->SetMail(std::move(mail));
     return Run(operation);

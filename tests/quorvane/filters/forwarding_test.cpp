@@ -1,10 +1,12 @@
 #include <atomic>
-#include <filesystem>
 #include <list>
 #include <random>
 
 #include "platform/base/ids.h"
+#include "platform/base/time.h"
 #include "protocol/mime/message_header.h"
+#include "quorvane/automator/automator_cache.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "tests/quorvane/filters/rules_fixture.h"
 
 namespace qx {
@@ -13,7 +15,6 @@ namespace {
 using test::MakeRule;
 
 constexpr const char* kCarl = "carl@example.com";
-constexpr uint16_t kNobodyListens = 1;
 
 std::string GetField(const std::string& message, const char* name) {
   mime::MessageHeader header;
@@ -21,6 +22,36 @@ std::string GetField(const std::string& message, const char* name) {
   const std::string value(header.Get(name));
   return value.substr(std::min(value.find_first_not_of(' '), value.size()));
 }
+
+// An SMTP server that has one answer of its own; "": it hangs up.
+class FussyServer {
+ public:
+  FussyServer(std::string command, std::string answer) : command_(std::move(command)), answer_(std::move(answer)) {}
+  uint16_t port() const { return server_.port(); }
+  int asked() const { return asked_; }
+
+ private:
+  void Talk(test::Peer& peer) {
+    peer.Write("220 fussy\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      if (line == "DATA") {
+        peer.Write("354 go\r\n");
+        for (std::string data, part; !data.ends_with("\r\n.\r\n"); data += part) {
+          if ((part = peer.Read()).empty()) return;
+        }
+        line = ".";
+      }
+      const bool is_it = line.starts_with(command_);
+      asked_ += is_it;
+      if (is_it && answer_.empty()) return;
+      peer.Write((is_it ? answer_ : "250 ok") + "\r\n");
+    }
+  }
+
+  const std::string command_, answer_;
+  std::atomic<int> asked_ = 0;
+  const test::Server server_{[this](test::Peer& peer) { Talk(peer); }};
+};
 
 class ForwardingFixture : public RulesFixture {
  protected:
@@ -67,6 +98,7 @@ TEST_P(ForwardingTest, GoesToTheFirstReceiverAndNeverRound) {
 
   server_.Deliver(kUser, "INBOX", sent.data);  // Carl forwards to Anna
   server_.Deliver(kUser, "INBOX", "From: daemon@example.com\r\nSubject: failure\r\n\r\nUndeliverable:\r\n" + sent.data);
+  server_.Deliver(kUser, "INBOX", "From: carl@example.com\r\nSubject: Re: f\r\nAuto-Submitted: auto-replied\r\n\r\nOK\r\n");
   Receive({"f2"});
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), (std::multiset<std::string>{"f", "f2"}));
@@ -100,25 +132,48 @@ class IMAPForwardingTest : public ForwardingFixture {
   IMAPForwardingTest() { Start(""); }
 };
 
-TEST_F(IMAPForwardingTest, ARefusedMailStays) {
-  std::atomic<int> refused = 0;
-  const test::Server strict([&](test::Peer& peer) {
-    peer.Write("220 strict\r\n");
-    for (std::string line; !(line = peer.ReadLine()).empty();) {
-      refused += line.starts_with("RCPT");
-      peer.Write(line.starts_with("RCPT") ? "550 5.1.1 Unknown user\r\n" : "250 ok\r\n");
-    }
-  });
-  SendThrough(strict.port());
+TEST_F(IMAPForwardingTest, ARefusedOrNeverConfirmedMailStays) {
   SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
-  Receive({"f"});
+  const FussyServer strict("RCPT", "550 5.1.1 Unknown user"), mute(".", "");
+  SendThrough(strict.port());
+  Receive({"f1"});
   AwaitJobs();
-  EXPECT_EQ(refused, 1);
-  EXPECT_EQ(Stored("INBOX"), "f");
+  EXPECT_EQ(strict.asked(), 1);
+  SendThrough(mute.port());
+  Receive({"f2"});
+  AwaitJobs();
+  EXPECT_EQ(mute.asked(), 2);
+  EXPECT_EQ(Stored("INBOX"), "f1 f2");
+}
+
+TEST_F(IMAPForwardingTest, APassingRefusalIsTriedAgainForSomeDays) {
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
+  const FussyServer busy("RCPT", "451 4.7.1 Too many mails, try again later");
+  SendThrough(busy.port());
+  const auto old = std::make_shared<entity::MailMeta>(*client_->ReadStoredMails(account_, "Work").at(0));
+  old->LocalReceivedDate = platform::NowMs() - 6 * 24 * 3600 * 1000;
+  ASSERT_TRUE(client_->OnDb([&] {  // only a new row takes that date
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
+    if (!storage->DeleteMail(std::exchange(old->LocalId, 0)) || !storage->mailmeta_provider()->InsertMailMetas({old})) {
+      return false;
+    }
+    std::vector jobs{MakeForwardJob(*old, {.receiver = kCarl, .deleted = true})};
+    return storage->automator_provider()->Save(&jobs);
+  }));
+  AutomatorCache::Kick(account_);
+  AwaitJobs();
+  EXPECT_EQ(busy.asked(), 1);
+
+  Receive({"f-new"});
+  EXPECT_TRUE(test::RunUntil([&] { return busy.asked() > 1; }, kPatience));
+  SendThrough(sink_.port());
+  AwaitJobs();
+  EXPECT_EQ(GetForwarded(), std::multiset<std::string>{"f-new"});
+  EXPECT_EQ(Stored("Work") + "|" + Stored("Trash"), "w.|f-new");
 }
 
 TEST_F(IMAPForwardingTest, FindsTheMailWhereItIsByThenAndSendsItOnce) {
-  SetRules({MakeRule("f", {{kRuleForward, kCarl}})});
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
   SendThrough(kNobodyListens);
   Receive({"f-moved", "f-deleted", "f-rebuilt"});
   Change("INBOX", "f-moved", "Work");
@@ -132,13 +187,9 @@ TEST_F(IMAPForwardingTest, FindsTheMailWhereItIsByThenAndSendsItOnce) {
   AwaitJobs();
   const std::multiset<std::string> once{"f-moved", "f-rebuilt"};
   EXPECT_EQ(GetForwarded(), once);
+  EXPECT_EQ(Stored("Work") + "|" + Stored("Trash"), "f-moved w.|f-rebuilt");  // what the user has filed stays
 
-  const std::filesystem::path inbox = server_.mail_folder(kUser);  // another client puts them back
-  for (const char* const part : {"new", "cur"}) {
-    for (const auto& file : std::filesystem::directory_iterator(inbox / ".Work" / part)) {
-      std::filesystem::create_hard_link(file, inbox / part / file.path().filename());
-    }
-  }
+  MoveAllOnServer("Work", "INBOX");
   EXPECT_TRUE(test::RunUntil([this] { return List("INBOX"), Stored("INBOX").contains("f-moved"); }, kPatience));
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), once);

@@ -50,6 +50,29 @@ TEST_F(MailRulesTest, ActOnArrivingMailHereAndOnTheServer) {
   EXPECT_EQ(Stored("INBOX"), "a m1*. s1*");
 }
 
+TEST_F(MailRulesTest, WhatAnotherClientPutsIntoTheInboxStaysThere) {
+  Start("");
+  SendThrough(kNobodyListens);
+  SetRules({MakeRule("m", {{kRuleMove, "Work"}}), MakeRule("w", {{kRuleDelete}}, 0, 1),
+            MakeRule("d", {{kRuleStar}, {kRuleDelete}}), MakeRule("f", {{kRuleForward, "carl@example.com"}})});
+  Receive({"m", "d", "f"});
+  Settle();
+  EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work") + "|" + Stored("Trash"), "f|m w.|d*");
+  MoveAllOnServer("INBOX", "Trash");
+  for (const char* const mailbox : {"INBOX", "Trash"}) {  // they were away for so long that their rows are gone
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, mailbox)) {
+      EXPECT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account_)->DeleteMail(mail->LocalId); }));
+    }
+  }
+  Restart();
+  const size_t jobs = CountJobs();  // nobody works them off yet
+  MoveAllOnServer("Trash", "INBOX");
+  MoveAllOnServer("Work", "INBOX");
+  Receive({"m2"});
+  EXPECT_EQ(Stored("INBOX"), "d* f m w.");
+  EXPECT_EQ(CountJobs(), jobs);
+}
+
 TEST_F(MailRulesTest, WhatTheyMoveIsAnnouncedOnceWhereTheUserWantsIt) {
   Start("");
   entity::Mailboxes mailboxes = cache::GetMailboxes(account_);

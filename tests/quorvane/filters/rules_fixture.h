@@ -15,6 +15,7 @@ namespace qx {
 class RulesFixture : public UplinkFixture {
  protected:
   static constexpr int kPatience = 60'000;  // ms
+  static constexpr uint16_t kNobodyListens = 1;
 
   void StartPOP() {
     client_ = std::make_unique<test::Client>(profile_.path());
@@ -27,6 +28,18 @@ class RulesFixture : public UplinkFixture {
   void Receive(std::initializer_list<std::string> subjects) {
     for (const std::string& subject : subjects) Deliver(subject);
     List(inbox_);
+  }
+  // As another client does it.
+  void MoveAllOnServer(const std::string& from, const std::string& to) {
+    auto operation = std::make_shared<mail::IMAPMessagesOperation>(CreateReceivingSessionInfo(account_), 3);
+    operation->SetOperationKind(mail::MessagesKind::Move);
+    operation->SetFolder(from);
+    operation->SetIndexes(shared::IndexSet::CreateWithRange(shared::MakeFullRange()));
+    operation->SetDestination(to);
+    const auto moved = client_->Expect<mail::IMAPMessagesOperation::Callback>();
+    operation->SetCallback(moved);
+    mail::GetIMAPOperationManager()->Add(operation);
+    EXPECT_FALSE(std::get<0>(moved.Wait()));
   }
   // The server has learnt all that is queued.
   void Settle() {

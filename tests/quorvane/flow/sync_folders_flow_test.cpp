@@ -173,7 +173,7 @@ TEST_F(SyncFoldersFlowTest, AVanishedFolderLeavesItsRoleAndItsDraftsToTheNext) {
 TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   Start("");
   EXPECT_TRUE(StoreLocalFolder("Mine") && StoreLocalFolder("Mine/Old") && StoreLocalFolder("a\tb"));
-  test::SetMovingRules(account_, {"Mine/Old", "a\tb", "Work"});
+  test::SetMovingRules(account_, {"Mine", "Mine/Old", "a\tb", "Work"});
   const auto sync_local = [&] {
     const auto done = client_->Expect<SyncLocalFoldersCallback>();
     SyncLocalFolders(account_, 2, done);
@@ -181,10 +181,10 @@ TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   };
   server_.Kill();
   EXPECT_TRUE(std::get<2>(sync_local()));
-  EXPECT_EQ(test::DescribeTargets(account_), "Mine/Old a\tb Work");  // nobody has refused anything
+  EXPECT_EQ(test::DescribeTargets(account_), "Mine Mine/Old a\tb Work");  // nobody has refused anything
   server_.Start();
   const auto [account, created_any, error] = sync_local();
-  EXPECT_EQ(test::DescribeTargets(account_), "Mine/Old Work");
+  EXPECT_EQ(test::DescribeTargets(account_), "Mine Mine/Old Work");
   EXPECT_TRUE(created_any);
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(cache::GetMailboxById(account_, "Mine/Old").SyncState, 3);
