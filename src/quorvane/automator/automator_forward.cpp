@@ -104,13 +104,13 @@ void AutomatorForward::Send(std::shared_ptr<std::string> message) {
   operation->SetMessage(std::move(message));
   operation->SetSender(sender_);
   operation->SetRecipients({receiver_});
-  const std::function<void(const shared::ErrorPtr&, mail::SendResult, bool)> reply =
-      weak_.Bind([this](const shared::ErrorPtr& error, mail::SendResult sent, bool removed) { Finish(error, sent, removed); });
-  operation->SetCallback(
-      [account = account_.id, job = job_, deletes = deletes_, reply](const shared::ErrorPtr& error, mail::SendResult sent) {
-        const bool removed = !error && EndJob(account, job, deletes);
-        shared::PostTaskToMain([=] { reply(error, sent, removed); });
-      });
+  const std::function<void(const shared::ErrorPtr&, mail::SendResult, bool)> reply = weak_.Bind(
+      [this](const shared::ErrorPtr& error, mail::SendResult sent, bool removed) { Finish(error, sent, removed); });
+  operation->SetCallback([account = account_.id, job = job_, deletes = deletes_, reply](const shared::ErrorPtr& error,
+                                                                                        mail::SendResult sent) {
+    const bool removed = !error && EndJob(account, job, deletes);
+    shared::PostTaskToMain([=] { reply(error, sent, removed); });
+  });
   // The answer comes to the thread that adds it, and there it is written down even while the client ends.
   shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });
 }

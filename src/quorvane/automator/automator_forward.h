@@ -16,8 +16,8 @@ namespace qx {
 class AutomatorRunner {
  public:
   struct Outcome {
-    shared::ErrorPtr error;  // the job is to be tried again; null: it is over, done or not
-    bool removed = false;    // its row is gone already, and its id may be another job's
+    shared::ErrorPtr error;    // the job is to be tried again; null: it is over, done or not
+    bool removed = false;      // its row is gone already, and its id may be another job's
     bool unconfirmed = false;  // in spite of the error it may be done
   };
   using Callback = std::function<void(const Outcome& outcome)>;
@@ -29,7 +29,8 @@ class AutomatorRunner {
 };
 
 // Sends a mail on to the receiver that a rule names. As soon as the server has taken it, one transaction ends the job
-// and, where the rule wants that, moves the mail to the deleted ones, unless the user has put it elsewhere meanwhile. Each kind of account gets the message its way.
+// and, where the rule wants that, moves the mail to the deleted ones, unless the user has put it elsewhere meanwhile.
+// Each kind of account gets the message its way.
 class AutomatorForward : public AutomatorRunner {
  public:
   AutomatorForward(entity::AccountKey account, const entity::Automator& job) : account_(account), job_(job) {}

@@ -36,8 +36,8 @@ void MarkAutoForwarded(std::string* message) {
 bool MayGoRound(std::string_view message) {
   if (message.contains(std::string(kMark) + ':')) return true;
   mime::MessageHeader header;  // servers change the letter case of names
-  return header.Parse(message) &&
-         (!header.GetAll(kMark).empty() || platform::ToLowerAscii(header.Get("Auto-Submitted")).contains("auto-replied"));
+  return header.Parse(message) && (!header.GetAll(kMark).empty() ||
+                                   platform::ToLowerAscii(header.Get("Auto-Submitted")).contains("auto-replied"));
 }
 
 }  // namespace qx

@@ -12,8 +12,8 @@ std::optional<int64_t> MakeFingerprint(const entity::MailMeta& mail) {
   if (mail.MessageId.empty()) return std::nullopt;
   // Different mails may share a Message-ID.
   const std::string hash =
-      platform::crypto::Hash(platform::crypto::HashKind::kSha256,
-                     std::to_string(mail.ReceivedDate) + ' ' + std::to_string(mail.Size) + ' ' + mail.MessageId);
+      platform::crypto::Hash(platform::crypto::HashKind::kSha256, std::to_string(mail.ReceivedDate) + ' ' +
+                                                                      std::to_string(mail.Size) + ' ' + mail.MessageId);
   uint64_t number = 0;
   for (const unsigned char byte : hash.substr(0, sizeof number)) number = number << 8 | byte;
   return static_cast<int64_t>(number);

@@ -121,7 +121,8 @@ bool MailFilterContext::Write(Effects effects, entity::MailMetas* mails) {
   Changes queued;
   entity::MailMetas changed;
   const bool written = storage_->ExecuteInTransaction([&] {
-    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&effects.jobs) && storage_->automator_provider()->AddRuledMails(effects.ruled) &&
+    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&effects.jobs) &&
+           storage_->automator_provider()->AddRuledMails(effects.ruled) &&
            storage_->mailmeta_provider()->GetMailMetasByIds(GetMailIds(changes), &changed);
   });
   if (!written) return false;

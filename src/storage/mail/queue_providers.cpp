@@ -36,7 +36,9 @@ bool ScheduleMailProvider::Delete(const std::vector<int64_t>& mail_ids) {
 }
 
 AutomatorProvider::AutomatorProvider(entity::AccountKey account, Connection2* connection)
-    : connection_(connection), table_(std::make_unique<AutomatorTable>(connection, account.kind)), ruled_mails_(std::make_unique<RuledMailTable>(connection)) {}
+    : connection_(connection),
+      table_(std::make_unique<AutomatorTable>(connection, account.kind)),
+      ruled_mails_(std::make_unique<RuledMailTable>(connection)) {}
 
 AutomatorProvider::~AutomatorProvider() = default;
 

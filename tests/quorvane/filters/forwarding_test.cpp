@@ -5,6 +5,7 @@
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_header.h"
+#include "quorvane/account/account_life_span.h"
 #include "quorvane/automator/automator_cache.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/quorvane/filters/rules_fixture.h"
@@ -98,7 +99,8 @@ TEST_P(ForwardingTest, GoesToTheFirstReceiverAndNeverRound) {
 
   server_.Deliver(kUser, "INBOX", sent.data);  // Carl forwards to Anna
   server_.Deliver(kUser, "INBOX", "From: daemon@example.com\r\nSubject: failure\r\n\r\nUndeliverable:\r\n" + sent.data);
-  server_.Deliver(kUser, "INBOX", "From: carl@example.com\r\nSubject: Re: f\r\nAuto-Submitted: auto-replied\r\n\r\nOK\r\n");
+  server_.Deliver(kUser, "INBOX",
+                  "From: carl@example.com\r\nSubject: Re: f\r\nAuto-Submitted: auto-replied\r\n\r\nOK\r\n");
   Receive({"f2"});
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), (std::multiset<std::string>{"f", "f2"}));
@@ -193,6 +195,26 @@ TEST_F(IMAPForwardingTest, FindsTheMailWhereItIsByThenAndSendsItOnce) {
   EXPECT_TRUE(test::RunUntil([this] { return List("INBOX"), Stored("INBOX").contains("f-moved"); }, kPatience));
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), once);
+}
+
+TEST_F(IMAPForwardingTest, AJobGoesAndComesBackWithItsAccount) {
+  SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
+  const auto removed = client_->Expect<std::function<void(bool)>>(),
+             back = client_->Expect<std::function<void(bool)>>();
+  {
+    const test::Server silent([](test::Peer& peer) { peer.ReadLine(); });
+    SendThrough(silent.port());
+    Receive({"f"});
+    EXPECT_TRUE(test::RunUntil([&] { return silent.connections() > 0; }, kPatience));
+    AccountLifeSpan::DoRemove(account_, false, removed);
+    removed.Wait();
+  }
+  AccountLifeSpan::DoActive(account_, back);
+  back.Wait();
+  SendThrough(sink_.port());
+  AwaitJobs();
+  EXPECT_EQ(GetForwarded(), std::multiset<std::string>{"f"});
+  EXPECT_EQ(Stored("Trash"), "f");
 }
 
 TEST_F(IMAPForwardingTest, KillsLoseNothing) {
