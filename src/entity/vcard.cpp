@@ -1,5 +1,8 @@
 #include "entity/vcard.h"
 
+#include <map>
+#include <utility>
+
 #include "entity/vcard_lines.h"
 #include "platform/base/log.h"
 
@@ -82,8 +85,7 @@ void FillParts(const ContactDetailItem& line, std::string Record::*const (&parts
   for (size_t i = 0; i < std::min(N, components.size()); ++i) record->*parts[i] = std::move(components[i]);
 }
 
-bool TakeLine(std::string_view text, ContactDetail* contact) {
-  ContactDetailItem line = ParseLine(text);
+bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
   if (line.name.starts_with("X-ADDRESSBOOKSERVER-")) {
     VLOG(2) << line.name;
     return line.name != "X-ADDRESSBOOKSERVER-KIND" && line.name != "X-ADDRESSBOOKSERVER-MEMBER";
@@ -124,6 +126,12 @@ bool TakeLine(std::string_view text, ContactDetail* contact) {
   return true;
 }
 
+// A card may have several of these, a record has one field for each.
+bool IsRepeatable(std::string_view name) {
+  constexpr std::string_view kRepeatable[] = {"ORG", "TITLE", "ROLE", "GROUPING", "NOTE"};
+  return std::ranges::find(kRepeatable, name) != std::end(kRepeatable);
+}
+
 class Writer {
  public:
   void Put(std::string_view line) { AppendLine(line, &text_); }
@@ -154,7 +162,16 @@ class Writer {
 bool ReadLines(std::string_view text, ContactDetail* contact) {
   contact->flags = 0;
   const std::vector<std::string> lines = SplitLines(text);
-  return !lines.empty() && std::ranges::all_of(lines, [&](const std::string& line) { return TakeLine(line, contact); });
+  std::map<std::string, ContactDetailItem> in_fields;  // by name, as they were written
+  for (const std::string& text_of_line : lines) {
+    ContactDetailItem line = ParseLine(text_of_line);
+    if (IsRepeatable(line.name)) {
+      ContactDetailItem earlier = std::exchange(in_fields[line.name], line);
+      if (!IsBlank(earlier.value)) contact->others.push_back(std::move(earlier));
+    }
+    if (!TakeLine(std::move(line), contact)) return false;
+  }
+  return !lines.empty();
 }
 
 void WriteVCard(const ContactDetail& contact, std::string* text) {
@@ -163,6 +180,9 @@ void WriteVCard(const ContactDetail& contact, std::string* text) {
   writer.Put("VERSION:3.0");
   writer.PutItem(contact.fn);
   writer.PutParts(contact.n, kNameParts);
+  for (const ContactDetailItem& item : contact.others) {
+    if (IsRepeatable(item.name)) writer.PutProperty(item, item.value);  // before the field, which is to be read again
+  }
   writer.PutParts(contact.org, kOrganizationParts);
   for (const ContactDetailItem* item : {&contact.title, &contact.role, &contact.grouping, &contact.marked}) {
     writer.PutItem(*item);
@@ -172,7 +192,9 @@ void WriteVCard(const ContactDetail& contact, std::string* text) {
   for (const ContactPostalAddress& address : contact.addresses) writer.PutParts(address, kAddressParts);
   for (const ContactDetailItem* item : {&contact.note, &contact.uid, &contact.kind}) writer.PutItem(*item);
   writer.PutItems(contact.members);
-  for (const ContactDetailItem& item : contact.others) writer.PutProperty(item, item.value);
+  for (const ContactDetailItem& item : contact.others) {
+    if (!IsRepeatable(item.name)) writer.PutProperty(item, item.value);
+  }
   writer.Put("END:VCARD");
   *text = writer.Take();
 }

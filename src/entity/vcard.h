@@ -29,14 +29,16 @@ enum Flag : uint32_t {
   kEnd = 0x10000,
 };
 
-// Adds to what the record holds; a later single line replaces an earlier one. False, with a part of the card in the
-// record: an empty text, or a group card of another address book's making.
+// Adds to what the record holds; a later single line replaces an earlier one. An earlier title, organisation or note
+// goes to the lines that are not interpreted. False, with a part of the card in the record: an empty text, or a group
+// card of another address book's making.
 bool ReadLines(std::string_view text, entity::ContactDetail* contact);
 void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 
 // These work on the text, line by line, because a record has no room for all that a card may say.
 // The card with every line of the others that it lacks, compared by name and value. Its own UID, name, title and their
-// like stay the ones that are read; notes are joined.
+// like stay the ones that are read; notes are joined. A second name or birthday, for which servers refuse a card,
+// comes as X-QX-OTHER-N and so on.
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
 // A group's card that names `uid`, once, in place of the old ones.
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid);

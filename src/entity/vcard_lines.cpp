@@ -53,6 +53,10 @@ entity::ContactDetailItem ParseLine(std::string_view line) {
   return item;
 }
 
+bool IsBlank(std::string_view value) {
+  return value.find_first_not_of("; ") == value.npos;
+}
+
 std::string Unescape(std::string_view text) {
   std::string result;
   for (size_t i = 0; i < text.size(); ++i) {

@@ -3,6 +3,7 @@
 #include "entity/vcard.h"
 #include "entity/vcard_lines.h"
 #include "platform/base/ascii.h"
+#include "shared/text.h"
 
 namespace vcard {
 namespace {
@@ -17,8 +18,11 @@ using Lines = std::vector<Line>;
 constexpr std::string_view kMemberName = "X-QX-ADDRESSBOOK-MEMBER";
 // What tells of the card, not of the person. A card has one of each.
 constexpr std::string_view kOfTheCard[] = {"BEGIN", "END", "VERSION", "UID", "REV", "PRODID"};
+// A card may have only one of each.
+constexpr std::string_view kSingle[] = {"FN", "N", "BDAY", "ANNIVERSARY", "GENDER", "KIND"};
+constexpr std::string_view kOther = "X-QX-OTHER-";
 // Of these the last one is read.
-constexpr std::string_view kReadOnce[] = {"FN", "N", "ORG", "TITLE", "ROLE", "GROUPING", "MARKED", "NOTE"};
+constexpr std::string_view kReadOnce[] = {"ORG", "TITLE", "ROLE", "GROUPING", "MARKED", "NOTE"};
 
 bool IsOneOf(const auto& names, std::string_view name) {
   return std::ranges::find(names, name) != std::end(names);
@@ -29,14 +33,17 @@ bool IsQuotedPrintable(const Line& line) {
 }
 
 Lines ReadCard(std::string_view card) {
+  std::vector<std::string> texts = SplitLines(card);
   Lines lines;
-  for (std::string& text : SplitLines(card)) {
-    if (!lines.empty() && lines.back().text.ends_with('=') && IsQuotedPrintable(lines.back())) {
-      lines.back().text.pop_back();  // how vCard 2.1 continues a line
-      lines.back() = Line(lines.back().text + text);
-    } else if (!text.empty()) {
-      lines.emplace_back(std::move(text));
+  for (size_t i = 0; i < texts.size(); ++i) {
+    if (texts[i].empty()) continue;
+    Line& line = lines.emplace_back(std::move(texts[i]));
+    if (!IsQuotedPrintable(line)) continue;
+    while (line.text.ends_with('=') && i + 1 < texts.size()) {  // how vCard 2.1 continues a line
+      line.text.pop_back();
+      line.text += texts[++i];
     }
+    line.item = ParseLine(line.text);
   }
   return lines;
 }
@@ -53,11 +60,13 @@ Key GetKey(const Line& line) {
   const auto& [group, name, params, value] = line.item;
   if (name.empty()) return {{}, line.text};
   if (IsOneOf(kOfTheCard, name)) return {name, {}};
-  return {name, name == "EMAIL" ? platform::ToLowerAscii(value) : value};
+  const std::string trimmed(shared::TrimAscii(value));
+  if (name.starts_with(kOther)) return {name.substr(kOther.size()), trimmed};
+  return {name, name == "EMAIL" ? platform::ToLowerAscii(trimmed) : trimmed};
 }
 
 bool SaysNothing(const Line& line) {
-  return line.item.value.find_first_not_of("; ") == std::string::npos ||
+  return IsBlank(line.item.value) ||
          (line.item.name == "MARKED" && line.item.value != "1");
 }
 
@@ -85,15 +94,28 @@ std::string MakeGroupPrefix(const Lines& card) {
   }
 }
 
+Lines::iterator FindLast(std::string_view name, Lines* card) {
+  const auto found = std::find_if(card->rbegin(), card->rend(), [&](const Line& own) { return own.item.name == name; });
+  return found == card->rend() ? card->end() : std::prev(found.base());
+}
+
+void AddSingleLine(Line line, Lines* card) {
+  const auto own = FindLast(line.item.name, card);
+  if (own == card->end()) {
+    card->insert(FindLast("END", card), std::move(line));
+  } else if (SaysNothing(*own)) {
+    *own = std::move(line);
+  } else if (!SaysNothing(line)) {
+    const auto& [group, name, params, value] = line.item;
+    card->emplace(FindLast("END", card), std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value);
+  }
+}
+
 void AddLine(Line line, Lines* card) {
-  const auto find_last = [card](std::string_view name) {
-    const auto found =
-        std::find_if(card->rbegin(), card->rend(), [&](const Line& own) { return own.item.name == name; });
-    return found == card->rend() ? card->end() : std::prev(found.base());
-  };
-  const auto own = IsOneOf(kReadOnce, line.item.name) ? find_last(line.item.name) : card->end();
+  if (IsOneOf(kSingle, line.item.name)) return AddSingleLine(std::move(line), card);
+  const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name, card) : card->end();
   if (own == card->end() || SaysNothing(*own)) {
-    card->insert(find_last("END"), std::move(line));
+    card->insert(FindLast("END", card), std::move(line));
   } else if (line.item.name == "NOTE" && !SaysNothing(line) && IsQuotedPrintable(line) == IsQuotedPrintable(*own)) {
     *own = Line(own->text + "\\n" + line.item.value);
   } else {

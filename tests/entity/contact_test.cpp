@@ -73,6 +73,29 @@ TEST(VCardTest, CardsOfAPhone) {
   EXPECT_TRUE(contact.others.empty());
 }
 
+TEST(VCardTest, AnEditKeepsTheTitlesAndNotesThatAreNotShown) {
+  ContactDetail contact;
+  ASSERT_TRUE(vcard::ReadLines("FN:Bo\nTITLE:Boss\\, retired\nORG:;\nNOTE:one\nTITLE:Cook\nORG:Inn\nNOTE:two", &contact));
+  EXPECT_EQ(contact.title.value, "Cook");
+  contact.SetTitle("Chef");
+  std::string text;
+  vcard::WriteVCard(contact, &text);
+  EXPECT_EQ(text,
+            "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Bo\r\nTITLE:Boss\\, retired\r\nNOTE:one\r\nORG:Inn;\r\nTITLE:Chef\r\n"
+            "NOTE:two\r\nEND:VCARD\r\n");
+  EXPECT_EQ(Rewrite(text), text);
+}
+
+TEST(VCardTest, AMergedCardHasOneNameAndRemembersTheOthers) {
+  const std::string_view other = "FN:Bo \nN;LANGUAGE=en:Li;Robert;;;\nBDAY:1990-01-02";
+  const std::string merged =
+      vcard::MergeCards("FN:Bo\nN:;;;;\nBDAY:1990-02-01\nEND:VCARD", {"FN:Bo\nN:Li;Bo;;;", other, "FN:\nN:;"});
+  const std::string others = "X-QX-OTHER-N;LANGUAGE=en:Li;Robert;;;\r\nX-QX-OTHER-BDAY:1990-01-02\r\nEND:VCARD\r\n";
+  EXPECT_EQ(merged, "FN:Bo\r\nN:Li;Bo;;;\r\nBDAY:1990-02-01\r\n" + others);
+  EXPECT_EQ(vcard::MergeCards(merged, {other}), merged);
+  EXPECT_TRUE(Rewrite(merged).ends_with(others));
+}
+
 TEST(VCardTest, Groups) {
   ContactDetail group(3);
   group.SetFormattedName("Friends");
