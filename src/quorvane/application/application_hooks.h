@@ -30,7 +30,7 @@ struct ApplicationHooks {
 
   // The start-up works, in their order.
   std::function<void(CloudPushHandlers handlers)> set_cloud_push_handlers;
-  std::function<void()> sync_cloud_settings;  // when the cloud tells of a change
+  std::function<void()> sync_cloud_settings;  // in a while: the cloud has told of a change, or there is one here
   std::function<void()> after_cloud_login;    // that of an earlier run
   std::function<void()> create_page_loader;
   std::function<void()> schedule_update;
@@ -43,6 +43,9 @@ struct ApplicationHooks {
 
   // Tries the stored login of an account that was activated or imported, once.
   std::function<void(const entity::AccountMeta& account)> login_or_verify;
+
+  // Relates the address of a new account with the cloud account.
+  std::function<void(const entity::AccountMeta& account)> after_add_account;
 
   // The import of the earlier product's data.
   std::function<bool()> is_migration_running;

@@ -5,12 +5,14 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/filters/filter_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
+#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {
 
-void MarkRulesChanged(int64_t account) {
+void SyncRulesToCloud(int64_t account) {
   if (auto* cloud = cache::GetAccountCloudCache(account)) cloud->MarkChanged(cache::AccountCloudCache::kClassifyRules);
+  CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
 }
 
 }  // namespace
@@ -22,7 +24,7 @@ void CheckRulesMailbox(int64_t account) {
 void RemoveRulesMailbox(const entity::Mailbox& mailbox) {
   const int64_t account = mailbox.account_id;
   if (!FilterManager::GetInstance()->RemoveRulesMailbox(account, {mailbox}, cache::GetMailboxes(account))) return;
-  MarkRulesChanged(account);
+  SyncRulesToCloud(account);
   LOG(WARNING) << "Remove filters with " << mailbox;
 }
 
@@ -38,7 +40,7 @@ void RulesMailboxUpdate::Commit(const Texts& new_ids) const {
     if (path != paths.end() && path->second != old_path) changed[old_path] = path->second;
   }
   if (changed.empty()) return;
-  if (FilterManager::GetInstance()->UpdateRulesMailbox(account_, changed)) MarkRulesChanged(account_);
+  if (FilterManager::GetInstance()->UpdateRulesMailbox(account_, changed)) SyncRulesToCloud(account_);
   CheckRulesMailbox(account_);  // a rule may have waited for a folder of the new name
 }
 

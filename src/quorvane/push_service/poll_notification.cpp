@@ -20,6 +20,7 @@
 #include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
+#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {
@@ -84,6 +85,7 @@ void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
 
 void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
   OnAccountLoaded(account);
+  CallHook(ApplicationHooks::GetInstance()->after_add_account, account);
   DailyStatistics::GetInstance()->SendNewAccount(account.email);
   Statistics::InitAccountStat(account.key());
 }

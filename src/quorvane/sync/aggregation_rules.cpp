@@ -5,6 +5,7 @@
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/storage/account_config_util.h"
+#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {
@@ -12,6 +13,7 @@ namespace {
 void StoreRules(int64_t account) {
   storage::AccountConfigUtil::UpdateMailManageRules(account);
   cache::GetAccountCloudCache(account)->MarkChanged(cache::AccountCloudCache::kManageRules);
+  CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
 }
 

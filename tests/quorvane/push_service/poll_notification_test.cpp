@@ -8,6 +8,7 @@
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "tests/engine_harness/client.h"
+#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {
@@ -76,7 +77,10 @@ TEST_F(PollNotificationTest, MoreNewMailsThanAPageLeaveNoGap) {
 
 TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
   Start();
+  int64_t related = 0;
+  ApplicationHooks::GetInstance()->after_add_account = [&](const entity::AccountMeta& added) { related = added.id; };
   const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  EXPECT_TRUE(test::RunUntil([&] { return related == account; }));
   client_.reset();
   Deliver("INBOX", "a");
   Start();

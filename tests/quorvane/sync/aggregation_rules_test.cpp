@@ -5,6 +5,7 @@
 #include "quorvane/cache/cloud_sync_state.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/engine_harness/client.h"
+#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {
@@ -18,13 +19,15 @@ TEST(AggregationRules, AreThereAfterARestart) {
     test::Client client(profile.path());
     account = client.AddPOPAccount(server, "anna@example.org", "secret");
     notify::MailNotificationDelegate observer;
-    int told = 0;
+    int told = 0, syncs = 0;
+    ApplicationHooks::GetInstance()->sync_cloud_settings = [&] { ++syncs; };
     observer.mail_manage_rules_changed = [&](int64_t) { ++told; };
     AddSenderAggregationRule(account, "li@example.org");
     AddSubjectAggregationRule(account, "Report");
     AddSubjectAggregationRule(account, "");
     AddSubjectAggregationRule(account + 1, "of nobody");
     EXPECT_EQ(told, 2);
+    EXPECT_EQ(syncs, 2);
   }
   test::Client client(profile.path());
   const std::vector<MailManageRule> rules = cache::GetMailManageRulesCache(account)->GetRules();
