@@ -66,8 +66,7 @@ Key GetKey(const Line& line) {
 }
 
 bool SaysNothing(const Line& line) {
-  return IsBlank(line.item.value) ||
-         (line.item.name == "MARKED" && line.item.value != "1");
+  return IsBlank(line.item.value) || (line.item.name == "MARKED" && line.item.value != "1");
 }
 
 // The lines that are not known yet, and known from now on. A label comes along with the line of its group.
@@ -107,7 +106,8 @@ void AddSingleLine(Line line, Lines* card) {
     *own = std::move(line);
   } else if (!SaysNothing(line)) {
     const auto& [group, name, params, value] = line.item;
-    card->emplace(FindLast("END", card), std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value);
+    card->emplace(FindLast("END", card),
+                  std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value);
   }
 }
 

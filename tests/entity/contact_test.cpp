@@ -75,7 +75,8 @@ TEST(VCardTest, CardsOfAPhone) {
 
 TEST(VCardTest, AnEditKeepsTheTitlesAndNotesThatAreNotShown) {
   ContactDetail contact;
-  ASSERT_TRUE(vcard::ReadLines("FN:Bo\nTITLE:Boss\\, retired\nORG:;\nNOTE:one\nTITLE:Cook\nORG:Inn\nNOTE:two", &contact));
+  ASSERT_TRUE(
+      vcard::ReadLines("FN:Bo\nTITLE:Boss\\, retired\nORG:;\nNOTE:one\nTITLE:Cook\nORG:Inn\nNOTE:two", &contact));
   EXPECT_EQ(contact.title.value, "Cook");
   contact.SetTitle("Chef");
   std::string text;

@@ -49,15 +49,18 @@ void ContactsCache::ReplaceContactViews(std::map<std::string, entity::ContactVie
   ContactViews old = std::exchange(views_, {});
   std::vector<entity::ContactView> added, removed;
   std::vector<ContactViewPtr> changed;
+  // But for capitals all three maps have one order, so thousands of addresses take no search each.
+  auto before = old.begin();
   for (auto& [address, view] : views) {
-    const auto [entry, is_new] = views_.try_emplace(address);
-    if (!is_new) continue;
-    entry->second = std::make_shared<const entity::ContactView>(std::move(view));
-    if (const auto before = old.find(address); before == old.end()) {
-      added.push_back(*entry->second);
+    ContactViewPtr& entry = views_.try_emplace(views_.end(), address)->second;
+    if (entry) continue;
+    entry = std::make_shared<const entity::ContactView>(std::move(view));
+    if (before == old.end() || before->first != address) before = old.find(address);
+    if (before == old.end()) {
+      added.push_back(*entry);
     } else {
-      if (before->second->Name != entry->second->Name) changed.push_back(entry->second);
-      old.erase(before);
+      if (before->second->Name != entry->Name) changed.push_back(entry);
+      before = old.erase(before);
     }
   }
   for (const auto& [address, view] : old) removed.push_back(*view);
@@ -202,13 +205,17 @@ void ContactsCache::MergeContacts(storage::ContactUtil::MergeCallback callback) 
 
 std::vector<storage::DuplicateContacts> ContactsCache::FindDuplicates() const {
   std::vector<storage::DuplicateContacts> duplicates;
+  std::unordered_map<std::string_view, size_t> index_by_uid;
   for (std::vector<int64_t>& cids : qx::ContactUtil::FindDuplicates(GetLocalContactViews())) {
-    storage::DuplicateContacts& person = duplicates.emplace_back(std::move(cids));
-    for (const int64_t cid : person.contacts) {
-      const qx::ContactInfoPtr info = FindContactById(cid);
-      for (const auto& [id, group] : groups_) {
-        if (info && group->members.contains(info->contact.Uid)) person.groups.insert(id);
-      }
+    for (const int64_t cid : cids) {
+      if (const qx::ContactInfoPtr info = FindContactById(cid)) index_by_uid[info->contact.Uid] = duplicates.size();
+    }
+    duplicates.emplace_back(std::move(cids));
+  }
+  for (const auto& [cid, group] : groups_) {
+    for (const std::string& uid : group->members) {
+      const auto found = index_by_uid.find(uid);
+      if (found != index_by_uid.end()) duplicates[found->second].groups.insert(cid);
     }
   }
   return duplicates;

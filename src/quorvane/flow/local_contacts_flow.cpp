@@ -8,7 +8,10 @@
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/util/mail_util.h"
 #include "shared/pinyin.h"
+#include "shared/text.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
+#include "shared/visible_text.h"
 #include "storage/app/main_storage.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -26,12 +29,27 @@ storage::ContactAddressProvider* GetProvider(bool recent) {
   return storage->local_contact_provider();
 }
 
+bool CanBeWrittenTo(const std::string& address) {
+  constexpr size_t kLongestAddress = 254;  // that SMTP carries
+  return address.contains('@') && address.size() <= kLongestAddress && shared::KeepVisible(address) == address;
+}
+
+// The row stays for good, is searched at each key and goes into the user's own mails, but a stranger has chosen its
+// name, and its date, which would keep it on top of the proposals.
+void Tame(MatchContactResult* contact, int64_t now) {
+  constexpr int kLongestName = 200;
+  contact->Name = std::string(shared::TrimAscii(shared::KeepVisible(shared::Utf16Prefix(contact->Name, kLongestName))));
+  if (contact->Date <= 0 || contact->Date > now) contact->Date = now;
+}
+
 // Each contact once, with its latest date and its pinyin. QX_DB.
 void MakeRows(Contacts* contacts) {
   std::erase_if(*contacts, [](const MatchContactResult& contact) {
     // The rows of an account that was deleted meanwhile would stay for ever.
-    return !contact.Email.contains('@') || !storage::GetAccountStorage(contact.AccountId);
+    return !CanBeWrittenTo(contact.Email) || !storage::GetAccountStorage(contact.AccountId);
   });
+  const int64_t now = platform::NowSeconds();
+  for (MatchContactResult& contact : *contacts) Tame(&contact, now);
   const auto key = [](const MatchContactResult& contact) {
     return std::tie(contact.AccountId, contact.Email, contact.Name);
   };

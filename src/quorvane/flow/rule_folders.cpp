@@ -1,11 +1,11 @@
 #include "quorvane/flow/rule_folders.h"
 
 #include "platform/base/log.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/filters/filter_manager.h"
 #include "qx/cache/mailbox_cache_util.h"
-#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {

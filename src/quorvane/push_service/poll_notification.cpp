@@ -4,6 +4,7 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/automator/automator_cache.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/flow/delete_local_mail_flow.h"
@@ -20,7 +21,6 @@
 #include "qx/util/listable_mailbox.h"
 #include "qx/util/mailbox_util.h"
 #include "shared/thread_manager.h"
-#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {

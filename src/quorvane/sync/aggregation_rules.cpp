@@ -1,11 +1,11 @@
 #include "quorvane/sync/aggregation_rules.h"
 
 #include "platform/base/time.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/account_cloud_cache.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/notify/notification_center.h"
 #include "qx/storage/account_config_util.h"
-#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {

@@ -5,6 +5,7 @@
 #include "quorvane/cache/accounts.h"
 #include "quorvane/statistic/statistics.h"
 #include "qx/search/search_account.h"
+#include "qx/search/search_contact_flow.h"
 
 namespace qx {
 namespace {
@@ -43,8 +44,6 @@ void SearchMailsClosure::Search(const cache::SearchMailCondition& condition, con
 
 void SearchMultipleFieldClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
   const Token token = Begin(std::move(callback));
-  flows_.clear();
-  contacts_.reset();
   if (!condition.expression) return;
   Statistics::IncreaseCount(condition.keywords.size() == 1 ? "stat_search_single_keyword_count"
                                                            : "stat_search_multi_keywords_count");
@@ -52,9 +51,13 @@ void SearchMultipleFieldClosure::Search(const cache::SearchMailCondition& condit
     return Collect(token, [list](auto* lists, const cache::SearchResults& people) { Append(&(*lists)[list], people); });
   };
   for (const int64_t account : cache::GetAccountIds()) {
-    flows_.try_emplace(account, account).first->second.Search(condition, into(1));
+    const auto mails = std::make_shared<SearchMultipleFiledFlow>(account);
+    Keep(mails);
+    mails->Search(condition, into(1));
   }
-  contacts_.emplace(0).Start(true, condition, into(0));
+  const auto contacts = std::make_shared<SearchContactFlow>(0);
+  Keep(contacts);
+  contacts->Start(true, condition, into(0));
 }
 
 }  // namespace qx

@@ -2,9 +2,7 @@
 
 #include <array>
 #include <functional>
-#include <map>
 #include <memory>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -12,7 +10,6 @@
 #include "platform/base/weak.h"
 #include "quorvane/cache/search_mail_cache.h"
 #include "qx/flow_types.h"
-#include "qx/search/search_contact_flow.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -76,10 +73,6 @@ class SearchMailsClosure : public SearchClosure<cache::SearchResults> {
 class SearchMultipleFieldClosure : public SearchClosure<std::array<cache::SearchResults, 4>> {
  public:
   void Search(const cache::SearchMailCondition& condition, Callback callback);
-
- private:
-  std::map<int64_t, SearchMultipleFiledFlow> flows_;  // by account
-  std::optional<SearchContactFlow> contacts_;
 };
 
 }  // namespace qx

@@ -1,5 +1,6 @@
 #include "qx/storage/contact_util.h"
 
+#include <deque>
 #include <map>
 
 #include "entity/vcard.h"
@@ -21,6 +22,9 @@ struct Card {
   entity::VCard row;
   std::unique_ptr<entity::ContactDetail> detail;  // null: it is gone, or cannot be read
 };
+
+// The groups that name a UID, by its account and the UID.
+using Memberships = std::map<std::pair<int64_t, std::string>, std::set<int64_t>>;
 
 struct Merged {
   std::vector<int64_t> removed;
@@ -52,6 +56,19 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   return cards;
 }
 
+// The cache need not have all groups, and one that is overlooked would lose its member.
+Memberships ReadMemberships(ContactsStorage* storage) {
+  std::map<int64_t, std::string> groups;
+  if (storage->contact_ex_provider()) storage->contact_ex_provider()->GetUidsByType(true, &groups);
+  Memberships memberships;
+  for (const auto& [cid, uid] : groups) {
+    const Card group = ReadCard(storage, cid);
+    if (!group.detail) continue;
+    for (const auto& member : group.detail->members) memberships[{group.row.AccountId, member.value}].insert(cid);
+  }
+  return memberships;
+}
+
 bool ReplaceMembers(ContactsStorage* storage, int64_t cid, const std::set<std::string>& old_uids,
                     const std::string& uid, Merged* merged) {
   Card group = ReadCard(storage, cid);
@@ -68,16 +85,20 @@ bool ReplaceMembers(ContactsStorage* storage, int64_t cid, const std::set<std::s
   return true;
 }
 
-bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, Merged* merged) {
+bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, const Memberships& memberships,
+                   Merged* merged) {
   std::vector<Card> cards = ReadMergeableCards(storage, person.contacts);
   if (cards.size() < 2) return true;
   Card& kept = cards.front();
   std::vector<std::string_view> texts;
   std::set<std::string> old_uids;
+  std::set<int64_t> groups = person.groups;
   for (size_t i = 1; i < cards.size(); ++i) {
     texts.push_back(cards[i].row.Raw);
     old_uids.insert(cards[i].detail->uid.value);
     merged->removed.push_back(cards[i].row.CID);
+    const auto named = memberships.find({kept.row.AccountId, cards[i].detail->uid.value});
+    if (named != memberships.end()) groups.insert(named->second.begin(), named->second.end());
   }
   const auto info = std::make_shared<qx::ContactInfo>();
   merged->contacts.push_back(info);
@@ -85,17 +106,18 @@ bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, Me
          storage->DeleteContacts(merged->removed, false) &&
          storage->contact_ex_provider()->GetByCid(kept.row.CID, &info->contact) &&
          storage->contact_ex_provider()->GetEmailsByCid(kept.row.CID, &info->emails) &&
-         std::ranges::all_of(person.groups, [&](int64_t group) {
+         std::ranges::all_of(groups, [&](int64_t group) {
            return ReplaceMembers(storage, group, old_uids, info->contact.Uid, merged);
          });
 }
 
 Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
   ContactsStorage* const storage = ContactsStorage::GetInstance();
+  const Memberships memberships = ReadMemberships(storage);
   Merged all;
   for (const DuplicateContacts& person : duplicates) {
     Merged one;
-    if (!storage->ExecuteInTransaction([&] { return MergeContacts(storage, person, &one); })) {
+    if (!storage->ExecuteInTransaction([&] { return MergeContacts(storage, person, memberships, &one); })) {
       LOG(ERROR) << "Merge contacts failed.";
       continue;
     }
@@ -106,18 +128,43 @@ Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
   return all;
 }
 
-void DidMerge(const Merged& merged, const ContactUtil::MergeCallback& callback) {
-  std::vector<int64_t> contact_ids, group_ids;
-  qx::GroupInfos groups;
-  for (const qx::ContactInfoPtr& info : merged.contacts) contact_ids.push_back(info->contact.CID);
-  for (const auto& [cid, group] : merged.groups) {
-    group_ids.push_back(cid);
-    groups.push_back(group);
+// Merges a few sets at a time: an address book that was imported twice must keep neither the mail nor the end of the
+// program waiting. UI thread.
+class BatchMerge : public std::enable_shared_from_this<BatchMerge> {
+ public:
+  BatchMerge(const std::vector<DuplicateContacts>& duplicates, ContactUtil::MergeCallback callback)
+      : waiting_(duplicates.begin(), duplicates.end()), callback_(std::move(callback)) {}
+
+  void DoMerge() {
+    constexpr size_t kAtOnce = 20;
+    const auto end = waiting_.begin() + std::min(kAtOnce, waiting_.size());
+    std::vector<DuplicateContacts> some(waiting_.begin(), end);
+    waiting_.erase(waiting_.begin(), end);
+    shared::PostTaskForResult(
+        shared::QX_DB, [some = std::move(some)] { return MergeAll(some); },
+        [self = shared_from_this()](const Merged& merged) { self->DidMerge(merged); });
   }
-  qx::ContactFactory::UpdateContactViews(merged.removed, merged.contacts);
-  qx::ContactFactory::UpdateGroups({}, groups);
-  if (callback) callback(merged.removed, contact_ids, group_ids);
-}
+
+ private:
+  void DidMerge(const Merged& merged) {
+    removed_.insert(removed_.end(), merged.removed.begin(), merged.removed.end());
+    for (const qx::ContactInfoPtr& info : merged.contacts) kept_.push_back(info->contact.CID);
+    qx::GroupInfos groups;
+    for (const auto& [cid, group] : merged.groups) {
+      groups_.insert(cid);
+      groups.push_back(group);
+    }
+    qx::ContactFactory::UpdateContactViews(merged.removed, merged.contacts);
+    qx::ContactFactory::UpdateGroups({}, groups);
+    if (!waiting_.empty()) return DoMerge();
+    if (callback_) callback_(removed_, kept_, {groups_.begin(), groups_.end()});
+  }
+
+  std::deque<DuplicateContacts> waiting_;
+  const ContactUtil::MergeCallback callback_;
+  std::vector<int64_t> removed_, kept_;
+  std::set<int64_t> groups_;
+};
 
 }  // namespace
 
@@ -138,9 +185,7 @@ void ContactUtil::DeleteContact(const std::string& address, bool from_local, boo
 }
 
 void ContactUtil::BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback) {
-  shared::PostTaskForResult(
-      shared::QX_DB, [duplicates] { return MergeAll(duplicates); },
-      [callback = std::move(callback)](const Merged& merged) { DidMerge(merged, callback); });
+  std::make_shared<BatchMerge>(duplicates, std::move(callback))->DoMerge();
 }
 
 }  // namespace storage

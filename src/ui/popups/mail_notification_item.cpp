@@ -2,6 +2,7 @@
 
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
@@ -10,21 +11,10 @@
 namespace ui {
 namespace {
 
-// Without the signs that have no width or turn the text round; control characters, which would be boxes, are blanks.
-std::string KeepVisible(std::string_view text) {
-  std::string visible;
-  for (size_t i = 0; i < text.size();) {
-    const char32_t c = shared::NextCharacter(text, &i);
-    if (c == 0x200B || c == 0xFEFF || (c >= 0x202A && c <= 0x202E) || (c >= 0x2060 && c <= 0x2069)) continue;
-    shared::AppendCharacter(c < 0x20 || (c >= 0x7F && c < 0xA0) ? U' ' : c, &visible);
-  }
-  return visible;
-}
-
 // A stranger's text: no longer than could be seen, and unable to pose as the mark of a mention.
 std::string MakeRowText(std::string_view foreign) {
   constexpr int kLongest = 200;
-  std::string text = KeepVisible(shared::Utf16Prefix(foreign, kLongest));
+  std::string text = shared::KeepVisible(shared::Utf16Prefix(foreign, kLongest));
   size_t length = 0;
   do {  // "@@我我" has a mark inside of a mark
     length = text.size();

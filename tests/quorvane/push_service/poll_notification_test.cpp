@@ -3,12 +3,12 @@
 #include <map>
 
 #include "quorvane/account/account_life_span.h"
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/push_service/push_service_imap.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "tests/engine_harness/client.h"
-#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {

@@ -1,11 +1,11 @@
 #include "quorvane/sync/aggregation_rules.h"
 
+#include "quorvane/application/application_hooks.h"
 #include "quorvane/cache/accounts.h"
 #include "quorvane/cache/cache_manager.h"
 #include "quorvane/cache/cloud_sync_state.h"
 #include "quorvane/notify/delegates.h"
 #include "tests/engine_harness/client.h"
-#include "quorvane/application/application_hooks.h"
 
 namespace qx {
 namespace {

@@ -154,6 +154,30 @@ TEST_F(AddressBookTest, DuplicatesBecomeOneInStoreGroupsAndCache) {
   EXPECT_EQ(stale.Wait(), std::tuple(Ids{}, Ids{}, Ids{}));
 }
 
+TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {
+  std::vector<storage::DuplicateContacts> duplicates;
+  for (int i = 0; i < 25; ++i) duplicates.push_back({{SaveContact("Bo", {"bo@x"}), SaveContact("Bo", {"bo@x"})}});
+  const std::string team =
+      "FN:Team\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:u2\r\n"
+      "X-QX-ADDRESSBOOK-MEMBER:u50";
+  const int64_t group = SaveCard(team);
+  SaveCard(team, account_);  // of another address book, whose UIDs are its own
+
+  const auto merged = client_.Expect<storage::ContactUtil::MergeCallback>();
+  storage::ContactUtil::BatchMergeContacts(duplicates, merged);
+  size_t cards_meanwhile = 0;
+  shared::PostTaskToDb([&] {
+    std::vector<entity::VCard> cards;
+    Storage()->vcard_provider()->GetVCardsOfAccount(-1, false, std::nullopt, false, &cards);
+    cards_meanwhile = cards.size();
+  });
+  const auto& [removed, kept, groups] = merged.Wait();
+  EXPECT_EQ(std::tuple(removed.size(), kept.size(), groups), std::tuple(25u, 25u, Ids{group}));
+  std::map<int64_t, entity::VCard> cards = ReadCards(-1);
+  EXPECT_GT(cards_meanwhile, cards.size());
+  EXPECT_TRUE(cards[group].Raw.contains("MEMBER:u1\r\nX-QX-ADDRESSBOOK-MEMBER:u49\r\nEND")) << cards[group].Raw;
+}
+
 TEST_F(AddressBookTest, ContactsWithoutAServerMoveIntoTheCloudAccount) {
   const int64_t served = test::AddOfflineAccount(&client_, "served@example.org");
   cache::ChangeAccount(served, [](entity::AccountInfo* info) {

@@ -63,6 +63,22 @@ TEST_F(CollectingTest, AContactIsOneRowWithItsLatestUse) {
   const ContactMatches rows = Read(false);
   ASSERT_EQ(ToText(rows), "Di <di@x>, Bo <bo@x>, Cy <cy@x>, Bob <bo@x>, Ed <ed@x>");
   EXPECT_NEAR(rows[0].Date, platform::NowSeconds(), 3600);
+
+  flow.Insert({Make("Ed", "ed@x", 3)}, true);
+  AwaitWrites();
+  EXPECT_NEAR(Read(false).at(1).Date, platform::NowSeconds(), 3600);  // Di and Ed, in either order
+}
+
+TEST_F(CollectingTest, AStrangerChoosesNeitherSizeNorPlaceOfHisRow) {
+  LocalContactsFlow flow;
+  flow.Insert(
+      {Make("\u202EBo\u202C\r\nBcc: spy@x\t", "bo@x", 9'000'000'000), Make(std::string(100'000, 'n'), "n@x", 1),
+       Make("Long", std::string(300, 'l') + "@x", 1), Make("Two", "a@x\r\nb@x", 1), Make("Bo", "b\u200Bo@x", 1)},
+      false);
+  AwaitWrites();
+  const ContactMatches rows = Read(false);
+  ASSERT_EQ(ToText(rows), "Bo  Bcc: spy@x <bo@x>, " + std::string(200, 'n') + " <n@x>");
+  EXPECT_NEAR(rows[0].Date, platform::NowSeconds(), 3600);
 }
 
 TEST_F(CollectingTest, OnlyTheRecentOnesAreTrimmed) {
