@@ -85,8 +85,16 @@ class UplinkFixture : public testing::Test {
     storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&changes);
     return changes.size();
   }
-  bool IsReplayed() {
-    return test::RunUntil([this] { return CountQueued() == 0; });
+  testing::AssertionResult IsReplayed() {
+    if (test::RunUntil([this] { return CountQueued() == 0; })) return testing::AssertionSuccess();
+    storage::SyncCache::Changes left;
+    storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&left);
+    testing::AssertionResult failure = testing::AssertionFailure();
+    for (const entity::SyncInfo& change : left) {
+      failure << "left: type " << int{change.Type} << " of mail " << change.MailId << ", " << change.Mailbox << " "
+              << change.RemoteId << " > " << change.MailboxDest << "; ";
+    }
+    return failure;
   }
 
   // "a* b." : starred, read.
