@@ -85,6 +85,27 @@ bool VoidAwaitedIds(int64_t account, const std::vector<entity::SyncInfo>& moves)
 
 }  // namespace
 
+// The row of a moved mail lies in the target, so it is there that it is bound or removed.
+void GiveUpLostChanges(int64_t account, const std::string& mailbox, int priority, const DoneCallback& done) {
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
+  storage::SyncCache::Changes moves = queue->FindLost(mailbox);
+  std::erase_if(moves, [](const entity::SyncInfo& change) { return change.Type != storage::kMoveMail; });
+  const auto drop = [=](bool stored) {
+    if (!stored) return done(MakeStoreError());
+    queue->DropLost(mailbox);
+    for (const entity::SyncInfo& move : moves) {
+      const entity::Mailbox target = cache::GetMailboxById(account, move.MailboxDest);
+      if (target.Id.empty() || !IsListableRemoteMailbox(target)) continue;
+      FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(target, priority, [](const auto&) {});
+    }
+    done(nullptr);
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account, moves] { return VoidAwaitedIds(account, moves); }, drop)) {
+    drop(false);
+  }
+}
+
 void RebindMailboxFlow::Run(DoneCallback done) {
   callbacks_.push_back(std::move(done));
   if (callbacks_.size() > 1) return;
@@ -133,7 +154,7 @@ void RebindMailboxFlow::ForgetOldIds() {
 }
 
 void RebindMailboxFlow::FetchIdentities() {
-  if (uids_.IsEmpty()) return GiveUpLostChanges();
+  if (uids_.IsEmpty()) return DidBindAll();
   const shared::IndexSet newest = uids_.GetHighest(kMessagesAtOnce);
   uids_.RemoveIndexSet(newest);
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
@@ -173,23 +194,10 @@ void RebindMailboxFlow::DidBindMessages(const std::optional<Places>& given) {
   FetchIdentities();
 }
 
-// The row of a moved mail lies in the target, so it is there that it is bound or removed.
-void RebindMailboxFlow::GiveUpLostChanges() {
-  storage::SyncCache::Changes moves = GetChanges()->FindLost(mailbox_.Id);
-  std::erase_if(moves, [](const entity::SyncInfo& change) { return change.Type != storage::kMoveMail; });
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = mailbox_.account_id, moves] { return VoidAwaitedIds(account, moves); },
-      weak_.Bind([this, moves](bool stored) {
-        if (!stored) return Finish(MakeStoreError());
-        GetChanges()->DropLost(mailbox_.Id);
-        for (const entity::SyncInfo& move : moves) {
-          const entity::Mailbox target = cache::GetMailboxById(mailbox_.account_id, move.MailboxDest);
-          if (target.Id.empty() || !IsListableRemoteMailbox(target)) continue;
-          FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(target, priority(), [](const auto&) {});
-        }
-        RemoveUnboundMails();
-      }));
-  if (!posted) Finish(MakeStoreError());
+void RebindMailboxFlow::DidBindAll() {
+  GiveUpLostChanges(mailbox_.account_id, mailbox_.Id, priority(), weak_.Bind([this](const shared::ErrorPtr& error) {
+    error ? Finish(error) : RemoveUnboundMails();
+  }));
 }
 
 void RebindMailboxFlow::RemoveUnboundMails() {

@@ -44,7 +44,7 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   void FetchIdentities();
   void DidFetchIdentities(const shared::ErrorPtr& error, mail::MessagesResult result);
   void DidBindMessages(const std::optional<Places>& given);
-  void GiveUpLostChanges();
+  void DidBindAll();
   void RemoveUnboundMails();
   void Finish(const shared::ErrorPtr& error);
 
@@ -53,6 +53,9 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   uint32_t uid_validity_ = 0;
   shared::IndexSet uids_;  // not fetched yet
 };
+
+// Drops the queued changes that wait for a UID in this mailbox, although no move brings their mail there.
+void GiveUpLostChanges(int64_t account, const std::string& mailbox, int priority, const DoneCallback& done);
 
 // One at a time for each mailbox.
 class RebindMailboxFlowScheduler final : public FlowScheduler {

@@ -73,6 +73,7 @@ void SyncUplinkLoop::TakeBatch() {
   GetChanges()->GetBatch(&batch_, one_by_one_ > 0 ? 1 : kMostAtOnce);
   if (batch_.empty()) {
     LOG(INFO) << "Uplink sync info empty. Quit, account " << LogAccountKey(account_);
+    DidReplayAll();
     return Finish();
   }
   if (postponed_.contains(batch_.front().LocalId)) {  // all others had their turn

@@ -49,6 +49,8 @@ class SyncUplinkLoop {
   virtual void DoDeleteMails(DoneCallback done) = 0;
   virtual void DoSaveDrafts(DoneCallback done) = 0;  // always one
   virtual void DoMarkReplied(DoneCallback done) = 0;
+  // Before the end of a pass. What is still queued waits for the id of its mail.
+  virtual void DidReplayAll() {}
 
   const entity::AccountKey& account() const { return account_; }
   int priority() const { return priority_; }

@@ -5,6 +5,7 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/save_draft_flow.h"
+#include "quorvane/flow/stranded_changes.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "shared/thread_manager.h"
@@ -103,6 +104,11 @@ void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
   const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, batch().front().MailId, priority());
   flow->SetCallback(std::move(done));
   flow->Run();
+}
+
+// Giving up a move may strand the changes that followed it: the next pass finds those.
+void SyncUplinkLoopImap::DidReplayAll() {
+  SettleStrandedChanges(account().id, priority(), weak_.Bind([this] { Start({}); }));
 }
 
 }  // namespace qx

@@ -54,6 +54,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void DoDeleteMails(DoneCallback done) override { StoreFlag(mail::kDeleted, true, std::move(done)); }
   void DoSaveDrafts(DoneCallback done) override;
   void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
+  void DidReplayAll() override;
 
   void StoreFlag(uint32_t flag, bool set, DoneCallback done);
   void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);

@@ -151,5 +151,47 @@ TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
   ExpectOnBothSides({{"INBOX", ""}, {"Old", "o"}, {"Trash", "a b"}, {"Work", "c* d w."}});
 }
 
+// As a rebuilding leaves a change that was on its way just then, and a renaming the rest of a chain of moves.
+TEST_F(GoneFoldersTest, NoChangeWaitsForEverForItsMail) {
+  StartWithOldFolder("abc");
+  MoveElsewhere("INBOX", 1, "Trash");
+  server_.Stop();
+  Change("INBOX", "a", "delete");
+  Change("INBOX", "b", "Work");
+  Change("Work", "b", "Old");
+  Change("INBOX", "c", "Work");
+  Replay();
+  ASSERT_TRUE(client_->OnDb([this] {
+    storage::SyncProvider* const queue = storage::GetSyncProvider(account_);
+    std::vector<entity::SyncInfo> changes;
+    if (!queue->ForgetRemoteIds("INBOX") || !queue->ReadAll(&changes) || changes.size() != 4) return false;
+    changes[1].Mailbox = "Gone";
+    return queue->UpdatePlace(changes[1]);
+  }));
+  Restart();
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides({{"INBOX", "b"}, {"Old", "o"}, {"Trash", "a"}, {"Work", "c w."}});
+}
+
+TEST_F(GoneFoldersTest, AChangeWaitsForASentMailThatTheServerHasYetToGet) {
+  StartWithOldFolder("");
+  auto sent = std::make_shared<entity::MailMeta>();
+  sent->Mailbox = "Work";
+  sent->RemoteId = "-1";
+  sent->Subject = "s";
+  sent->SentId = "1";
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({sent}); }));
+  Change("Work", "s", "star");
+  Replay();
+  List("Work");
+  Replay();
+  server_.Deliver(kUser, "Work", "X-CUSTOM-QUOR-VANE-SENT-ID: 1\r\n" + MakeMessage("s"));
+  List("Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "s* w.");
+}
+
 }  // namespace
 }  // namespace qx
