@@ -5,18 +5,29 @@
 #include "quorvane/account/session_info.h"
 #include "quorvane/flow/flow_scheduler.h"
 #include "quorvane/flow/save_draft_flow.h"
-#include "quorvane/flow/stranded_changes.h"
 #include "qx/cache/mailbox_cache_util.h"
 #include "qx/service/mail_list_service.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncUplinkLoopImap";
+
+// On QX_DB. A mail that still waited for its UID would be taken for one that the server has lost, and be removed. The
+// copy of a sent mail is safe from that, and is tried again.
+void MarkAsNotUploaded(int64_t account, int64_t mail_id) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  entity::MailMetaPtr mail;
+  if (provider && provider->GetMailMeta(mail_id, &mail, storage::RowScope::kAll) && mail->RemoteId == "-1" &&
+      mail->SentId.empty()) {
+    provider->SetRemoteId(mail_id, "-2");
+  }
+}
 
 }  // namespace
 
@@ -101,14 +112,20 @@ void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done) {
 }
 
 void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
-  const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, batch().front().MailId, priority());
-  flow->SetCallback(std::move(done));
+  const int64_t draft = batch().front().MailId;
+  const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, draft, priority());
+  flow->SetCallback(weak_.Bind([this, draft, done](const shared::ErrorPtr& error) {
+    if (error && error->category == shared::Error::kNet && Judge(error) == Verdict::kRefused) {
+      shared::PostTaskToDb([id = account().id, draft] { MarkAsNotUploaded(id, draft); });
+    }
+    done(error);
+  }));
   flow->Run();
 }
 
 // Giving up a move may strand the changes that followed it: the next pass finds those.
 void SyncUplinkLoopImap::DidReplayAll() {
-  SettleStrandedChanges(account().id, priority(), weak_.Bind([this] { Start({}); }));
+  stranded_.Settle(weak_.Bind([this] { Start({}); }));
 }
 
 }  // namespace qx

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "protocol/imap/imap_move_operations.h"
+#include "quorvane/flow/stranded_changes.h"
 #include "quorvane/flow/sync_uplink_loop.h"
 #include "storage/mail/server_ids.h"
 
@@ -80,6 +81,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
 
   UidValidities uid_validities_;
   std::optional<MarkedMove> untried_;
+  StrandedChanges stranded_{account().id, priority()};
   int rebuilt_ = 0;  // mailboxes that were found so since the last success
 };
 

@@ -1,5 +1,7 @@
 #include "storage/mail/sent_mail.h"
 
+#include <algorithm>
+
 #include "platform/base/log.h"
 #include "storage/account/account_storage.h"
 #include "storage/mail/account_kind.h"
@@ -180,11 +182,14 @@ std::vector<int64_t> FindUnsavedSentMails(AccountStorage* storage) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
   mails->GetMailIdsByMarker(FindMailboxOfType(storage, kSentFolder).Id, "-1", &waiting);
   std::erase_if(waiting, [&](int64_t id) {
-    // Others were moved there by the user, and are on their way.
+    // Others were moved there by the user, and are on their way. A star waits for the upload, not the other way round.
     entity::MailMetaPtr mail;
     std::vector<entity::SyncInfo> queued;
     return !mails->GetMailMeta(id, &mail) || mail->SentId.empty() ||
-           !storage->sync_provider()->ReadByMail(id, &queued) || !queued.empty();
+           !storage->sync_provider()->ReadByMail(id, &queued) ||
+           std::ranges::any_of(queued, [](const entity::SyncInfo& change) {
+             return change.Type == kMoveMail || change.Type == kSaveDraft;
+           });
   });
   return waiting;
 }

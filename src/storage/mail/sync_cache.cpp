@@ -310,7 +310,8 @@ SyncCache::Changes SyncCache::FindLost(const std::string& mailbox) {
   Changes lost;
   ForEach([&](const entity::SyncInfo& change) {
     if (change.Type == kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
-    if (IsWaiting(change) && change.Mailbox == mailbox && !arriving.contains(change.MailId)) lost.push_back(change);
+    if (!IsWaiting(change) || change.Mailbox != mailbox || arriving.contains(change.MailId)) return;
+    if (!Contains(kSaveDraft, change.MailId)) lost.push_back(change);  // else the upload brings the id
   });
   return lost;
 }

@@ -1,8 +1,12 @@
 #include <map>
 
 #include "quorvane/flow/flow_manager.h"
+#include "quorvane/flow/rebind_mailbox_flow.h"
 #include "quorvane/flow/sync_downlink_flow.h"
+#include "qx/service/mail_send_service.h"
+#include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sent_mail.h"
 #include "tests/peers/imap_relay.h"
 #include "tests/quorvane/flow/uplink_fixture.h"
 
@@ -191,6 +195,62 @@ TEST_F(GoneFoldersTest, AChangeWaitsForASentMailThatTheServerHasYetToGet) {
   List("Work");
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("Work"), "s* w.");
+}
+
+TEST_F(GoneFoldersTest, ADraftThatTheServerRefusedOutlivesItsMove) {
+  server_.Deliver(kUser, "Drafts", MakeMessage("x"));
+  StartWithOldFolder("");
+  const auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_id = account_;
+  mail->meta->account_kind = 2;
+  mail->meta->Subject = "d";
+  mail->meta->Froms.mail = kUser;
+  mail->contents = {entity::CreateMailContentForAccountType(2)};
+  mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
+  relay_.Arm({.command = "APPEND \"Drafts\"", .runs_as = "APPEND \"Nowhere\"", .late = true});
+  SaveDraft(false, mail, {}, client_->Expect<WriteMailCallback>());
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  Change("Drafts", "d", "Work");
+  relay_.Repair();
+  EXPECT_TRUE(IsReplayed());
+  const auto bound = client_->Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(cache::GetMailboxById(account_, "Work"), 2, bound);
+  bound.Wait();
+  EXPECT_EQ(OnServer("Work"), "w.");
+  EXPECT_EQ(Stored("Work"), "d. w.");
+}
+
+TEST_F(GoneFoldersTest, AMailThatWasSentLongAgoHoldsUpNothing) {
+  server_.Deliver(kUser, "INBOX", "X-CUSTOM-QUOR-VANE-SENT-ID: 1\r\n" + MakeMessage("s"));
+  StartWithOldFolder("a");
+  server_.Stop();
+  Change("INBOX", "s", "delete");
+  Change("INBOX", "a", "star");
+  Replay();
+  ASSERT_TRUE(client_->OnDb([this] {
+    return storage::GetMailMetaProvider(account_)->ForgetRemoteIds("INBOX") &&
+           storage::GetSyncProvider(account_)->ForgetRemoteIds("INBOX");
+  }));
+  Restart();
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX"), "a*");
+}
+
+TEST_F(GoneFoldersTest, AStarDoesNotKeepASentMailFromBeingUploaded) {
+  server_.Deliver(kUser, "Sent", MakeMessage("x"));
+  StartWithOldFolder("");
+  auto sent = std::make_shared<entity::MailMeta>();
+  sent->Mailbox = "Sent";
+  sent->RemoteId = "-1";
+  sent->Subject = "s";
+  sent->SentId = "1";
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({sent}); }));
+  Change("Sent", "s", "star");
+  EXPECT_EQ(client_->OnDb([&] { return storage::FindUnsavedSentMails(storage::GetAccountStorage(account_)).size(); }),
+            1u);
 }
 
 }  // namespace
