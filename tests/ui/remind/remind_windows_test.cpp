@@ -147,8 +147,12 @@ class NoticesTest : public WindowTest {
 TEST_F(NoticesTest, TheMainWindowLeadsFromTheCloudPageToTheReminders) {
   ui::GetWindowHooks().show_login_window_for_address = [](auto&&...) {};
   cache::GetAppCloudCache()->SetBinding(1, {.openid = "13800000000"});
+  cache::GetAppCloudCache()->SetRelateEmails({"lin@a.example", "shen@b.example"});
   ui::MainWindow* const main = ui::GetOrCreateMainWindow();
   main->ShowCloudPage({"lin@a.example", "shen@b.example"});
+  bool started = false;  // then the window looks at the cloud account by itself
+  main->AfterFirstPaint([&started] { started = true; });
+  ASSERT_TRUE(RunUntil([&started] { return started; }));
   EXPECT_TRUE(IsShown(main, "lin@a.example"));
   AddAccount("lin@a.example");
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::NewFeaturesWindow>() != nullptr; }));
