@@ -97,8 +97,8 @@ TEST_F(WindowImplBaseTest, EndsByItselfWhenItCannotBeCreated) {
     EXPECT_EQ(window->GetHandle(), 0u);
     EXPECT_EQ(ends, 1);
     platform::RunLoop loop;
-    platform::TaskRunner::Current()->PostDelayed(20, [&loop] {
-      platform::CloseDialogs(0);  // the message
+    platform::TaskRunner::Current()->Post([&loop] {  // behind what the window has posted; a timer may overtake that
+      platform::CloseDialogs(0);                     // the message
       loop.Quit();
     });
     loop.Run();
