@@ -3,12 +3,12 @@
 // Links: engine_harness
 
 #include "bench/support.h"
-#include "quorvane/flow/flow_manager.h"
-#include "quorvane/flow/local_contacts_flow.h"
-#include "quorvane/flow/match_input_contacts_flow.h"
+#include "engine/contacts/local_contacts_flow.h"
+#include "engine/contacts/match_input_contacts_flow.h"
+#include "engine/frame/flow_manager.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
-#include "tests/quorvane/offline_account.h"
+#include "tests/engine/offline_account.h"
 
 namespace {
 

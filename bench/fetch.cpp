@@ -18,8 +18,8 @@ namespace {
 constexpr int kMails = 10'000, kAtOnce = 50, kRounds = 3;
 
 void Fetch(const test::Dovecot& server, size_t expected) {
-  const auto info = std::make_shared<mail::IMAPSessionInfo>("127.0.0.1", "anna", "secret", mail::ConnectionType::Clear,
-                                                            server.imap_port());
+  const auto info = std::make_shared<mail::IMAPSessionInfo>("127.0.0.1", "anna", "secret",
+                                                            entity::ConnectionSecurity::Clear, server.imap_port());
   size_t size = 0;
   int waiting = 0;
   platform::RunLoop loop;

@@ -53,7 +53,7 @@ class Profile {
     auto server = std::make_shared<entity::IMAPServerConfig>();
     server->user = server->pass = "li";
     entity::AccountInfo account;
-    account.meta.type = account.config.Type = 2;
+    account.meta.type = account.config.Type = entity::kImap;
     account.meta.email = account.config.Email = "li" + std::to_string(number) + "@example.com";
     account.meta.data_path = home_ + "/account" + std::to_string(number);
     account.config.IMAPServerConfig = server;

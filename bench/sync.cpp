@@ -9,10 +9,10 @@
 
 #include "bench/stored_mails.h"
 #include "bench/support.h"
+#include "engine/arrival/list_all_imap_mails_task_queue.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_builder.h"
-#include "quorvane/flow/list_all_imap_mails_task_queue.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "storage/search/match_expression.h"
 #include "storage/search/search_provider.h"
 #include "tests/engine_harness/client.h"

@@ -10,8 +10,6 @@
 namespace entity {
 namespace {
 
-enum AccountKind : uint8_t { kWebmail = 1, kImap = 2, kPop = 3, kActiveSync = 4 };
-
 // Calls `read` with the server configuration that receives the account's mail, if it is there.
 template <class Read>
 auto ReadIncoming(const AccountConfig& account, Read read) -> decltype(read(*account.RoravServerConfig)) {

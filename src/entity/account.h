@@ -17,8 +17,8 @@ struct AccountMeta {
   // Chooses a new folder for the account: root/address_number. False, and unchanged, when none is free.
   bool SetDataPathUnder(const std::string& root);
 
-  int64_t id = 0;     // 0: not stored yet
-  uint8_t type = 0;   // 1 webmail, 2 IMAP, 3 POP3, 4 ActiveSync
+  int64_t id = 0;  // 0: not stored yet
+  AccountKind type = kNoAccountKind;
   int32_t valid = 1;  // 1 active, 2 removed from the client with its data kept, 0 deleted
   std::string name, email, data_path;
 };
@@ -33,7 +33,7 @@ struct AccountConfig {
   std::string GetServerDomain() const;  // the mail domain of the host that receives
   bool IsCorporateServer() const;       // IMAP or POP3 at one of the maker's corporate hosts
 
-  uint8_t Type = 0;  // 1 webmail, 2 IMAP, 3 POP3, 4 ActiveSync
+  AccountKind Type = kNoAccountKind;
   std::string Email;
   bool Authentication = true;  // false: the login has to be renewed
   bool Enterprise = false;     // an account of the enterprise mail

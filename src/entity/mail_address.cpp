@@ -4,6 +4,11 @@
 
 namespace entity {
 
+std::string LogAccountKey(AccountKey account) {
+  static constexpr const char* kKinds[] = {"Unknown ", "RORAV ", "IMAP ", "POP3 ", "Exchange "};
+  return kKinds[account.kind < std::size(kKinds) ? account.kind : 0] + std::to_string(account.id);
+}
+
 shared::Json MailAddress::ToJson() const {
   shared::Json result = shared::Json::MakeObject();
   result.Set("mail", mail);

@@ -11,10 +11,14 @@
 
 namespace entity {
 
+// As stored.
+enum AccountKind : uint8_t { kNoAccountKind = 0, kWebmail = 1, kImap = 2, kPop = 3, kActiveSync = 4 };
+
 struct AccountKey {
   int64_t id = 0;
-  uint8_t kind = 0;  // 1 webmail, 2 IMAP, 3 POP3, 4 ActiveSync
+  AccountKind kind = kNoAccountKind;
 };
+std::string LogAccountKey(AccountKey account);  // "IMAP 7"
 
 // Names one stored mail in the whole program.
 struct MailKey {

@@ -46,7 +46,7 @@ MailAttachmentPtr HugeMailAttachment::Clone() const {
   return std::make_shared<HugeMailAttachment>(*this);
 }
 
-MailAttachmentPtr CreateMailAttachmentForAccountType(uint8_t account_kind) {
+MailAttachmentPtr CreateMailAttachmentForAccountType(AccountKind account_kind) {
   switch (account_kind) {
     case 1:
       return std::make_shared<RoravMailAttachment>();

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "entity/mail_address.h"
 #include "shared/json.h"
 
 namespace entity {
@@ -82,6 +83,6 @@ struct HugeMailAttachment : MailAttachment {
 };
 
 // Empty; null for an unknown kind.
-MailAttachmentPtr CreateMailAttachmentForAccountType(uint8_t account_kind);
+MailAttachmentPtr CreateMailAttachmentForAccountType(AccountKind account_kind);
 
 }  // namespace entity

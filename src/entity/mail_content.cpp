@@ -58,7 +58,7 @@ std::shared_ptr<ActiveSyncMailContent> MakeActiveSyncMailContent() {
   return MakeMimeContent<ActiveSyncMailContent>();
 }
 
-MailContentPtr CreateMailContentForAccountType(uint8_t account_kind) {
+MailContentPtr CreateMailContentForAccountType(AccountKind account_kind) {
   switch (account_kind) {
     case 1:
       return std::make_shared<RoravMailContent>();

@@ -4,6 +4,8 @@
 #include <memory>
 #include <string>
 
+#include "entity/mail_address.h"
+
 namespace entity {
 
 // One body part. Made shared, as the class of its account kind.
@@ -40,7 +42,7 @@ struct ActiveSyncMailContent : IMFMailContent {
 };
 
 // Empty, "utf-8", "7bit"; null for an unknown kind.
-MailContentPtr CreateMailContentForAccountType(uint8_t account_kind);
+MailContentPtr CreateMailContentForAccountType(AccountKind account_kind);
 std::shared_ptr<ActiveSyncMailContent> MakeActiveSyncMailContent();
 
 }  // namespace entity

@@ -14,7 +14,6 @@ namespace shared {
 namespace {
 
 constexpr uint8_t kPlainText = 0, kHtml = 1;
-constexpr uint8_t kWebmail = 1;
 
 std::string Format(const platform::CalendarTime& time) {
   char text[64];
@@ -68,7 +67,7 @@ Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool transl
   json.Set("subject", meta.Subject);
   json.Set("starred", meta.Starred);
   json.Set("atMe", meta.IsAtMe());
-  if (meta.account_kind == kWebmail && meta.HasAttachments) json.Set("hasRoravAttachment", true);
+  if (meta.account_kind == entity::kWebmail && meta.HasAttachments) json.Set("hasRoravAttachment", true);
   json.Set("requestReadReceipt", meta.WantsReadReceipt());
   json.Set("readReceiptStatus", meta.DispositionNotifycationSent);
   json.Set("accountId", meta.account_id);

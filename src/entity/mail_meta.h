@@ -30,15 +30,24 @@ struct RoravMailReferenceInfo : shared::JsonSeriable {
   int32_t Type = 0;  // 1 reply, 2 forward, 3 restore, 4 re-edit; 10502, 10503, 10505, 10599 meetings
 };
 
+// What MailMeta::RemoteId says of a mail whose id on the server is not known; see storage/mail/server_ids.h.
+inline constexpr char kIdOnItsWay[] = "-1";    // the server has it or is getting it
+inline constexpr char kToBeUploaded[] = "-2";  // only here, to be uploaded or sent
+inline constexpr char kIdLost[] = "-3";        // belongs to a server folder, but its id was never known or is void
+inline constexpr char kOnlyHere[] = "-4";      // on purpose: a backup, an imported file
+
+// Of mails that came from the earlier product or outlived their server. As stored.
+enum ImportState : int32_t { kNotImported = 0, kQueuedForUpload = 1, kNotReconciled = 2, kNothingToUpload = 3 };
+
 // One row of MailMeta. What the account's kind has no column for keeps its default.
 struct MailMeta {
-  int64_t LocalId = 0;       // 0: not stored yet
-  std::string RemoteId;      // see storage/mail/server_ids.h
-  int64_t account_id = 0;    // filled by the provider
-  uint8_t account_kind = 0;  // likewise
-  int64_t OrigDate = 0;      // Date header
-  int64_t ReceivedDate = 0;  // lists show it and sort by it
-  int64_t DeleteDate = 0;    // when it came into the deleted-items folder, else 0
+  int64_t LocalId = 0;                        // 0: not stored yet
+  std::string RemoteId;                       // see storage/mail/server_ids.h
+  int64_t account_id = 0;                     // filled by the provider
+  AccountKind account_kind = kNoAccountKind;  // likewise
+  int64_t OrigDate = 0;                       // Date header
+  int64_t ReceivedDate = 0;                   // lists show it and sort by it
+  int64_t DeleteDate = 0;                     // when it came into the deleted-items folder, else 0
   int64_t Size = 0;
   int32_t DispositionNotifycationSent = 0;  // 0 open, 1 sent, 2 failed, 3 declined, 4 already read when listed
   bool HasAttachments = false;
@@ -56,13 +65,15 @@ struct MailMeta {
   std::string PreferredCharset;
   std::shared_ptr<const RoravMailReferenceInfo> RoravReferenceInfo;
   std::string ASMessageClass;
-  int32_t Imported = 0;     // 0 ordinary, 2 not reconciled, 1 queued for upload, 3 nothing to upload
+  ImportState Imported = kNotImported;
   std::string ViduduzeTag;  // JSON: a dictionary or a list of tag names
   std::shared_ptr<const MailExtraInfo> ExtraInfos;
   std::string SentId;
   int64_t LocalReceivedDate = 0;
 
   MailKey key() const { return {account_id, LocalId}; }
+  // False: it is only here, and exempt from every comparison with the server.
+  bool BelongsToServer() const { return Imported <= kQueuedForUpload; }
 
   // The extra information. The setters replace the record, so a copy of a mail never changes its source.
   bool IsAtMe() const { return ExtraInfos && ExtraInfos->at_me; }

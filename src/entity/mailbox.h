@@ -4,27 +4,52 @@
 #include <string>
 #include <vector>
 
+#include "entity/mail_address.h"
+
 namespace entity {
 
+// As stored. The negative ones are folders that only the client has.
+enum MailboxType : int32_t {
+  kUnclassified = 0,
+  kInbox = 1,
+  kDrafts = 2,
+  kSent = 3,
+  kDeletedItems = 4,
+  kSpam = 5,
+  kVirus = 6,
+  kAdvertisements = 7,
+  kPopDeletedItems = 15,
+  kSubscriptions = 18,
+  kUserFolder = 20,
+  kStarred = -5,  // shows mails of other folders
+  kOutbox = -10,
+  kLocalDrafts = -20,
+  kLocalTemporary = -21,
+  kLocalRecycleBin = -22,
+};
+
+// Where a folder is. As stored; any other value is not listed.
+enum MailboxState : uint8_t {
+  kMadeHere = 0,
+  kOnServer = 3,
+  kNotOnServer = 4,
+  kAwaitsServerId = 5,  // a webmail folder of the earlier product
+  kHidden = 6,          // or locked
+};
+
 // One row of Mailbox.
-//
-// Type: 1 inbox, 2 drafts, 3 sent, 4 deleted items, 5 spam, 6 virus, 7 advertisements, 15 deleted (POP3),
-// 18 subscriptions, 20 folder of the user, -5 starred (virtual), -10 outbox, -20 local drafts, -21 local temporary,
-// -22 local recycle bin, 0 not classified.
-// SyncState: 0 as the client made it, 3 on the server, 4 only here, 5 webmail folder of the earlier product that waits
-// for its server id, 6 hidden or locked; any other value is not listed.
 struct Mailbox {
   bool IsTopLevel() const;  // ActiveSync: "0" is the top, too
   bool IsRemindOn() const;
   std::string Delimiter() const;  // IMAP: the character after Parent in Id; "" at the top
 
   int64_t account_id = 0;
-  uint8_t account_kind = 0;
+  AccountKind account_kind = kNoAccountKind;
   std::string Id;      // server path (IMAP), server id (ActiveSync), number (webmail, POP3), fixed local id
   std::string Parent;  // "" at the top
   std::string DisplayName;
-  int32_t Type = 0;
-  uint8_t SyncState = 0;
+  MailboxType Type = kUnclassified;
+  MailboxState SyncState = kMadeHere;
   int32_t Remind = 0;      // 2 on, 3 off, else on for the inbox only
   int32_t UIFlags = 2;     // 2, and 1 more for every mailbox but the inbox
   bool Selectable = true;  // false: holds folders, no mail
@@ -36,14 +61,29 @@ struct Mailbox {
 using Mailboxes = std::vector<Mailbox>;
 std::string ToText(const Mailbox& mailbox);  // for the log: <Mailbox account: 7, mailbox:INBOX, name:收件箱>
 
+// What the user did to a mail. As stored.
+enum SyncType : uint8_t {
+  kStarMail = 1,
+  kUnstarMail,
+  kReadMail,
+  kUnreadMail,
+  kDeleteMail,
+  kMoveMail,
+  kSaveDraft,
+  kMarkReplied
+};
+
 // Fields are columns of Sync.
 struct SyncInfo {
   int64_t account_id = 0;
-  uint8_t account_kind = 0;
+  AccountKind account_kind = kNoAccountKind;
   int64_t LocalId = 0, MailId = 0;
   std::string RemoteId, Mailbox, MailboxDest;
-  uint8_t Type = 0;  // 1 star, 2 unstar, 3 read, 4 unread, 5 delete, 6 move to MailboxDest, 7 save a draft, 8 replied
+  SyncType Type = {};
 };
+inline bool IsLeaving(const SyncInfo& change) {
+  return change.Type == kDeleteMail || change.Type == kMoveMail;
+}
 
 // Columns of Automator.
 struct Automator {

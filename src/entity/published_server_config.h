@@ -3,16 +3,21 @@
 #include <cstdint>
 #include <string>
 
-// The mail servers that somebody published for a mail domain. security: 0 none, 1 SSL/TLS, 2 STARTTLS. account_type 2:
+#include "entity/server_config.h"
+
+// The mail servers that somebody published for a mail domain. account_type 2:
 // the login name is the part of the address before its "@". count: how much speaks for it; -1, there is none.
 struct ServerConfig {
   std::string imap_server;
-  int32_t imap_port = 0, imap_security = 0, imap_account_type = 0, imap_count = -1;
+  entity::ConnectionSecurity imap_security = entity::ConnectionSecurity::Clear;
+  int32_t imap_port = 0, imap_account_type = 0, imap_count = -1;
   std::string pop3_server;
-  int32_t pop3_port = 0, pop3_security = 0, pop3_account_type = 0, pop3_count = -1;
+  entity::ConnectionSecurity pop3_security = entity::ConnectionSecurity::Clear;
+  int32_t pop3_port = 0, pop3_account_type = 0, pop3_count = -1;
   std::string exchange_server, exchange_server_tail;  // the second: its Windows domain
   int32_t exchange_port = 0, exchange_account_type = 0, exchange_count = -1;
   bool exchange_ssl = false;
   std::string smtp_server;
-  int32_t smtp_port = 0, smtp_security = 0, smtp_account_type = 0, smtp_count = -1;
+  entity::ConnectionSecurity smtp_security = entity::ConnectionSecurity::Clear;
+  int32_t smtp_port = 0, smtp_account_type = 0, smtp_count = -1;
 };

@@ -39,7 +39,7 @@ shared::Json MailServerConfig::ToCommonJson() const {
   shared::Json result;
   SetCredentials(&result, user, pass);
   result.Set("port", port);
-  result.Set("sslType", sslType);
+  result.Set("sslType", static_cast<int32_t>(sslType));
   result.Set("verifyMethod", verifyMethod);
   return result;
 }

@@ -10,9 +10,12 @@
 // as "refreshToken".
 namespace entity {
 
+// As stored.
+enum class ConnectionSecurity : uint8_t { Clear = 0, TLS = 1, StartTLS = 2 };
+
 // What IMAP, POP3 and SMTP have in common.
 struct MailServerConfig : shared::JsonSeriable {
-  uint8_t sslType = 1;       // 0 none, 1 SSL/TLS, 2 STARTTLS
+  ConnectionSecurity sslType = ConnectionSecurity::TLS;
   uint8_t verifyMethod = 0;  // 0 password, 1 OAuth token
   uint16_t port = 0;
   std::string host, user, pass;

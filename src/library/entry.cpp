@@ -1,5 +1,7 @@
 #include "library/entry.h"
 
+#include "engine/application/application.h"
+#include "engine/application/startup_state.h"
 #include "library/frontend.h"
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
@@ -8,8 +10,6 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
-#include "quorvane/application/application.h"
-#include "quorvane/application/startup_state.h"
 #include "shared/ini_file.h"
 #include "shared/paths.h"
 #include "shared/win.h"

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "model/settings/application_hooks.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "platform/web/web_engine.h"
@@ -9,8 +11,6 @@
 #include "platform/window/desktop_loop.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/screen.h"
-#include "quorvane/application/application_hooks.h"
-#include "quorvane/config/config_service_manager.h"
 #include "shared/paths.h"
 #include "shared/version.h"
 #include "ui/application/html_loader.h"

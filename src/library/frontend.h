@@ -1,6 +1,6 @@
 #pragma once
 
-#include "quorvane/application/application.h"
+#include "engine/application/application.h"
 
 namespace library {
 

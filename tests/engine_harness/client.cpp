@@ -1,17 +1,18 @@
 #include "tests/engine_harness/client.h"
 
+#include "engine/accounts/account_life_span.h"
+#include "engine/application/connect_rooms.h"
+#include "engine/application/lifespan_works.h"
+#include "engine/application/startup_works.h"
+#include "engine/folders/mailbox_util.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/system/disk_activity.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
-#include "quorvane/account/account_life_span.h"
-#include "quorvane/account/session_info.h"
-#include "quorvane/application/lifespan_works.h"
-#include "quorvane/application/startup_works.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/statistic/statistics.h"
-#include "qx/cache/mailbox_cache_util.h"
-#include "qx/storage/mailbox_util.h"
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "shared/version.h"
@@ -24,20 +25,18 @@
 namespace test {
 namespace {
 
-enum AccountKind : uint8_t { kIMAP = 2, kPOP3 = 3 };
-
 template <class Config>
 std::shared_ptr<const Config> MakeServerConfig(uint16_t port, const std::string& user, const std::string& password) {
   auto config = std::make_shared<Config>();
   config->host = "127.0.0.1";
   config->port = port;
-  config->sslType = 0;
+  config->sslType = entity::ConnectionSecurity::Clear;
   config->user = user;
   config->pass = password;
   return config;
 }
 
-entity::AccountInfo MakeAccount(AccountKind kind, const std::string& user, const std::string& password,
+entity::AccountInfo MakeAccount(entity::AccountKind kind, const std::string& user, const std::string& password,
                                 const Postfix* sending) {
   entity::AccountInfo account;
   account.meta.type = account.config.Type = kind;
@@ -48,16 +47,16 @@ entity::AccountInfo MakeAccount(AccountKind kind, const std::string& user, const
   return account;
 }
 
-int TypeOfFolder(const mail::IMAPFolder& folder) {
-  constexpr std::pair<uint32_t, int> kTypes[] = {{mail::kFolderInbox, 1},
-                                                 {mail::kFolderDrafts, 2},
-                                                 {mail::kFolderSent, 3},
-                                                 {mail::kFolderTrash, 4},
-                                                 {mail::kFolderSpam, 5}};
+entity::MailboxType TypeOfFolder(const mail::IMAPFolder& folder) {
+  constexpr std::pair<uint32_t, entity::MailboxType> kTypes[] = {{mail::kFolderInbox, entity::kInbox},
+                                                                 {mail::kFolderDrafts, entity::kDrafts},
+                                                                 {mail::kFolderSent, entity::kSent},
+                                                                 {mail::kFolderTrash, entity::kDeletedItems},
+                                                                 {mail::kFolderSpam, entity::kSpam}};
   for (const auto& [flag, type] : kTypes) {
     if (folder.flags & flag) return type;
   }
-  return 20;
+  return entity::kUserFolder;
 }
 
 // Stores a new account as one that is away, so that it can enter the running client. 0: failed.
@@ -85,6 +84,7 @@ Client::Client(const std::string& profile, const MakeLoop& make_loop)
 
 void Client::Start() {
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+  qx::ConnectRooms();
   std::string reason;
   ASSERT_TRUE(qx::OpenWorks(qx::GetLifespanWorks(), &reason)) << reason;
   ASSERT_TRUE(RunUntil([] { return config::GetAppConfigService() != nullptr; }));  // comes with all that was loaded
@@ -115,7 +115,7 @@ size_t Client::CountAnswers() const {
 
 int64_t Client::AddIMAPAccount(uint16_t port, const std::string& user, const std::string& password,
                                const Postfix* sending) {
-  entity::AccountInfo account = MakeAccount(kIMAP, user, password, sending);
+  entity::AccountInfo account = MakeAccount(entity::kImap, user, password, sending);
   account.config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(port, user, password);
   const int64_t id = AddAccount(std::move(account));
   StoreServerFolders(id);
@@ -124,7 +124,7 @@ int64_t Client::AddIMAPAccount(uint16_t port, const std::string& user, const std
 
 int64_t Client::AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
                               const Postfix* sending) {
-  entity::AccountInfo account = MakeAccount(kPOP3, user, password, sending);
+  entity::AccountInfo account = MakeAccount(entity::kPop, user, password, sending);
   account.config.POPServerConfig = MakeServerConfig<entity::POPServerConfig>(server.pop3_port(), user, password);
   return AddAccount(std::move(account));
 }
@@ -161,7 +161,7 @@ void Client::StoreServerFolders(int64_t account) {
       mailbox.DisplayName = folder.GetDisplayName();
       mailbox.Type = TypeOfFolder(folder);
       mailbox.Selectable = folder.IsSelectable();
-      mailbox.SyncState = 3;
+      mailbox.SyncState = entity::kOnServer;
       return storage::GetMailboxProvider(account)->InsertMailbox(mailbox);
     });
   }));

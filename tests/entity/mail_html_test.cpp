@@ -30,7 +30,7 @@ std::shared_ptr<entity::Mail> MakeMail(std::initializer_list<std::pair<uint8_t, 
   mail->meta = std::make_shared<entity::MailMeta>();
   mail->meta->LocalId = 9;
   for (const auto& [type, body] : bodies) {
-    auto content = entity::CreateMailContentForAccountType(2);
+    auto content = entity::CreateMailContentForAccountType(entity::kImap);
     content->ContentType = type;
     content->OrigBody = std::make_shared<std::string>(body);
     mail->contents.push_back(std::move(content));

@@ -10,7 +10,7 @@ namespace shared {
 namespace {
 
 entity::MailAttachmentPtr MakeAttachment(std::string name, std::string type) {
-  auto attachment = entity::CreateMailAttachmentForAccountType(2);
+  auto attachment = entity::CreateMailAttachmentForAccountType(entity::kImap);
   attachment->Name = std::move(name);
   attachment->ContentType = std::move(type);
   return attachment;
@@ -21,7 +21,7 @@ TEST(MailJsonTest, MailsAsPagesReadThem) {
   mail.meta = std::make_shared<entity::MailMeta>();
   mail.meta->account_id = 7;
   mail.meta->LocalId = 9007199254740993;
-  mail.meta->account_kind = 2;
+  mail.meta->account_kind = entity::kImap;
   mail.meta->ReceivedDate = platform::FromLocal({.year = 2024, .month = 5, .day = 1, .hour = 9, .minute = 30});
   mail.meta->Subject = "</script>";
   mail.meta->Froms = {"Li", "li@example.com"};
@@ -77,7 +77,7 @@ TEST(MailJsonTest, AttachmentsHaveNamesAndAddresses) {
 
 TEST(MailJsonTest, ContentIsReadyWhenThePageCanShowIt) {
   const auto part = [](uint8_t type, bool body) {
-    auto content = entity::CreateMailContentForAccountType(2);
+    auto content = entity::CreateMailContentForAccountType(entity::kImap);
     content->ContentType = type;
     if (body) content->OrigBody = std::make_shared<std::string>();
     return content;

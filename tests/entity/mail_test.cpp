@@ -53,7 +53,7 @@ TEST(MailMetaTest, ReadReceiptsAreNotOwedToFakes) {
 }
 
 TEST(MailContentTest, BodiesComeBackFromTheirStoredForm) {
-  const MailContentPtr content = CreateMailContentForAccountType(2);
+  const MailContentPtr content = CreateMailContentForAccountType(entity::kImap);
   const std::string text(100000, 'x');
   content->OrigBody = std::make_shared<std::string>(text);
   const MailContentPtr copy = content->Clone();
@@ -77,7 +77,7 @@ TEST(MailContentTest, BodiesComeBackFromTheirStoredForm) {
 }
 
 TEST(MailContentTest, ASmallStreamDoesNotBecomeGigabytes) {
-  const MailContentPtr content = CreateMailContentForAccountType(1);
+  const MailContentPtr content = CreateMailContentForAccountType(entity::kWebmail);
   content->OrigBody = std::make_shared<std::string>((64 << 20) + 1, '\0');
   content->CompressBody(nullptr);
   ASSERT_EQ(content->CompressType, 1);
@@ -90,9 +90,10 @@ TEST(MailContentTest, ASmallStreamDoesNotBecomeGigabytes) {
 TEST(MailTest, CopiesAreDeepAndKeepTheirClass) {
   Mail mail;
   mail.meta = std::make_shared<MailMeta>();
-  mail.contents = {CreateMailContentForAccountType(2), MakeActiveSyncMailContent()};
+  mail.contents = {CreateMailContentForAccountType(entity::kImap), MakeActiveSyncMailContent()};
   mail.contents[1]->ContentType = 2;
-  for (uint8_t kind = 1; kind <= 4; ++kind) mail.attachments.push_back(CreateMailAttachmentForAccountType(kind));
+  for (const entity::AccountKind kind : {entity::kWebmail, entity::kImap, entity::kPop, entity::kActiveSync})
+    mail.attachments.push_back(CreateMailAttachmentForAccountType(kind));
   mail.attachments[0]->AttachmentType = 1;
   mail.huge_attachments.push_back(std::make_shared<HugeMailAttachment>());
   EXPECT_EQ(mail.GetAttachmentsOfType1().size(), 1u);
@@ -138,11 +139,12 @@ TEST(MailTest, TheBodyAsHtml) {
 }
 
 TEST(MailboxTest, PlaceInTheTree) {
-  Mailbox mailbox{.account_id = 7, .account_kind = 2, .Id = "收件箱/a", .Parent = "收件箱", .DisplayName = "a"};
+  Mailbox mailbox{
+      .account_id = 7, .account_kind = entity::kImap, .Id = "收件箱/a", .Parent = "收件箱", .DisplayName = "a"};
   EXPECT_EQ(mailbox.Delimiter(), "/");
   EXPECT_FALSE(mailbox.IsTopLevel());
   EXPECT_EQ(ToText(mailbox), "<Mailbox account: 7, mailbox:收件箱/a, name:a>");
-  mailbox = {.account_kind = 4, .Id = "5", .Parent = "0", .Type = 1};
+  mailbox = {.account_kind = entity::kActiveSync, .Id = "5", .Parent = "0", .Type = entity::kInbox};
   EXPECT_TRUE(mailbox.IsTopLevel());
   EXPECT_TRUE(mailbox.IsRemindOn());
   mailbox.Remind = 3;

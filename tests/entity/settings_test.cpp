@@ -107,7 +107,7 @@ TEST_F(SettingsTest, MigrationContexts) {
 
 TEST_F(SettingsTest, AccountsAnswerFromTheirServer) {
   AccountConfig account;
-  account.Type = 2;
+  account.Type = entity::kImap;
   account.Email = "li@example.com";
   EXPECT_FALSE(account.HasCredentials());
   auto imap = std::make_shared<IMAPServerConfig>();

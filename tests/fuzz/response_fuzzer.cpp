@@ -54,7 +54,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       for (const mail::IMAPValue& value : response) {
         seen += value.text + "|" + std::to_string(value.list.size());
         mail::IMAPMessage message;
-        if (mail::ReadBodyStructure(value, &message.structure)) message.ToMail({1, 2}, "INBOX");
+        if (mail::ReadBodyStructure(value, &message.structure)) message.ToMail({1, entity::kImap}, "INBOX");
       }
     }
     seen += std::to_string(found.RangesCount()) + (reader.malformed() ? "malformed" : "");

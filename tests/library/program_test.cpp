@@ -66,13 +66,13 @@ class ProgramTest : public testing::Test {
   }
 
   // Stores one account for each kind, before the program runs. Their folders.
-  std::vector<std::string> AddAccounts(const std::vector<uint8_t>& kinds) {
+  std::vector<std::string> AddAccounts(const std::vector<entity::AccountKind>& kinds) {
     const platform::ExitManager exit_manager;
     shared::RegisterPathProvider(root_ + "/data");
     storage::MainStorage* main = storage::MainStorage::GetInstance();
     EXPECT_TRUE(main->Initialize());
     std::vector<std::string> folders;
-    for (const uint8_t kind : kinds) {
+    for (const entity::AccountKind kind : kinds) {
       entity::AccountInfo account;
       account.meta.type = account.config.Type = kind;
       account.meta.email = account.config.Email = "li" + std::to_string(folders.size()) + "@example.com";
@@ -152,7 +152,8 @@ TEST_F(ProgramTest, StartsAgainAfterAKillAtAnyMoment) {
 }
 
 TEST_F(ProgramTest, AccountsThatCannotBeLoadedKeepTheirDataAndStopNobody) {
-  const auto folders = AddAccounts({1, 2, 3, 4, 2, 3});  // every kind, and two more
+  const auto folders = AddAccounts({entity::kWebmail, entity::kImap, entity::kPop, entity::kActiveSync, entity::kImap,
+                                    entity::kPop});  // every kind, and two more
   const std::string database = folders[4] + "/mail.db", good = test::ReadText(database), damaged(good.size(), 'x');
   test::WriteText(database, damaged);
   ASSERT_TRUE(platform::MovePath(folders[5], home_ / "away"));

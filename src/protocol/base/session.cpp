@@ -69,7 +69,7 @@ ErrorCode Session::Connect() {
   }
   if (!stream_) return ErrorCode::Connection;
   stream_->SetTimeout(services.answer);
-  return info_->connection() == ConnectionType::TLS ? StartTls() : ErrorCode::None;
+  return info_->connection() == entity::ConnectionSecurity::TLS ? StartTls() : ErrorCode::None;
 }
 
 ErrorCode Session::StartTls() {
@@ -78,7 +78,7 @@ ErrorCode Session::StartTls() {
   if (encrypted_) return ErrorCode::None;
   Disconnect();
   if (result == BlockingStream::Result::BadCertificate) return ErrorCode::Certificate;
-  const bool upgrade_failed = info_->connection() == ConnectionType::StartTLS &&
+  const bool upgrade_failed = info_->connection() == entity::ConnectionSecurity::StartTLS &&
                               result != BlockingStream::Result::TimedOut && result != BlockingStream::Result::Cancelled;
   return upgrade_failed ? ErrorCode::TLSNotAvailable : ErrorCode::Connection;
 }

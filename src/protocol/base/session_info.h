@@ -4,19 +4,20 @@
 #include <memory>
 #include <string>
 
+#include "entity/server_config.h"
+
 namespace mail {
 
 enum class ServerKind { IMAP = 1, POP3 = 2, SMTP = 3 };
 const char* ServerKindName(ServerKind kind);  // "IMAP", "POP3", "SMTP"
-enum class ConnectionType { Clear = 1, StartTLS = 2, TLS = 4 };
 constexpr int kAuthTypeOAuth = 512;
 
 // Where and as whom to log in. Made from the account's settings for each operation; never keep it, passwords change.
 // Nobody changes it once an operation has it.
 class SessionInfo {
  public:
-  SessionInfo(ServerKind kind, std::string host, std::string user, std::string password, ConnectionType connection,
-              uint16_t port)
+  SessionInfo(ServerKind kind, std::string host, std::string user, std::string password,
+              entity::ConnectionSecurity connection, uint16_t port)
       : kind_(kind),
         host_(std::move(host)),
         user_(std::move(user)),
@@ -33,7 +34,7 @@ class SessionInfo {
   const std::string& user() const { return user_; }
   const std::string& password() const { return password_; }
   const std::string& oauth_token() const { return oauth_token_; }
-  ConnectionType connection() const { return connection_; }
+  entity::ConnectionSecurity connection() const { return connection_; }
   uint16_t port() const { return port_; }
   int auth_type() const { return auth_type_; }
   bool uses_oauth() const { return auth_type_ == kAuthTypeOAuth; }
@@ -44,22 +45,25 @@ class SessionInfo {
  private:
   ServerKind kind_;
   std::string host_, user_, password_, oauth_token_;
-  ConnectionType connection_;
+  entity::ConnectionSecurity connection_;
   uint16_t port_;
   int auth_type_ = 0;
 };
 using SessionInfoPtr = std::shared_ptr<const SessionInfo>;
 
 struct IMAPSessionInfo : SessionInfo {
-  IMAPSessionInfo(std::string host, std::string user, std::string password, ConnectionType connection, uint16_t port)
+  IMAPSessionInfo(std::string host, std::string user, std::string password, entity::ConnectionSecurity connection,
+                  uint16_t port)
       : SessionInfo(ServerKind::IMAP, std::move(host), std::move(user), std::move(password), connection, port) {}
 };
 struct POPSessionInfo : SessionInfo {
-  POPSessionInfo(std::string host, std::string user, std::string password, ConnectionType connection, uint16_t port)
+  POPSessionInfo(std::string host, std::string user, std::string password, entity::ConnectionSecurity connection,
+                 uint16_t port)
       : SessionInfo(ServerKind::POP3, std::move(host), std::move(user), std::move(password), connection, port) {}
 };
 struct SMTPSessionInfo : SessionInfo {
-  SMTPSessionInfo(std::string host, std::string user, std::string password, ConnectionType connection, uint16_t port)
+  SMTPSessionInfo(std::string host, std::string user, std::string password, entity::ConnectionSecurity connection,
+                  uint16_t port)
       : SessionInfo(ServerKind::SMTP, std::move(host), std::move(user), std::move(password), connection, port) {}
 };
 

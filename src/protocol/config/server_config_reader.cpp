@@ -4,19 +4,22 @@ namespace {
 
 using shared::Json;
 
-enum Security { kClear = 0, kTLS = 1, kStartTLS = 2 };
+using entity::ConnectionSecurity;
 
 struct Fields {
   std::string* server;
-  int32_t *port, *security, *account_type, *count;
+  entity::ConnectionSecurity* security;
+  int32_t *port, *account_type, *count;
 };
 
-int32_t ParseSecurity(ServerConfigFormat format, const Json& entry) {
+ConnectionSecurity ParseSecurity(ServerConfigFormat format, const Json& entry) {
   if (format == ServerConfigFormat::kDomainQuery) {
-    return entry.Get("s_ssl", false) ? kTLS : entry.Get("starttls", false) ? kStartTLS : kClear;
+    return entry.Get("s_ssl", false)      ? ConnectionSecurity::TLS
+           : entry.Get("starttls", false) ? ConnectionSecurity::StartTLS
+                                          : ConnectionSecurity::Clear;
   }
   const int32_t flag = entry.Get("flag", 1);
-  return flag == 2 ? kTLS : flag == 3 ? kStartTLS : kClear;
+  return flag == 2 ? ConnectionSecurity::TLS : flag == 3 ? ConnectionSecurity::StartTLS : ConnectionSecurity::Clear;
 }
 
 void ParseMailServer(ServerConfigFormat format, const Json* entry, const Fields& fields) {
@@ -48,11 +51,11 @@ bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConf
   if (!object.IsObject()) return false;
   ServerConfig& c = *config;
   ParseMailServer(format, object.Find("imap"),
-                  {&c.imap_server, &c.imap_port, &c.imap_security, &c.imap_account_type, &c.imap_count});
+                  {&c.imap_server, &c.imap_security, &c.imap_port, &c.imap_account_type, &c.imap_count});
   ParseMailServer(format, object.Find("pop3"),
-                  {&c.pop3_server, &c.pop3_port, &c.pop3_security, &c.pop3_account_type, &c.pop3_count});
+                  {&c.pop3_server, &c.pop3_security, &c.pop3_port, &c.pop3_account_type, &c.pop3_count});
   ParseMailServer(format, object.Find("smtp"),
-                  {&c.smtp_server, &c.smtp_port, &c.smtp_security, &c.smtp_account_type, &c.smtp_count});
+                  {&c.smtp_server, &c.smtp_security, &c.smtp_port, &c.smtp_account_type, &c.smtp_count});
   ParseExchange(object.Find("exchange"), config);
   const bool receives = !c.imap_server.empty() || !c.pop3_server.empty();
   return (receives && !c.smtp_server.empty()) || !c.exchange_server.empty();

@@ -50,7 +50,7 @@ ErrorCode IMAPSession::Greet() {
   logged_in_ = greeting[1].Is("PREAUTH");
   if (!logged_in_ && !greeting[1].Is("OK")) return ErrorCode::Parse;
   ErrorCode code = AskCapabilities();
-  if (code != ErrorCode::None || info().connection() != ConnectionType::StartTLS) return code;
+  if (code != ErrorCode::None || info().connection() != entity::ConnectionSecurity::StartTLS) return code;
 
   // After PREAUTH there is no way to TLS, which somebody on the line could make use of.
   if (logged_in_ || !Has("STARTTLS")) return ErrorCode::TLSNotAvailable;

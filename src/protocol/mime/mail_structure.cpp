@@ -80,7 +80,7 @@ std::string GetParameter(const Part& part, const char* name) {
   return found == part.parameters.end() ? "" : found->second;
 }
 
-entity::MailContentPtr MakeContent(const Part& part, uint8_t account_kind, ContentType type) {
+entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account_kind, ContentType type) {
   entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_kind);
   if (!content) content = std::make_shared<entity::IMFMailContent>();
   content->ContentType = type;
@@ -101,7 +101,7 @@ entity::MailContentPtr MakeContent(const Part& part, uint8_t account_kind, Conte
   return content;
 }
 
-entity::MailAttachmentPtr MakeAttachment(const Part& part, uint8_t account_kind) {
+entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind account_kind) {
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
   const bool is_message = platform::EqualsIgnoringCase(part.type, "message/rfc822");
@@ -126,7 +126,7 @@ entity::MailAttachmentPtr MakeAttachment(const Part& part, uint8_t account_kind)
 }  // namespace
 
 void FillMailFromStructure(
-    const Part& root, uint8_t account_kind, entity::Mail* mail,
+    const Part& root, entity::AccountKind account_kind, entity::Mail* mail,
     const std::function<void(const Part&, entity::MailContent*, entity::MailAttachment*)>& made) {
   const std::vector<Leaf> leaves = CollectLeaves(root);
   const bool has_text =

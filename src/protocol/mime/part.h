@@ -45,7 +45,7 @@ Part ParseStructure(std::string_view message);
 // Adds a content or an attachment record of the account's kind to the mail for each leaf, without data.
 // made: called with the part and the record that was made.
 void FillMailFromStructure(
-    const Part& root, uint8_t account_kind, entity::Mail* mail,
+    const Part& root, entity::AccountKind account_kind, entity::Mail* mail,
     const std::function<void(const Part&, entity::MailContent*, entity::MailAttachment*)>& made = {});
 
 }  // namespace mime

@@ -57,7 +57,7 @@ std::vector<File> NameFiles(const std::vector<TNEFContent::File>& files) {
   return named;
 }
 
-entity::MailAttachmentPtr MakeAttachment(const File& file, uint8_t account_kind, const std::string& path) {
+entity::MailAttachmentPtr MakeAttachment(const File& file, entity::AccountKind account_kind, const std::string& path) {
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
   attachment->AttachmentType = file.content_id.empty() ? 2 : 1;
@@ -69,7 +69,7 @@ entity::MailAttachmentPtr MakeAttachment(const File& file, uint8_t account_kind,
   return attachment;
 }
 
-entity::MailContentPtr MakeContent(std::string_view body, uint8_t account_kind, uint8_t type) {
+entity::MailContentPtr MakeContent(std::string_view body, entity::AccountKind account_kind, uint8_t type) {
   entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_kind);
   if (!content) content = std::make_shared<entity::IMFMailContent>();
   content->ContentType = type;

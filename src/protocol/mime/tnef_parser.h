@@ -15,7 +15,7 @@ bool IsTNEFContentType(std::string_view type);  // "application/ms-tnef", "appli
 class TNEFParser {
  public:
   // mail: gets no body of a kind that it has already; null: it has none.
-  TNEFParser(std::string_view data, uint8_t account_kind, const entity::Mail* mail = nullptr)
+  TNEFParser(std::string_view data, entity::AccountKind account_kind, const entity::Mail* mail = nullptr)
       : data_(data), account_kind_(account_kind), mail_(mail) {}
   // Writes the files into folder, which it makes. False: nothing is written, keep the packed part.
   bool Unpack(const std::string& folder, std::vector<entity::MailAttachmentPtr>* attachments,
@@ -23,7 +23,7 @@ class TNEFParser {
 
  private:
   const std::string_view data_;
-  const uint8_t account_kind_;
+  const entity::AccountKind account_kind_;
   const entity::Mail* const mail_;
 };
 

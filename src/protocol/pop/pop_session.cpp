@@ -89,7 +89,7 @@ ErrorCode POPSession::Greet() {
   make_reader();
   ErrorCode code = ReadAnswer(ErrorCode::Connection, nullptr);
   if (code == ErrorCode::None) code = AskCapabilities();
-  if (code != ErrorCode::None || info().connection() != ConnectionType::StartTLS) return code;
+  if (code != ErrorCode::None || info().connection() != entity::ConnectionSecurity::StartTLS) return code;
   // Whether it is announced or not: some servers have no CAPA.
   code = Command("STLS", ErrorCode::TLSNotAvailable);
   if (code != ErrorCode::None) return code;

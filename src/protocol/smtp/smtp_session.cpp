@@ -85,7 +85,7 @@ ErrorCode SMTPSession::Greet() {
     return ErrorCode::Connection;
   }
   code = SayHello();
-  if (code != ErrorCode::None || info().connection() != ConnectionType::StartTLS) return code;
+  if (code != ErrorCode::None || info().connection() != entity::ConnectionSecurity::StartTLS) return code;
 
   if (!extensions_.contains("STARTTLS")) return ErrorCode::TLSNotAvailable;
   code = Command("STARTTLS", &reply);

@@ -2,7 +2,6 @@
 #include "platform/base/log.h"
 #include "storage/account/account_storage.h"
 #include "storage/account/vfs.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/attachment_files.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
@@ -16,16 +15,13 @@
 namespace storage {
 namespace {
 
-enum Imported { kQueuedForUpload = 1, kNotReconciled = 2, kNothingToUpload = 3 };
-enum SyncState : uint8_t { kOnServer = 3, kOnlyHere = 4 };
-
 // Whether a mail lies there that the user has moved in, and that the server still has elsewhere.
 bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, bool* found) {
   std::vector<entity::SyncInfo> changes;
   if (!storage->sync_provider()->ReadAll(&changes)) return false;
   *found = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
     entity::MailMetaPtr mail;
-    return change.Type == kMoveMail && change.MailboxDest == mailbox &&
+    return change.Type == entity::kMoveMail && change.MailboxDest == mailbox &&
            storage->mailmeta_provider()->GetMailMeta(change.MailId, &mail) && mail->Mailbox == mailbox;
   });
   return true;
@@ -34,20 +30,21 @@ bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, boo
 // What is marked is never compared with the server's mails again, so it must not be a mail that an IMAP server has.
 bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
-  return storage->account().kind == kImap ? mails->RetainMailsOnlyHere(mailbox)
-                                          : mails->SetImportedInMailbox(mailbox, kNothingToUpload);
+  return storage->account().kind == entity::kImap ? mails->RetainMailsOnlyHere(mailbox)
+                                                  : mails->SetImportedInMailbox(mailbox, entity::kNothingToUpload);
 }
 
 }  // namespace
 
 bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
   bool has_imported = false, has_coming = false;
-  if (account_.kind != kActiveSync && !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported)) return false;
-  if (account_.kind == kImap && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming)) return false;
+  if (account_.kind != entity::kActiveSync && !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported))
+    return false;
+  if (account_.kind == entity::kImap && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming)) return false;
   if (has_imported || has_coming) {
     LOG(INFO) << "Server remove but local retain mailbox " << mailbox;
     return ExecuteInTransaction([&] {
-      return RemoveWebmailUids() && mailbox_provider_->UpdateSyncState(mailbox.Id, kOnlyHere) &&
+      return RemoveWebmailUids() && mailbox_provider_->UpdateSyncState(mailbox.Id, entity::kNotOnServer) &&
              mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) && RetainMails(this, mailbox.Id);
     });
   }
@@ -59,9 +56,9 @@ bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
 }
 
 bool AccountStorage::RemoveWebmailUids() {
-  if (account_.kind != kWebmail) return true;
+  if (account_.kind != entity::kWebmail) return true;
   std::vector<std::string> remote_ids;
-  return mailmeta_provider_->GetRemoteIdsByImported(kQueuedForUpload, &remote_ids) &&
+  return mailmeta_provider_->GetRemoteIdsByImported(entity::kQueuedForUpload, &remote_ids) &&
          rorav_uid_provider_->Remove(remote_ids);
 }
 
@@ -69,7 +66,7 @@ bool AccountStorage::ReplaceMailbox(const std::string& old_mailbox, const entity
   return ExecuteInTransaction([&] {
     return mailbox_provider_->InsertMailbox(new_mailbox) &&
            mailmeta_provider_->MoveMailboxMails(old_mailbox, new_mailbox.Id) &&
-           mailmeta_provider_->SetImportedInMailbox(new_mailbox.Id, kNotReconciled) &&
+           mailmeta_provider_->SetImportedInMailbox(new_mailbox.Id, entity::kNotReconciled) &&
            (old_mailbox == new_mailbox.Id || mailbox_provider_->DeleteMailbox(old_mailbox));
   });
 }
@@ -129,7 +126,8 @@ bool AccountStorage::RecycleMails(const std::vector<int64_t>& mail_ids) {
 bool AccountStorage::MarkMailboxesRetained(const std::vector<std::string>& mailboxes, bool mails_too) {
   return ExecuteInTransaction([&] {
     return std::ranges::all_of(mailboxes, [&](const std::string& mailbox) {
-      return mailbox_provider_->UpdateSyncState(mailbox, kOnServer) && (!mails_too || RetainMails(this, mailbox));
+      return mailbox_provider_->UpdateSyncState(mailbox, entity::kOnServer) &&
+             (!mails_too || RetainMails(this, mailbox));
     });
   });
 }

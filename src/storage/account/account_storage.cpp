@@ -11,7 +11,6 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
 #include "storage/base/database_files.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
 #include "storage/mail/mail_content_provider.h"
@@ -108,7 +107,8 @@ bool AccountStorage::InitializeProviders() {
   return Make(&config_provider_, "Initialize config provider failed, account_id: ", id, connection) &&
          make(&mailbox_provider_, "Initialize mailbox provider failed, account_id: ") &&
          make(&mailmeta_provider_, "Initialize mailmeta provider failed, account_id: ") &&
-         (account_.kind != kPop || make(&pop_uid_provider_, "Initialize pop uid provider failed, account_id: ")) &&
+         (account_.kind != entity::kPop ||
+          make(&pop_uid_provider_, "Initialize pop uid provider failed, account_id: ")) &&
          make(&attachment_provider_, "Initialize attachment provider failed, account_id: ") &&
          make(&content_provider_, "Initialize content provider failed, account_id: ") &&
          make(&calendar_reply_provider_, "Initialize calendar reply provider failed, account_id: ") &&
@@ -116,9 +116,10 @@ bool AccountStorage::InitializeProviders() {
          Make(&search_provider_, "Initialize search provider failed, account_id: ", id, this, connection) &&
          make(&property_provider_, "Initialize property provider failed, account_id: ") &&
          make(&automator_provider_, "Initialize automator provider failed, account_id: ") &&
-         (account_.kind != kWebmail ||
+         (account_.kind != entity::kWebmail ||
           make(&rorav_uid_provider_, "Initialize rorav uid provider failed, account_id: ")) &&
-         (account_.kind == kWebmail || make(&schedule_mail_provider_, "Initialize provider failed, account_id: "));
+         (account_.kind == entity::kWebmail ||
+          make(&schedule_mail_provider_, "Initialize provider failed, account_id: "));
 }
 
 void AccountStorage::Close() {

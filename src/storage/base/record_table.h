@@ -8,19 +8,19 @@
 #include <vector>
 
 #include "entity/lazy_list.h"
+#include "entity/mail_address.h"
 #include "shared/json.h"
 #include "storage/base/connection.h"
 #include "storage/base/table.h"
-#include "storage/mail/account_kind.h"
 
 namespace storage {
 
 // Kinds of accounts whose tables have a column, one bit each.
 enum AccountKinds : uint8_t {
-  kOnlyWebmail = 1 << kWebmail,
-  kOnlyImap = 1 << kImap,
-  kMime = 1 << kImap | 1 << kPop,
-  kOnlyActiveSync = 1 << kActiveSync,
+  kOnlyWebmail = 1 << entity::kWebmail,
+  kOnlyImap = 1 << entity::kImap,
+  kMime = 1 << entity::kImap | 1 << entity::kPop,
+  kOnlyActiveSync = 1 << entity::kActiveSync,
   kAllButWebmail = kMime | kOnlyActiveSync,
   kEveryKind = kOnlyWebmail | kAllButWebmail,
 };
@@ -159,11 +159,11 @@ class RecordTable : public SchemaTable {
   }
 
  protected:
-  RecordTable(Connection2* connection, std::string name, uint8_t account_kind,
+  RecordTable(Connection2* connection, std::string name, entity::AccountKind account_kind,
               std::span<const RecordColumn<Record>> all)
       : SchemaTable(connection, std::move(name), all.front().name) {
     for (const RecordColumn<Record>& column : all) {
-      if (account_kind > kActiveSync || !(column.kinds >> account_kind & 1)) continue;
+      if (account_kind > entity::kActiveSync || !(column.kinds >> account_kind & 1)) continue;
       mapping_.push_back(&column);
       columns_.push_back(column.name);
     }
@@ -171,7 +171,7 @@ class RecordTable : public SchemaTable {
 
   // The same columns whatever the account.
   RecordTable(Connection2* connection, std::string name, std::span<const RecordColumn<Record>> all)
-      : RecordTable(connection, std::move(name), kWebmail, all) {}
+      : RecordTable(connection, std::move(name), entity::kWebmail, all) {}
 
   // False also for a kind of account that has no layout. `constraints` stand behind the columns.
   bool CreateColumns(const std::string& schema = "main", const std::string& constraints = {}) const {

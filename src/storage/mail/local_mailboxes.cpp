@@ -3,45 +3,46 @@
 namespace storage {
 namespace {
 
-enum AccountKind : uint8_t { kWebmail = 1, kImap = 2, kPop = 3 };
+using entity::MailboxType;
 
 struct LocalMailbox {
-  int32_t type;
+  MailboxType type;
   const char* prefix;  // of the id where the server's own ids are no numbers
 };
-constexpr LocalMailbox kOutbox = {-10, "Out-"}, kDraft = {-20, "LocalDraft-"}, kTemp = {-21, "LocalTemp-"},
-                       kRecycle = {-22, "LocalRecycle-"};
+constexpr LocalMailbox kOutbox = {entity::kOutbox, "Out-"}, kDraft = {entity::kLocalDrafts, "LocalDraft-"},
+                       kTemp = {entity::kLocalTemporary, "LocalTemp-"},
+                       kRecycle = {entity::kLocalRecycleBin, "LocalRecycle-"};
 
 std::string IdOf(const LocalMailbox& mailbox, const entity::AccountKey& account) {
-  if (account.kind == kWebmail || account.kind == kPop) return std::to_string(mailbox.type);
+  if (account.kind == entity::kWebmail || account.kind == entity::kPop) return std::to_string(mailbox.type);
   return std::string(mailbox.prefix) + "66FC671D-F26A-4D27-8197-FFA522E48D81";
 }
 
-const char* DefaultName(int32_t type) {
+const char* DefaultName(MailboxType type) {
   switch (type) {
-    case 1:
+    case entity::kInbox:
       return "收件箱";
-    case 2:
+    case entity::kDrafts:
       return "草稿箱";
-    case 3:
+    case entity::kSent:
       return "已发送";
-    case 4:
+    case entity::kDeletedItems:
       return "已删除";
-    case 5:
+    case entity::kSpam:
       return "垃圾邮件";
-    case 7:
+    case entity::kAdvertisements:
       return "广告邮件";
-    case 18:
+    case entity::kSubscriptions:
       return "订阅邮件";
-    case -10:
+    case entity::kOutbox:
       return "发件箱";
     default:
       return "";
   }
 }
 
-entity::Mailbox MakeMailbox(const entity::AccountKey& account, int32_t type, std::string id) {
-  const bool inbox = type == 1;
+entity::Mailbox MakeMailbox(const entity::AccountKey& account, MailboxType type, std::string id) {
+  const bool inbox = type == entity::kInbox;
   return {.account_id = account.id,
           .account_kind = account.kind,
           .Id = std::move(id),
@@ -87,35 +88,38 @@ bool IsLocalRecycleMailbox(const entity::AccountKey& account, std::string_view m
 
 entity::Mailboxes MakeDefaultMailboxes(const entity::AccountKey& account) {
   entity::Mailboxes mailboxes;
-  const auto add_numbered = [&](std::initializer_list<int32_t> types) {
-    for (const int32_t type : types) mailboxes.push_back(MakeMailbox(account, type, std::to_string(type)));
+  const auto add_numbered = [&](std::initializer_list<MailboxType> types) {
+    for (const MailboxType type : types) mailboxes.push_back(MakeMailbox(account, type, std::to_string(type)));
   };
-  if (account.kind == kWebmail) add_numbered({1, 2, 3, 4, 5, 7, 18});
-  if (account.kind == kPop) add_numbered({1, 2, 3, 4, 5});
-  if (account.kind == kImap) mailboxes.push_back(MakeMailbox(account, 1, "INBOX"));
+  if (account.kind == entity::kWebmail)
+    add_numbered({entity::kInbox, entity::kDrafts, entity::kSent, entity::kDeletedItems, entity::kSpam,
+                  entity::kAdvertisements, entity::kSubscriptions});
+  if (account.kind == entity::kPop)
+    add_numbered({entity::kInbox, entity::kDrafts, entity::kSent, entity::kDeletedItems, entity::kSpam});
+  if (account.kind == entity::kImap) mailboxes.push_back(MakeMailbox(account, entity::kInbox, "INBOX"));
   for (const LocalMailbox& local : {kOutbox, kDraft, kTemp, kRecycle}) {
     mailboxes.push_back(MakeMailbox(account, local.type, IdOf(local, account)));
   }
   return mailboxes;
 }
 
-int32_t MailboxKindFromActiveSyncType(int32_t folder_type) {
+MailboxType MailboxKindFromActiveSyncType(int32_t folder_type) {
   switch (folder_type) {
     case 2:
-      return 1;
+      return entity::kInbox;
     case 3:
-      return 2;
+      return entity::kDrafts;
     case 4:
-      return 4;
+      return entity::kDeletedItems;
     case 5:
-      return 3;
+      return entity::kSent;
     case 6:
-      return -10;
+      return entity::kOutbox;
     case 1:
     case 19:
-      return 20;
+      return entity::kUserFolder;
     default:
-      return folder_type >= 7 && folder_type <= 17 ? 20 : 0;
+      return folder_type >= 7 && folder_type <= 17 ? entity::kUserFolder : entity::kUnclassified;
   }
 }
 

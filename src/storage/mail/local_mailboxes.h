@@ -21,7 +21,7 @@ bool IsLocalTempMailbox(const entity::AccountKey&, std::string_view mailbox);
 bool IsLocalRecycleMailbox(const entity::AccountKey&, std::string_view mailbox);
 
 entity::Mailboxes MakeDefaultMailboxes(const entity::AccountKey&);
-int32_t MailboxKindFromActiveSyncType(int32_t folder_type);
+entity::MailboxType MailboxKindFromActiveSyncType(int32_t folder_type);
 int32_t MailboxTypeOfWebmailFolder(std::string_view folder_id);
 
 }  // namespace storage

@@ -142,7 +142,8 @@ bool MailMetaProvider::GetBackupCandidates(int64_t after, int64_t before, std::v
 // Asked for apart from the ids: with one more column in its condition the query of a mailbox's ids could not be
 // answered from the index alone.
 bool MailMetaProvider::GetImportedIds(const std::string& mailbox, std::unordered_set<int64_t>* mail_ids) const {
-  const std::string index = account_.kind == kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
+  const std::string index =
+      account_.kind == entity::kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
   const StatementPtr statement =
       table_->PrepareSelect({"LocalId"}, index + "WHERE Imported NOTNULL AND Imported<>0 AND Mailbox=?");
   return statement && statement->BindText(0, mailbox) &&
@@ -244,7 +245,7 @@ bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerC
                 "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=? AND +ReceivedDate=? AND +Size=?",
                 copy.message_id, copy.received_date, copy.size);
   }
-  if (!copy.sent_id.empty() && account_.kind != kActiveSync &&
+  if (!copy.sent_id.empty() && account_.kind != entity::kActiveSync &&
       !find(&waiting_sent_, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
     return false;
   }
@@ -298,7 +299,8 @@ bool MailMetaProvider::GetMailboxesByImported(int value, std::vector<std::string
 
 bool MailMetaProvider::HasImportedMails(const std::string& mailbox, bool* found) {
   *found = false;
-  const std::string index = account_.kind == kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
+  const std::string index =
+      account_.kind == entity::kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
   const StatementPtr statement = table_->PrepareSelect(
       {"LocalId"}, index + "WHERE Deleted=0 AND Mailbox=? AND (Imported=? OR Imported=?) LIMIT 1");
   if (!statement || !BindValues(statement.get(), 0, mailbox, 2, 3)) return false;

@@ -128,7 +128,7 @@ class MailMetaProvider {
   bool SetDeleted(int64_t mail_id, bool on);  // hides a draft while it is being sent
   bool MarkMailboxRead(const std::string& mailbox);
   bool SetRemoteId(int64_t mail_id, const std::string& remote_id);
-  bool SetAsBackup(const std::vector<int64_t>& mail_ids);  // RemoteId "-4", Imported 3
+  bool SetAsBackup(const std::vector<int64_t>& mail_ids);  // RemoteId entity::kOnlyHere, Imported 3
   bool UpdateSummary(int64_t mail_id, const std::string& summary);
   bool UpdateHasAttachments(int64_t mail_id, bool on);
   bool GetHugeAttachmentChecked(int64_t mail_id, bool* checked);

@@ -6,12 +6,11 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_tables.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 
 namespace storage {
 namespace {
-
-constexpr int32_t kDeletedItems = 4;  // type of a mailbox
 
 // Ordinary mail has NULL in Imported.
 std::optional<int> ToColumn(int imported) {
@@ -21,7 +20,7 @@ std::optional<int> ToColumn(int imported) {
 // Of a row: the server has the mail elsewhere, and a queued move is to bring it to the row's mailbox.
 std::string IsOnItsWay() {
   return "EXISTS(SELECT 1 FROM Sync WHERE MailId=MailMeta.LocalId AND MailboxDest=MailMeta.Mailbox AND Sync.Type=" +
-         std::to_string(kMoveMail) + ")";
+         std::to_string(entity::kMoveMail) + ")";
 }
 
 }  // namespace
@@ -81,8 +80,8 @@ bool MailMetaProvider::UpdateMailMeta(const entity::MailMeta& meta) {
 
 bool MailMetaProvider::UpdateMailStatus(const entity::MailMetas& metas) {
   // Where a move gives a mail a new id on the server, MoveMails is the way.
-  const std::string_view mailbox = account_.kind == kWebmail || account_.kind == kPop ? "Mailbox" : "";
-  const std::string_view tag = account_.kind == kWebmail ? "ViduduzeTag" : "";
+  const std::string_view mailbox = account_.kind == entity::kWebmail || account_.kind == entity::kPop ? "Mailbox" : "";
+  const std::string_view tag = account_.kind == entity::kWebmail ? "ViduduzeTag" : "";
   const StatementPtr statement = table_->PrepareUpdateByKey(
       {"Unread", "Starred", "Replied", "Forwarded", "DispositionNotifycationSent", mailbox, tag});
   return ForEachInSavepoint(connection_, statement.get(), metas, [&](const entity::MailMetaPtr& meta) {
@@ -157,11 +156,10 @@ bool MailMetaProvider::SetImportedInMailbox(const std::string& mailbox, int valu
 }
 
 bool MailMetaProvider::RetainMailsOnlyHere(const std::string& mailbox) {
-  constexpr int kNothingToUpload = 3;
   const std::string only_here =
       "(Imported=2 OR RemoteId IN ('-2','-4') OR (RemoteId='-1' AND NOT " + IsOnItsWay() + "))";
   return RunWith(table_->PrepareUpdate({"Imported"}, "WHERE Deleted=0 AND Mailbox=? AND " + only_here).get(),
-                 ToColumn(kNothingToUpload), mailbox);
+                 ToColumn(entity::kNothingToUpload), mailbox);
 }
 
 bool MailMetaProvider::ResetImportedState(const std::vector<int64_t>& mail_ids, int value) {
@@ -169,14 +167,16 @@ bool MailMetaProvider::ResetImportedState(const std::vector<int64_t>& mail_ids, 
 }
 
 bool MailMetaProvider::SetAsBackup(const std::vector<int64_t>& mail_ids) {
-  return RunForEach(mail_ids, table_->PrepareUpdateByKey({"RemoteId", "Imported"}), "-4", 3);
+  return RunForEach(mail_ids, table_->PrepareUpdateByKey({"RemoteId", "Imported"}), entity::kOnlyHere,
+                    entity::kNothingToUpload);
 }
 
 bool MailMetaProvider::MoveMails(const std::vector<int64_t>& mail_ids, const entity::Mailbox& target) {
-  const int64_t delete_date = target.Type == kDeletedItems ? platform::NowMs() : 0;
+  const int64_t delete_date = target.Type == entity::kDeletedItems ? platform::NowMs() : 0;
   // IMAP: the old UID means nothing in the new mailbox. What the server never had keeps its mark.
-  const std::string new_id =
-      account_.kind == kImap ? ",RemoteId=CASE WHEN RemoteId IN ('','-2','-4') THEN RemoteId ELSE '-1' END" : "";
+  const std::string new_id = account_.kind == entity::kImap
+                                 ? ",RemoteId=CASE WHEN RemoteId IN ('','-2','-4') THEN RemoteId ELSE '-1' END"
+                                 : "";
   return RunForEach(mail_ids,
                     table_->PrepareStatement("UPDATE " + table_->name() + " SET DeleteDate=?1,Mailbox=?2" + new_id +
                                              " WHERE LocalId=?3 AND Mailbox<>?2"),
@@ -184,9 +184,8 @@ bool MailMetaProvider::MoveMails(const std::vector<int64_t>& mail_ids, const ent
 }
 
 bool MailMetaProvider::ForgetRemoteIds(const std::string& mailbox) {
-  return RunWith(
-      table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND RemoteId NOT IN ('','-1','-2','-3','-4')").get(), "-3",
-      mailbox);
+  return RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND " + std::string(kHasServerId)).get(),
+                 entity::kIdLost, mailbox);
 }
 
 bool MailMetaProvider::MoveMailboxMails(const std::string& from, const std::string& to) {
@@ -204,7 +203,7 @@ bool MailMetaProvider::RecycleMailboxMails(const std::string& mailbox, int64_t h
 }
 
 bool MailMetaProvider::RecycleNonImportedMails(const std::string& mailbox) {
-  const std::string spared = account_.kind == kImap ? " AND NOT " + IsOnItsWay() : "";
+  const std::string spared = account_.kind == entity::kImap ? " AND NOT " + IsOnItsWay() : "";
   return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)" + spared).get(),
                  GetLocalRecycleMailboxId(account_), true, mailbox);
 }

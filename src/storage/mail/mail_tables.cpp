@@ -137,7 +137,7 @@ constexpr RecordColumn<MailContent> kContentColumns[] = {
 
 }  // namespace
 
-MailMetaTable::MailMetaTable(Connection2* connection, uint8_t account_kind)
+MailMetaTable::MailMetaTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "MailMeta", account_kind, kMailMetaColumns), account_kind_(account_kind) {}
 
 bool MailMetaTable::CreateTable() {
@@ -145,21 +145,21 @@ bool MailMetaTable::CreateTable() {
   CreateIndex({"Mailbox", "RemoteId"});
   CreateIndex({"MessageId"});
   CreateIndex({"Topicid"}, false, "WHERE Topicid<>''");
-  if (account_kind_ != kActiveSync) CreateIndex({"Imported"}, false, "WHERE Imported NOTNULL");
+  if (account_kind_ != entity::kActiveSync) CreateIndex({"Imported"}, false, "WHERE Imported NOTNULL");
   CreateIndex({"Mailbox", "Unread"}, false, "WHERE Unread=1");
   CreateIndex({"Mailbox", "ReceivedDate"});
-  if (account_kind_ == kWebmail) CreateIndex({"RemoteId"});
+  if (account_kind_ == entity::kWebmail) CreateIndex({"RemoteId"});
   return true;
 }
 
 bool MailMetaTable::AddImportColumns() {
   if (!Exists()) return true;
-  return account_kind_ != kActiveSync && AddColumn("Imported INTEGER") &&
-         (account_kind_ != kWebmail || AddColumn("ViduduzeTag TEXT")) && AddColumn("ExtraInfos TEXT");
+  return account_kind_ != entity::kActiveSync && AddColumn("Imported INTEGER") &&
+         (account_kind_ != entity::kWebmail || AddColumn("ViduduzeTag TEXT")) && AddColumn("ExtraInfos TEXT");
 }
 
 bool MailMetaTable::AddShowOneRcpt() {
-  return !Exists() || (account_kind_ != kActiveSync && AddColumn("ShowOneRcpt INTEGER"));
+  return !Exists() || (account_kind_ != entity::kActiveSync && AddColumn("ShowOneRcpt INTEGER"));
 }
 
 bool MailMetaTable::AddHasCalendar() {
@@ -174,7 +174,7 @@ bool MailMetaTable::AddIsPromotion() {
 bool MailMetaTable::AddSentId() {
   if (!Exists()) return true;
   DropIndex({"Topicid"});
-  return account_kind_ == kWebmail || account_kind_ == kActiveSync || AddColumn("SentId TEXT");
+  return account_kind_ == entity::kWebmail || account_kind_ == entity::kActiveSync || AddColumn("SentId TEXT");
 }
 
 bool MailMetaTable::DropImportedIndex() {
@@ -186,17 +186,17 @@ bool MailMetaTable::AddLocalReceivedDate() {
                        RunWith(PrepareUpdate({"LocalReceivedDate"}, {}).get(), platform::NowSeconds() * 1000));
 }
 
-MailboxTable::MailboxTable(Connection2* connection, uint8_t account_kind)
+MailboxTable::MailboxTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "Mailbox", account_kind, kMailboxColumns), account_kind_(account_kind) {}
 
 bool MailboxTable::AddServerFlags() {
-  if (!Exists() || account_kind_ == kWebmail || account_kind_ == kPop) return true;
+  if (!Exists() || account_kind_ == entity::kWebmail || account_kind_ == entity::kPop) return true;
   const std::vector<std::string> columns = ReadColumnNames();
   if (std::ranges::find(columns, "ServerFlags") != columns.end()) return true;  // an earlier step made the table
-  return account_kind_ == kImap && AddColumn("ServerFlags INTEGER DEFAULT 0");
+  return account_kind_ == entity::kImap && AddColumn("ServerFlags INTEGER DEFAULT 0");
 }
 
-MailAttachmentTable::MailAttachmentTable(Connection2* connection, uint8_t account_kind)
+MailAttachmentTable::MailAttachmentTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "MailAttachment", account_kind, kAttachmentColumns), account_kind_(account_kind) {}
 
 bool MailAttachmentTable::CreateTable() {
@@ -206,12 +206,12 @@ bool MailAttachmentTable::CreateTable() {
 }
 
 bool MailAttachmentTable::AddHugeAttachmentColumns() {
-  if (!Exists() || account_kind_ == kWebmail) return true;  // webmail had them from the beginning
-  return account_kind_ != kActiveSync && AddColumn("HudgeAttachUrl TEXT") &&
+  if (!Exists() || account_kind_ == entity::kWebmail) return true;  // webmail had them from the beginning
+  return account_kind_ != entity::kActiveSync && AddColumn("HudgeAttachUrl TEXT") &&
          AddColumn("HudgeAttachExpiredDate INTEGER");
 }
 
-MailContentTable::MailContentTable(Connection2* connection, uint8_t account_kind)
+MailContentTable::MailContentTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "MailContent", account_kind, kContentColumns), account_kind_(account_kind) {}
 
 bool MailContentTable::CreateTable() {
@@ -224,7 +224,7 @@ bool MailContentTable::CreateTable() {
 
 bool MailContentTable::AddCompressType() {
   if (!connection()->DoesTableExist(name(), kContentSchema)) return true;
-  return account_kind_ != kActiveSync && AddColumn("CompressType INTEGER DEFAULT 0", kContentSchema);
+  return account_kind_ != entity::kActiveSync && AddColumn("CompressType INTEGER DEFAULT 0", kContentSchema);
 }
 
 }  // namespace storage

@@ -14,7 +14,7 @@ namespace storage {
 
 class MailMetaTable final : public RecordTable<entity::MailMeta> {
  public:
-  MailMetaTable(Connection2* connection, uint8_t account_kind);
+  MailMetaTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   std::string ImportedIndexName() const { return IndexName({"Imported"}); }  // queries name it; none for kind 4
 
@@ -27,38 +27,38 @@ class MailMetaTable final : public RecordTable<entity::MailMeta> {
   bool AddLocalReceivedDate();
 
  private:
-  const uint8_t account_kind_;
+  const entity::AccountKind account_kind_;
 };
 
 class MailboxTable final : public RecordTable<entity::Mailbox> {
  public:
-  MailboxTable(Connection2* connection, uint8_t account_kind);
+  MailboxTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override { return CreateColumns(); }
   bool AddServerFlags();
 
  private:
-  const uint8_t account_kind_;
+  const entity::AccountKind account_kind_;
 };
 
 class MailAttachmentTable final : public RecordTable<entity::MailAttachment> {
  public:
-  MailAttachmentTable(Connection2* connection, uint8_t account_kind);
+  MailAttachmentTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   bool AddHugeAttachmentColumns();
 
  private:
-  const uint8_t account_kind_;
+  const entity::AccountKind account_kind_;
 };
 
 // Lies in the attached content.db. Statements find it by its plain name, because mail.db has no such table.
 class MailContentTable final : public RecordTable<entity::MailContent> {
  public:
-  MailContentTable(Connection2* connection, uint8_t account_kind);
+  MailContentTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   bool AddCompressType();
 
  private:
-  const uint8_t account_kind_;
+  const entity::AccountKind account_kind_;
 };
 
 }  // namespace storage

@@ -9,8 +9,6 @@
 namespace storage {
 namespace {
 
-constexpr int32_t kUserFolder = 20;
-
 // In lower case; the first is the strongest.
 constexpr std::string_view kInboxNames[] = {"inbox"};
 constexpr std::string_view kDraftsNames[] = {"草稿箱", "草稿", "草稿邮件", "draft", "drafts", "草稿夹"};
@@ -33,7 +31,7 @@ entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::span<const std
   entity::Mailbox* best = nullptr;
   size_t best_index = names.size();
   for (entity::Mailbox& mailbox : *mailboxes) {
-    if (mailbox.Type != kUserFolder || !mailbox.Selectable) continue;
+    if (mailbox.Type != entity::kUserFolder || !mailbox.Selectable) continue;
     const size_t index = FindMailboxKeyword(names, mailbox.DisplayName);
     if (index >= best_index) continue;
     best = &mailbox;
@@ -42,14 +40,14 @@ entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::span<const std
   return best;
 }
 
-int32_t TypeOfLocalMailbox(const entity::Mailbox& mailbox) {
+entity::MailboxType TypeOfLocalMailbox(const entity::Mailbox& mailbox) {
   const entity::AccountKey account{mailbox.account_id, mailbox.account_kind};
-  if (IsStarredMailbox(mailbox.Id)) return -5;
-  if (IsOutboxMailbox(account, mailbox.Id)) return -10;
-  if (IsLocalDraftMailbox(account, mailbox.Id)) return -20;
-  if (IsLocalTempMailbox(account, mailbox.Id)) return -21;
-  if (IsLocalRecycleMailbox(account, mailbox.Id)) return -22;
-  return kUserFolder;
+  if (IsStarredMailbox(mailbox.Id)) return entity::kStarred;
+  if (IsOutboxMailbox(account, mailbox.Id)) return entity::kOutbox;
+  if (IsLocalDraftMailbox(account, mailbox.Id)) return entity::kLocalDrafts;
+  if (IsLocalTempMailbox(account, mailbox.Id)) return entity::kLocalTemporary;
+  if (IsLocalRecycleMailbox(account, mailbox.Id)) return entity::kLocalRecycleBin;
+  return entity::kUserFolder;
 }
 
 bool HasPath(const entity::Mailbox& mailbox) {
@@ -85,7 +83,7 @@ void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
   std::set<int32_t> present;
   for (entity::Mailbox& mailbox : *mailboxes) {
     if (mailbox.Type == 0) {
-      mailbox.Type = kUserFolder;
+      mailbox.Type = entity::kUserFolder;
     } else {
       present.insert(mailbox.Type);
     }
@@ -93,10 +91,10 @@ void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
   int32_t type = 0;
   for (const std::span<const std::string_view> names : kNamesByType) {
     if (present.contains(++type)) continue;
-    if (entity::Mailbox* best = FindBestNamed(mailboxes, names)) best->Type = type;
+    if (entity::Mailbox* best = FindBestNamed(mailboxes, names)) best->Type = entity::MailboxType{type};
   }
   for (entity::Mailbox& mailbox : *mailboxes) {
-    if (mailbox.Type == kUserFolder) mailbox.Type = TypeOfLocalMailbox(mailbox);
+    if (mailbox.Type == entity::kUserFolder) mailbox.Type = TypeOfLocalMailbox(mailbox);
   }
 }
 

@@ -22,9 +22,8 @@ MailboxProvider* GetMailboxProvider(int64_t account_id) {
 }
 
 bool MailboxProvider::Upgrade() {
-  constexpr int32_t kLocalRecycleBin = -22;
   const entity::Mailboxes mailboxes = MakeDefaultMailboxes(account_);
-  const auto bin = std::ranges::find(mailboxes, kLocalRecycleBin, &entity::Mailbox::Type);
+  const auto bin = std::ranges::find(mailboxes, entity::kLocalRecycleBin, &entity::Mailbox::Type);
   // The columns behind these come with a later step.
   constexpr size_t kFirstColumns = 8;
   Columns columns = table_->columns();

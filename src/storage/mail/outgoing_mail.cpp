@@ -3,7 +3,6 @@
 #include "platform/base/log.h"
 #include "shared/address_text.h"
 #include "storage/account/account_storage.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -16,8 +15,6 @@
 namespace storage {
 namespace {
 
-constexpr int32_t kDrafts = 2;  // type of a mailbox
-constexpr char kOnlyHere[] = "-2";
 constexpr int64_t kSent = 0, kQueued = 1;  // send states
 constexpr int kSendError = 4;              // kind of a property
 
@@ -67,7 +64,7 @@ class OutgoingMailSaver {
   bool IsDraft(const entity::MailMetaPtr& mail) const {
     entity::Mailbox folder;
     return IsAutoDraft(mail) ||
-           (mail && storage_->mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == kDrafts);
+           (mail && storage_->mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == entity::kDrafts);
   }
 
   bool Write(int64_t row, const std::string& mailbox);
@@ -87,23 +84,23 @@ class OutgoingMailSaver {
 
 bool OutgoingMailSaver::SaveDraft(bool automatic) {
   const entity::AccountKey& account = storage_->account();
-  const entity::Mailbox drafts = automatic ? entity::Mailbox() : FindMailboxOfType(storage_, kDrafts);
+  const entity::Mailbox drafts = automatic ? entity::Mailbox() : FindMailboxOfType(storage_, entity::kDrafts);
   const entity::MailMetaPtr draft = Find(links_.draft);
   entity::MailMetaPtr old = automatic ? Find(links_.auto_draft) : draft;
   if (automatic ? !IsAutoDraft(old) : !IsDraft(old)) old = nullptr;
   if (!automatic && links_.draft != 0 && !old) LOG(ERROR) << "Save draft origin mail lost, create new one";
 
-  if (account.kind == kWebmail && draft && draft->RoravReferenceInfo) {
+  if (account.kind == entity::kWebmail && draft && draft->RoravReferenceInfo) {
     meta_.RemoteId = draft->RemoteId;  // the server replaces its draft
     meta_.RoravReferenceInfo = draft->RoravReferenceInfo;
   }
-  if (account.kind == kImap || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
-  const bool has_copy = account.kind == kImap && !automatic && old && old->RemoteId != kOnlyHere;
+  if (account.kind == entity::kImap || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
+  const bool has_copy = account.kind == entity::kImap && !automatic && old && old->RemoteId != entity::kToBeUploaded;
   if (has_copy && !std::ranges::all_of(mail_->attachments, HasFile)) {
     LOG(ERROR) << "The draft is not replaced: only its old copy on the server has one of the attachments";
     return false;
   }
-  if ((account.kind == kImap && !automatic) || meta_.MessageId.empty()) {
+  if ((account.kind == entity::kImap && !automatic) || meta_.MessageId.empty()) {
     meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
   }
   if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
@@ -123,7 +120,7 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
 bool OutgoingMailSaver::SaveToOutbox() {
   const bool was_auto_draft = IsAutoDraft(origin_) && origin_->LocalId == links_.auto_draft;
   const entity::MailMetaPtr draft = Find(links_.draft);
-  if (storage_->account().kind != kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = kOnlyHere;
+  if (storage_->account().kind != entity::kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
   if (meta_.MessageId.empty()) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
   if (!Write(was_auto_draft ? origin_->LocalId : 0, GetOutboxMailboxId(storage_->account()))) return false;
 
@@ -208,16 +205,15 @@ entity::Mailbox FindMailboxOfType(AccountStorage* storage, int32_t type) {
 
 bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
                  MailChanges* changes) {
-  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
-  const uint8_t kind = storage->account().kind;
-  const bool uploads = kind == kImap || kind == kWebmail;
-  if (!uploads || (folder.SyncState != kMade && folder.SyncState != kOnServer)) return true;
+  const entity::AccountKind kind = storage->account().kind;
+  const bool uploads = kind == entity::kImap || kind == entity::kWebmail;
+  if (!uploads || (folder.SyncState != entity::kMadeHere && folder.SyncState != entity::kOnServer)) return true;
   entity::SyncInfo upload{.account_id = storage->account().id,
                           .account_kind = kind,
                           .MailId = mail.LocalId,
                           .RemoteId = mail.RemoteId,
                           .Mailbox = mail.Mailbox,
-                          .Type = kSaveDraft};
+                          .Type = entity::kSaveDraft};
   if (!storage->sync_provider()->Insert(&upload)) return false;
   changes->queued.push_back(upload);
   return true;
@@ -234,7 +230,7 @@ bool SaveToOutbox(AccountStorage* storage, const std::shared_ptr<entity::Mail>& 
 }
 
 bool FileKeptDrafts(AccountStorage* storage, MailChanges* changes) {
-  const entity::Mailbox drafts = FindMailboxOfType(storage, kDrafts);
+  const entity::Mailbox drafts = FindMailboxOfType(storage, entity::kDrafts);
   std::vector<int64_t> kept;
   MailMetaProvider* const mails = storage->mailmeta_provider();
   if (drafts.Id.empty() || !mails->GetMailIdsOfMailbox(GetLocalDraftMailboxId(storage->account()), &kept)) return false;
@@ -268,8 +264,8 @@ bool DeleteStoredMail(AccountStorage* storage, int64_t mail_id, MailChanges* cha
                             .MailId = mail_id,
                             .RemoteId = mail->RemoteId,
                             .Mailbox = mail->Mailbox,
-                            .Type = kDeleteMail};
-  if (storage->account().kind == kPop || !IsReplayable(deletion)) {
+                            .Type = entity::kDeleteMail};
+  if (storage->account().kind == entity::kPop || !IsReplayable(deletion)) {
     if (!storage->DeleteMail(mail_id)) return false;
   } else {
     entity::Mailboxes mailboxes;

@@ -41,7 +41,7 @@ constexpr RecordColumn<MeetingStat> kStatColumns[] = {
 
 }  // namespace
 
-AutomatorTable::AutomatorTable(Connection2* connection, uint8_t account_kind)
+AutomatorTable::AutomatorTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "Automator", account_kind, kAutomatorColumns) {}
 
 bool AutomatorTable::CreateTable() {
@@ -50,7 +50,7 @@ bool AutomatorTable::CreateTable() {
   return true;
 }
 
-SyncTable::SyncTable(Connection2* connection, uint8_t account_kind)
+SyncTable::SyncTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "Sync", account_kind, kSyncColumns) {}
 
 bool SyncTable::CreateTable() {
@@ -129,7 +129,7 @@ bool MailPropertyTable::CreateTable() {
   return true;
 }
 
-CalendarReplyTable::CalendarReplyTable(Connection2* connection, uint8_t account_kind)
+CalendarReplyTable::CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "CalendarReply", account_kind, kReplyColumns) {}
 
 bool CalendarReplyTable::CreateTable() {
@@ -154,7 +154,7 @@ bool CalendarReplyTable::HasReply(const CalendarReply& reply, bool* found) {
   return statement->ok();
 }
 
-MeetingStatTable::MeetingStatTable(Connection2* connection, uint8_t account_kind)
+MeetingStatTable::MeetingStatTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "MeetingStat", account_kind, kStatColumns) {}
 
 bool MeetingStatTable::CreateTable() {

@@ -13,7 +13,7 @@ namespace storage {
 
 class AutomatorTable final : public RecordTable<entity::Automator> {
  public:
-  AutomatorTable(Connection2* connection, uint8_t account_kind);
+  AutomatorTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
 };
 
@@ -26,7 +26,7 @@ class RuledMailTable final : public Table {
 
 class SyncTable final : public RecordTable<entity::SyncInfo> {
  public:
-  SyncTable(Connection2* connection, uint8_t account_kind);
+  SyncTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
 };
 
@@ -74,7 +74,7 @@ class MailPropertyTable final : public SchemaTable {
 
 class CalendarReplyTable final : public RecordTable<CalendarReply> {
  public:
-  CalendarReplyTable(Connection2* connection, uint8_t account_kind);
+  CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   bool AddReply(const CalendarReply& reply);
   bool HasReply(const CalendarReply& reply, bool* found);  // one from the same person that is not older
@@ -82,7 +82,7 @@ class CalendarReplyTable final : public RecordTable<CalendarReply> {
 
 class MeetingStatTable final : public RecordTable<MeetingStat> {
  public:
-  MeetingStatTable(Connection2* connection, uint8_t account_kind);
+  MeetingStatTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   bool GetStat(const std::string& uid, MeetingStat* stat);  // true also when there is none: then it stays as it was
   bool SetStat(const MeetingStat& stat);

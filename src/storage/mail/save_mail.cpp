@@ -24,10 +24,9 @@ bool HasBody(const entity::Mail& mail) {
 
 // Its files must be complete: the user believes them to be in the mail.
 bool IsToBeSent(AccountStorage* storage, const std::string& mailbox_id) {
-  constexpr int32_t kDrafts = 2;
   entity::Mailbox mailbox;
   return IsOutboxMailbox(storage->account(), mailbox_id) || IsLocalDraftMailbox(storage->account(), mailbox_id) ||
-         (storage->mailbox_provider()->GetMailbox(mailbox_id, &mailbox) && mailbox.Type == kDrafts);
+         (storage->mailbox_provider()->GetMailbox(mailbox_id, &mailbox) && mailbox.Type == entity::kDrafts);
 }
 
 // One SaveMail. After a failure the record is as it was.
@@ -192,7 +191,7 @@ entity::MailPtr SaveExternalMail(int64_t account_id, const std::shared_ptr<entit
   AccountStorage* storage = GetAccountStorage(account_id);
   if (!storage) return nullptr;
   mail->meta->Mailbox = GetLocalTempMailboxId(storage->account());
-  mail->meta->RemoteId = "-2";
+  mail->meta->RemoteId = entity::kToBeUploaded;
   mail->meta->Unread = false;
   return SaveMail(storage, mail) ? mail : nullptr;
 }

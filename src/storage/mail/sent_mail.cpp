@@ -4,7 +4,6 @@
 
 #include "platform/base/log.h"
 #include "storage/account/account_storage.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -18,7 +17,6 @@ namespace {
 enum SendState : int64_t { kSent, kQueued, kFailed };
 enum Property { kDraft = 1, kReference, kSendState, kSendError };
 enum ReferenceType : int64_t { kReply = 1, kForward };
-constexpr int32_t kDraftsFolder = 2, kSentFolder = 3;  // types of mailboxes
 
 // Null: it is not in the outbox any more.
 entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
@@ -29,13 +27,13 @@ entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
 }
 
 bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes) {
-  if (storage->account().kind != kImap) return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
+  if (storage->account().kind != entity::kImap) return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
   entity::SyncInfo change{.account_id = storage->account().id,
-                          .account_kind = kImap,
+                          .account_kind = entity::kImap,
                           .MailId = mail.LocalId,
                           .RemoteId = mail.RemoteId,
                           .Mailbox = mail.Mailbox,
-                          .Type = kMarkReplied};
+                          .Type = entity::kMarkReplied};
   if (!storage->sync_provider()->ApplyAndQueue({}, &change)) return false;
   if (change.LocalId != 0) changes->queued.push_back(change);
   return true;
@@ -47,11 +45,12 @@ bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* change
   if (!storage->mailmeta_provider()->SetDeleted(draft_id, false)) return false;
   if (!storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) return true;
   changes->saved.push_back(draft);
-  const entity::Mailbox drafts = FindMailboxOfType(storage, kDraftsFolder);
+  const entity::Mailbox drafts = FindMailboxOfType(storage, entity::kDrafts);
   if (!drafts.Id.empty() && IsLocalDraftMailbox(storage->account(), draft->Mailbox)) {
     return FileKeptDrafts(storage, changes);
   }
-  const bool is_missing = draft->Mailbox == drafts.Id && (draft->RemoteId == "-1" || draft->RemoteId == "-2");
+  const bool is_missing = draft->Mailbox == drafts.Id &&
+                          (draft->RemoteId == entity::kIdOnItsWay || draft->RemoteId == entity::kToBeUploaded);
   return !is_missing || draft->IsScheduleDelivery() || QueueUpload(storage, *draft, drafts, changes);
 }
 
@@ -89,7 +88,7 @@ class SentMailFiler {
     int64_t type = 0, referenced = 0, draft = 0;
     properties->GetReference(mail_->LocalId, &type, &referenced);
     properties->GetDraftId(mail_->LocalId, &draft);
-    if (!(storage_->account().kind == kWebmail ? Delete() : MoveTo(folder)) ||
+    if (!(storage_->account().kind == entity::kWebmail ? Delete() : MoveTo(folder)) ||
         !MarkReferencedMail(storage_, type, referenced, changes_) ||
         (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
       return false;
@@ -109,7 +108,7 @@ class SentMailFiler {
 
   bool MoveTo(const std::string& folder) {
     mail_->Mailbox = folder;
-    mail_->RemoteId = "-1";
+    mail_->RemoteId = entity::kIdOnItsWay;
     if (!TakeListedCopy() || !mails_->UpdateMailMeta(*mail_)) return false;
     changes_->saved.push_back(mail_);
     return true;
@@ -165,9 +164,9 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
     int64_t state = kQueued;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
     if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != kSent) continue;
-    const std::string folder = FindMailboxOfType(storage, kSentFolder).Id;
+    const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
     MailChanges done = *changes;
-    if ((!folder.empty() || storage->account().kind == kWebmail) &&
+    if ((!folder.empty() || storage->account().kind == entity::kWebmail) &&
         storage->ExecuteInTransaction([&] { return SentMailFiler(storage, *mail, &done).File(folder); })) {
       *changes = std::move(done);
     } else {
@@ -180,7 +179,7 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
 std::vector<int64_t> FindUnsavedSentMails(AccountStorage* storage) {
   std::vector<int64_t> waiting;
   MailMetaProvider* const mails = storage->mailmeta_provider();
-  mails->GetMailIdsByMarker(FindMailboxOfType(storage, kSentFolder).Id, "-1", &waiting);
+  mails->GetMailIdsByMarker(FindMailboxOfType(storage, entity::kSent).Id, entity::kIdOnItsWay, &waiting);
   std::erase_if(waiting, [&](int64_t id) {
     // Others were moved there by the user, and are on their way. A star waits for the upload, not the other way round.
     entity::MailMetaPtr mail;
@@ -188,14 +187,14 @@ std::vector<int64_t> FindUnsavedSentMails(AccountStorage* storage) {
     return !mails->GetMailMeta(id, &mail) || mail->SentId.empty() ||
            !storage->sync_provider()->ReadByMail(id, &queued) ||
            std::ranges::any_of(queued, [](const entity::SyncInfo& change) {
-             return change.Type == kMoveMail || change.Type == kSaveDraft;
+             return change.Type == entity::kMoveMail || change.Type == entity::kSaveDraft;
            });
   });
   return waiting;
 }
 
 bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes) {
-  const entity::Mailbox folder = FindMailboxOfType(storage, kSentFolder);
+  const entity::Mailbox folder = FindMailboxOfType(storage, entity::kSent);
   return std::ranges::all_of(FindUnsavedSentMails(storage), [&](int64_t id) {
     entity::MailMetaPtr mail;
     return storage->mailmeta_provider()->GetMailMeta(id, &mail) && QueueUpload(storage, *mail, folder, changes);

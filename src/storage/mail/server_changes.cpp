@@ -10,11 +10,10 @@
 namespace storage {
 
 ServerChanges::ServerChanges(const AccountStorage* storage) : storage_(storage) {
-  constexpr uint8_t kMade = 0, kOnServer = 3;  // entity::Mailbox::SyncState
   entity::Mailboxes mailboxes;
   known_ = storage->mailbox_provider()->ReadMailboxes(&mailboxes);
   for (const entity::Mailbox& mailbox : mailboxes) {
-    if (mailbox.SyncState == kMade || mailbox.SyncState == kOnServer) on_server_.insert(mailbox.Id);
+    if (mailbox.SyncState == entity::kMadeHere || mailbox.SyncState == entity::kOnServer) on_server_.insert(mailbox.Id);
   }
 }
 
@@ -28,7 +27,7 @@ bool ServerChanges::IsOnItsWay(const entity::SyncInfo& change) const {
   std::vector<entity::SyncInfo> queued;
   return storage_->sync_provider()->ReadByMail(change.MailId, &queued) &&
          std::ranges::any_of(queued, [&](const entity::SyncInfo& move) {
-           return move.Type == kMoveMail && move.MailboxDest == change.Mailbox;
+           return move.Type == entity::kMoveMail && move.MailboxDest == change.Mailbox;
          });
 }
 

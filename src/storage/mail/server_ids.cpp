@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "storage/account/account_storage.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
@@ -20,7 +19,7 @@ class QueueOfMailbox {
       changed_mails_.insert(change.MailId);
       if (!IsLeaving(change)) continue;
       leaving_mails_.insert(change.MailId);
-      if (change.RemoteId == "-1") {
+      if (change.RemoteId == entity::kIdOnItsWay) {
         waiting_.insert(change.MailId);
       } else {
         leaving_ids_.insert(change.RemoteId);
@@ -42,7 +41,7 @@ class QueueOfMailbox {
 
 uint32_t ReadUidValidity(AccountStorage* storage, const std::string& mailbox) {
   uint32_t value = 0;
-  if (storage->account().kind == kImap) storage->mailbox_provider()->GetUidValidity(mailbox, &value);
+  if (storage->account().kind == entity::kImap) storage->mailbox_provider()->GetUidValidity(mailbox, &value);
   return value;
 }
 
@@ -119,7 +118,7 @@ class Binder {
 
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
-  if (storage->account().kind == kImap) {
+  if (storage->account().kind == entity::kImap) {
     // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
     if (!storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) return false;
     const uint32_t known = ReadUidValidity(storage, place.mailbox);
@@ -135,7 +134,7 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
     return false;
   }
   const bool moves_on = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
-    return change.Type == kMoveMail && change.Mailbox == place.mailbox;
+    return change.Type == entity::kMoveMail && change.Mailbox == place.mailbox;
   });
   entity::MailMetaPtr mail;
   if (moves_on || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, RowScope::kAll) ||
@@ -143,7 +142,7 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
     return true;
   }
   // With a void id the next listing finds the mail, or finds that it is gone.
-  return storage->mailmeta_provider()->SetRemoteId(place.mail_id, counts ? place.remote_id : "-3");
+  return storage->mailmeta_provider()->SetRemoteId(place.mail_id, counts ? place.remote_id : entity::kIdLost);
 }
 
 bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
@@ -170,7 +169,8 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
 }  // namespace
 
 bool IsValidRemoteId(std::string_view remote_id) {
-  return !remote_id.empty() && remote_id != "-1" && remote_id != "-2" && remote_id != "-3" && remote_id != "-4";
+  return !remote_id.empty() && remote_id != entity::kIdOnItsWay && remote_id != entity::kToBeUploaded &&
+         remote_id != entity::kIdLost && remote_id != entity::kOnlyHere;
 }
 
 uint32_t ParseUid(std::string_view remote_id) {
@@ -211,7 +211,7 @@ bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place
     return false;
   }
   const auto move = std::ranges::find_if(changes, [](const entity::SyncInfo& change) {
-    return change.Type == kMoveMail && IsValidRemoteId(change.RemoteId);
+    return change.Type == entity::kMoveMail && IsValidRemoteId(change.RemoteId);
   });
   const bool moving = move != changes.end();
   *place = {mail_id, moving ? move->Mailbox : mail->Mailbox, moving ? move->RemoteId : mail->RemoteId};

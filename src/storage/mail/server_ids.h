@@ -13,14 +13,11 @@ class AccountStorage;
 
 // A mail is its row: (account, LocalId) never changes and is never used again. Its id on the server is an attribute
 // that comes, goes and comes back. RemoteId holds, by kind of account, the UID in decimal (IMAP; it counts only with
-// the mailbox and its UIDVALIDITY), the ServerId (ActiveSync), the message id (webmail), the UIDL (POP3), or a marker:
-// ""    a record in memory only
-// "-1"  on its way: the server has it or is getting it, its id is not known yet
-// "-2"  only here, to be uploaded or sent
-// "-3"  belongs to a server folder, but its id was never known or is void
-// "-4"  only here, on purpose: a backup, an imported file
+// the mailbox and its UIDVALIDITY), the ServerId (ActiveSync), the message id (webmail), the UIDL (POP3), "" in memory
+// only, or one of the four beside entity::MailMeta.
 bool IsValidRemoteId(std::string_view remote_id);  // not empty, none of the four markers
-uint32_t ParseUid(std::string_view remote_id);     // 0: it is none
+inline constexpr char kHasServerId[] = "RemoteId NOT IN ('','-1','-2','-3','-4')";  // the same, in a query
+uint32_t ParseUid(std::string_view remote_id);                                      // 0: it is none
 
 // Where the server has a stored mail.
 struct ServerPlace {

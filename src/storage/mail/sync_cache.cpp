@@ -1,5 +1,6 @@
 #include "storage/mail/sync_cache.h"
 
+#include "entity/mail_meta.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
@@ -9,15 +10,13 @@
 namespace storage {
 namespace {
 
-constexpr char kWaiting[] = "-1";
-
 bool IsSameBatch(const entity::SyncInfo& a, const entity::SyncInfo& b) {
-  return a.Type == b.Type && a.Mailbox == b.Mailbox && (a.Type != kMoveMail || a.MailboxDest == b.MailboxDest);
+  return a.Type == b.Type && a.Mailbox == b.Mailbox && (a.Type != entity::kMoveMail || a.MailboxDest == b.MailboxDest);
 }
 
 // A draft is uploaded whatever its last copy on the server is.
 bool IsWaiting(const entity::SyncInfo& change) {
-  return change.RemoteId == kWaiting && change.Type != kSaveDraft;
+  return change.RemoteId == entity::kIdOnItsWay && change.Type != entity::kSaveDraft;
 }
 
 using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
@@ -168,7 +167,7 @@ void SyncCache::GetBatch(Changes* batch, size_t most) {
       if (first && !IsSameBatch(*first, change)) break;
       first = change;
       in_progress_.PushBack(*written_.Take(place));
-      if (change.Type == kSaveDraft) break;
+      if (change.Type == entity::kSaveDraft) break;
     }
   }
   batch->clear();
@@ -210,7 +209,8 @@ std::shared_ptr<const SyncCache::Changes> SyncCache::WatchDepartures() {
 
 void SyncCache::NoteDepartures(const Changes& batch) {
   for (const std::weak_ptr<Changes>& watched : departures_) {
-    if (const auto changes = watched.lock()) std::ranges::copy_if(batch, std::back_inserter(*changes), IsLeaving);
+    if (const auto changes = watched.lock())
+      std::ranges::copy_if(batch, std::back_inserter(*changes), entity::IsLeaving);
   }
 }
 
@@ -253,7 +253,7 @@ bool SyncCache::Contains(uint8_t type, int64_t mail_id) {
 void SyncCache::GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids) {
   remote_ids->clear();
   ForEach([&](const entity::SyncInfo& change) {
-    if (change.Type == kDeleteMail && (mailbox.empty() || change.Mailbox == mailbox)) {
+    if (change.Type == entity::kDeleteMail && (mailbox.empty() || change.Mailbox == mailbox)) {
       remote_ids->insert(change.RemoteId);
     }
   });
@@ -262,13 +262,13 @@ void SyncCache::GetDeletedRemoteIds(const std::string& mailbox, std::set<std::st
 void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
   remote_ids->clear();
   ForEach([&](const entity::SyncInfo& change) {
-    if (change.Type == kUnstarMail) remote_ids->insert(change.RemoteId);
+    if (change.Type == entity::kUnstarMail) remote_ids->insert(change.RemoteId);
   });
 }
 
 void SyncCache::ForgetIds(const std::string& mailbox) {
   ForEach([&](entity::SyncInfo& change) {
-    if (change.Mailbox == mailbox && IsValidRemoteId(change.RemoteId)) change.RemoteId = kWaiting;
+    if (change.Mailbox == mailbox && IsValidRemoteId(change.RemoteId)) change.RemoteId = entity::kIdOnItsWay;
   });
 }
 
@@ -280,7 +280,7 @@ void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
         entity::SyncInfo& change = entry->second;
         if (has_left || change.Mailbox != place.mailbox) return;
         change.RemoteId = place.remote_id;
-        has_left = IsLeaving(change);
+        has_left = entity::IsLeaving(change);
       });
     }
   }
@@ -309,9 +309,9 @@ SyncCache::Changes SyncCache::FindLost(const std::string& mailbox) {
   std::set<int64_t> arriving;  // mails
   Changes lost;
   ForEach([&](const entity::SyncInfo& change) {
-    if (change.Type == kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
+    if (change.Type == entity::kMoveMail && change.MailboxDest == mailbox) arriving.insert(change.MailId);
     if (!IsWaiting(change) || change.Mailbox != mailbox || arriving.contains(change.MailId)) return;
-    if (!Contains(kSaveDraft, change.MailId)) lost.push_back(change);  // else the upload brings the id
+    if (!Contains(entity::kSaveDraft, change.MailId)) lost.push_back(change);  // else the upload brings the id
   });
   return lost;
 }

@@ -12,16 +12,13 @@
 namespace storage {
 namespace {
 
-constexpr uint8_t kOnServer = 3;   // entity::Mailbox::SyncState
-constexpr int kNotReconciled = 2;  // entity::MailMeta::Imported
-
 const entity::Mailbox* FindMailbox(const entity::Mailboxes& mailboxes, const std::string& id) {
   const auto found = std::ranges::find(mailboxes, id, &entity::Mailbox::Id);
   return found == mailboxes.end() ? nullptr : &*found;
 }
 
 entity::SyncInfo MakeSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
-                              const std::string& mailbox, uint8_t type) {
+                              const std::string& mailbox, entity::SyncType type) {
   return {.account_id = account.id,
           .account_kind = account.kind,
           .MailId = mail_id,
@@ -32,15 +29,18 @@ entity::SyncInfo MakeSyncInfo(const entity::AccountKey& account, int64_t mail_id
 
 }  // namespace
 
-uint8_t OppositeOf(uint8_t type) {
-  constexpr uint8_t kOpposites[] = {0, kUnstarMail, kStarMail, kUnreadMail, kReadMail};
-  return type < std::size(kOpposites) ? kOpposites[type] : 0;
+entity::SyncType OppositeOf(entity::SyncType type) {
+  constexpr entity::SyncType kOpposites[] = {
+      {}, entity::kUnstarMail, entity::kStarMail, entity::kUnreadMail, entity::kReadMail};
+  return type < std::size(kOpposites) ? kOpposites[type] : entity::SyncType{};
 }
 
 bool IsReplayable(const entity::SyncInfo& change) {
-  if (change.Type == kSaveDraft || change.RemoteId == "-1" || IsValidRemoteId(change.RemoteId)) return true;
+  if (change.Type == entity::kSaveDraft || change.RemoteId == entity::kIdOnItsWay || IsValidRemoteId(change.RemoteId))
+    return true;
   // The next listing of the mailbox finds it again.
-  return change.RemoteId == "-3" && (change.account_kind == kImap || change.account_kind == kActiveSync);
+  return change.RemoteId == entity::kIdLost &&
+         (change.account_kind == entity::kImap || change.account_kind == entity::kActiveSync);
 }
 
 RefusedMove::Result RefusedMove::Correct(entity::SyncInfo* change) {
@@ -48,26 +48,26 @@ RefusedMove::Result RefusedMove::Correct(entity::SyncInfo* change) {
   change->Mailbox = move_.Mailbox;
   change->RemoteId = move_.RemoteId;
   if (!IsLeaving(*change)) return kCorrected;
-  const bool needless = change->Type == kMoveMail && change->MailboxDest == move_.Mailbox;
+  const bool needless = change->Type == entity::kMoveMail && change->MailboxDest == move_.Mailbox;
   believed_ = needless ? move_.Mailbox : "";
   return needless ? kNeedless : kCorrected;
 }
 
 entity::SyncInfo MakeMoveSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
                                   const std::string& mailbox, const std::string& target) {
-  entity::SyncInfo change = MakeSyncInfo(account, mail_id, remote_id, mailbox, kMoveMail);
+  entity::SyncInfo change = MakeSyncInfo(account, mail_id, remote_id, mailbox, entity::kMoveMail);
   change.MailboxDest = target;
   return change;
 }
 
 entity::SyncInfo MakeReadSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
                                   const std::string& mailbox, bool read) {
-  return MakeSyncInfo(account, mail_id, remote_id, mailbox, read ? kReadMail : kUnreadMail);
+  return MakeSyncInfo(account, mail_id, remote_id, mailbox, read ? entity::kReadMail : entity::kUnreadMail);
 }
 
 entity::SyncInfo MakeStarSyncInfo(const entity::AccountKey& account, int64_t mail_id, const std::string& remote_id,
                                   const std::string& mailbox, bool starred) {
-  return MakeSyncInfo(account, mail_id, remote_id, mailbox, starred ? kStarMail : kUnstarMail);
+  return MakeSyncInfo(account, mail_id, remote_id, mailbox, starred ? entity::kStarMail : entity::kUnstarMail);
 }
 
 SyncProvider::SyncProvider(AccountStorage* storage, Connection2* connection)
@@ -122,8 +122,9 @@ bool SyncProvider::ReadStoredId(const entity::SyncInfo& change, std::string* rem
 bool SyncProvider::Insert(entity::SyncInfo* change) {
   entity::SyncInfo row = *change;
   row.LocalId = 0;
-  if (row.RemoteId == "-3" && row.Type != kSaveDraft) row.RemoteId = "-1";
-  if (std::string stored_id; row.RemoteId == "-1" && ReadStoredId(row, &stored_id) && IsValidRemoteId(stored_id)) {
+  if (row.RemoteId == entity::kIdLost && row.Type != entity::kSaveDraft) row.RemoteId = entity::kIdOnItsWay;
+  if (std::string stored_id;
+      row.RemoteId == entity::kIdOnItsWay && ReadStoredId(row, &stored_id) && IsValidRemoteId(stored_id)) {
     row.RemoteId = stored_id;
   }
   const StatementPtr statement = table_->PrepareInsertRecord();
@@ -167,12 +168,12 @@ bool SyncProvider::BeginMove(const entity::SyncInfo& move, uint32_t* uid_validit
 }
 
 bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
-  if (change.Type == kMoveMail && change.Mailbox != change.MailboxDest) {
+  if (change.Type == entity::kMoveMail && change.Mailbox != change.MailboxDest) {
     const entity::Mailbox* target = FindMailbox(mailboxes, change.MailboxDest);
-    return !target || target->SyncState != kOnServer ||
-           storage_->mailmeta_provider()->ResetImportedState({change.MailId}, kNotReconciled);
+    return !target || target->SyncState != entity::kOnServer ||
+           storage_->mailmeta_provider()->ResetImportedState({change.MailId}, entity::kNotReconciled);
   }
-  if (change.Type == kDeleteMail) {
+  if (change.Type == entity::kDeleteMail) {
     std::vector<std::string> remote_ids;
     return storage_->mailmeta_provider()->CollectRemoteIds({change.MailId}, &remote_ids) &&
            storage_->rorav_uid_provider()->Remove(remote_ids);
@@ -183,19 +184,19 @@ bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const enti
 bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
   MailMetaProvider* mails = storage_->mailmeta_provider();
   switch (change.Type) {
-    case kStarMail:
-    case kUnstarMail:
-      return mails->SetStarred({change.MailId}, change.Type == kStarMail);
-    case kReadMail:
-    case kUnreadMail:
-      return mails->SetUnread({change.MailId}, change.Type == kUnreadMail);
-    case kDeleteMail:
+    case entity::kStarMail:
+    case entity::kUnstarMail:
+      return mails->SetStarred({change.MailId}, change.Type == entity::kStarMail);
+    case entity::kReadMail:
+    case entity::kUnreadMail:
+      return mails->SetUnread({change.MailId}, change.Type == entity::kUnreadMail);
+    case entity::kDeleteMail:
       return mails->RecycleMail(change.MailId);
-    case kMoveMail: {
+    case entity::kMoveMail: {
       const entity::Mailbox* target = FindMailbox(mailboxes, change.MailboxDest);
       return mails->MoveMails({change.MailId}, target ? *target : entity::Mailbox{.Id = change.MailboxDest});
     }
-    case kMarkReplied:
+    case entity::kMarkReplied:
       return mails->SetReplied(change.MailId, true);
     default:
       return true;
@@ -209,7 +210,7 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
   const bool has_moved = mail->Mailbox != change->Mailbox;
   if (has_moved && (mail->Deleted || mail->Mailbox == change->MailboxDest)) {
     // No id will come for it to wait for.
-    if (mail->Deleted && change->RemoteId == "-1") change->RemoteId.clear();
+    if (mail->Deleted && change->RemoteId == entity::kIdOnItsWay) change->RemoteId.clear();
     return;
   }
   change->Mailbox = mail->Mailbox;
@@ -220,7 +221,7 @@ bool SyncProvider::ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::Syn
   entity::SyncInfo queued = *change;
   UpdateToRow(&queued);
   const bool applied = storage_->ExecuteInTransaction([&] {
-    return (storage_->account().kind != kWebmail || PrepareWebmail(mailboxes, queued)) &&
+    return (storage_->account().kind != entity::kWebmail || PrepareWebmail(mailboxes, queued)) &&
            ApplyToMail(mailboxes, queued) && (!IsReplayable(queued) || AddSyncInfo(&queued));
   });
   if (applied) *change = std::move(queued);
@@ -269,9 +270,8 @@ bool SyncProvider::SetRemoteId(const ServerPlace& place) {
 }
 
 bool SyncProvider::ForgetRemoteIds(const std::string& mailbox) {
-  return RunWith(
-      table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND RemoteId NOT IN ('','-1','-2','-3','-4')").get(), "-1",
-      mailbox);
+  return RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND " + std::string(kHasServerId)).get(),
+                 entity::kIdOnItsWay, mailbox);
 }
 
 }  // namespace storage

@@ -61,21 +61,7 @@ class SyncProvider {
 
 SyncProvider* GetSyncProvider(int64_t account_id);  // null when the account is not loaded
 
-// entity::SyncInfo::Type
-enum SyncType : uint8_t {
-  kStarMail = 1,
-  kUnstarMail,
-  kReadMail,
-  kUnreadMail,
-  kDeleteMail,
-  kMoveMail,
-  kSaveDraft,
-  kMarkReplied
-};
-inline bool IsLeaving(const entity::SyncInfo& change) {
-  return change.Type == kDeleteMail || change.Type == kMoveMail;
-}
-uint8_t OppositeOf(uint8_t type);  // star and unstar, read and unread; 0: none
+entity::SyncType OppositeOf(entity::SyncType type);  // star and unstar, read and unread; 0: none
 // False: the server has nothing of the mail that could change.
 bool IsReplayable(const entity::SyncInfo& change);
 

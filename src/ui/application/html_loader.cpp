@@ -3,8 +3,8 @@
 #include <array>
 #include <mutex>
 
+#include "engine/pages/web_ui_data_loader.h"
 #include "platform/base/log.h"
-#include "quorvane/scheme/web_ui_data_loader.h"
 #include "shared/thread_manager.h"
 
 namespace ui {

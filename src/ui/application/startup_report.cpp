@@ -1,6 +1,6 @@
 #include "ui/application/startup_report.h"
 
-#include "quorvane/application/startup_state.h"
+#include "engine/application/startup_state.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/main_window/main_window.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "engine/application/startup_command.h"
 #include "entity/mailbox.h"
 #include "platform/window/events.h"
-#include "quorvane/application/startup_command.h"
 
 // Which window the user sees first, and what a further start finds. UI thread.
 namespace ui {

@@ -2,15 +2,15 @@
 
 #include <memory>
 
+#include "engine/usage/statistics.h"
+#include "model/settings/config_service_manager.h"
+#include "model/settings/sys_setting.h"
 #include "platform/base/log.h"
 #include "platform/base/timer.h"
 #include "platform/files/file.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/screen.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/config/sys_setting.h"
-#include "quorvane/statistic/statistics.h"
 #include "ui/application/image_loader_factory.h"
 #include "ui/framework/dpi_awareness.h"
 #include "ui/framework/framework.h"

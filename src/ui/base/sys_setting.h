@@ -2,7 +2,7 @@
 
 #include <type_traits>
 
-#include "quorvane/config/sys_setting.h"
+#include "model/settings/sys_setting.h"
 
 namespace ui {
 

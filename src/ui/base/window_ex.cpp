@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "quorvane/notify/delegates.h"
+#include "model/notify/delegates.h"
 #include "ui/base/window_shadow.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"

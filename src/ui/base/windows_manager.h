@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "engine/lock/app_locker.h"
 #include "platform/window/show_gate.h"
-#include "quorvane/lock/app_locker.h"
 #include "ui/base/window_ex.h"
 
 namespace ui {

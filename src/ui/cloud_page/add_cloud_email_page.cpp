@@ -1,7 +1,7 @@
 #include "ui/cloud_page/add_cloud_email_page.h"
 
-#include "quorvane/cache/accounts.h"
-#include "quorvane/statistic/statistics.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"

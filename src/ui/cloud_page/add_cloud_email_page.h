@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "model/notify/delegates.h"
 #include "platform/base/ascii.h"
-#include "quorvane/notify/delegates.h"
 #include "ui/framework/list_box.h"
 
 namespace ui {

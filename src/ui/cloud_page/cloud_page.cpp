@@ -1,8 +1,8 @@
 #include "ui/cloud_page/cloud_page.h"
 
-#include "quorvane/cache/accounts.h"
-#include "quorvane/cache/app_cloud_cache.h"
-#include "quorvane/cache/cache_manager.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "shared/thread_manager.h"
 #include "ui/cloud_page/add_cloud_email_page.h"
 #include "ui/framework/window_builder.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "quorvane/notify/delegates.h"
+#include "model/notify/delegates.h"
 #include "ui/framework/box.h"
 
 namespace ui {

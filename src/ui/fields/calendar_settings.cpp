@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
-#include "quorvane/config/config_service_manager.h"
 #include "shared/json.h"
 #include "storage/app/app_config_provider.h"
 

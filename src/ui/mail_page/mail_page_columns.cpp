@@ -1,7 +1,7 @@
 #include "ui/mail_page/mail_page_columns.h"
 
-#include "quorvane/cache/accounts.h"
-#include "quorvane/statistic/statistics.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
 #include "ui/framework/window.h"

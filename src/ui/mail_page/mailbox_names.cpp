@@ -1,6 +1,6 @@
 #include "ui/mail_page/mailbox_names.h"
 
-#include "quorvane/tables/mailbox_types.h"
+#include "model/lookup/mailbox_types.h"
 #include "ui/framework/global_resources.h"
 
 namespace ui {

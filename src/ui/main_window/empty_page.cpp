@@ -1,6 +1,6 @@
 #include "ui/main_window/empty_page.h"
 
-#include "quorvane/cache/accounts.h"
+#include "model/cache/accounts.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window_builder.h"
 

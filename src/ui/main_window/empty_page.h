@@ -1,6 +1,6 @@
 #pragma once
 
-#include "quorvane/notify/delegates.h"
+#include "model/notify/delegates.h"
 #include "ui/main_window/main_tabs.h"
 
 namespace ui {

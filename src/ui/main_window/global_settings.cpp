@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
-#include "quorvane/config/config_service_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"

@@ -1,6 +1,6 @@
 #include "ui/main_window/main_tabs.h"
 
-#include "quorvane/statistic/statistics.h"
+#include "engine/usage/statistics.h"
 #include "ui/application/html_loader.h"
 #include "ui/base/window_hooks.h"
 #include "ui/cloud_page/cloud_page.h"

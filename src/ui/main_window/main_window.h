@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "engine/lock/app_locker.h"
 #include "entity/mail.h"
 #include "platform/base/timer.h"
 #include "platform/system/session.h"
-#include "quorvane/lock/app_locker.h"
 #include "shared/error.h"
 #include "ui/application/quit.h"
 #include "ui/base/window_ex.h"

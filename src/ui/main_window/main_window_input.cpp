@@ -1,6 +1,6 @@
-#include "quorvane/hotkeys/shortcut_manager.h"
-#include "quorvane/statistic/statistics.h"
-#include "qx/util/mailbox_util.h"
+#include "engine/lock/shortcut_manager.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_util.h"
 #include "shared/net_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
@@ -20,10 +20,10 @@ namespace ui {
 namespace {
 
 void AnswerMail(const entity::MailMetaPtr& mail, int write_type) {
-  constexpr int kUnknown = 0, kDrafts = 2, kOutbox = -10;
   if (!mail || !GetWindowHooks().answer_mail) return;
   const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
-  if (type != kUnknown && type != kDrafts && type != kOutbox) GetWindowHooks().answer_mail(mail, write_type);
+  if (type != entity::kUnclassified && type != entity::kDrafts && type != entity::kOutbox)
+    GetWindowHooks().answer_mail(mail, write_type);
 }
 
 }  // namespace

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "entity/mail_meta.h"
+#include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
-#include "quorvane/notify/delegates.h"
 #include "ui/network/network_status_manager.h"
 
 namespace ui {

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "quorvane/notify/delegates.h"
+#include "model/notify/delegates.h"
 #include "ui/framework/label.h"
 
 namespace ui {

@@ -1,9 +1,9 @@
 #include "ui/main_window/sync_calendar_helper.h"
 
+#include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
-#include "quorvane/cache/accounts.h"
 #include "ui/base/window_hooks.h"
 
 namespace ui {

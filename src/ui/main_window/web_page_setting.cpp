@@ -1,7 +1,7 @@
 #include "ui/main_window/web_page_setting.h"
 
+#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
-#include "quorvane/config/config_service_manager.h"
 #include "shared/win.h"
 
 namespace ui {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "quorvane/config/config_service_manager.h"
+#include "model/settings/config_service_manager.h"
 #include "ui/framework/dpi_awareness.h"
 
 namespace config {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "model/cache/accounts.h"
 #include "platform/base/task_runner.h"
-#include "quorvane/cache/accounts.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"

@@ -3,13 +3,13 @@
 #include <charconv>
 #include <tuple>
 
+#include "model/cache/accounts.h"
+#include "model/lookup/session_info.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/worker_pool.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/proxy/custom_proxy_manager.h"
-#include "quorvane/account/session_info.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/notify/notification_center.h"
 
 namespace ui {
 namespace {

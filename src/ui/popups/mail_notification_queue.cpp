@@ -4,9 +4,9 @@
 #include <map>
 #include <set>
 
+#include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/config/config_service_manager.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_window.h"
 #include "ui/utils/mail_window_util.h"

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "entity/mail_meta.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
-#include "quorvane/notify/delegates.h"
 
 namespace ui {
 

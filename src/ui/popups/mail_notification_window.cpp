@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "engine/uplink/sync_mail.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mail_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/statistic/statistics.h"
-#include "quorvane/sync/sync_mail.h"
-#include "qx/cache/mailbox_cache_util.h"
-#include "qx/util/mail_util.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <functional>
 
+#include "engine/lock/app_locker.h"
 #include "entity/mail_meta.h"
-#include "quorvane/lock/app_locker.h"
 #include "ui/popups/corner_popup.h"
 #include "ui/popups/mail_notification_item.h"
 

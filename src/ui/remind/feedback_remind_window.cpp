@@ -1,7 +1,7 @@
 #include "ui/remind/feedback_remind_window.h"
 
+#include "model/settings/config_service_manager.h"
 #include "platform/window/offered_data.h"
-#include "quorvane/config/config_service_manager.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/label.h"
 

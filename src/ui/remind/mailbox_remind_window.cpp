@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <limits>
 
-#include "quorvane/cache/account_cloud_cache.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/tables/mailbox_types.h"
-#include "qx/cache/mailbox_cache_util.h"
-#include "qx/storage/mailbox_util.h"
+#include "engine/folders/mailbox_util.h"
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_types.h"
 #include "ui/base/window_hooks.h"
 #include "ui/main_window/main_window.h"
 #include "ui/remind/remind_items.h"

@@ -1,6 +1,6 @@
 #include "ui/remind/new_features_window.h"
 
-#include "quorvane/config/config_service_manager.h"
+#include "model/settings/config_service_manager.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/label.h"

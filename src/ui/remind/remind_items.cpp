@@ -1,6 +1,6 @@
 #include "ui/remind/remind_items.h"
 
-#include "qx/cache/mailbox_cache_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_page/mailbox_names.h"
 

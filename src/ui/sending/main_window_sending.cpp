@@ -1,17 +1,16 @@
 #include "ui/sending/main_window_sending.h"
 
+#include "engine/sending/mail_send_service.h"
+#include "engine/sending/send_failure.h"
+#include "engine/usage/mail_statistics.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/flow/send_failure.h"
-#include "quorvane/statistic/mail_statistics.h"
-#include "quorvane/statistic/statistics.h"
-#include "qx/service/mail_send_service.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
@@ -29,7 +28,6 @@ namespace {
 // A draft, or a mail that has failed. One that was sent keeps its id, so a late click finds it among the sent ones.
 bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* properties) {
   constexpr int64_t kFailed = 2;
-  constexpr int32_t kDrafts = 2;
   const entity::AccountKey account{mail.account_id, mail.account_kind};
   if (storage::IsLocalDraftMailbox(account, mail.Mailbox)) return true;
   if (storage::IsOutboxMailbox(account, mail.Mailbox)) {
@@ -38,7 +36,7 @@ bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* p
   }
   storage::MailboxProvider* const mailboxes = storage::GetMailboxProvider(mail.account_id);
   entity::Mailbox folder;
-  return mailboxes && mailboxes->GetMailbox(mail.Mailbox, &folder) && folder.Type == kDrafts;
+  return mailboxes && mailboxes->GetMailbox(mail.Mailbox, &folder) && folder.Type == entity::kDrafts;
 }
 
 // "": all files are there.
@@ -90,7 +88,7 @@ MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey&
   if (!mail || !properties || !WaitsForUser(*mail->meta, properties)) return {};
   if (!mail->meta->IsScheduleDelivery()) {
     mail->meta->OrigDate = mail->meta->ReceivedDate = platform::NowMs();
-  } else if (mail->meta->account_kind != storage::kWebmail) {
+  } else if (mail->meta->account_kind != entity::kWebmail) {
     return {};  // it goes at its time
   }
   int64_t type = 0, ref = 0, draft = 0;

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "entity/mail.h"
+#include "model/lookup/flow_types.h"
 #include "platform/base/weak.h"
-#include "qx/flow_types.h"
 
 namespace ui {
 

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
+#include "engine/sending/send_failure.h"
 #include "entity/service_hosts.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/flow/send_failure.h"
+#include "model/cache/accounts.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/url_text.h"
 #include "shared/utf8.h"
 #include "shared/win.h"
-#include "storage/mail/account_kind.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
@@ -56,7 +55,7 @@ const Page* FindPage(int type) {
 // Only where the user typed the servers and the password can their settings help.
 bool OffersServerSettings(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
-  if (!info || info->meta.type == storage::kWebmail || !GetWindowHooks().reverify_account) return false;
+  if (!info || info->meta.type == entity::kWebmail || !GetWindowHooks().reverify_account) return false;
   if (shared::IsQQMailDomain(shared::GetMailDomain(info->meta.email))) return GetQQLoginSwitch() == kQQLoginByCode;
   return !SignsInWithOAuth(info->config);
 }

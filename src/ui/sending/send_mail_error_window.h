@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "quorvane/notify/delegates.h"
+#include "model/notify/delegates.h"
 #include "ui/base/window_ex.h"
 
 namespace ui {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/photo_cache.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/box.h"
 #include "ui/utils/window_util.h"

@@ -1,8 +1,8 @@
 #include "ui/tray/main_tray_menu.h"
 
+#include "engine/lock/app_locker.h"
+#include "model/cache/accounts.h"
 #include "platform/window/screen.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/lock/app_locker.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"

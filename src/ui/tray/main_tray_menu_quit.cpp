@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/lock/app_locker.h"
+#include "engine/sending/schedule_mail_checker.h"
+#include "model/settings/application_hooks.h"
 #include "platform/base/log.h"
-#include "quorvane/application/application_hooks.h"
-#include "quorvane/lock/app_locker.h"
-#include "qx/service/schedule_mail_checker.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"

@@ -2,10 +2,10 @@
 
 #include <string>
 
+#include "engine/lock/app_locker.h"
+#include "model/notify/delegates.h"
 #include "platform/base/weak.h"
 #include "platform/system/session.h"
-#include "quorvane/lock/app_locker.h"
-#include "quorvane/notify/delegates.h"
 #include "ui/network/network_status_manager.h"
 
 namespace ui {

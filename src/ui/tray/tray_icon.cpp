@@ -1,8 +1,8 @@
 #include "ui/tray/tray_icon.h"
 
+#include "engine/lock/app_locker.h"
 #include "platform/base/log.h"
 #include "platform/window/tray.h"
-#include "quorvane/lock/app_locker.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/image.h"
 #include "ui/framework/resource_package.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <climits>
 
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/mailbox_cache.h"
-#include "quorvane/notify/notification_center.h"
-#include "quorvane/tables/mailbox_types.h"
-#include "qx/cache/mailbox_cache_util.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_types.h"
+#include "model/notify/notification_center.h"
 
 namespace ui {
 

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "entity/mailbox.h"
-#include "quorvane/cache/calendar_cache.h"
-#include "quorvane/cache/search_mail_cache.h"
+#include "model/cache/calendar_cache.h"
+#include "model/cache/search_mail_cache.h"
 
 // The windows' way to the caches of folders, calendars and found mails. UI thread.
 namespace ui {

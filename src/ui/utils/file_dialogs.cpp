@@ -1,12 +1,12 @@
 #include "ui/utils/file_dialogs.h"
 
+#include "engine/lock/app_locker.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/weak.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/dialogs.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/lock/app_locker.h"
 
 namespace shared::win {
 namespace {

@@ -3,15 +3,14 @@
 #include <algorithm>
 #include <span>
 
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
+#include "model/lookup/account_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/cloud_data_cache.h"
-#include "qx/cache/mailbox_cache_util.h"
-#include "qx/util/account_util.h"
 #include "shared/text.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/server_ids.h"
 #include "ui/framework/string_util.h"
 #include "ui/main_window/main_window.h"
@@ -83,7 +82,7 @@ void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   // Without a key only the row tells mails apart.
-  const auto key_of = [is_imap = meta->type == storage::kImap](const entity::MailMetaPtr& mail) {
+  const auto key_of = [is_imap = meta->type == entity::kImap](const entity::MailMetaPtr& mail) {
     std::string_view key = is_imap ? mail->MessageId : mail->RemoteId;
     if (!is_imap && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
     return std::pair(key, key.empty() ? mail->LocalId : 0);

@@ -1,13 +1,12 @@
 #include "ui/utils/reverify_util.h"
 
+#include "engine/accounts/oauth_switch_status.h"
+#include "model/cache/accounts.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/network/oauth_switch_status.h"
-#include "quorvane/notify/notification_center.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
-#include "storage/mail/account_kind.h"
 #include "ui/base/window_hooks.h"
 
 namespace ui {
@@ -28,9 +27,9 @@ void MarkVerified(int64_t account) {
 
 bool IsRefusedLogin(uint8_t kind, const shared::ErrorPtr& error) {
   if (!error) return false;
-  if (kind == storage::kWebmail) return error->domain == "RORAV Login Error Domain" && error->code == 1;
-  if (kind == storage::kActiveSync) return error->domain == "Exchange Http Error" && error->code == 401;
-  return (kind == storage::kImap || kind == storage::kPop) && IsMailAuthErrorCode(error);
+  if (kind == entity::kWebmail) return error->domain == "RORAV Login Error Domain" && error->code == 1;
+  if (kind == entity::kActiveSync) return error->domain == "Exchange Http Error" && error->code == 401;
+  return (kind == entity::kImap || kind == entity::kPop) && IsMailAuthErrorCode(error);
 }
 
 template <class Hook, class... Arguments>
@@ -90,8 +89,8 @@ void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
 
 bool SignsInWithOAuth(const entity::AccountConfig& config) {
   constexpr uint8_t kOAuth = 1;
-  if (config.Type == storage::kImap) return config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == kOAuth;
-  return config.Type == storage::kPop && config.POPServerConfig && config.POPServerConfig->verifyMethod == kOAuth;
+  if (config.Type == entity::kImap) return config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == kOAuth;
+  return config.Type == entity::kPop && config.POPServerConfig && config.POPServerConfig->verifyMethod == kOAuth;
 }
 
 int GetQQLoginSwitch() {

@@ -35,7 +35,8 @@ const Protocol kSMTP = {ServerKind::SMTP, "220 hi\r\n", "250-hi\r\n250-STARTTLS\
 
 class LoginTest : public test::SessionTest {
  protected:
-  SessionInfoPtr Info(ServerKind kind, uint16_t port, ConnectionType type, const std::string& password = "secret") {
+  SessionInfoPtr Info(ServerKind kind, uint16_t port, entity::ConnectionSecurity type,
+                      const std::string& password = "secret") {
     return std::make_shared<SessionInfo>(kind, "127.0.0.1", "anna", password, type, port);
   }
   test::Answer<Nothing> Check(SessionInfoPtr info) {
@@ -50,18 +51,18 @@ TEST_F(LoginTest, LogsInInEveryWay) {
     SCOPED_TRACE(mechanisms);
     test::Dovecot server(std::string("auth_mechanisms = ") + mechanisms);
     server.AddUser("anna", "s\"e\\cret ü");
-    const std::tuple<ServerKind, uint16_t, ConnectionType> ways[] = {
-        {ServerKind::IMAP, server.imap_port(), ConnectionType::Clear},
-        {ServerKind::IMAP, server.imap_port(), ConnectionType::StartTLS},
-        {ServerKind::IMAP, server.imaps_port(), ConnectionType::TLS},
-        {ServerKind::POP3, server.pop3_port(), ConnectionType::Clear},
-        {ServerKind::POP3, server.pop3_port(), ConnectionType::StartTLS},
-        {ServerKind::POP3, server.pop3s_port(), ConnectionType::TLS}};
+    const std::tuple<ServerKind, uint16_t, entity::ConnectionSecurity> ways[] = {
+        {ServerKind::IMAP, server.imap_port(), entity::ConnectionSecurity::Clear},
+        {ServerKind::IMAP, server.imap_port(), entity::ConnectionSecurity::StartTLS},
+        {ServerKind::IMAP, server.imaps_port(), entity::ConnectionSecurity::TLS},
+        {ServerKind::POP3, server.pop3_port(), entity::ConnectionSecurity::Clear},
+        {ServerKind::POP3, server.pop3_port(), entity::ConnectionSecurity::StartTLS},
+        {ServerKind::POP3, server.pop3s_port(), entity::ConnectionSecurity::TLS}};
     for (const auto& [kind, port, type] : ways) {
       const auto answer = Check(Info(kind, port, type, "s\"e\\cret ü"));
       EXPECT_EQ(answer.code, ErrorCode::None) << ServerKindName(kind) << static_cast<int>(type) << answer.text;
     }
-    const auto wrong = Info(ServerKind::IMAP, server.imaps_port(), ConnectionType::TLS, "wrong");
+    const auto wrong = Info(ServerKind::IMAP, server.imaps_port(), entity::ConnectionSecurity::TLS, "wrong");
     EXPECT_EQ(Check(wrong).code, ErrorCode::Authentication);
   }
 }
@@ -70,7 +71,7 @@ TEST_F(LoginTest, ARefusedPasswordIsNotTriedAgainAndAgain) {
   test::Dovecot server;
   server.AddUser("anna", "secret");
   const auto list = [&](const std::string& password) {
-    const auto info = Info(ServerKind::IMAP, server.imap_port(), ConnectionType::Clear, password);
+    const auto info = Info(ServerKind::IMAP, server.imap_port(), entity::ConnectionSecurity::Clear, password);
     return Run(std::make_shared<IMAPFetchFoldersOperation>(info, 1)).code;
   };
   EXPECT_EQ(list("old"), ErrorCode::Authentication);
@@ -79,7 +80,7 @@ TEST_F(LoginTest, ARefusedPasswordIsNotTriedAgainAndAgain) {
   EXPECT_EQ(list("old"), ErrorCode::Authentication);
   server.AddUser("anna", "old");  // now the server has it, too
   EXPECT_EQ(list("old"), ErrorCode::QXAuthConfined);
-  const auto info = Info(ServerKind::IMAP, server.imap_port(), ConnectionType::Clear, "old");
+  const auto info = Info(ServerKind::IMAP, server.imap_port(), entity::ConnectionSecurity::Clear, "old");
   EXPECT_EQ(Check(info).code, ErrorCode::None);
   EXPECT_EQ(list("old"), ErrorCode::None);
   EXPECT_EQ(list("other"), ErrorCode::Authentication);
@@ -109,20 +110,21 @@ TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
   const test::Certificate other = test::CertificateAuthority::Get().Issue("DNS:mail.test");
   const struct {
     const char* what;
-    ConnectionType type;
+    entity::ConnectionSecurity type;
     ErrorCode code;
     std::function<void(Peer&, const Protocol&)> talk;
   } cases[] = {
-      {"says nothing", ConnectionType::Clear, ErrorCode::Connection, [&](Peer& peer, auto&) { listen(peer); }},
-      {"hangs up", ConnectionType::Clear, ErrorCode::Connection, [](Peer&, auto&) {}},
-      {"hangs up after its greeting", ConnectionType::StartTLS, ErrorCode::Connection,
+      {"says nothing", entity::ConnectionSecurity::Clear, ErrorCode::Connection,
+       [&](Peer& peer, auto&) { listen(peer); }},
+      {"hangs up", entity::ConnectionSecurity::Clear, ErrorCode::Connection, [](Peer&, auto&) {}},
+      {"hangs up after its greeting", entity::ConnectionSecurity::StartTLS, ErrorCode::Connection,
        [](Peer& peer, auto& protocol) { peer.Write(protocol.greeting); }},
-      {"speaks another protocol", ConnectionType::Clear, ErrorCode::Parse,
+      {"speaks another protocol", entity::ConnectionSecurity::Clear, ErrorCode::Parse,
        [&](Peer& peer, auto& protocol) {
          peer.Write(protocol.nonsense);
          listen(peer);
        }},
-      {"has no TLS", ConnectionType::StartTLS, ErrorCode::TLSNotAvailable,
+      {"has no TLS", entity::ConnectionSecurity::StartTLS, ErrorCode::TLSNotAvailable,
        [&](Peer& peer, auto& protocol) {
          const bool imap = protocol.kind == ServerKind::IMAP;
          peer.Write(imap ? "* OK [CAPABILITY IMAP4rev1] hi\r\n" : protocol.greeting);
@@ -131,7 +133,7 @@ TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
          if (protocol.kind == ServerKind::POP3) peer.Write("-ERR\r\n-ERR\r\n");
          listen(peer);
        }},
-      {"refuses TLS", ConnectionType::StartTLS, ErrorCode::TLSNotAvailable,
+      {"refuses TLS", entity::ConnectionSecurity::StartTLS, ErrorCode::TLSNotAvailable,
        [&](Peer& peer, auto& protocol) {
          if (!until_tls(peer, protocol)) return;
          peer.Write(protocol.kind == ServerKind::IMAP   ? "Q1 NO\r\n"
@@ -139,7 +141,7 @@ TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
                                                         : "-ERR\r\n");
          listen(peer);
        }},
-      {"goes on in the clear", ConnectionType::StartTLS, ErrorCode::TLSNotAvailable,
+      {"goes on in the clear", entity::ConnectionSecurity::StartTLS, ErrorCode::TLSNotAvailable,
        [&](Peer& peer, auto& protocol) {
          if (!until_tls(peer, protocol)) return;
          peer.Write(protocol.accepts_tls);
@@ -147,19 +149,19 @@ TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
          peer.Write(protocol.greeting);
          listen(peer);
        }},
-      {"has somebody on the line", ConnectionType::StartTLS, ErrorCode::TLSNotAvailable,
+      {"has somebody on the line", entity::ConnectionSecurity::StartTLS, ErrorCode::TLSNotAvailable,
        [&](Peer& peer, auto& protocol) {
          if (!until_tls(peer, protocol)) return;
          peer.Write(protocol.accepts_tls + protocol.greeting);
          listen(peer);
        }},
-      {"has an unknown certificate", ConnectionType::StartTLS, ErrorCode::Certificate,
+      {"has an unknown certificate", entity::ConnectionSecurity::StartTLS, ErrorCode::Certificate,
        [&](Peer& peer, auto& protocol) {
          if (!until_tls(peer, protocol)) return;
          peer.Write(protocol.accepts_tls);
          if (peer.StartTls(unknown)) listen(peer);
        }},
-      {"has the certificate of another", ConnectionType::TLS, ErrorCode::Certificate,
+      {"has the certificate of another", entity::ConnectionSecurity::TLS, ErrorCode::Certificate,
        [&](Peer& peer, auto&) {
          if (peer.StartTls(other)) listen(peer);
        }},
@@ -173,9 +175,11 @@ TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
       EXPECT_EQ(answer.code, each.code) << answer.text;
       EXPECT_LT(platform::TicksMs() - begin, 5000);
     }
-    EXPECT_EQ(Check(Info(protocol->kind, test::FindFreePort(), ConnectionType::Clear)).code, ErrorCode::Connection);
-    EXPECT_EQ(Check(std::make_shared<SessionInfo>(protocol->kind, "", "a", "b", ConnectionType::TLS, 1)).code,
-              ErrorCode::NoValidServerFound);
+    EXPECT_EQ(Check(Info(protocol->kind, test::FindFreePort(), entity::ConnectionSecurity::Clear)).code,
+              ErrorCode::Connection);
+    EXPECT_EQ(
+        Check(std::make_shared<SessionInfo>(protocol->kind, "", "a", "b", entity::ConnectionSecurity::TLS, 1)).code,
+        ErrorCode::NoValidServerFound);
   }
   EXPECT_FALSE(heard_password);
 }
@@ -185,7 +189,8 @@ TEST_F(LoginTest, NeverTrustsALoginThatWasMadeForIt) {
     peer.Write("* PREAUTH [CAPABILITY IMAP4rev1 STARTTLS] you are in\r\n");
     peer.ReadLine();
   });
-  EXPECT_EQ(Check(Info(ServerKind::IMAP, server.port(), ConnectionType::StartTLS)).code, ErrorCode::TLSNotAvailable);
+  EXPECT_EQ(Check(Info(ServerKind::IMAP, server.port(), entity::ConnectionSecurity::StartTLS)).code,
+            ErrorCode::TLSNotAvailable);
 }
 
 TEST_F(LoginTest, RefusalsAreToldApart) {
@@ -223,7 +228,7 @@ TEST_F(LoginTest, RefusalsAreToldApart) {
       peer.Write((imap ? "Q1 NO " : pop ? "-ERR " : "") + std::string(each.answer) + "\r\n");
       peer.ReadLine();
     });
-    EXPECT_EQ(Check(Info(each.kind, server.port(), ConnectionType::Clear)).code, each.code) << each.answer;
+    EXPECT_EQ(Check(Info(each.kind, server.port(), entity::ConnectionSecurity::Clear)).code, each.code) << each.answer;
   }
 }
 
@@ -250,8 +255,8 @@ TEST_F(LoginTest, ARefusedTokenIsRenewedOnce) {
     }
     peer.ReadLine();
   });
-  auto info =
-      std::make_shared<SessionInfo>(ServerKind::IMAP, "127.0.0.1", "anna", "", ConnectionType::Clear, server.port());
+  auto info = std::make_shared<SessionInfo>(ServerKind::IMAP, "127.0.0.1", "anna", "",
+                                            entity::ConnectionSecurity::Clear, server.port());
   info->SetAuthType(kAuthTypeOAuth);
   info->SetOAuthToken("refresh");
   EXPECT_EQ(Check(info).code, ErrorCode::None);
@@ -273,7 +278,7 @@ TEST_F(LoginTest, ConnectsThroughProxies) {
       auto settings = std::make_shared<proxy::CustomProxy>(
           proxy::CustomProxy{kind + 1, "127.0.0.1", proxy.port(), user, *user ? "pass" : ""});
       GetSessionServices().find_proxy = [&](const SessionInfo&, platform::Canceller*) { return settings; };
-      auto info = std::make_shared<IMAPSessionInfo>("localhost", "anna", "secret", ConnectionType::StartTLS,
+      auto info = std::make_shared<IMAPSessionInfo>("localhost", "anna", "secret", entity::ConnectionSecurity::StartTLS,
                                                     server.imap_port());
       const auto answer = Check(info);
       EXPECT_EQ(answer.code, ErrorCode::None) << answer.text;

@@ -21,7 +21,8 @@ class SlowServer {
  public:
   ~SlowServer() { LetThrough(1000); }
   SessionInfoPtr Info() const {
-    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server_.port());
+    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear,
+                                             server_.port());
   }
   void LetThrough(int searches) { gate_.release(searches); }
   std::vector<std::string> searches() const {  // what for, in the order in which they came
@@ -145,7 +146,7 @@ TEST_F(OperationManagerTest, TheEndWaitsForMailsThatAreBeingSent) {
     }
   });
   auto operation = std::make_shared<SMTPSendOperation>(
-      std::make_shared<SMTPSessionInfo>("127.0.0.1", "", "", ConnectionType::Clear, server.port()), 2);
+      std::make_shared<SMTPSessionInfo>("127.0.0.1", "", "", entity::ConnectionSecurity::Clear, server.port()), 2);
   operation->SetMessage(std::make_shared<std::string>("Subject:x\r\n"));
   operation->SetSender({"", "a@mail.test"});
   operation->SetRecipients({{"", "b@mail.test"}});

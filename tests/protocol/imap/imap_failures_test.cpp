@@ -14,7 +14,8 @@ using testing::ElementsAre;
 class IMAPFailuresTest : public test::SessionTest {
  protected:
   static SessionInfoPtr Info(const ScriptedIMAP& server) {
-    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server.port());
+    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear,
+                                             server.port());
   }
   auto FetchContent(const ScriptedIMAP& server) {
     auto operation = std::make_shared<IMAPFetchContentOperation>(Info(server), 3);
@@ -128,8 +129,8 @@ TEST_F(IMAPFailuresTest, AnIdleThatEndsForNothingIsNotRepeatedAtOnce) {
         peer.Write(second == 0 ? answer : answer + "* 7 EXISTS\r\n");
       }
     });
-    const auto info =
-        std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server.port());
+    const auto info = std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret",
+                                                        entity::ConnectionSecurity::Clear, server.port());
     EXPECT_EQ(Run(std::make_shared<IMAPIdleOperation>(info, 2)).code, ErrorCode::None);
     EXPECT_GE(second - first, 2900);
     EXPECT_LT(platform::TicksMs() - second, 2000);  // news does not wait for the pause

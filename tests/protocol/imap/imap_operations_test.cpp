@@ -33,7 +33,8 @@ class IMAPOperationsTest : public test::SessionTest, public testing::WithParamIn
  protected:
   IMAPOperationsTest() : server_(GetParam()) { server_.AddUser("anna", "secret"); }
   SessionInfoPtr Info() const {
-    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, server_.imap_port());
+    return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear,
+                                             server_.imap_port());
   }
   void Deliver(const std::string& message, const std::string& folder = "INBOX") {
     server_.Deliver("anna", folder, message);
@@ -59,7 +60,7 @@ class IMAPOperationsTest : public test::SessionTest, public testing::WithParamIn
   std::vector<std::string> Subjects(const std::string& folder = "INBOX") {
     std::vector<std::string> subjects;
     for (const auto& message : Fetch(kFetchListing, folder)) {
-      subjects.push_back(message->ToMail({1, 2}, folder)->meta->Subject);
+      subjects.push_back(message->ToMail({1, entity::kImap}, folder)->meta->Subject);
     }
     return subjects;
   }
@@ -87,7 +88,7 @@ TEST_P(IMAPOperationsTest, ListsMessagesAsMails) {
   Deliver(kWithParts);
   const auto messages = Fetch(kFetchListing);
   ASSERT_EQ(messages.size(), 2u);
-  const auto mail = messages[0]->ToMail({7, 2}, "INBOX");
+  const auto mail = messages[0]->ToMail({7, entity::kImap}, "INBOX");
   EXPECT_EQ(mail->meta->Subject, "会议");
   EXPECT_EQ(mail->meta->Froms.mail, "li@example.com");
   EXPECT_EQ(mail->meta->RemoteId, "1");
@@ -97,7 +98,7 @@ TEST_P(IMAPOperationsTest, ListsMessagesAsMails) {
   EXPECT_FALSE(mail->meta->HasAttachments);
   ASSERT_EQ(mail->contents.size(), 1u);
 
-  const auto with_parts = messages[1]->ToMail({7, 2}, "INBOX");
+  const auto with_parts = messages[1]->ToMail({7, entity::kImap}, "INBOX");
   ASSERT_EQ(with_parts->contents.size(), 1u);
   ASSERT_EQ(with_parts->attachments.size(), 2u);
   EXPECT_EQ(with_parts->attachments[0]->Name, "报告.pdf");

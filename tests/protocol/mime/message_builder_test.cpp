@@ -60,7 +60,7 @@ class Built : public testing::Test {
   }
 
   std::shared_ptr<entity::Mail> ReadBack() {
-    return MessageParser::Create(std::make_shared<std::string>(Build()), {1, 3}, folder.path())->ParseNow();
+    return MessageParser::Create(std::make_shared<std::string>(Build()), {1, entity::kPop}, folder.path())->ParseNow();
   }
 
   const test::TemporaryFolder folder;

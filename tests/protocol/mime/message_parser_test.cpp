@@ -15,7 +15,7 @@
 namespace mime {
 namespace {
 
-constexpr entity::AccountKey kAccount{7, 3};
+constexpr entity::AccountKey kAccount{7, entity::kPop};
 
 std::shared_ptr<entity::Mail> Parse(std::string raw, const std::string& folder) {
   return MessageParser::Create(std::make_shared<std::string>(std::move(raw)), kAccount, folder)->ParseNow();

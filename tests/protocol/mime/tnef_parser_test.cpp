@@ -64,7 +64,7 @@ std::string Message(const std::string& before, const std::string& packed) {
 }
 
 std::string Describe(const std::string& raw, const std::string& folder) {
-  const auto mail = MessageParser::Create(std::make_shared<std::string>(raw), {1, 3}, folder)->ParseNow();
+  const auto mail = MessageParser::Create(std::make_shared<std::string>(raw), {1, entity::kPop}, folder)->ParseNow();
   std::string result;
   for (const auto& content : mail->contents) result += std::to_string(content->ContentType) + *content->OrigBody + "|";
   for (const auto& each : mail->attachments) {
@@ -100,7 +100,7 @@ TEST(TNEFParser, ADamagedPartStaysAsItIs) {
     EXPECT_EQ(Describe(Message("", packed), folder.path()), "2first=F|2winmail.dat=" + packed + "|");
     std::vector<entity::MailAttachmentPtr> attachments;
     std::vector<entity::MailContentPtr> contents;
-    EXPECT_FALSE(TNEFParser(packed, 3).Unpack(folder / "unpacked", &attachments, &contents));
+    EXPECT_FALSE(TNEFParser(packed, entity::kPop).Unpack(folder / "unpacked", &attachments, &contents));
     EXPECT_TRUE(platform::ListFolder(folder / "unpacked").empty() && attachments.empty() && contents.empty());
   }
 }

@@ -12,7 +12,7 @@ namespace {
 class POPOperationsTest : public test::SessionTest {
  protected:
   SessionInfoPtr Info(uint16_t port) {
-    return std::make_shared<POPSessionInfo>("127.0.0.1", "anna", "secret", ConnectionType::Clear, port);
+    return std::make_shared<POPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear, port);
   }
   auto Fetch(uint16_t port, const POPMessageEntry& message) {
     auto operation = std::make_shared<POPFetchMessageOperation>(Info(port), 1);

@@ -12,7 +12,7 @@ using testing::Not;
 
 class SMTPOperationsTest : public test::SessionTest {
  protected:
-  static SessionInfoPtr Info(uint16_t port, ConnectionType type = ConnectionType::Clear) {
+  static SessionInfoPtr Info(uint16_t port, entity::ConnectionSecurity type = entity::ConnectionSecurity::Clear) {
     return std::make_shared<SMTPSessionInfo>("127.0.0.1", "anna", "secret", type, port);
   }
   static std::shared_ptr<entity::Mail> MakeMail() {
@@ -22,7 +22,7 @@ class SMTPOperationsTest : public test::SessionTest {
     mail->meta->Tos = std::vector<entity::MailAddress>{{"", "one@mail.test"}, {"", "two@mail.test"}};
     mail->meta->Bccs = std::vector<entity::MailAddress>{{"", "hidden@mail.test"}, {"", "One@mail.test"}};
     mail->meta->Subject = "问候";
-    entity::MailContentPtr content = entity::CreateMailContentForAccountType(2);
+    entity::MailContentPtr content = entity::CreateMailContentForAccountType(entity::kImap);
     content->ContentType = 0;
     content->OrigBody = std::make_shared<std::string>(".\r\n..two dots, and much that is plain\r\nGrüße\r\n");
     mail->contents.push_back(content);
@@ -40,9 +40,10 @@ TEST_F(SMTPOperationsTest, SendsThroughARealServer) {
   test::Dovecot users;
   users.AddUser("anna", "secret");
   const test::Postfix server(users, "message_size_limit = 100000");
-  const std::pair<uint16_t, ConnectionType> ways[] = {{server.smtp_port(), ConnectionType::Clear},
-                                                      {server.smtp_port(), ConnectionType::StartTLS},
-                                                      {server.smtps_port(), ConnectionType::TLS}};
+  const std::pair<uint16_t, entity::ConnectionSecurity> ways[] = {
+      {server.smtp_port(), entity::ConnectionSecurity::Clear},
+      {server.smtp_port(), entity::ConnectionSecurity::StartTLS},
+      {server.smtps_port(), entity::ConnectionSecurity::TLS}};
   size_t count = 0;
   for (const auto& [port, type] : ways) {
     const auto answer = Send(Info(port, type), MakeMail());
@@ -61,10 +62,11 @@ TEST_F(SMTPOperationsTest, SendsThroughARealServer) {
   large->SetRecipients({{"", "one@mail.test"}});
   EXPECT_EQ(Run(large).code, ErrorCode::Send);
 
-  auto wrong =
-      std::make_shared<SMTPSessionInfo>("127.0.0.1", "anna", "wrong", ConnectionType::TLS, server.smtps_port());
+  auto wrong = std::make_shared<SMTPSessionInfo>("127.0.0.1", "anna", "wrong", entity::ConnectionSecurity::TLS,
+                                                 server.smtps_port());
   EXPECT_EQ(Send(wrong, MakeMail()).code, ErrorCode::Authentication);
-  auto nobody = std::make_shared<SMTPSessionInfo>("127.0.0.1", "", "", ConnectionType::Clear, server.smtp_port());
+  auto nobody =
+      std::make_shared<SMTPSessionInfo>("127.0.0.1", "", "", entity::ConnectionSecurity::Clear, server.smtp_port());
   EXPECT_NE(Send(nobody, MakeMail()).code, ErrorCode::None);
   EXPECT_EQ(server.sink().mails().size(), count);
 }

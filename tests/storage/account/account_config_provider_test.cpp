@@ -34,7 +34,7 @@ class AccountConfigTest : public testing::Test {
 
 TEST_F(AccountConfigTest, AWholeAccountComesBack) {
   entity::AccountConfig config;
-  config.Type = 2;
+  config.Type = entity::kImap;
   config.Email = "li@example.com";
   config.Authentication = false;
   config.LastReceiveTime = 1700000000000;

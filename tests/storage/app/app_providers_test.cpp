@@ -28,7 +28,7 @@ TEST_F(AppProvidersTest, Accounts) {
   AccountMetaProvider provider(&connection_);
   ASSERT_TRUE(provider.Initialize());
   entity::AccountMeta account;
-  account.type = 2;
+  account.type = entity::kImap;
   account.email = "li@example.com";
   account.data_path = "/data/li";
   ASSERT_TRUE(provider.Insert(&account));

@@ -31,7 +31,7 @@ class MainStorageTest : public testing::Test {
   }
   entity::AccountInfo MakeAccount(const std::string& email) {
     entity::AccountInfo account;
-    account.meta.type = account.config.Type = 2;
+    account.meta.type = account.config.Type = entity::kImap;
     account.meta.email = account.config.Email = email;
     account.meta.data_path = folder_ / email;
     return account;
@@ -183,7 +183,7 @@ TEST_F(MainStorageTest, OldAndDamagedFiles) {
   if (!main->Initialize()) _exit(1);
   for (uint32_t count = main->app_config_provider()->GetUnlockFailures() + 1;; ++count) {
     entity::AccountInfo account;
-    account.meta.type = account.config.Type = 2;
+    account.meta.type = account.config.Type = entity::kImap;
     account.meta.email = account.config.Email = std::to_string(count) + "@example.com";
     account.meta.data_path = folder + "/" + account.meta.email;
     if (!main->AddAccount(&account) || !main->app_config_provider()->SetUnlockFailures(count)) _exit(1);

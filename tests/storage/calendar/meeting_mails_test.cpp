@@ -13,7 +13,7 @@ class MeetingMailsTest : public storage::CalendarFixture {
  protected:
   void SetUp() override {
     CalendarFixture::SetUp();
-    account_ = AddAccount(2);
+    account_ = AddAccount(entity::kImap);
     AddCalendar(account_->account().id);
   }
 
@@ -22,7 +22,7 @@ class MeetingMailsTest : public storage::CalendarFixture {
            "\nBEGIN:VEVENT\nUID:m\nORGANIZER:mailto:boss@example.com\n" + lines + "\nEND:VEVENT\nEND:VCALENDAR\n";
   }
   static entity::MailContentPtr MakePart(const std::string& text) {
-    auto part = entity::CreateMailContentForAccountType(2);
+    auto part = entity::CreateMailContentForAccountType(entity::kImap);
     part->ContentType = 2;
     part->OrigBody = std::make_shared<std::string>(text);
     return part;

@@ -26,7 +26,7 @@ class AccountFixture : public testing::Test {
     shared::RegisterPathProvider("");
   }
 
-  AccountStorage* AddAccount(uint8_t kind) {
+  AccountStorage* AddAccount(entity::AccountKind kind) {
     entity::AccountInfo account;
     account.meta.type = account.config.Type = kind;
     account.meta.email = account.config.Email = "li" + std::to_string(kind) + "@example.com";
@@ -45,6 +45,7 @@ class AccountFixture : public testing::Test {
   const test::TemporaryFolder folder_;
 };
 
-constexpr uint8_t kEveryAccountKind[] = {1, 2, 3, 4};
+constexpr entity::AccountKind kEveryAccountKind[] = {entity::kWebmail, entity::kImap, entity::kPop,
+                                                     entity::kActiveSync};
 
 }  // namespace storage

@@ -19,7 +19,8 @@ namespace {
 
 class AccountStorageTest : public AccountFixture {
  protected:
-  static int64_t AddMail(AccountStorage* storage, const std::string& mailbox, int imported = 0) {
+  static int64_t AddMail(AccountStorage* storage, const std::string& mailbox,
+                         entity::ImportState imported = entity::kNotImported) {
     auto meta = std::make_shared<entity::MailMeta>();
     meta->Mailbox = mailbox;
     meta->Imported = imported;
@@ -39,7 +40,7 @@ std::vector<std::string> ReadNames(Connection2* connection, const std::string& s
 }
 
 TEST_F(AccountStorageTest, EachKindHasItsTables) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     AccountStorage* storage = AddAccount(kind);
     ASSERT_TRUE(storage);
     EXPECT_EQ(storage->pop_uid_provider() != nullptr, kind == 3);
@@ -49,12 +50,12 @@ TEST_F(AccountStorageTest, EachKindHasItsTables) {
       EXPECT_EQ(platform::GetFileInfo(storage->folder() + "/" + name)->mode & 0777, 0600u);
     }
   }
-  EXPECT_FALSE(AddAccount(5));
+  EXPECT_FALSE(AddAccount(entity::AccountKind{5}));
 }
 
 // A database of version 2 as early clients made it becomes the same as a new one.
 TEST_F(AccountStorageTest, AnOldDatabaseIsBroughtUpToDate) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const int64_t id = storage->account().id;
   const std::string path = storage->folder() + "/mail.db", content_path = storage->folder() + "/content.db";
   const std::string layout = "SELECT sql FROM sqlite_master WHERE name LIKE 'Mail%' ORDER BY name";
@@ -85,7 +86,7 @@ TEST_F(AccountStorageTest, AnOldDatabaseIsBroughtUpToDate) {
   ASSERT_TRUE(storage->mailmeta_provider()->GetMailMeta(1, &meta));
   EXPECT_EQ(meta->Subject, "old");
   EXPECT_NE(meta->LocalReceivedDate, 0);
-  auto content = entity::CreateMailContentForAccountType(2);
+  auto content = entity::CreateMailContentForAccountType(entity::kImap);
   content->OrigBody = std::make_shared<std::string>(1000, 'x');
   EXPECT_TRUE(storage->content_provider()->Insert({content}));
   MainStorage::GetInstance()->CloseAccountStorage(id);
@@ -100,7 +101,7 @@ TEST_F(AccountStorageTest, AnOldDatabaseIsBroughtUpToDate) {
 TEST_F(AccountStorageTest, ADatabaseOfTheFirstVersionGetsItsRecycleBin) {
   const std::string early[] = {"DELETE FROM Mailbox;ALTER TABLE Mailbox DROP COLUMN ServerFlags;",
                                "DROP TABLE Mailbox;"};
-  int64_t id = AddAccount(2)->account().id;
+  int64_t id = AddAccount(entity::kImap)->account().id;
   for (const std::string& script : early) {
     const std::string path = GetAccountStorage(id)->folder() + "/mail.db";
     MainStorage::GetInstance()->CloseAccountStorage(id);
@@ -122,7 +123,7 @@ TEST_F(AccountStorageTest, ADatabaseOfTheFirstVersionGetsItsRecycleBin) {
 }
 
 TEST_F(AccountStorageTest, ADamagedDatabaseStaysForItsRescue) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const int64_t id = storage->account().id;
   const std::string folder = storage->folder();
   MainStorage::GetInstance()->CloseAccountStorage(id);
@@ -142,13 +143,13 @@ TEST_F(AccountStorageTest, ADamagedDatabaseStaysForItsRescue) {
 }
 
 TEST_F(AccountStorageTest, AMailboxThatTheServerRemoved) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     AccountStorage* storage = AddAccount(kind);
     const std::string bin = GetLocalRecycleMailboxId(storage->account());
-    const entity::Mailbox mailbox{.account_kind = kind, .Id = "it's", .SyncState = 3};
+    const entity::Mailbox mailbox{.account_kind = kind, .Id = "it's", .SyncState = entity::kOnServer};
     entity::Mailbox found;
     ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox(mailbox));
-    const int64_t imported = AddMail(storage, "it's", 2), ordinary = AddMail(storage, "it's");
+    const int64_t imported = AddMail(storage, "it's", entity::kNotReconciled), ordinary = AddMail(storage, "it's");
     EXPECT_TRUE(storage->RemoveMailbox(mailbox));
     EXPECT_EQ(MailboxOf(storage, ordinary), bin);
     const bool stays = kind != 4;
@@ -159,7 +160,7 @@ TEST_F(AccountStorageTest, AMailboxThatTheServerRemoved) {
 }
 
 TEST_F(AccountStorageTest, MailsOfReplacedAndDeletedMailboxes) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   MailboxProvider* mailboxes = storage->mailbox_provider();
   ASSERT_TRUE(mailboxes->InsertMailbox({.Id = "a"}) && mailboxes->InsertMailbox({.Id = "b"}));
   const int64_t mail = AddMail(storage, "a");
@@ -180,15 +181,15 @@ TEST_F(AccountStorageTest, MailsOfReplacedAndDeletedMailboxes) {
 }
 
 TEST_F(AccountStorageTest, DeletedForGood) {
-  AccountStorage* storage = AddAccount(3);
+  AccountStorage* storage = AddAccount(entity::kPop);
   const std::string bin = GetLocalRecycleMailboxId(storage->account());
   const auto save = [&](const std::string& mailbox) {
     auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     mail->meta->Mailbox = mailbox;
-    mail->contents = {entity::CreateMailContentForAccountType(3)};
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kPop)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>("text");
-    mail->attachments = {entity::CreateMailAttachmentForAccountType(3)};
+    mail->attachments = {entity::CreateMailAttachmentForAccountType(entity::kPop)};
     mail->attachments[0]->download_path = folder_ / "received";
     test::WriteText(folder_ / "received", "file");
     EXPECT_TRUE(SaveMail(storage, mail));

@@ -32,11 +32,11 @@ class KilledTest : public AccountFixture {
     mail->meta = std::make_shared<entity::MailMeta>();
     mail->meta->Mailbox = MailboxAt(round);
     mail->meta->RemoteId = "9";
-    mail->contents = {entity::CreateMailContentForAccountType(2)};
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>(30000, ' ');
     std::minstd_rand random(1);  // so that it stays long when it is compressed
     for (char& c : *mail->contents[0]->OrigBody) c = static_cast<char>('a' + random() % 26);
-    mail->attachments = {entity::CreateMailAttachmentForAccountType(2)};
+    mail->attachments = {entity::CreateMailAttachmentForAccountType(entity::kImap)};
     mail->attachments[0]->download_path = folder + "/received";
     test::WriteText(mail->attachments[0]->download_path, "file");
     return mail;
@@ -102,7 +102,7 @@ class KilledTest : public AccountFixture {
 };
 
 TEST_F(KilledTest, NothingThatWasReportedIsMissing) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const int64_t account_id = storage->account().id;
   ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = MailboxAt(0)}));
   std::mt19937 random(1);
@@ -148,7 +148,7 @@ TEST_F(KilledTest, NothingThatWasReportedIsMissing) {
 
 // Files that cannot grow stand for a disk that is full. Each time another write of a step is the first to fail.
 TEST_F(KilledTest, AFullDiskLosesNothing) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = MailboxAt(0)}));
   signal(SIGXFSZ, SIG_IGN);
   int steps = 0;

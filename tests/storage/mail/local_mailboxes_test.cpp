@@ -5,7 +5,7 @@
 namespace storage {
 namespace {
 
-std::string Show(uint8_t kind) {
+std::string Show(entity::AccountKind kind) {
   std::string text;
   for (const entity::Mailbox& mailbox : MakeDefaultMailboxes({.id = 7, .kind = kind})) {
     EXPECT_EQ(mailbox.account_id, 7);
@@ -17,13 +17,13 @@ std::string Show(uint8_t kind) {
 }
 
 TEST(LocalMailboxesTest, EachKindBeginsWithItsOwn) {
-  EXPECT_EQ(Show(1), "1:1 2:2 3:3 4:4 5:5 7:7 18:18 -10:-10 -20:-20 -21:-21 -22:-22 ");
-  EXPECT_EQ(Show(2), "INBOX:1 Out-66:-10 LocalD:-20 LocalT:-21 LocalR:-22 ");
-  EXPECT_EQ(Show(3), "1:1 2:2 3:3 4:4 5:5 -10:-10 -20:-20 -21:-21 -22:-22 ");
-  EXPECT_EQ(Show(4), "Out-66:-10 LocalD:-20 LocalT:-21 LocalR:-22 ");
+  EXPECT_EQ(Show(entity::kWebmail), "1:1 2:2 3:3 4:4 5:5 7:7 18:18 -10:-10 -20:-20 -21:-21 -22:-22 ");
+  EXPECT_EQ(Show(entity::kImap), "INBOX:1 Out-66:-10 LocalD:-20 LocalT:-21 LocalR:-22 ");
+  EXPECT_EQ(Show(entity::kPop), "1:1 2:2 3:3 4:4 5:5 -10:-10 -20:-20 -21:-21 -22:-22 ");
+  EXPECT_EQ(Show(entity::kActiveSync), "Out-66:-10 LocalD:-20 LocalT:-21 LocalR:-22 ");
   // A user's IMAP folder may have a number for its name.
-  EXPECT_FALSE(IsOutboxMailbox({.id = 1, .kind = 2}, "-10"));
-  EXPECT_TRUE(IsOutboxMailbox({.id = 1, .kind = 3}, "-10"));
+  EXPECT_FALSE(IsOutboxMailbox({.id = 1, .kind = entity::kImap}, "-10"));
+  EXPECT_TRUE(IsOutboxMailbox({.id = 1, .kind = entity::kPop}, "-10"));
 }
 
 TEST(LocalMailboxesTest, TypesOfServerFolders) {

@@ -15,7 +15,8 @@ class MailContentProviderTest : public testing::Test {
     ASSERT_TRUE(connection_.Open(folder_ / "mail.db") && connection_.Attach(folder_ / "content.db", "content") &&
                 connection_.RegisterInSetFunction());
   }
-  static entity::MailContentPtr MakeContent(uint8_t kind, int64_t mail_id, std::optional<std::string> body) {
+  static entity::MailContentPtr MakeContent(entity::AccountKind kind, int64_t mail_id,
+                                            std::optional<std::string> body) {
     entity::MailContentPtr content = entity::CreateMailContentForAccountType(kind);
     content->MailId = mail_id;
     if (body) content->OrigBody = std::make_shared<std::string>(*body);
@@ -27,7 +28,7 @@ class MailContentProviderTest : public testing::Test {
 };
 
 TEST_F(MailContentProviderTest, LongBodiesAreStoredCompressed) {
-  for (const uint8_t kind : {1, 2, 4}) {
+  for (const entity::AccountKind kind : {entity::kWebmail, entity::kImap, entity::kActiveSync}) {
     MailContentProvider provider({1, kind}, &connection_);
     ASSERT_TRUE(connection_.Execute("DROP TABLE IF EXISTS content.MailContent") && provider.Initialize());
     const std::string text(127, '\0');
@@ -60,11 +61,11 @@ TEST_F(MailContentProviderTest, LongBodiesAreStoredCompressed) {
 }
 
 TEST_F(MailContentProviderTest, AFailureLeavesNoRowsAndNoIds) {
-  MailContentProvider provider({1, 2}, &connection_);
+  MailContentProvider provider({1, entity::kImap}, &connection_);
   ASSERT_TRUE(provider.Initialize() && connection_.Execute("CREATE TRIGGER content.Fail BEFORE INSERT ON MailContent "
                                                            "WHEN new.MailId=2 BEGIN SELECT RAISE(ABORT,'no'); END"));
-  const std::vector<entity::MailContentPtr> contents = {MakeContent(2, 1, std::string(500, 'x')),
-                                                        MakeContent(2, 2, std::string(500, 'x'))};
+  const std::vector<entity::MailContentPtr> contents = {MakeContent(entity::kImap, 1, std::string(500, 'x')),
+                                                        MakeContent(entity::kImap, 2, std::string(500, 'x'))};
   EXPECT_FALSE(provider.Insert(contents));
   for (const entity::MailContentPtr& content : contents) {
     EXPECT_EQ(content->LocalId, 0);

@@ -13,7 +13,7 @@ using MailPtr = std::shared_ptr<entity::MailMeta>;
 
 class MailMetaProviderTest : public AccountFixture {
  protected:
-  void Open(uint8_t kind) {
+  void Open(entity::AccountKind kind) {
     storage_ = AddAccount(kind);
     mails_ = storage_->mailmeta_provider();
   }
@@ -53,7 +53,7 @@ entity::MailMeta MakeFullMail() {
   meta.Tos = std::vector<entity::MailAddress>{{"A", "a@example.com"}, {"", "b@example.com"}};
   meta.ReferenceIds = std::vector<std::string>{"a@b", "c@d"};
   meta.MessageId = "id@example.com";
-  meta.Imported = 2;
+  meta.Imported = entity::kNotReconciled;
   meta.SentId = "sent";
   meta.ASMessageClass = "IPM.Note";
   meta.ViduduzeTag = R"(["tag"])";
@@ -65,7 +65,7 @@ entity::MailMeta MakeFullMail() {
 }
 
 TEST_F(MailMetaProviderTest, EachKindKeepsItsColumns) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     Open(kind);
     const MailPtr mail = Add(MakeFullMail());
     const entity::MailMetaPtr read = Get(mail->LocalId);
@@ -93,7 +93,7 @@ TEST_F(MailMetaProviderTest, EachKindKeepsItsColumns) {
 }
 
 TEST_F(MailMetaProviderTest, AChangedMailKeepsWhatHangsOnIt) {
-  Open(2);
+  Open(entity::kImap);
   const MailPtr mail = Add(MakeFullMail());
   ASSERT_TRUE(storage_->property_provider()->SetSendState(mail->LocalId, 2));
   entity::MailMeta changed;
@@ -119,7 +119,7 @@ TEST_F(MailMetaProviderTest, AChangedMailKeepsWhatHangsOnIt) {
 
 // Page after page gives every mail once, although many have the same date.
 TEST_F(MailMetaProviderTest, PagesLoseNothing) {
-  Open(2);
+  Open(entity::kImap);
   std::mt19937 random(1);
   std::vector<MailPtr> mails;
   for (int i = 0; i < 300; ++i) {
@@ -196,11 +196,11 @@ TEST_F(MailMetaProviderTest, PagesLoseNothing) {
 }
 
 TEST_F(MailMetaProviderTest, IdsOnTheServer) {
-  for (const uint8_t kind : {2, 4}) {
+  for (const entity::AccountKind kind : {entity::kImap, entity::kActiveSync}) {
     Open(kind);
     const int64_t nine = Add({.RemoteId = "9", .Mailbox = "a"})->LocalId;
     const int64_t ten = Add({.RemoteId = "10", .Deleted = true, .Mailbox = "a"})->LocalId;
-    const int64_t kept = Add({.RemoteId = "11", .Mailbox = "a", .Imported = 3})->LocalId;
+    const int64_t kept = Add({.RemoteId = "11", .Mailbox = "a", .Imported = entity::kNothingToUpload})->LocalId;
     Add({.RemoteId = "-1", .Mailbox = "a"});
     Add({.RemoteId = "9", .Mailbox = "b"});
     std::vector<UidEntry> uids;
@@ -225,11 +225,11 @@ TEST_F(MailMetaProviderTest, IdsOnTheServer) {
 
 // Where the server gives a moved mail a new id, the old one must not stand beside the new mailbox.
 TEST_F(MailMetaProviderTest, MovedMails) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     Open(kind);
     const int64_t on_server = Add({.RemoteId = "9", .Mailbox = "a"})->LocalId;
     const int64_t only_here = Add({.RemoteId = "-2", .Mailbox = "a"})->LocalId;
-    ASSERT_TRUE(mails_->MoveMails({on_server, only_here}, {.Id = "trash", .Type = 4}));
+    ASSERT_TRUE(mails_->MoveMails({on_server, only_here}, {.Id = "trash", .Type = entity::kDeletedItems}));
     EXPECT_EQ(Get(on_server)->RemoteId, kind == 2 ? "-1" : "9");
     EXPECT_EQ(Get(only_here)->RemoteId, "-2");
     EXPECT_GT(Get(on_server)->DeleteDate, 0);

@@ -8,11 +8,12 @@ namespace {
 using MailboxProviderTest = AccountFixture;
 
 TEST_F(MailboxProviderTest, RowsOfEachKind) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     MailboxProvider* mailboxes = AddAccount(kind)->mailbox_provider();
     entity::Mailboxes all;
     EXPECT_FALSE(mailboxes->ReadMailboxes(&all));
-    entity::Mailbox mailbox{.Id = "a/b", .Parent = "a", .DisplayName = "b", .Type = 20, .SyncState = 3};
+    entity::Mailbox mailbox{
+        .Id = "a/b", .Parent = "a", .DisplayName = "b", .Type = entity::kUserFolder, .SyncState = entity::kOnServer};
     mailbox.Selectable = false;
     mailbox.UidValid = 4'000'000'000;
     mailbox.ActiveSyncKey = "key";
@@ -46,26 +47,27 @@ TEST(MailboxNamesTest, SpecialFoldersByName) {
   for (const Case& test : cases) {
     entity::Mailboxes mailboxes;
     for (const auto& [name, type] : test.given) {
-      mailboxes.push_back({.account_kind = 2, .Id = name, .DisplayName = name, .Type = type});
+      mailboxes.push_back(
+          {.account_kind = entity::kImap, .Id = name, .DisplayName = name, .Type = entity::MailboxType{type}});
     }
     AssignSpecialMailboxTypes(&mailboxes);
     std::vector<int32_t> types;
     for (const entity::Mailbox& mailbox : mailboxes) types.push_back(mailbox.Type);
     EXPECT_EQ(types, test.types);
   }
-  entity::Mailboxes own = {{.account_kind = 2, .Id = "LocalDraft-66FC671D-F26A-4D27-8197-FFA522E48D81"}};
+  entity::Mailboxes own = {{.account_kind = entity::kImap, .Id = "LocalDraft-66FC671D-F26A-4D27-8197-FFA522E48D81"}};
   AssignSpecialMailboxTypes(&own);
   EXPECT_EQ(own[0].Type, -20);
 }
 
 TEST(MailboxNamesTest, PathsEndWhereParentsGoInCircles) {
   const entity::Mailboxes mailboxes = {
-      {.Id = "1", .DisplayName = "top", .Type = 20},
-      {.Id = "2", .Parent = "1", .DisplayName = "sub", .Type = 20},
-      {.Id = "3", .Parent = "missing", .DisplayName = "alone", .Type = 20},
-      {.Id = "4", .Parent = "5", .DisplayName = "a", .Type = 20},
-      {.Id = "5", .Parent = "4", .DisplayName = "b", .Type = 20},
-      {.Id = "6", .DisplayName = "sent", .Type = 3},
+      {.Id = "1", .DisplayName = "top", .Type = entity::kUserFolder},
+      {.Id = "2", .Parent = "1", .DisplayName = "sub", .Type = entity::kUserFolder},
+      {.Id = "3", .Parent = "missing", .DisplayName = "alone", .Type = entity::kUserFolder},
+      {.Id = "4", .Parent = "5", .DisplayName = "a", .Type = entity::kUserFolder},
+      {.Id = "5", .Parent = "4", .DisplayName = "b", .Type = entity::kUserFolder},
+      {.Id = "6", .DisplayName = "sent", .Type = entity::kSent},
   };
   const std::map<std::string, std::string> ids = {
       {"top", "1"}, {"top/sub", "2"}, {"alone", "3"}, {"b/a", "4"}, {"a/b", "5"}};

@@ -1,7 +1,6 @@
 #include "storage/mail/outgoing_mail.h"
 
 #include "platform/base/task_runner.h"
-#include "storage/mail/account_kind.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -18,14 +17,16 @@ namespace {
 
 class OutgoingMailTest : public AccountFixture {
  protected:
-  AccountStorage* AddAccountWithFolders(uint8_t kind) {
+  AccountStorage* AddAccountWithFolders(entity::AccountKind kind) {
     AccountStorage* const storage = AddAccount(kind);
     for (const entity::Mailbox& mailbox : MakeDefaultMailboxes(storage->account())) {
       EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox(mailbox));
     }
-    if (kind == kImap) {
-      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "Drafts", .Type = 2, .SyncState = 3}));
-      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "Sent", .Type = 3, .SyncState = 3}));
+    if (kind == entity::kImap) {
+      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox(
+          {.Id = "Drafts", .Type = entity::kDrafts, .SyncState = entity::kOnServer}));
+      EXPECT_TRUE(storage->mailbox_provider()->InsertMailbox(
+          {.Id = "Sent", .Type = entity::kSent, .SyncState = entity::kOnServer}));
     }
     return storage;
   }
@@ -103,7 +104,7 @@ TEST_F(OutgoingMailTest, EachSaveReplacesWhatItShould) {
       {kOutbox, false, "2: new", "Drafts: new"},
       {kOutbox, true, "2: draft, local: new, outbox: sending", "Drafts: draft, local: new, outbox: sending"},
   };
-  for (const uint8_t kind : {kPop, kImap}) {
+  for (const entity::AccountKind kind : {entity::kPop, entity::kImap}) {
     AccountStorage* storage = AddAccountWithFolders(kind);
     for (const Case& c : kCases) {
       SCOPED_TRACE(testing::Message() << int{kind} << " " << c.origin << " " << c.automatic);
@@ -118,7 +119,7 @@ TEST_F(OutgoingMailTest, EachSaveReplacesWhatItShould) {
       const auto mail = Write(storage, "new", origins[c.origin]);
       ASSERT_TRUE(SaveDraft(storage, c.automatic, mail, links, &changes));
       RunTasks();
-      EXPECT_EQ(Describe(storage), kind == kPop ? c.pop : c.imap);
+      EXPECT_EQ(Describe(storage), kind == entity::kPop ? c.pop : c.imap);
       int64_t draft_id = 0;
       EXPECT_TRUE(storage->property_provider()->GetDraftId(mail->meta->LocalId, &draft_id));
       EXPECT_EQ(draft_id, c.automatic ? links.draft : mail->meta->LocalId);
@@ -130,7 +131,7 @@ TEST_F(OutgoingMailTest, EachSaveReplacesWhatItShould) {
 }
 
 TEST_F(OutgoingMailTest, AnUploadedDraftIsReplacedOnTheServer) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "first");
   ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes));
@@ -157,7 +158,7 @@ TEST_F(OutgoingMailTest, AnUploadedDraftIsReplacedOnTheServer) {
 }
 
 TEST_F(OutgoingMailTest, TheOnlyCopyOfAnAttachmentIsNotReplaced) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "first");
   ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes) && storage->mailmeta_provider()->SetRemoteId(1, "12"));
@@ -168,7 +169,7 @@ TEST_F(OutgoingMailTest, TheOnlyCopyOfAnAttachmentIsNotReplaced) {
 }
 
 TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "draft");
   ASSERT_TRUE(SaveDraft(storage, false, mail, {}, &changes) && SaveToOutbox(storage, mail, {.draft = 1}, &changes));
@@ -178,7 +179,7 @@ TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
 }
 
 TEST_F(OutgoingMailTest, AMailThatIsDeletedOnItsWayLetsItsDraftGo) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   ASSERT_TRUE(SaveDraft(storage, false, Write(storage, "draft"), {}, &changes) &&
               storage->mailmeta_provider()->SetRemoteId(1, "8"));
@@ -205,7 +206,7 @@ TEST_F(OutgoingMailTest, AMailThatIsDeletedOnItsWayLetsItsDraftGo) {
 }
 
 TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
-  for (const uint8_t kind : {kPop, kImap}) {
+  for (const entity::AccountKind kind : {entity::kPop, entity::kImap}) {
     AccountStorage* const storage = AddAccountWithFolders(kind);
     MailMetaProvider* const mails = storage->mailmeta_provider();
     MailChanges changes;
@@ -224,7 +225,7 @@ TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
     EXPECT_EQ(Describe(storage), "outbox: draft");
     // A failure brings the draft back, and the mail can be sent again.
     ASSERT_TRUE(BeginSending(storage, id, "sent-1") && RecordSendFailure(storage, id, "full", &changes));
-    EXPECT_EQ(Describe(storage), kind == kPop ? "2: draft, outbox: draft" : "Drafts: draft, outbox: draft");
+    EXPECT_EQ(Describe(storage), kind == entity::kPop ? "2: draft, outbox: draft" : "Drafts: draft, outbox: draft");
     ASSERT_TRUE(BeginSending(storage, id, "sent-2"));
 
     // Once it is sent, nothing sends it again, and a failure cannot be told of it any more.
@@ -232,13 +233,13 @@ TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
     EXPECT_FALSE(BeginSending(storage, id, "sent-3") || RecordSendFailure(storage, id, "late", &changes));
     changes = {};
     EXPECT_TRUE(FileSentMails(storage, &changes));
-    EXPECT_EQ(Describe(storage), kind == kPop ? "3: draft" : "Sent: draft");
+    EXPECT_EQ(Describe(storage), kind == entity::kPop ? "3: draft" : "Sent: draft");
     entity::MailMetaPtr sent, question;
     ASSERT_TRUE(mails->GetMailMeta(id, &sent) && mails->GetMailMeta(answered->meta->LocalId, &question));
     EXPECT_EQ(sent->SentId, "sent-2");
     EXPECT_TRUE(question->Replied);
     const std::string deletion = "5 of " + std::to_string(draft) + " Drafts 8";
-    if (kind == kImap) {
+    if (kind == entity::kImap) {
       EXPECT_TRUE(
           DescribeQueue(storage).ends_with("8 of " + std::to_string(question->LocalId) + " INBOX 5, " + deletion));
     }
@@ -247,7 +248,7 @@ TEST_F(OutgoingMailTest, ASentMailLeavesItsTraces) {
 }
 
 TEST_F(OutgoingMailTest, MailsWaitForTheirFolder) {
-  AccountStorage* const storage = AddAccount(kImap);
+  AccountStorage* const storage = AddAccount(entity::kImap);
   MailChanges changes;
   const auto draft = Write(storage, "draft"), copy = Write(storage, "auto"), mail = Write(storage, "mail");
   ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes) && SaveDraft(storage, true, copy, {}, &changes) &&
@@ -255,15 +256,15 @@ TEST_F(OutgoingMailTest, MailsWaitForTheirFolder) {
   EXPECT_FALSE(FileSentMails(storage, &changes) || FileKeptDrafts(storage, &changes));
   EXPECT_EQ(Describe(storage), "local: draft, local: auto, outbox: mail");
   EXPECT_EQ(DescribeQueue(storage), "");
-  storage->mailbox_provider()->InsertMailbox({.Id = "Drafts", .Type = 2, .SyncState = 3});
-  storage->mailbox_provider()->InsertMailbox({.Id = "Sent", .Type = 3, .SyncState = 3});
+  storage->mailbox_provider()->InsertMailbox({.Id = "Drafts", .Type = entity::kDrafts, .SyncState = entity::kOnServer});
+  storage->mailbox_provider()->InsertMailbox({.Id = "Sent", .Type = entity::kSent, .SyncState = entity::kOnServer});
   EXPECT_TRUE(FileSentMails(storage, &changes) && FileKeptDrafts(storage, &changes));
   EXPECT_EQ(Describe(storage), "Drafts: draft, Sent: mail, local: auto");
   EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
 }
 
 TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "mail");
   ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && RecordSent(storage, mail->meta->LocalId));
@@ -281,7 +282,7 @@ TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
 }
 
 TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto draft = Write(storage, "draft");
   ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes));
@@ -306,7 +307,7 @@ TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
 }
 
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   const auto other = Write(storage, "other");
   other->meta->Mailbox = "Sent";
   ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({other->meta}));
@@ -324,7 +325,7 @@ TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
 }
 
 TEST_F(OutgoingMailTest, AScheduledMailGoesOutOnce) {
-  AccountStorage* const storage = AddAccountWithFolders(kImap);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "later");
   mail->meta->SetScheduleDelivery(true);

@@ -34,7 +34,7 @@ class SaveMailTest : public AccountFixture {
 };
 
 TEST_F(SaveMailTest, AMailComesBackWhole) {
-  for (const uint8_t kind : kEveryAccountKind) {
+  for (const entity::AccountKind kind : kEveryAccountKind) {
     AccountStorage* storage = AddAccount(kind);
     const auto mail = MakeMail(storage, "<p>Hello <img src='cid:inline'></p>");
     mail->attachments = {MakeAttachment(storage, "inline"), MakeAttachment(storage, "listed")};
@@ -72,7 +72,7 @@ TEST_F(SaveMailTest, AMailComesBackWhole) {
 }
 
 TEST_F(SaveMailTest, AStoredMailIsReplaced) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const int64_t account_id = storage->account().id;
   const auto mail = MakeMail(storage, "first");
   mail->attachments = {MakeAttachment(storage, "a"), MakeAttachment(storage, "b")};
@@ -116,7 +116,7 @@ TEST_F(SaveMailTest, AStoredMailIsReplaced) {
 }
 
 TEST_F(SaveMailTest, ACopyLeavesItsOriginalWhole) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const auto mail = MakeMail(storage, "text");
   mail->attachments = {MakeAttachment(storage, "a")};
   mail->attachments[0]->LocalPath = folder_ / "a";
@@ -136,7 +136,7 @@ TEST_F(SaveMailTest, ACopyLeavesItsOriginalWhole) {
 }
 
 TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   for (const bool to_be_sent : {false, true}) {
     const auto mail = MakeMail(storage, "text");
     if (to_be_sent) mail->meta->Mailbox = GetOutboxMailboxId(storage->account());
@@ -156,7 +156,7 @@ TEST_F(SaveMailTest, AMissingFileStopsOnlyWhatIsToBeSent) {
 }
 
 TEST_F(SaveMailTest, ABodyThatCameLater) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const auto mail = MakeMail(storage, "");
   mail->contents.clear();
   mail->attachments = {MakeAttachment(storage, "inline")};
@@ -170,7 +170,7 @@ TEST_F(SaveMailTest, ABodyThatCameLater) {
 }
 
 TEST(MailTextTest, TheUsersCharsetCounts) {
-  entity::MailContentPtr content = entity::CreateMailContentForAccountType(2);
+  entity::MailContentPtr content = entity::CreateMailContentForAccountType(entity::kImap);
   content->OrigBody = std::make_shared<std::string>("\xC4\xE3 <b>");  // 你 in GBK
   dynamic_cast<entity::IMFMailContent&>(*content).Charset = "gbk";
   std::string text, charset;

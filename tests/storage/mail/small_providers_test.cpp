@@ -16,7 +16,7 @@ namespace {
 using SmallProvidersTest = AccountFixture;
 
 TEST_F(SmallProvidersTest, Properties) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   MailPropertyProvider* properties = storage->property_provider();
   EXPECT_FALSE(properties->SetSendState(7, 1));  // no such mail
   auto mail = std::make_shared<entity::MailMeta>();
@@ -38,14 +38,14 @@ TEST_F(SmallProvidersTest, Properties) {
 }
 
 TEST_F(SmallProvidersTest, IdsAndQueues) {
-  AccountStorage* webmail = AddAccount(1);
+  AccountStorage* webmail = AddAccount(entity::kWebmail);
   ASSERT_TRUE(webmail->rorav_uid_provider()->Insert({{"u1", "e1"}, {"u2", "e2"}, {"u3", "e3"}}));
   std::set<std::string> found;
   EXPECT_TRUE(webmail->rorav_uid_provider()->Remove({"e1"}) &&
               webmail->rorav_uid_provider()->Find({"u1", "u2", "e3", "x"}, &found));
   EXPECT_EQ(found, (std::set<std::string>{"u2", "e3"}));
 
-  AccountStorage* pop = AddAccount(3);
+  AccountStorage* pop = AddAccount(entity::kPop);
   std::unordered_set<std::string> uids;
   EXPECT_TRUE(pop->pop_uid_provider()->InsertUid("a") && pop->pop_uid_provider()->Insert({"a", "b"}, 0) &&
               pop->pop_uid_provider()->GetAllUids(&uids));
@@ -65,7 +65,7 @@ TEST_F(SmallProvidersTest, IdsAndQueues) {
 }
 
 TEST_F(SmallProvidersTest, MeetingsAndAnswers) {
-  CalendarReplyProvider* replies = AddAccount(2)->calendar_reply_provider();
+  CalendarReplyProvider* replies = AddAccount(entity::kImap)->calendar_reply_provider();
   const int64_t now = platform::NowSeconds();
   bool stored = false;
   const auto save = [&](int sequence, int64_t time) {
@@ -90,7 +90,7 @@ TEST_F(SmallProvidersTest, MeetingsAndAnswers) {
 
 // With an index that only notes what it learns.
 TEST_F(SmallProvidersTest, TheIndexLearnsWhatIsQueued) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   const int64_t account_id = storage->account().id;
   const auto add = [&](const std::string& mailbox) {
     auto mail = std::make_shared<entity::Mail>();

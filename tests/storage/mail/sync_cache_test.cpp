@@ -29,7 +29,7 @@ class SyncCacheTest : public testing::Test {
     return ids;
   }
 
-  static constexpr entity::AccountKey kAccount = {1, 2};
+  static constexpr entity::AccountKey kAccount = {1, entity::kImap};
   platform::ExitManager exit_manager_;
   platform::PlainLoop loop_;
   SyncCache cache_{1};
@@ -43,10 +43,10 @@ TEST_F(SyncCacheTest, BatchesOfOneKind) {
   cache_.AddAll({MakeMoveSyncInfo(kAccount, 3, "-1", "a", "b")});  // waits for its id
   Move(4, "a", "b");
   Move(5, "a", "c");
-  for (const int64_t draft : {6, 7}) cache_.AddAll({{.MailId = draft, .RemoteId = "-2", .Type = kSaveDraft}});
+  for (const int64_t draft : {6, 7}) cache_.AddAll({{.MailId = draft, .RemoteId = "-2", .Type = entity::kSaveDraft}});
   EXPECT_EQ(TakeBatch(2), (Ids{1, 2}));
   EXPECT_EQ(TakeBatch(), (Ids{1, 2}));  // nobody has said what became of it
-  EXPECT_TRUE(cache_.Contains(kMoveMail, 1) && cache_.Contains(kSaveDraft, 7));
+  EXPECT_TRUE(cache_.Contains(entity::kMoveMail, 1) && cache_.Contains(entity::kSaveDraft, 7));
   cache_.Remove(false);
   EXPECT_EQ(TakeBatch(), (Ids{1, 2, 4}));
 
@@ -82,7 +82,7 @@ TEST_F(SyncCacheTest, BatchesOfOneKind) {
 TEST_F(SyncCacheTest, AChangeToTheContraryTakesItsPlace) {
   const auto read = [&](bool on) { return MakeReadSyncInfo(kAccount, 1, "1", "a", on); };
   cache_.AddAll({read(true), read(false)});
-  EXPECT_FALSE(cache_.Contains(kReadMail, 1));
+  EXPECT_FALSE(cache_.Contains(entity::kReadMail, 1));
   cache_.AddAll({read(true)});
   EXPECT_EQ(GetAll(), Ids{1});
   EXPECT_EQ(TakeBatch(), Ids{1});
@@ -97,10 +97,10 @@ TEST_F(SyncCacheTest, AChangeToTheContraryTakesItsPlace) {
 using SyncProviderTest = AccountFixture;
 
 TEST_F(SyncProviderTest, ChangesAndTheirMailsGoTogether) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   SyncProvider* changes = storage->sync_provider();
   entity::SyncInfo first = MakeStarSyncInfo(storage->account(), 1, "5", "a", true), second = first;
-  second.Type = kUnstarMail;
+  second.Type = entity::kUnstarMail;
   std::vector<entity::SyncInfo> all;
   ASSERT_TRUE(changes->AddSyncInfo(&first) && changes->AddSyncInfo(&second) && changes->ReadAll(&all));
   ASSERT_EQ(all.size(), 1u);
@@ -113,13 +113,13 @@ TEST_F(SyncProviderTest, ChangesAndTheirMailsGoTogether) {
   std::vector<entity::SyncInfo> local = {MakeStarSyncInfo(storage->account(), 2, "-2", "a", true)};
   EXPECT_TRUE(changes->ApplyAndQueueAll(&local) && changes->ReadByMail(2, &all));
   EXPECT_TRUE(all.empty());
-  local[0].Type = kSaveDraft;
+  local[0].Type = entity::kSaveDraft;
   EXPECT_TRUE(changes->ApplyAndQueueAll(&local) && changes->ReadByMail(2, &all));
   EXPECT_EQ(all.size(), 1u);
 }
 
 TEST_F(SyncProviderTest, AChangeFollowsAMailThatHasMoved) {
-  AccountStorage* storage = AddAccount(2);
+  AccountStorage* storage = AddAccount(entity::kImap);
   auto mail = std::make_shared<entity::MailMeta>();
   mail->Mailbox = "a";
   mail->RemoteId = "5";

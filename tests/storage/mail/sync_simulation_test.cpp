@@ -62,10 +62,12 @@ class SyncSimulation : public AccountFixture {
     AccountFixture::SetUp();
     ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
     OnDb([this] {
-      account_ = AddAccount(2)->account();
+      account_ = AddAccount(entity::kImap)->account();
       for (const std::string& id : kMailboxes) {
-        Storage()->mailbox_provider()->InsertMailbox(
-            {.Id = id, .Type = id == "INBOX" ? 1 : 20, .SyncState = 3, .UidValid = 7});
+        Storage()->mailbox_provider()->InsertMailbox({.Id = id,
+                                                      .Type = id == "INBOX" ? entity::kInbox : entity::kUserFolder,
+                                                      .SyncState = entity::kOnServer,
+                                                      .UidValid = 7});
       }
       std::vector<std::shared_ptr<entity::MailMeta>> mails;
       for (int i = 1; i <= kMails; ++i) {
@@ -117,7 +119,7 @@ class SyncSimulation : public AccountFixture {
       cache_->AddAll({MakeMoveSyncInfo(account_, id, mail->RemoteId, mail->Mailbox, target)});
     } else {
       entity::SyncInfo change = MakeReadSyncInfo(account_, id, mail->RemoteId, mail->Mailbox, false);
-      change.Type = kDeleteMail;
+      change.Type = entity::kDeleteMail;
       cache_->AddAll({change});
     }
   }
@@ -139,11 +141,13 @@ class SyncSimulation : public AccountFixture {
     if (found == mailbox.mails.end()) return;  // replayed before a restart
     ASSERT_EQ(found->second.id, change.MailId) << "the wrong mail, change " << int(change.Type);
     const Server::Mail mail = found->second;
-    if (change.Type == kStarMail || change.Type == kUnstarMail) found->second.starred = change.Type == kStarMail;
-    if (change.Type == kReadMail || change.Type == kUnreadMail) found->second.unread = change.Type == kUnreadMail;
-    if (change.Type != kDeleteMail && change.Type != kMoveMail) return;
+    if (change.Type == entity::kStarMail || change.Type == entity::kUnstarMail)
+      found->second.starred = change.Type == entity::kStarMail;
+    if (change.Type == entity::kReadMail || change.Type == entity::kUnreadMail)
+      found->second.unread = change.Type == entity::kUnreadMail;
+    if (change.Type != entity::kDeleteMail && change.Type != entity::kMoveMail) return;
     mailbox.mails.erase(found);
-    if (change.Type == kDeleteMail) return;
+    if (change.Type == entity::kDeleteMail) return;
     const int64_t uid = server_.Add(change.MailboxDest, mail);
     moved->push_back({mail.id, change.MailboxDest, std::to_string(uid), server_.Get(change.MailboxDest).validity});
   }
@@ -165,7 +169,7 @@ class SyncSimulation : public AccountFixture {
       if (Random(2)) List(mailbox);
       return;
     }
-    if (batch[0].Type == kMoveMail && Random(6) == 0) {
+    if (batch[0].Type == entity::kMoveMail && Random(6) == 0) {
       if (Random(2)) ChangeSomething();
       EXPECT_TRUE(OnDb([&] { return RestoreRefusedMoves(Storage(), batch); }));
       cache_->Restore(batch);

@@ -95,7 +95,7 @@ class SearchProviderTest : public AccountFixture {
 };
 
 TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
-  account_id_ = AddAccount(2)->account().id;
+  account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(Save("mail from before"));
   Start();
   ExpectToFind("mail", {{1, "mail from before"}});
@@ -122,7 +122,7 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
 }
 
 TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
-  account_id_ = AddAccount(2)->account().id;
+  account_id_ = AddAccount(entity::kImap)->account().id;
   int answers = 0;
   const auto ask = [&] {
     SearchProvider* provider = GetSearchProvider(account_id_);
@@ -138,7 +138,7 @@ TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
 }
 
 TEST_F(SearchProviderTest, ADamagedIndexIsMadeAnewWhileTheClientRuns) {
-  account_id_ = AddAccount(2)->account().id;
+  account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(Save("mail one") && Save("mail two"));
   const Subjects all = {{1, "mail one"}, {2, "mail two"}};
   Start();
@@ -154,7 +154,7 @@ TEST_F(SearchProviderTest, ADamagedIndexIsMadeAnewWhileTheClientRuns) {
 
 // Killed again and again while old mails are indexed and others come, change and go.
 TEST_F(SearchProviderTest, TheIndexIsRightAfterACrash) {
-  account_id_ = AddAccount(2)->account().id;
+  account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(storage()->ExecuteInTransaction([&] {
     for (int i = 0; i < 900; ++i) {
       if (!Save("mail that was there")) return false;

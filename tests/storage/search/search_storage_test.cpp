@@ -34,7 +34,7 @@ class SearchStorageTest : public testing::Test {
     auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     mail->meta->Subject = subject;
-    mail->contents = {entity::CreateMailContentForAccountType(2)};
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>(html);
     return mail;
   }
@@ -70,7 +70,8 @@ TEST_F(SearchStorageTest, FindsTheNewestFirst) {
   auto second = MakeMail("Annual report", "<p>会上的议题</p>");
   second->meta->Froms = {"Lily", "lily@example.com"};
   second->meta->Ccs = std::vector<entity::MailAddress>{{"Bob", "bob@example.com.cn"}};
-  second->attachments = {entity::CreateMailAttachmentForAccountType(2), entity::CreateMailAttachmentForAccountType(2)};
+  second->attachments = {entity::CreateMailAttachmentForAccountType(entity::kImap),
+                         entity::CreateMailAttachmentForAccountType(entity::kImap)};
   second->attachments[0]->Name = "logo.png";
   second->attachments[1]->Name = "2024年度预算_final.xlsx";
   ASSERT_TRUE(Add(9, first) && Add(2, second));
@@ -126,7 +127,8 @@ TEST_F(SearchStorageTest, TellsWhatMatched) {
   auto mail = MakeMail("Straßenfest: strasse", "<p>" + body + "季度报告 und Straßen</p><p>" + body + "报告</p>");
   mail->meta->Froms = {"Strass, Eva", "eva@strass.example.com"};
   mail->meta->Tos = std::vector<entity::MailAddress>{{"Nobody", "n@example.com"}, {"", "Strasse@example.com"}};
-  mail->attachments = {entity::CreateMailAttachmentForAccountType(2), entity::CreateMailAttachmentForAccountType(2)};
+  mail->attachments = {entity::CreateMailAttachmentForAccountType(entity::kImap),
+                       entity::CreateMailAttachmentForAccountType(entity::kImap)};
   mail->attachments[0]->Name = "a.pdf";
   mail->attachments[1]->Name = "报告\nStrass.pdf";
   ASSERT_TRUE(Add(1, mail));

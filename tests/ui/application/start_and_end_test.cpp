@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "engine/application/startup_state.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/system/session.h"
-#include "quorvane/application/startup_state.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/scheme/web_ui_data_loader.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/application/html_loader.h"
 #include "ui/application/startup_report.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "model/settings/config_service_manager.h"
 #include "platform/crypto/crypto.h"
 #include "platform/window/desktop_loop.h"
-#include "quorvane/config/config_service_manager.h"
 #include "shared/security.h"
 #include "shared/thread_manager.h"
 #include "tests/support/test_support.h"

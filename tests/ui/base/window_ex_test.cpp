@@ -1,9 +1,9 @@
 #include "ui/base/window_ex.h"
 
+#include "engine/accounts/account_life_span.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/timer.h"
 #include "platform/window/dialogs.h"
-#include "quorvane/account/account_life_span.h"
-#include "quorvane/config/config_service_manager.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/async_modal_runner.h"
 #include "ui/base/sys_setting.h"

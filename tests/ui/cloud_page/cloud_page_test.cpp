@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "quorvane/cache/app_cloud_cache.h"
-#include "quorvane/cache/cache_manager.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/framework/list_box.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "quorvane/config/config_service_manager.h"
+#include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "tests/ui/support/window_test.h"

@@ -1,6 +1,6 @@
 #include "ui/mail_page/mail_page_columns.h"
 
-#include "qx/cache/mailbox_cache_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 
@@ -42,7 +42,8 @@ TEST_F(MailPageColumnsTest, TheHeaderSaysWhereTheUserIsWhileTheColumnIsAway) {
   EXPECT_EQ(TextOf(host_, "account_mailbox") + TextOf(host_, "account_email"), "收件箱lin@a.example");
   EXPECT_EQ(host_->FindControl("ckb_pin")->GetToolTipText(), "固定文件夹栏");
 
-  columns_->ShowAccountHeader({.mailbox = {.account_id = 999, .Id = "a", .DisplayName = "活动", .Type = 20}});
+  columns_->ShowAccountHeader(
+      {.mailbox = {.account_id = 999, .Id = "a", .DisplayName = "活动", .Type = entity::kUserFolder}});
   EXPECT_EQ(TextOf(host_, "account_mailbox") + TextOf(host_, "account_email"), "活动lin@a.example");
 
   selection_.is_search = true;

@@ -1,4 +1,4 @@
-#include "quorvane/notify/notification_center.h"
+#include "model/notify/notification_center.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"

@@ -1,6 +1,6 @@
+#include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/time.h"
-#include "quorvane/cache/accounts.h"
 #include "storage/app/app_config_provider.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/fields/calendar_settings.h"

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "engine/lock/shortcut_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/files/files.h"
-#include "quorvane/config/config_service_manager.h"
-#include "quorvane/hotkeys/shortcut_manager.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/main_window/settings_page.h"
@@ -19,7 +19,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 constexpr platform::Modifiers kCtrl{.ctrl = true}, kCtrlShift{.ctrl = true, .shift = true};
-constexpr int kInbox = 1, kDrafts = 2;
 
 TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
   Open();
@@ -147,7 +146,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     mail->Mailbox = cache::GetMailboxByType(account, type).Id;
     mail_->shown = mail;
   };
-  show_mail_of(kInbox);
+  show_mail_of(entity::kInbox);
   const struct {
     ui::MainTab tab;
     int key;
@@ -174,7 +173,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
 
   window_->SelectMailTab();
   calls_.clear();
-  show_mail_of(kDrafts);
+  show_mail_of(entity::kDrafts);
   act::Press('R', kCtrl);
   qx::ShortcutManager::GetInstance()->SetEditing(1);
   act::Press('N', kCtrl);

@@ -1,10 +1,10 @@
+#include "engine/accounts/account_life_span.h"
+#include "engine/listing/new_mail_notifier.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/time.h"
-#include "quorvane/account/account_life_span.h"
-#include "quorvane/cache/app_cloud_cache.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/flow/new_mail_notifier.h"
-#include "quorvane/notify/notification_center.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/popups/attachment_notification_window.h"
@@ -56,7 +56,7 @@ TEST_F(NotificationsTest, ThePopupCanBeSwitchedOff) {
   const int64_t account = AddAccount("anna@example.org");
   Open();
   window_->ShowWindow(false);
-  entity::MailMeta mail{.account_id = account, .account_kind = 2, .ReceivedDate = platform::NowMs() + 1000};
+  entity::MailMeta mail{.account_id = account, .account_kind = entity::kImap, .ReceivedDate = platform::NowMs() + 1000};
   mail.Unread = true;
   mail.Mailbox = cache::GetMailboxByType(account, 1).Id;
   for (const bool wanted : {false, true}) {

@@ -1,6 +1,6 @@
 #include "ui/msgbox/msg_box.h"
 
-#include "quorvane/account/account_life_span.h"
+#include "engine/accounts/account_life_span.h"
 #include "tests/ui/support/window_test.h"
 
 namespace test {

@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/window/offered_data.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/cache/app_cloud_cache.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/config/config_service_manager.h"
-#include "qx/cache/mailbox_cache_util.h"
 #include "tests/peers/http_server.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
@@ -34,12 +34,12 @@ class MailboxRemindTest : public WindowTest {
   MailboxRemindTest() {
     const auto folder = [this](const char* id, const char* parent, const char* name, int type) {
       return entity::Mailbox{.account_id = lin_,
-                             .account_kind = 2,
+                             .account_kind = entity::kImap,
                              .Id = id,
                              .Parent = parent,
                              .DisplayName = name,
-                             .Type = type,
-                             .SyncState = 3,
+                             .Type = entity::MailboxType{type},
+                             .SyncState = entity::kOnServer,
                              .Selectable = type != 0};
     };
     cache::UpdateMailboxes(lin_, {folder("INBOX", "", "INBOX", 1), folder("Sent", "", "Sent", 3),

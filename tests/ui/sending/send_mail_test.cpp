@@ -1,10 +1,10 @@
+#include "engine/sending/mail_send_service.h"
+#include "engine/sending/send_failure.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/flow/send_failure.h"
-#include "qx/cache/mailbox_cache_util.h"
-#include "qx/service/mail_send_service.h"
 #include "storage/mail/local_mailboxes.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
@@ -34,15 +34,15 @@ class SendMailTest : public test::WindowTest {
 
   entity::MailPtr SaveDraft(const std::string& recipient, const std::vector<std::string>& files = {}) {
     auto mail = std::make_shared<entity::Mail>();
-    mail->meta = std::make_shared<entity::MailMeta>(
-        entity::MailMeta{.account_id = account_, .account_kind = 2, .Subject = "Seats", .Froms = {"Anna", kUser}});
+    mail->meta = std::make_shared<entity::MailMeta>(entity::MailMeta{
+        .account_id = account_, .account_kind = entity::kImap, .Subject = "Seats", .Froms = {"Anna", kUser}});
     mail->meta->OrigDate = mail->meta->ReceivedDate = 1'000'000'000'000;  // in 2001
     mail->meta->Tos = std::vector<entity::MailAddress>{{"", recipient}};
-    mail->contents = {entity::CreateMailContentForAccountType(2)};
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
     mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
     for (const std::string& name : files) {
       test::WriteText(profile_ / "file.txt", "the file");
-      mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(2));
+      mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(entity::kImap));
       mail->attachments.back()->Name = name;
       mail->attachments.back()->LocalPath = profile_ / "file.txt";
     }
@@ -67,7 +67,7 @@ class SendMailTest : public test::WindowTest {
     });
   }
   entity::MailMetas ReadOutbox() {
-    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, 2}));
+    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, entity::kImap}));
   }
   size_t Count(int type) {
     return client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, type).Id).size();

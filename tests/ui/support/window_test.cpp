@@ -1,9 +1,9 @@
 #include "tests/ui/support/window_test.h"
 
+#include "model/cache/accounts.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
-#include "quorvane/cache/accounts.h"
 #include "ui/application/ui_resources.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
@@ -78,15 +78,14 @@ void WindowTest::StartBrowser() {
 }
 
 int64_t WindowTest::AddAccount(const std::string& address) {
-  constexpr uint8_t kIMAP = 2;
   auto server = std::make_shared<entity::IMAPServerConfig>();
   server->host = "127.0.0.1";
   server->port = 1;
-  server->sslType = 0;
+  server->sslType = entity::ConnectionSecurity::Clear;
   server->user = address;
   server->pass = "secret";
   entity::AccountInfo account;
-  account.meta.type = account.config.Type = kIMAP;
+  account.meta.type = account.config.Type = entity::kImap;
   account.meta.email = account.config.Email = account.meta.name = address;
   account.config.IMAPServerConfig = server;
   return client_.AddAccount(std::move(account));

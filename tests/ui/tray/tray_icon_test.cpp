@@ -1,6 +1,6 @@
+#include "engine/lock/app_locker.h"
+#include "model/notify/delegates.h"
 #include "protocol/proxy/custom_proxy_manager.h"
-#include "quorvane/lock/app_locker.h"
-#include "quorvane/notify/delegates.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/popups/message_notification_window.h"
 

@@ -1,6 +1,6 @@
+#include "engine/lock/app_locker.h"
+#include "model/settings/application_hooks.h"
 #include "platform/base/time.h"
-#include "quorvane/application/application_hooks.h"
-#include "quorvane/lock/app_locker.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/menu/menu_ex.h"

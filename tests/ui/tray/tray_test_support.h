@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "quorvane/cache/accounts.h"
-#include "quorvane/config/config_service_manager.h"
-#include "qx/service/schedule_mail_checker.h"
+#include "engine/sending/schedule_mail_checker.h"
+#include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/local_mailboxes.h"

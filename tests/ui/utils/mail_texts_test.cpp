@@ -1,13 +1,13 @@
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
+#include "model/cache/contacts_cache.h"
+#include "model/cache/mail_qun_cache.h"
+#include "model/cache/mailbox_cache.h"
+#include "model/lookup/calendar_sync_error.h"
+#include "model/notify/delegates.h"
 #include "platform/base/time.h"
-#include "quorvane/cache/accounts.h"
-#include "quorvane/cache/app_cloud_cache.h"
-#include "quorvane/cache/cache_manager.h"
-#include "quorvane/cache/cloud_data_cache.h"
-#include "quorvane/cache/contacts_cache.h"
-#include "quorvane/cache/mail_qun_cache.h"
-#include "quorvane/cache/mailbox_cache.h"
-#include "quorvane/notify/delegates.h"
-#include "qx/calendar/calendar_sync_error.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/utils/cache_util.h"
 #include "ui/utils/mail_display_text.h"
@@ -22,7 +22,9 @@ class MailTextsTest : public test::WindowTest {
  protected:
   MailTextsTest() {
     cache::GetMailboxCache(account_)->AddMailboxes(
-        {{.Id = "in", .Type = 1}, {.Id = "out", .Type = 3}, {.Id = "a", .Type = 20, .SyncState = 4}});
+        {{.Id = "in", .Type = entity::kInbox},
+         {.Id = "out", .Type = entity::kSent},
+         {.Id = "a", .Type = entity::kUserFolder, .SyncState = entity::kNotOnServer}});
   }
   ~MailTextsTest() override { platform::SetClockForTests({}); }
 

@@ -1,7 +1,7 @@
 #include "ui/utils/reverify_util.h"
 
-#include "quorvane/cache/accounts.h"
-#include "quorvane/notify/delegates.h"
+#include "model/cache/accounts.h"
+#include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
 
 namespace ui {
@@ -39,11 +39,11 @@ TEST_F(ReverifyTest, OnlyTheServersRefusalIsAWrongPassword) {
                                                     {4, Error(Error::kNet, 401, "DAV"), false}};
   for (const auto& [kind, error, refused] : cases) {
     SCOPED_TRACE(ToText(error));
-    OnAccountVerifyResult({account_, kind}, std::make_shared<Error>(error));
+    OnAccountVerifyResult({account_, static_cast<entity::AccountKind>(kind)}, std::make_shared<Error>(error));
     EXPECT_EQ(cache::GetAccountConfig(account_)->Authentication, !refused);
     OnRoravReverifyDone(false, account_);
     EXPECT_EQ(TakeStory(), refused ? "failed asked " : "");
-    OnAccountVerifyResult({account_, kind}, 0, "");
+    OnAccountVerifyResult({account_, static_cast<entity::AccountKind>(kind)}, 0, "");
     EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication);
     EXPECT_EQ(TakeStory(), "verified ");
   }

@@ -1,0 +1,229 @@
+#include "engine/accounts/account_config_detect_flow.h"
+
+#include "model/lookup/session_info.h"
+#include "platform/base/log.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "protocol/pop/pop_operations.h"
+#include "protocol/smtp/smtp_operations.h"
+
+namespace qx {
+namespace {
+
+constexpr int kOperationPriority = 3;
+
+int GetUsualPort(const DetectInfo& server) {
+  const bool tls = server.security == entity::ConnectionSecurity::TLS;
+  switch (server.type) {
+    case DetectInfo::kIMAP:
+      return tls ? 993 : 143;
+    case DetectInfo::kPOP3:
+      return tls ? 995 : 110;
+    default:
+      if (tls) return 465;
+      return server.security == entity::ConnectionSecurity::StartTLS ? 587 : 25;
+  }
+}
+
+template <class Config>
+std::shared_ptr<Config> MakeServerConfig(const DetectInfo& server) {
+  auto config = std::make_shared<Config>();
+  config->user = server.user;
+  config->pass = server.pass;
+  config->host = server.host;
+  config->port = server.port ? server.port : GetUsualPort(server);
+  config->sslType = server.security;
+  return config;
+}
+
+const char* GetErrorDomain(int type) {
+  if (type == DetectInfo::kIMAP) return "IMAP Error Domain";
+  return type == DetectInfo::kPOP3 ? "POP Error Domain" : "SMTP Error Domain";
+}
+
+const char* DescribeFailure(mail::ErrorCode code) {
+  switch (code) {
+    case mail::ErrorCode::Connection:
+      return "Error Connection";
+    case mail::ErrorCode::TLSNotAvailable:
+      return "Error TLSNotAvailable";
+    case mail::ErrorCode::Authentication:
+      return "Error Authentication";
+    default:
+      return "Verify error";
+  }
+}
+
+DetectInfo MakeCandidate(int type, const std::string& host, int port, entity::ConnectionSecurity security,
+                         int account_type) {
+  DetectInfo candidate;
+  candidate.type = type;
+  candidate.host = host;
+  candidate.port = port;
+  candidate.security = security;
+  candidate.localPartUser = account_type == 2;
+  return candidate;
+}
+
+std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
+  const int best = std::max({servers.imap_count, servers.pop3_count, servers.exchange_count});
+  if (best <= 0) return {};
+  const DetectInfo smtp = MakeCandidate(DetectInfo::kSMTP, servers.smtp_server, servers.smtp_port,
+                                        servers.smtp_security, servers.smtp_account_type);
+  if (servers.imap_count == best) {
+    return {MakeCandidate(DetectInfo::kIMAP, servers.imap_server, servers.imap_port, servers.imap_security,
+                          servers.imap_account_type),
+            smtp};
+  }
+  if (servers.pop3_count == best) {
+    return {MakeCandidate(DetectInfo::kPOP3, servers.pop3_server, servers.pop3_port, servers.pop3_security,
+                          servers.pop3_account_type),
+            smtp};
+  }
+  DetectInfo exchange =
+      MakeCandidate(DetectInfo::kActiveSync, servers.exchange_server, servers.exchange_port,
+                    servers.exchange_ssl ? entity::ConnectionSecurity::TLS : entity::ConnectionSecurity::Clear,
+                    servers.exchange_account_type);
+  exchange.domain = servers.exchange_server_tail;
+  return {exchange};
+}
+
+}  // namespace
+
+void AccountConfigDetectFlow::SetAccount(const std::string& address, const std::string& password,
+                                         const ServerConfig* servers) {
+  if (!servers) return;
+  for (DetectInfo& candidate : MakeCandidates(*servers)) {
+    const bool local_part = candidate.localPartUser && candidate.type != DetectInfo::kActiveSync;
+    candidate.user = local_part ? address.substr(0, address.rfind('@')) : address;
+    candidate.pass = password;
+    queue_.push_back(std::move(candidate));
+  }
+}
+
+void AccountConfigDetectFlow::Start(bool detect_smtp, Callback callback) {
+  detect_smtp_ = detect_smtp;
+  callback_ = std::move(callback);
+  LOG(INFO) << "Detect account start.";
+  Detect();
+}
+
+void AccountConfigDetectFlow::Cancel() {
+  LOG(INFO) << "Detect account cancel.";
+  cancelled_ = true;
+  queue_.clear();
+  if (operation_) operation_->Cancel();
+}
+
+void AccountConfigDetectFlow::Detect() {
+  while (!queue_.empty()) {
+    candidate_ = std::move(queue_.front());
+    queue_.pop_front();
+    if (HasFound(candidate_.type)) continue;
+    switch (candidate_.type) {
+      case DetectInfo::kIMAP:
+        return DetectIMAP();
+      case DetectInfo::kPOP3:
+        return DetectPOP3();
+      case DetectInfo::kSMTP:
+        if (detect_smtp_) return DetectSMTP();
+        TakeServerConfig();
+        break;
+      case DetectInfo::kActiveSync:
+        RefuseActiveSync();
+        break;
+    }
+  }
+  Finish();
+}
+
+void AccountConfigDetectFlow::DetectIMAP() {
+  Verify<mail::IMAPCheckAccountOperation>(
+      CreateIMAPSessionInfo(*MakeServerConfig<entity::IMAPServerConfig>(candidate_)));
+}
+
+void AccountConfigDetectFlow::DetectPOP3() {
+  Verify<mail::POPCheckAccountOperation>(CreatePOPSessionInfo(*MakeServerConfig<entity::POPServerConfig>(candidate_)));
+}
+
+void AccountConfigDetectFlow::DetectSMTP() {
+  Verify<mail::SMTPCheckAccountOperation>(
+      CreateSMTPSessionInfo(*MakeServerConfig<entity::SMTPServerConfig>(candidate_)));
+}
+
+void AccountConfigDetectFlow::RefuseActiveSync() {
+  LOG(WARNING) << "Accounts of an Exchange server cannot be added.";
+  error_ = shared::MakeLogicError(0, "Account Detect Exchange Error Domain", "Exchange is not supported.");
+}
+
+template <class Operation>
+void AccountConfigDetectFlow::Verify(mail::SessionInfoPtr info) {
+  auto operation = std::make_shared<Operation>(std::move(info), kOperationPriority);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, mail::Nothing) { DidVerify(error); }));
+  operation_ = operation;
+  if (candidate_.type == DetectInfo::kIMAP) {
+    mail::GetIMAPOperationManager()->Add(std::move(operation));
+  } else if (candidate_.type == DetectInfo::kPOP3) {
+    mail::GetPOPOperationManager()->Add(std::move(operation));
+  } else {
+    mail::GetSMTPOperationManager()->Add(std::move(operation));
+  }
+}
+
+void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
+  operation_.reset();
+  if (error) {
+    const mail::ErrorCode code = mail::CodeOf(error);
+    error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type), DescribeFailure(code));
+  } else {
+    TakeServerConfig();
+  }
+  Detect();
+}
+
+void AccountConfigDetectFlow::TakeServerConfig() {
+  entity::AccountConfig& config = result_.config;
+  if (candidate_.type == DetectInfo::kSMTP) {
+    config.SMTPServerConfig = MakeServerConfig<entity::SMTPServerConfig>(candidate_);
+    return;
+  }
+  config.MailBackupType = candidate_.backupType;
+  if (candidate_.type == DetectInfo::kIMAP) {
+    config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(candidate_);
+  } else {
+    const auto server = MakeServerConfig<entity::POPServerConfig>(candidate_);
+    server->retentionTime = candidate_.retentionTime;
+    config.POPServerConfig = server;
+  }
+}
+
+bool AccountConfigDetectFlow::HasFound(int type) const {
+  const entity::AccountConfig& config = result_.config;
+  return (type == DetectInfo::kIMAP && config.IMAPServerConfig) ||
+         (type == DetectInfo::kPOP3 && config.POPServerConfig) ||
+         (type == DetectInfo::kSMTP && config.SMTPServerConfig);
+}
+
+entity::AccountKind AccountConfigDetectFlow::ChooseAccountKind() const {
+  if (cancelled_ || (detect_smtp_ && !HasFound(DetectInfo::kSMTP))) return entity::kNoAccountKind;
+  if (HasFound(DetectInfo::kIMAP)) return entity::kImap;
+  return HasFound(DetectInfo::kPOP3) ? entity::kPop : entity::kNoAccountKind;
+}
+
+void AccountConfigDetectFlow::Finish() {
+  const entity::AccountKind kind = ChooseAccountKind();
+  if (kind != entity::kNoAccountKind) {
+    error_ = nullptr;
+  } else if (!error_) {
+    LOG(ERROR) << "Detect Unknown account type.";
+    error_ = shared::MakeLogicError(0, "", "");
+  }
+  result_.meta.type = result_.config.Type = kind;
+  LOG(INFO) << "Detect account finish. ";
+  if (error_) LOG(ERROR) << "Detect account error: " << shared::ToText(error_);
+  if (const Callback callback = std::exchange(callback_, nullptr)) {
+    callback(shared::ErrorPtr(error_), std::make_unique<entity::AccountInfo>(result_));  // which may delete this
+  }
+}
+
+}  // namespace qx

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "entity/account.h"
+#include "entity/published_server_config.h"
+#include "platform/base/weak.h"
+#include "protocol/base/mail_operation.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// A server that may be the account's.
+struct DetectInfo {
+  enum Type { kSMTP = 1, kPOP3 = 2, kIMAP = 3, kActiveSync = 4 };
+
+  std::string user, pass, host;
+  std::string domain;  // ActiveSync: the Windows domain of the login
+  int port = 0;        // 0: the usual one
+  entity::ConnectionSecurity security = entity::ConnectionSecurity::Clear;
+  int type = 0;
+  bool localPartUser = false;  // the login name is the part of the address before its last "@"
+  int32_t retentionTime = -1;  // POP3
+  int32_t backupType = 0;
+};
+
+// Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
+// the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is. Lives
+// on the UI thread with its owner; who drops it hears nothing more.
+class AccountConfigDetectFlow {
+ public:
+  // meta.type of the record: the kind of the account, 0 when nothing works. The error then tells why the last
+  // candidate failed. Its address and names are the caller's to fill in.
+  using Callback = std::function<void(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account)>;
+
+  void AddServerConfig(const DetectInfo& candidate) { queue_.push_back(candidate); }
+  // The servers of the protocol for which most speaks. Null: no candidate.
+  void SetAccount(const std::string& address, const std::string& password, const ServerConfig* servers);
+  void Start(bool detect_smtp, Callback callback);  // once
+  void Cancel();                                    // the answer still comes
+
+ private:
+  // The steps, in the order in which they run; again from the first for each candidate.
+  void Detect();
+  void DetectIMAP();
+  void DetectPOP3();
+  void DetectSMTP();
+  void RefuseActiveSync();
+  void DidVerify(const shared::ErrorPtr& error);
+  void TakeServerConfig();
+  void Finish();
+
+  template <class Operation>
+  void Verify(mail::SessionInfoPtr info);
+  bool HasFound(int type) const;
+  entity::AccountKind ChooseAccountKind() const;
+
+  std::deque<DetectInfo> queue_;
+  DetectInfo candidate_;  // the one that is tried
+  std::shared_ptr<mail::MailOperation> operation_;
+  bool detect_smtp_ = false, cancelled_ = false;
+  shared::ErrorPtr error_;
+  entity::AccountInfo result_;
+  Callback callback_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

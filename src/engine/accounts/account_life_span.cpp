@@ -1,0 +1,191 @@
+#include "engine/accounts/account_life_span.h"
+
+#include "engine/accounts/account_loading.h"
+#include "engine/rules/automator_cache.h"
+#include "engine/rules/filter_manager.h"
+#include "engine/sending/schedule_mail_checker.h"
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/contact_util.h"
+#include "model/lookup/session_info.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/application_hooks.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/log.h"
+#include "protocol/base/session_manager.h"
+#include "protocol/rorav/login_hooks.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_removal.h"
+#include "storage/account/account_storage.h"
+#include "storage/account/cleaners.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/search/search_storage.h"
+
+namespace qx {
+namespace {
+
+using storage::MainStorage;
+using ContextPtr = std::shared_ptr<AccountContext>;
+
+constexpr int64_t kCleanerDelayMs = 10000;  // whatever still reads the account's files has ended by then
+constexpr int64_t kConvertContactsDelayMs = 15000;
+
+struct Import {
+  int result = AccountLifeSpan::kImportFailed;
+  std::string email;
+  ContextPtr context;  // null: not imported
+};
+
+ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const entity::AccountMeta& account) {
+  auto context = std::make_shared<AccountContext>();
+  if (!PrepareAccountOnDBThread(*storage, account, context.get())) return nullptr;
+  storage::SettleOutgoingMails(storage);
+  storage::SyncCacheManager::GetInstance()->OnLoad(account.id);
+  return context;
+}
+
+ContextPtr ActivateAccountOnDBThread(int64_t account_id) {
+  MainStorage* main = MainStorage::GetInstance();
+  if (!main->ActivateAccount(account_id)) return nullptr;
+  entity::AccountMeta account;
+  account.id = account_id;
+  ContextPtr context;
+  if (main->account_meta_provider()->ReadById(&account)) {
+    context = PrepareContextOnDBThread(main->GetAccountStorage(account_id), account);
+  } else {
+    LOG(ERROR) << "Prepare account meta failure " << account_id;
+  }
+  if (!context) main->DeactivateAccount(account_id);
+  return context;
+}
+
+Import ImportAccountOnDBThread(const std::string& folder) {
+  MainStorage* main = MainStorage::GetInstance();
+  entity::AccountInfo account;
+  storage::AccountStorage* storage = nullptr;
+  Import import;
+  if (storage::IsInThrowawayFolder(folder)) {
+    LOG(ERROR) << "An account would not last in a temporary folder: " << folder;
+    return import;
+  }
+  import.result = main->ImportAccount(folder, &account, &storage);
+  import.email = account.meta.email;
+  if (import.result != AccountLifeSpan::kImported) return import;
+  import.context = PrepareContextOnDBThread(storage, account.meta);
+  if (!import.context) {
+    // Without its row the folder is the user's again, and can be imported later.
+    main->CloseAccountStorage(account.meta.id);
+    main->account_meta_provider()->DeleteById(account.meta.id);
+    import.result = AccountLifeSpan::kImportFailed;
+  }
+  return import;
+}
+
+void AccountLoadedOnUIThread(const AccountContext& context) {
+  const entity::AccountMeta& account = context.info.meta;
+  AddAccountToCaches(context.info);
+  config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
+  if (cache::GetAppCloudCache()->HasAnyBinding()) {
+    shared::PostDelayedTask(shared::QX_MAIN, ContactUtil::ConvertToCloud, kConvertContactsDelayMs);
+  }
+  cache::GetCacheManager()->EraseRemovedAccount(account.id);
+  cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account
+  ReloadContactViews();
+  AutomatorCache::Kick(account.id);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
+  CallHook(ApplicationHooks::GetInstance()->login_or_verify, account);
+}
+
+// Who asks may not know yet that it was activated again.
+void DeleteDeactivatedOnDBThread(int64_t account_id) {
+  constexpr int kDeactivated = 2;  // entity::AccountMeta::valid
+  storage::AccountMetaProvider* rows = MainStorage::GetInstance()->account_meta_provider();
+  entity::AccountMeta account;
+  account.id = account_id;
+  if (rows && rows->ReadById(&account) && account.valid == kDeactivated) {
+    storage::LogicallyDeleteAccount(account_id, true);
+  }
+}
+
+void CloseSessions(const entity::AccountConfig& config) {
+  const mail::SessionInfoPtr receiving = CreateReceivingSessionInfo(config);
+  const mail::SessionInfoPtr sending =
+      config.SMTPServerConfig ? CreateSMTPSessionInfo(*config.SMTPServerConfig) : nullptr;
+  for (const auto& info : {receiving, sending}) {
+    if (info) mail::SessionManager::GetInstance()->RemoveSessions(info->GetKey());
+  }
+}
+
+void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_data) {
+  cache::GetCacheManager()->RemoveAccountCache(account.meta.id);
+  if (!delete_data) cache::GetCacheManager()->AddRemovedAccount(account.meta);
+  storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
+  FilterManager::GetInstance()->RemoveAccount(account.meta.id);
+  ScheduleMailChecker::GetInstance()->Stop(account.meta.id);
+  CallHook(rorav::LoginHooks::GetInstance()->log_out, account.meta.id);
+  CloseSessions(account.config);
+  if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
+  shared::PostTaskToSearch(
+      [id = account.meta.id] { storage::SearchStorageManager::GetInstance()->RemoveSearchStorage(id); });
+  notify::AccountNotification::GetList()->Notify(&notify::AccountNotification::Observer::OnAccountChanged,
+                                                 account.meta);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
+}
+
+}  // namespace
+
+void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [account_id] { return ActivateAccountOnDBThread(account_id); },
+      [done = std::move(done)](const ContextPtr& context) {
+        if (context) AccountLoadedOnUIThread(*context);
+        if (done) done(context != nullptr);
+      });
+}
+
+void AccountLifeSpan::DoImport(const std::string& folder,
+                               std::function<void(int result, const std::string& email)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [folder] { return ImportAccountOnDBThread(folder); },
+      [done = std::move(done)](const Import& import) {
+        if (import.context) AccountLoadedOnUIThread(*import.context);
+        if (done) done(import.result, import.email);
+      });
+}
+
+void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done) {
+  const cache::AccountInfoPtr account = cache::GetAccount(account_id);
+  if (!account) {
+    LOG(ERROR) << "DoRemove"
+               << ": Account not exist: " << account_id;
+    if (done) done(true);
+    return;
+  }
+  LOG(INFO) << "DoRemove"
+            << "Start remove account :" << account->meta.email;
+  // Whoever activates the account again finds what was set last.
+  if (config::ConfigService* settings = config::GetAccountConfigService(account_id)) settings->Flush();
+  shared::PostTaskForResult(
+      shared::QX_DB, [=] { return storage::LogicallyDeleteAccount(account_id, delete_data); },
+      [=](bool removed) {
+        if (removed) {
+          AccountRemovedOnUIThread(*account, delete_data);
+        } else {
+          LOG(ERROR) << ": DoRemove account: (" << account_id << ") failed!";
+        }
+        if (done) done(removed);
+      });
+}
+
+void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
+  cache::GetCacheManager()->EraseRemovedAccount(account_id);
+  shared::PostTaskToDb([account_id] { DeleteDeactivatedOnDBThread(account_id); });
+  storage::RunAccountCleaner(kCleanerDelayMs);
+}
+
+}  // namespace qx

@@ -1,0 +1,179 @@
+#include "engine/accounts/setup_account_flow.h"
+
+#include "engine/accounts/account_loading.h"
+#include "engine/accounts/force_change_server_config_flow.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_scheduler.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/log.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 3;
+
+// An account starts with the signature of the client, unless its server has brought one.
+void SetDefaultSignature(entity::AccountConfig* config) {
+  auto settings = config->WebMailSettings ? std::make_shared<entity::WebMailSettings>(*config->WebMailSettings)
+                                          : std::make_shared<entity::WebMailSettings>();
+  if ((config->Enterprise && settings->enterpriseSettings.empty()) || settings->signature.empty()) {
+    settings->localSignature = "#QX_DefaultSignature#";
+  }
+  config->WebMailSettings = std::move(settings);
+}
+
+// The account with its first mailboxes, or nothing (null), whatever ends the client meanwhile.
+const storage::AccountStorage* StoreAccount(entity::AccountInfo* account) {
+  storage::MainStorage* const main = storage::MainStorage::GetInstance();
+  storage::AccountStorage* storage = nullptr;
+  const bool stored = main->ExecuteInTransaction([&] {
+    storage = main->AddAccount(account);
+    return storage && storage->ExecuteInTransaction([&] {
+      return std::ranges::all_of(
+          storage::MakeDefaultMailboxes(storage->account()),
+          [&](const entity::Mailbox& mailbox) { return storage->mailbox_provider()->InsertMailbox(mailbox); });
+    });
+  });
+  if (stored) return storage;
+  if (storage) main->CloseAccountStorage(account->meta.id);
+  return nullptr;
+}
+
+}  // namespace
+
+void SetupAccountFlow::Start(const entity::AccountInfo& account, Callback callback) {
+  account_ = account;
+  callback_ = std::move(callback);
+  DetachFlow::Start();
+  if (account.meta.type == entity::kImap && account.config.IMAPServerConfig) {
+    PreFetchFolders();
+  } else if (account.meta.type == entity::kPop && account.config.POPServerConfig) {
+    AddAccount();
+  } else {
+    Finish(shared::MakeLogicError(0, "qx::SetupAccountFlow", "Accounts of this kind cannot be added."));
+  }
+}
+
+void SetupAccountFlow::PreFetchFolders() {
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(
+      CreateIMAPSessionInfo(*account_.config.IMAPServerConfig), kPriority);
+  operation->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>&) { DidPreFetchFolders(error); }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SetupAccountFlow::DidPreFetchFolders(const shared::ErrorPtr& error) {
+  if (error) return Finish(shared::MakeNetError(error->code, "imap", "prefetch imap folders failed."));
+  LOG(INFO) << "Prefetch imap folders ok.";
+  const cache::AccountInfoPtr known = cache::FindAccountByEmail(account_.meta.email);
+  if (!known) return AddAccount();
+  if (known->meta.type == entity::kImap) return RefreshPassword(known->meta);
+  LOG(WARNING) << "DidPreFetchFolders"
+               << " : id=" << known->meta.id << " type=" << int{known->meta.type};
+  account_.meta = {};
+  Finish(nullptr);
+}
+
+void SetupAccountFlow::RefreshPassword(const entity::AccountMeta& known) {
+  account_.meta = known;
+  const entity::IMAPServerConfig& server = *account_.config.IMAPServerConfig;
+  const bool is_token = server.verifyMethod == 1;
+  refresh_pass_flow_.Run(known.id, is_token ? server.refreshToken : server.pass, is_token, [this](bool stored) {
+    if (stored) return SyncFolders();
+    Finish(shared::MakeDatabaseError(0, "", ""));
+  });
+}
+
+void SetupAccountFlow::AddAccount() {
+  if (!ForceChangeServerConfigFlow::IsCorporate(account_.config.IMAPServerConfig)) return DoAddAccountOnDB(false);
+  std::make_shared<ForceChangeServerConfigFlow>()->CheckForAccount(
+      0, account_.config.IMAPServerConfig,
+      weak_.Bind(std::bind_front(&SetupAccountFlow::DidCheckCorpConfigChanged, this)));
+}
+
+void SetupAccountFlow::DidCheckCorpConfigChanged(bool changed,
+                                                 std::shared_ptr<const entity::IMAPServerConfig> imap_config) {
+  account_.config.IMAPServerConfig = std::move(imap_config);
+  DoAddAccountOnDB(changed);
+}
+
+void SetupAccountFlow::DoAddAccountOnDB(bool server_changed) {
+  struct Added {
+    shared::ErrorPtr error;
+    AccountContext context;
+  };
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_, server_changed]() mutable {
+        Added added;
+        added.error = AddAccountOnDB(&account, &added.context);
+        if (!added.error && server_changed) WriteForceChangedCorpConfigVersion();
+        return added;
+      },
+      weak_.Bind([this](const Added& added) {
+        if (!added.error) return DidAddAccountOnDB(added.context);
+        account_.meta = {};
+        Finish(added.error);
+      }));
+}
+
+shared::ErrorPtr SetupAccountFlow::AddAccountOnDB(entity::AccountInfo* account, AccountContext* context) {
+  const std::string root = storage::AccountPathProvider::GetInstance()->ChooseDataPathForPC();
+  if (root.empty() || !account->meta.SetDataPathUnder(root)) {
+    return shared::MakeDatabaseError(0, "", "None suitable disk");
+  }
+  SetDefaultSignature(&account->config);
+  const storage::AccountStorage* const storage = StoreAccount(account);
+  if (storage && PrepareAccountOnDBThread(*storage, account->meta, context)) return nullptr;
+  LOG(ERROR) << "AddAccount to DB failed.";
+  if (storage) storage::MainStorage::GetInstance()->DeleteAccount(account->meta.id);
+  return shared::MakeDatabaseError(0, "", "");
+}
+
+void SetupAccountFlow::DidAddAccountOnDB(const AccountContext& context) {
+  account_ = context.info;
+  const int64_t id = account_.meta.id;
+  AddAccountToCaches(account_);
+  config::ConfigServiceManager::GetInstance()->SetAccountService(id, context.config_values);
+  cache::UpdateMailboxes(id, storage::MakeDefaultMailboxes(account_.meta.key()));
+  SyncFolders();
+}
+
+void SetupAccountFlow::SyncFolders() {
+  qx::SyncFolders(
+      account_.meta.id, kPriority,
+      weak_.Bind([this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) { DidFetchFolders(error); }));
+}
+
+// The account is there all the same: its folders come with the next synchronisation.
+void SetupAccountFlow::DidFetchFolders(const shared::ErrorPtr& error) {
+  if (error) {
+    LOG(WARNING) << "DidFetchFolders"
+                 << ": " << shared::ToText(error);
+  }
+  if (!cache::GetAccount(account_.meta.id))
+    return Finish(MakeNoAccountError("qx::SetupAccountFlow"));  // removed meanwhile
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account_.meta);
+  Finish(nullptr);
+}
+
+void SetupAccountFlow::Finish(const shared::ErrorPtr& error) {
+  LOG(INFO) << "Finish" << (error ? " : " + shared::ToText(error) : "");
+  const entity::AccountKey key = error ? entity::AccountKey() : account_.meta.key();
+  if (callback_) shared::PostTaskToMain([callback = std::move(callback_), error, key] { callback(error, key); });
+  DetachFlow::Finish();
+}
+
+}  // namespace qx

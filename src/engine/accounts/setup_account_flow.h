@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+
+#include "engine/accounts/refresh_account_pass_flow.h"
+#include "engine/frame/detach_flow.h"
+#include "entity/account.h"
+#include "shared/error.h"
+
+namespace qx {
+
+struct AccountContext;
+
+// Makes a working account of settings that were verified: stores it, brings it into the running client, fetches its
+// folders and tells everybody that it was added. The address of an IMAP account that is there already only brings a new
+// password for it.
+class SetupAccountFlow final : public DetachFlow {
+ public:
+  using Callback = std::function<void(const shared::ErrorPtr& error, entity::AccountKey account)>;
+  void Start(const entity::AccountInfo& account, Callback callback);  // once
+
+ private:
+  // The steps, in the order in which they run.
+  void PreFetchFolders();  // IMAP: nothing is stored before the server has answered
+  void DidPreFetchFolders(const shared::ErrorPtr& error);
+  void RefreshPassword(const entity::AccountMeta& known);
+  void AddAccount();
+  void DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config);
+  void DoAddAccountOnDB(bool server_changed);
+  static shared::ErrorPtr AddAccountOnDB(entity::AccountInfo* account, AccountContext* context);
+  void DidAddAccountOnDB(const AccountContext& context);
+  void SyncFolders();
+  void DidFetchFolders(const shared::ErrorPtr& error);
+  void Finish(const shared::ErrorPtr& error);
+
+  entity::AccountInfo account_;
+  Callback callback_;
+  RefreshAccountPassFlow refresh_pass_flow_;
+};
+
+}  // namespace qx

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/application/startup_command.h"
+#include "engine/lock/app_locker.h"
+#include "platform/base/run_loop.h"
+#include "platform/base/weak.h"
+#include "storage/app/relocation_storage.h"
+
+namespace qx {
+
+class SessionEndMonitor;
+
+// What the engine needs of a desktop. The library fills it; tests and tools run without one.
+struct Frontend {
+  // Makes the calling thread the UI thread as long as the result lives. Null: there is no display.
+  std::function<std::shared_ptr<void>()> make_loop;
+  std::function<bool()> start_browser;
+  std::function<void()> stop_browser;
+  std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
+  std::function<AppLockerDesktop()> get_lock_desktop;     // asked before the first window
+  std::function<void()> start_ui;                         // the first window
+  std::function<void(platform::Task)> after_first_paint;  // runs it then, or soon when nothing is shown
+  std::function<void()> end_with_session;  // saves what the user is writing, then ends the loops; within seconds
+  std::function<void()> stop_ui;
+  std::function<void(const std::string& reason)> show_failure;  // of a start; waits for the user
+  std::function<void()> close_dialogs;                          // those that wait for the user
+  StartupCommandWindows windows;
+
+  // Windows of jobs that need the databases closed. Each ends with Application::ReLaunch. Without them the client
+  // starts as always.
+  // Moves the accounts and the rest of the data. destination "": tells the user that they cannot go there.
+  std::function<void(const storage::RelocationInfo& info, const std::string& destination)> show_relocation;
+  std::function<void(int kind, const std::string& value)> show_db_optimization;  // see GetDBOptimization
+};
+
+// Runs the client in the main process: loop, threads, works of the start, windows, and all of it back in order. Main
+// thread.
+class Application {
+ public:
+  explicit Application(Frontend frontend);
+  ~Application();
+  static Application* GetCurrent();  // null on other threads
+
+  int Run();  // the exit code: 0, or 1 when the start failed
+  void Quit();
+  void ReLaunch();  // ends this client and starts another, in normal mode
+
+ private:
+  // The steps, in the order in which they run.
+  bool BecomeTheOnlyOne();
+  bool InitializeICU();
+  void DoRunAsHost();
+  bool CheckRelocation();
+  void DidQueryRelocation(const storage::RelocationInfo& info, const std::string& destination);
+  bool CheckDBOptimization();
+  void DoAsyncInitWorks();
+  void RunWaitingTasks();
+  bool StartAppLocker();
+  void InitializeAfterStart();
+  void InitializeAfterFirstPaint();
+  bool HostInitializeCef();
+  void EndWithSession();
+  void Shutdown();
+  void DispatchFinalizationWorks();
+  void Fail(const std::string& reason);
+
+  const Frontend frontend_;
+  int exit_code_ = 0;
+  enum RunMode { kNormal, kRelocation, kDBOptimization } run_mode_ = kNormal;
+  platform::RunLoop* run_loop_ = nullptr;  // the innermost of ours
+  bool browser_started_ = false, ui_started_ = false, saving_for_end_ = false;
+  // As long as the loop lives.
+  std::unique_ptr<SessionEndMonitor> session_end_monitor_;
+  std::unique_ptr<StartupCommandHost> startup_command_host_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

@@ -1,0 +1,146 @@
+#include "engine/application/lifespan_works.h"
+
+#include <algorithm>
+
+#include "engine/application/core_data.h"
+#include "engine/calendar/default_calendars.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "engine/usage/statistic_works.h"
+#include "model/settings/application_hooks.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/http/fetcher.h"
+#include "shared/file_util.h"
+#include "shared/paths.h"
+#include "shared/thread_manager.h"
+#include "shared/version.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/cleaners.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/search/search_storage.h"
+
+namespace qx {
+namespace {
+
+// Copies of attachments that were shown in earlier runs. They leave their place at once; deleting them takes long.
+void MoveTempFilesToBlackhole() {
+  const std::string blackhole = shared::GetPath(shared::paths::DIR_BLACKHOLE);
+  const std::string view = platform::FolderOf(storage::AccountPathProvider::GetInstance()->GetViewDir(0));
+  if (platform::PathExists(view) && platform::CreateFolder(blackhole)) {
+    platform::MovePath(view, shared::MakeUniqueFilePath(platform::JoinPath(blackhole, platform::NameOf(view))));
+  }
+  platform::WorkerPool::Post([blackhole] { shared::DeleteFileSafely(blackhole, true); });
+}
+
+void LoadWebPages() {
+  const int64_t begin = platform::TicksMs();
+  const std::string archive =
+      platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "webui.zip");
+  if (!WebUIDataLoader::GetInstance()->Load(archive)) LOG(ERROR) << "Failed load webui at path : " << archive;
+  VLOG(2) << "Initialize WebUIDataLoader took " << platform::TicksMs() - begin << " ms.";
+}
+
+// Why nothing can be kept here; "": it can.
+std::string FindFaultOfFolders() {
+  for (const auto key : {shared::paths::DIR_DATA, shared::paths::DIR_TMP}) {
+    const std::string folder = shared::GetPath(key);
+    if (!platform::CreateFolder(folder) || !platform::CanCreateIn(folder)) return "无法写入文件夹 " + folder;
+  }
+  // Less room than this, and the databases could not even be opened.
+  constexpr int64_t kLeastBytes = 4 << 20;
+  const std::string folder = shared::GetPath(shared::paths::DIR_DATA);
+  const int64_t free = platform::FreeBytes(folder);
+  return free >= 0 && free < kLeastBytes ? "磁盘已满，无法写入 " + folder : "";
+}
+
+// Servers know this installation by its id.
+bool LoadClientId() {
+  storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
+  if (!settings) return false;
+  shared::ClientId* client = shared::ClientId::GetInstance();
+  const std::string id = settings->GetFakeDeviceId();
+  if (id.empty()) return settings->SetFakeDeviceId(client->Get());
+  client->Set(id);
+  return true;
+}
+
+void PrepareAccountDataPath() {
+  const std::string root = storage::GetAppConfigProvider()->GetDataPath();
+  storage::AccountPathProvider::GetInstance()->SetDataRoot(root);
+  LOG(INFO) << "Account data path: " << root;
+}
+
+void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
+  MoveTempFilesToBlackhole();
+  LoadWebPages();
+}
+
+void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
+  CallHook(ApplicationHooks::GetInstance()->start_push_channel, shared::ClientId::GetInstance()->Get());
+}
+
+void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
+  if (const std::string fault = FindFaultOfFolders(); !fault.empty()) return callback->Done(false, fault);
+  const bool opened = storage::MainStorage::GetInstance()->Initialize() && LoadClientId() &&
+                      storage::ContactsStorage::GetInstance()->Initialize() &&
+                      storage::CalendarStorage::GetInstance()->Initialize();
+  if (!opened) {
+    return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
+  }
+  storage::MoveTmpFolderAside();
+  std::ranges::for_each(storage::MainStorage::GetInstance()->GetInitializedAccountStorages(),
+                        storage::SettleOutgoingMails);
+  LOG(INFO) << "Loading sync cache...";
+  storage::SyncCacheManager::GetInstance()->LoadAll();
+  LOG(INFO) << "Loading st info...";
+  LoadStatisticsInfo();
+  PrepareAccountDataPath();
+  InitDefaultCalendars(false, nullptr);
+  PrepareCoreData();
+  shared::PostTaskToMail([callback] { DoInitWorkOnMailThread(callback); });  // only now: it needs the stored id
+}
+
+void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
+  platform::http::Start();
+}
+
+void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
+  storage::SearchStorageManager::GetInstance()->MarkInitialized();
+}
+
+void ClosePushChannel() {
+  CallHook(ApplicationHooks::GetInstance()->stop_push_channel);
+}
+
+void CloseSearch() {
+  storage::SearchStorageManager::GetInstance()->Close();
+}
+
+void CloseDatabases() {
+  storage::MainStorage::GetInstance()->Close();
+  storage::ContactsStorage::GetInstance()->Close();
+}
+
+}  // namespace
+
+const std::vector<LifespanWork>& GetLifespanWorks() {
+  static const std::vector<LifespanWork> works = {
+      {shared::QX_FILE, DoInitWorkOnFileThread, {}},
+      {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
+      {shared::QX_SEARCH, DoInitWorkOnSearchThread, CloseSearch},
+      {shared::QX_MAIL, {}, ClosePushChannel},
+      {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
+  };
+  return works;
+}
+
+}  // namespace qx

@@ -1,0 +1,116 @@
+#include "engine/application/startup_works.h"
+
+#include "engine/accounts/force_change_server_config_flow.h"
+#include "engine/accounts/oauth_switch_status.h"
+#include "engine/arrival/poll_notification.h"
+#include "engine/calendar/default_calendars.h"
+#include "engine/rules/automator_cache.h"
+#include "engine/sending/sent_auto_save_manager.h"
+#include "engine/uplink/uplink_service.h"
+#include "engine/usage/statistic_works.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/contact_util.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/application_hooks.h"
+#include "platform/base/log.h"
+#include "protocol/cloud/token_registry.h"
+#include "shared/keys.h"
+#include "shared/mail_address_auto_completion.h"
+#include "shared/thread_manager.h"
+#include "shared/version.h"
+#include "storage/account/cleaners.h"
+
+namespace qx {
+namespace {
+
+void SetFreshContext(protocol::CloudCommandService* service, std::string token) {
+  service->SetContext(std::make_shared<cloud::CloudContext>(cloud::CloudContext{
+      .token = std::move(token),
+      .device_id = shared::ClientId::GetInstance()->Get(),
+      .version_number = std::to_string(shared::GetAppVersionNumber()),
+      .app_id = shared::GetPlatformCode(),
+  }));
+}
+
+void SetTokenContexts() {
+  protocol::TokenRegistry* const registry = protocol::TokenRegistry::GetInstance();
+  SetFreshContext(registry->GetTavikService(), cache::GetAppCloudCache()->GetCloudToken());
+  SetFreshContext(registry->GetQunService(), cache::GetAppCloudCache()->GetCloudToken());
+}
+
+void RegisterCommonToken() {
+  using Registry = protocol::TokenRegistry;
+  Registry* const registry = Registry::GetInstance();
+  SetFreshContext(registry->GetProvider(Registry::kOwnData), cache::GetAppCloudCache()->GetCloudToken());
+  SetFreshContext(registry->GetProvider(Registry::kCommonData), shared::LoadKeys().GetValue("CommonToken"));
+}
+
+CloudPushHandlers MakeCloudPushHandlers() {
+  const auto tell_observers = [](const std::vector<std::string>& emails) {
+    LOG(INFO) << "CloudPush.delEmails";
+    notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnRelatedEmailsRemoved, emails);
+  };
+  const auto sync_settings = [](const char* command) {
+    return [command](const std::vector<std::string>&) {
+      LOG(INFO) << command;
+      CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
+    };
+  };
+  return {tell_observers, sync_settings("CloudPush.globalSettings"), sync_settings("CloudPush.accountSettings")};
+}
+
+void StartCloud(const ApplicationHooks& hooks) {
+  SetTokenContexts();
+  RegisterCommonToken();
+  CallHook(hooks.set_cloud_push_handlers, MakeCloudPushHandlers());
+  if (cache::GetAppCloudCache()->HasAnyBinding()) CallHook(hooks.after_cloud_login);
+}
+
+void StartSchedules(const ApplicationHooks& hooks) {
+  constexpr int64_t kRemindersDelayMs = 5000;
+  CallHook(hooks.schedule_update);
+  if (hooks.sync_calendars) ScheduleSyncFestivals(hooks.sync_calendars);
+  const auto start_reminders = [] {
+    CallHook(ApplicationHooks::GetInstance()->generate_alerts);
+    CallHook(ApplicationHooks::GetInstance()->start_reminders);
+  };
+  shared::PostDelayedTask(shared::QX_MAIN, start_reminders, kRemindersDelayMs);
+}
+
+void RefreshLists(const ApplicationHooks& hooks) {
+  CallHook(hooks.sync_promotion_rules);
+  CallHook(hooks.sync_promotion_system_list);
+  CallHook(hooks.reload_signatures);
+  for (const int kind : {0, 1}) CallHook(hooks.load_mail_templates, kind);
+  CallHook(hooks.query_store_config);
+}
+
+}  // namespace
+
+void DispatchStartupWorks() {
+  const ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
+  LOG(INFO) << "Initialization done";
+  StartStatistics();
+  StartCloud(hooks);
+  shared::MailAddressAutoCompletion::GetInstance();
+  CallHook(hooks.create_page_loader);
+  storage::RunTmpFolderCleaner(10'000);
+  storage::RunAccountCleaner(25'000);
+  storage::RunMailboxCleaner(30'000);
+  ReloadContactViews();
+  OAuthSwitchStatus::GetInstance()->Refresh();
+  StartSchedules(hooks);
+  std::make_shared<ForceChangeServerConfigFlow>()->Run();
+  RefreshLists(hooks);
+  PollNotification::GetInstance();  // hears of the accounts
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);
+    SentAutoSaveManager::GetInstance()->Resume(account->meta.id);
+    StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
+    AutomatorCache::Kick(account->meta.id);
+  }
+}
+
+}  // namespace qx

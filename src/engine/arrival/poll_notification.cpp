@@ -1,0 +1,154 @@
+#include "engine/arrival/poll_notification.h"
+
+#include <algorithm>
+
+#include "engine/arrival/mail_notification_flow.h"
+#include "engine/arrival/push_service_imap.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/list_mail_flow_scheduler.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/rules/automator_cache.h"
+#include "engine/uplink/delete_local_mail_flow.h"
+#include "engine/uplink/uplink_service.h"
+#include "engine/usage/daily_statistics.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/contact_util.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/settings/application_hooks.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 1;
+constexpr int64_t kCleaningDelay = 120'000;  // ms
+
+bool CanBeListed(const entity::Mailbox& mailbox) {
+  return mailbox.Selectable && CanListNewMails(mailbox);
+}
+
+PushService::Callback LookForNewMail(bool push) {
+  return [push](int64_t account) {
+    LOG(INFO) << (push ? "OnPushNewMail" : "OnPollNewMail") << ": account_id=" << account;
+    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, push);
+  };
+}
+
+}  // namespace
+
+void ListMailQueue::Add(const entity::Mailboxes& mailboxes) {
+  std::ranges::copy_if(mailboxes, std::back_inserter(queue_), CanBeListed);
+  if (!running_) Run();
+}
+
+void ListMailQueue::Run() {
+  running_ = !queue_.empty();
+  if (!running_) return;
+  const entity::Mailbox mailbox = std::move(queue_.front());
+  queue_.pop_front();
+  ListNewMails(
+      mailbox, {}, kAllMails, kPriority,
+      weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+        if (mailbox.account_kind == entity::kImap && shared::IsSignInError(error)) {
+          LOG(WARNING) << mailbox << " Abort.";
+          queue_.clear();
+        }
+        shared::PostTaskToMain(weak_.Bind([this] { Run(); }));  // refusals come at once
+      }));
+}
+
+PollNotification::PollNotification() {
+  notify::AccountNotification::GetList()->AddObserver(this);
+  notify::FolderNotification::GetList()->AddObserver(this);
+  PushServiceIMAP::GetInstance()->SetPushCallback(LookForNewMail(true));
+  PushServiceIMAP::GetInstance()->SetPollCallback(LookForNewMail(false));
+  PushServicePOP::GetInstance()->SetPollCallback(LookForNewMail(false));
+  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->SetBacklogCallback(
+      weak_.Bind([this](int64_t account) { OnBacklog(account); }));
+}
+
+PollNotification::~PollNotification() {
+  notify::AccountNotification::GetList()->RemoveObserver(this);
+  notify::FolderNotification::GetList()->RemoveObserver(this);
+}
+
+void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
+  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+  ScheduleAccountWork(account);
+}
+
+void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
+  OnAccountLoaded(account);
+  CallHook(ApplicationHooks::GetInstance()->after_add_account, account);
+  DailyStatistics::GetInstance()->SendNewAccount(account.email);
+  Statistics::InitAccountStat(account.key());
+}
+
+void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
+  cache::UpdateAccountAuthentication(account.id, true);
+  StartSyncUplinkLoop(account.id, kPriority, {});  // after a refused login it does not try again by itself
+  AutomatorCache::Kick(account.id);
+  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+}
+
+void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
+  new_mail_queues_.erase(account.id);
+  list_all_queues_.erase(account.id);
+  backlogs_.erase(account.id);
+  ReloadContactViews();
+  Statistics::RemoveAccountStat(account.id);
+}
+
+void PollNotification::OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
+                                          const std::vector<std::string>&) {
+  entity::Mailboxes appeared = MailboxUtil::GetWatchedMailboxes(account);
+  std::erase_if(appeared,
+                [&](const entity::Mailbox& mailbox) { return std::ranges::find(added, mailbox.Id) == added.end(); });
+  if (!appeared.empty()) BringHome(account, std::move(appeared));
+}
+
+void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
+  auto* const cleaning = FlowManager::GetInstance()->Get<DeleteLocalMailFlowScheduler>();
+  cleaning->AddAccount(account.id);
+  cleaning->Start(kCleaningDelay);
+  if (account.type == entity::kImap) PushServiceIMAP::GetInstance()->Register(account.id);
+  if (account.type == entity::kPop) PushServicePOP::GetInstance()->Register(account.id);
+}
+
+void PollNotification::BringHome(int64_t account, entity::Mailboxes mailboxes) {
+  std::ranges::sort(mailboxes, {},
+                    [](const entity::Mailbox& each) { return std::tie(each.Type, each.Id); });  // inbox first
+  new_mail_queues_[account].Add(mailboxes);
+  ListAllImapMails(account);
+}
+
+void PollNotification::ListAllImapMails(int64_t account) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type != entity::kImap || platform::CommandLine::ForProcess().Has("imap-no-list-all")) return;
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanBeListed(mailbox); });
+  auto& queue = list_all_queues_[account];
+  queue = std::make_unique<ListAllImapMailsTaskQueue>(
+      std::move(mailboxes), [this, account](const shared::ErrorPtr& error) { DidListAllImapMails(account, error); });
+  queue->RunListMailTask();
+}
+
+void PollNotification::OnBacklog(int64_t account) {
+  if (list_all_queues_.contains(account)) {
+    backlogs_.insert(account);
+  } else {
+    ListAllImapMails(account);
+  }
+}
+
+void PollNotification::DidListAllImapMails(int64_t account, const shared::ErrorPtr& error) {
+  list_all_queues_.erase(account);
+  if (backlogs_.erase(account) > 0 && !error) ListAllImapMails(account);
+}
+
+}  // namespace qx

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/arrival/list_all_imap_mails_task_queue.h"
+#include "entity/mailbox.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Lists the new mails of mailboxes, one after the other. When an IMAP account cannot log in it forgets the rest. UI
+// thread.
+class ListMailQueue final {
+ public:
+  void Add(const entity::Mailboxes& mailboxes);  // those that the server can list
+
+ private:
+  void Run();
+
+  std::deque<entity::Mailbox> queue_;
+  bool running_ = false;
+  platform::WeakBinder weak_;
+};
+
+// Sees to it that the mails of every account come in: the new ones of its folders when the client starts, the account
+// enters or a folder appears; those that come later by push and polling; and in the background all that an IMAP server
+// has. UI thread.
+class PollNotification final : public notify::AccountNotification::Observer,
+                               public notify::FolderNotification::Observer {
+ public:
+  static PollNotification* GetInstance() { return platform::Lazy<PollNotification>::Get(); }
+
+ private:
+  friend class platform::Lazy<PollNotification>;
+  PollNotification();
+  ~PollNotification() override;
+
+  void OnAccountLoaded(const entity::AccountMeta& account) override;
+  void OnAccountAdded(const entity::AccountMeta& account) override;
+  void OnAccountVerified(const entity::AccountMeta& account) override;
+  void OnAccountRemoved(const entity::AccountMeta& account) override;
+  void OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
+                          const std::vector<std::string>& removed) override;
+
+  void ScheduleAccountWork(const entity::AccountMeta& account);
+  void BringHome(int64_t account, entity::Mailboxes mailboxes);  // their new mails, then everything of the account
+  void ListAllImapMails(int64_t account);
+  void OnBacklog(int64_t account);  // more has come than a listing brings
+  void DidListAllImapMails(int64_t account, const shared::ErrorPtr& error);
+
+  std::map<int64_t, ListMailQueue> new_mail_queues_;  // both by account
+  std::map<int64_t, std::unique_ptr<ListAllImapMailsTaskQueue>> list_all_queues_;
+  std::set<int64_t> backlogs_;  // accounts whose running queue may have passed such mails by
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

@@ -1,0 +1,35 @@
+#include "engine/arrival/push_service.h"
+
+#include "platform/base/log.h"
+
+namespace qx {
+
+PushService::PushService(entity::AccountKind account_kind) : account_kind_(account_kind) {
+  notify::AccountNotification::GetList()->AddObserver(this);
+}
+
+PushService::~PushService() {
+  notify::AccountNotification::GetList()->RemoveObserver(this);
+}
+
+void PushService::Register(int64_t account) {
+  if (!accounts_.insert(account).second) return;
+  DoRegister(account);
+  if (!timer_.IsRunning()) timer_.StartRepeating(poll_interval_, [this] { StartPoll(); });
+}
+
+void PushService::Unregister(int64_t account) {
+  if (accounts_.erase(account) > 0) DoUnregister(account);
+}
+
+void PushService::OnAccountRemoved(const entity::AccountMeta& account) {
+  if (account.type == account_kind_) Unregister(account.id);
+}
+
+void PushService::StartPoll() {
+  if (accounts_.empty() || !poll_callback_) return;
+  VLOG(1) << "Start poll new mail..";
+  for (const int64_t account : std::set(accounts_)) poll_callback_(account);
+}
+
+}  // namespace qx

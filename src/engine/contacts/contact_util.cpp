@@ -1,0 +1,231 @@
+#include "engine/contacts/contact_util.h"
+
+#include <deque>
+#include <map>
+
+#include "entity/vcard.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_factory.h"
+#include "model/lookup/contact_util.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/contacts/contact_address_provider.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace storage {
+namespace {
+
+constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
+constexpr uint8_t kToBeUploaded = 1;          // …::Status
+
+struct Card {
+  entity::VCard row;
+  std::unique_ptr<entity::ContactDetail> detail;  // null: it is gone, or cannot be read
+};
+
+// The groups that name a UID, by its account and the UID.
+using Memberships = std::map<std::pair<int64_t, std::string>, std::set<int64_t>>;
+
+struct Merged {
+  std::vector<int64_t> removed;
+  qx::ContactInfos contacts;
+  std::map<int64_t, qx::GroupInfoPtr> groups;  // by contact id
+};
+
+Card ReadCard(ContactsStorage* storage, int64_t cid) {
+  Card card;
+  if (storage->vcard_provider()->GetVCard(cid, &card.row)) card.detail = storage->MakeContactDetail(&card.row);
+  return card;
+}
+
+bool SaveCard(ContactsStorage* storage, std::string text, Card* card) {
+  card->row.Raw = std::move(text);
+  card->row.Status = kToBeUploaded;
+  card->detail = storage->MakeContactDetail(&card->row);
+  return card->detail && storage->SaveContact(&card->row, false);
+}
+
+// Who asks knows the contacts from the cache, and may be behind.
+std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector<int64_t>& cids) {
+  std::vector<Card> cards;
+  for (const int64_t cid : std::set(cids.begin(), cids.end())) {
+    Card card = ReadCard(storage, cid);
+    if (!card.detail || card.row.Type != kPersonal) continue;
+    if (cards.empty() || card.row.AccountId == cards.front().row.AccountId) cards.push_back(std::move(card));
+  }
+  return cards;
+}
+
+// The cache need not have all groups, and one that is overlooked would lose its member.
+Memberships ReadMemberships(ContactsStorage* storage) {
+  std::map<int64_t, std::string> groups;
+  if (storage->contact_ex_provider()) storage->contact_ex_provider()->GetUidsByType(true, &groups);
+  Memberships memberships;
+  for (const auto& [cid, uid] : groups) {
+    const Card group = ReadCard(storage, cid);
+    if (!group.detail) continue;
+    for (const auto& member : group.detail->members) memberships[{group.row.AccountId, member.value}].insert(cid);
+  }
+  return memberships;
+}
+
+bool ReplaceMembers(ContactsStorage* storage, int64_t cid, const std::set<std::string>& old_uids,
+                    const std::string& uid, Merged* merged) {
+  Card group = ReadCard(storage, cid);
+  if (!group.detail || group.row.Type != kGroup) return true;
+  const auto is_replaced = [&](const entity::ContactDetailItem& member) { return old_uids.contains(member.value); };
+  if (std::ranges::none_of(group.detail->members, is_replaced)) return true;
+  entity::ContactEx row;
+  if (!SaveCard(storage, vcard::ReplaceMembers(group.row.Raw, old_uids, uid), &group) ||
+      !storage->contact_ex_provider()->GetByCid(cid, &row)) {
+    return false;
+  }
+  merged->groups[cid] =
+      std::make_shared<qx::GroupInfo>(qx::GroupInfo{row.Uid, row.Name, row.AccountId, cid, group.detail->GetMembers()});
+  return true;
+}
+
+bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, const Memberships& memberships,
+                   Merged* merged) {
+  std::vector<Card> cards = ReadMergeableCards(storage, person.contacts);
+  if (cards.size() < 2) return true;
+  Card& kept = cards.front();
+  std::vector<std::string_view> texts;
+  std::set<std::string> old_uids;
+  std::set<int64_t> groups = person.groups;
+  for (size_t i = 1; i < cards.size(); ++i) {
+    texts.push_back(cards[i].row.Raw);
+    old_uids.insert(cards[i].detail->uid.value);
+    merged->removed.push_back(cards[i].row.CID);
+    const auto named = memberships.find({kept.row.AccountId, cards[i].detail->uid.value});
+    if (named != memberships.end()) groups.insert(named->second.begin(), named->second.end());
+  }
+  const auto info = std::make_shared<qx::ContactInfo>();
+  merged->contacts.push_back(info);
+  return SaveCard(storage, vcard::MergeCards(kept.row.Raw, texts), &kept) &&
+         storage->DeleteContacts(merged->removed, false) &&
+         storage->contact_ex_provider()->GetByCid(kept.row.CID, &info->contact) &&
+         storage->contact_ex_provider()->GetEmailsByCid(kept.row.CID, &info->emails) &&
+         std::ranges::all_of(groups, [&](int64_t group) {
+           return ReplaceMembers(storage, group, old_uids, info->contact.Uid, merged);
+         });
+}
+
+Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
+  ContactsStorage* const storage = ContactsStorage::GetInstance();
+  const Memberships memberships = ReadMemberships(storage);
+  Merged all;
+  for (const DuplicateContacts& person : duplicates) {
+    Merged one;
+    if (!storage->ExecuteInTransaction([&] { return MergeContacts(storage, person, memberships, &one); })) {
+      LOG(ERROR) << "Merge contacts failed.";
+      continue;
+    }
+    all.removed.insert(all.removed.end(), one.removed.begin(), one.removed.end());
+    all.contacts.insert(all.contacts.end(), one.contacts.begin(), one.contacts.end());
+    for (const auto& [cid, group] : one.groups) all.groups[cid] = group;
+  }
+  return all;
+}
+
+std::vector<DuplicateContacts> FindCachedDuplicates() {
+  const cache::ContactsCache* const cache = cache::GetContactsCache();
+  std::vector<DuplicateContacts> duplicates;
+  std::map<std::string_view, size_t> index_by_uid;
+  for (std::vector<int64_t>& cids : qx::ContactUtil::FindDuplicates(cache->GetLocalContactViews())) {
+    for (const int64_t cid : cids) {
+      if (const qx::ContactInfoPtr info = cache->FindContactById(cid)) {
+        index_by_uid[info->contact.Uid] = duplicates.size();
+      }
+    }
+    duplicates.emplace_back(std::move(cids));
+  }
+  for (const qx::GroupInfoPtr& group : cache->GetAllGroups()) {
+    for (const std::string& uid : group->members) {
+      const auto found = index_by_uid.find(uid);
+      if (found != index_by_uid.end()) duplicates[found->second].groups.insert(group->cid);
+    }
+  }
+  return duplicates;
+}
+
+// Merges a few sets at a time: an address book that was imported twice must keep neither the mail nor the end of the
+// program waiting. UI thread.
+class BatchMerge : public std::enable_shared_from_this<BatchMerge> {
+ public:
+  BatchMerge(const std::vector<DuplicateContacts>& duplicates, ContactUtil::MergeCallback callback)
+      : waiting_(duplicates.begin(), duplicates.end()), callback_(std::move(callback)) {}
+
+  void DoMerge() {
+    constexpr size_t kAtOnce = 20;
+    const auto end = waiting_.begin() + std::min(kAtOnce, waiting_.size());
+    std::vector<DuplicateContacts> some(waiting_.begin(), end);
+    waiting_.erase(waiting_.begin(), end);
+    shared::PostTaskForResult(
+        shared::QX_DB, [some = std::move(some)] { return MergeAll(some); },
+        [self = shared_from_this()](const Merged& merged) { self->DidMerge(merged); });
+  }
+
+ private:
+  void DidMerge(const Merged& merged) {
+    removed_.insert(removed_.end(), merged.removed.begin(), merged.removed.end());
+    for (const qx::ContactInfoPtr& info : merged.contacts) kept_.push_back(info->contact.CID);
+    qx::GroupInfos groups;
+    for (const auto& [cid, group] : merged.groups) {
+      groups_.insert(cid);
+      groups.push_back(group);
+    }
+    qx::ContactFactory::UpdateContactViews(merged.removed, merged.contacts);
+    qx::ContactFactory::UpdateGroups({}, groups);
+    if (!waiting_.empty()) return DoMerge();
+    if (callback_) callback_(removed_, kept_, {groups_.begin(), groups_.end()});
+  }
+
+  std::deque<DuplicateContacts> waiting_;
+  const ContactUtil::MergeCallback callback_;
+  std::vector<int64_t> removed_, kept_;
+  std::set<int64_t> groups_;
+};
+
+}  // namespace
+
+void ContactUtil::DeleteContact(const std::string& address, bool from_local, bool from_recent,
+                                std::function<void()> done) {
+  const auto remove = [=] {
+    if (address.empty() || !(from_local || from_recent)) return;
+    ContactsStorage* const storage = ContactsStorage::GetInstance();
+    const bool deleted = storage->ExecuteInTransaction([&] {
+      return (!from_local || storage->local_contact_provider()->Delete(address, std::nullopt)) &&
+             (!from_recent || storage->recent_contact_provider()->Delete(address, std::nullopt));
+    });
+    if (!deleted) LOG(ERROR) << "Delete collected contact failed.";
+  };
+  shared::PostTaskAndReply(shared::QX_DB, remove, [done = std::move(done)] {
+    if (done) done();
+  });
+}
+
+void ContactUtil::BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback) {
+  std::make_shared<BatchMerge>(duplicates, std::move(callback))->DoMerge();
+}
+
+void ContactUtil::MergeContacts(MergeCallback callback) {
+  struct Waiters {
+    std::vector<MergeCallback> callbacks;  // none: no merge runs
+  };
+  Waiters* const waiters = platform::Lazy<Waiters>::Get();
+  waiters->callbacks.push_back(std::move(callback));
+  if (waiters->callbacks.size() > 1) return;
+  using Ids = std::vector<int64_t>;
+  BatchMergeContacts(FindCachedDuplicates(), [](const Ids& removed, const Ids& merged, const Ids& groups) {
+    for (const MergeCallback& waiter : std::exchange(platform::Lazy<Waiters>::Get()->callbacks, {})) {
+      if (waiter) waiter(removed, merged, groups);
+    }
+  });
+}
+
+}  // namespace storage

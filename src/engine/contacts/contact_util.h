@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace storage {
+
+struct DuplicateContacts {
+  std::vector<int64_t> contacts;  // contact ids of one person
+  std::set<int64_t> groups;       // contact ids of the groups that hold any of them
+};
+
+// Changes of contacts.db. UI thread; they write on QX_DB and answer once.
+class ContactUtil {
+ public:
+  // Forgets an address that was collected from mail. The address book keeps it.
+  static void DeleteContact(const std::string& address, bool from_local, bool from_recent, std::function<void()> done);
+
+  // Merges each set into its oldest contact, wholly or not at all, and mends the contacts cache. Answers with contact
+  // ids: removed, kept and changed, changed groups.
+  using MergeCallback = std::function<void(const std::vector<int64_t>& removed, const std::vector<int64_t>& merged,
+                                           const std::vector<int64_t>& groups)>;
+  static void BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback);
+  // Merges the personal contacts that the contacts cache has twice. Who asks meanwhile gets the answer of the merge
+  // that runs.
+  static void MergeContacts(MergeCallback callback);
+};
+
+}  // namespace storage

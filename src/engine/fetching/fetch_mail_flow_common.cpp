@@ -1,0 +1,115 @@
+#include "engine/fetching/fetch_mail_flow_common.h"
+
+#include "engine/usage/perf_stat.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/save_mail.h"
+
+namespace qx {
+namespace {
+
+constexpr int kDeletedMailbox = 4;
+
+bool IsSearchedMailbox(int64_t account, const std::string& mailbox) {
+  const cache::MailboxCache* const cache = cache::GetMailboxCache(account);
+  const int type = cache ? cache->GetMailbox(mailbox).Type : 0;
+  return type > 0 && type != kDeletedMailbox;
+}
+
+}  // namespace
+
+void FetchMailFlowCommon::Start(int64_t mail, bool content_only, FetchMailCallbacks callbacks) {
+  mail_id_ = mail;
+  content_only_ = content_only;
+  pending_.push_back(std::move(callbacks));
+  GetLocalMail();
+}
+
+void FetchMailFlowCommon::AddCallbacks(FetchMailCallbacks callbacks) {
+  const auto mail_loaded = callbacks.mail_loaded;
+  pending_.push_back(std::move(callbacks));
+  if (loaded_ && mail_loaded) mail_loaded(mail_, nullptr);
+}
+
+void FetchMailFlowCommon::GetLocalMail() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadMail(account, mail); },
+      weak_.Bind([this](LoadedMail loaded) { DidGetLocalMail(std::move(loaded)); }));
+  if (!posted) DidGetLocalMail({});
+}
+
+FetchMailFlowCommon::LoadedMail FetchMailFlowCommon::LoadMail(int64_t account, int64_t mail_id) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
+  if (!mail) return {};
+  LoadedMail loaded{mail, mail->meta->HasAttachments};
+  loaded.examined = storage::SaveAttachmentsOfMail(storage, mail);
+  return loaded;
+}
+
+void FetchMailFlowCommon::DidGetLocalMail(LoadedMail loaded) {
+  mail_ = std::move(loaded.mail);
+  if (!mail_) {
+    const std::string reason = "Get local mail failed, local id: " + std::to_string(mail_id_);
+    LOG(WARNING) << "DidGetLocalMail: " << reason;
+    return Finish(shared::MakeDatabaseError(static_cast<uint32_t>(-1), "Database", reason));
+  }
+  had_attachments_ = loaded.had_attachments;
+  had_calendar_ = mail_->meta->has_calendar;
+  skip_search_index_ = !IsSearchedMailbox(account_id_, mail_->meta->Mailbox);
+  if (!loaded.examined) {
+    const auto error = shared::MakeDatabaseError(0, "Database", "Analyze huge attach failed.");
+    Tell(&FetchMailCallbacks::mail_loaded, mail_, error);
+    return Finish(error);
+  }
+  NotifyMailLoaded(mail_);
+  FetchFromServer();
+}
+
+void FetchMailFlowCommon::NotifyMailLoaded(entity::MailPtr mail) {
+  mail_ = std::move(mail);
+  loaded_ = true;
+  Tell(&FetchMailCallbacks::mail_loaded, mail_, nullptr);
+}
+
+void FetchMailFlowCommon::NotifyContentFetched(const shared::ErrorPtr& error) {
+  Tell(&FetchMailCallbacks::content_fetched, account_id_, mail_id_, mail_->HasCalendarContent(true), error);
+}
+
+void FetchMailFlowCommon::NotifyInlineAttachment(const entity::AttachmentPtr& attachment,
+                                                 const shared::ErrorPtr& error) {
+  Tell(&FetchMailCallbacks::inline_attachment_fetched, account_id_, attachment, error);
+}
+
+void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {
+  if (const auto account = cache::GetAccountMeta(account_id_)) {
+    PerfStat::GetInstance()->RecordFetchMail(account->email, error != nullptr);
+  }
+  Complete();  // first: who is told may ask again
+  Tell(&FetchMailCallbacks::fetch_done, mail_, error);
+  pending_.clear();
+  if (loaded_) TellAttachmentChanges();
+}
+
+void FetchMailFlowCommon::TellAttachmentChanges() {
+  const bool has_attachments = mail_->meta->HasAttachments, has_calendar = mail_->meta->has_calendar;
+  if (has_attachments == had_attachments_ && has_calendar == had_calendar_) return;
+  const entity::MailKey key{account_id_, mail_id_};
+  cache::ChangeCachedMail(key, [&](entity::MailMeta* meta) {
+    meta->HasAttachments = has_attachments;
+    meta->has_calendar = has_calendar;
+  });
+  if (has_attachments && !had_attachments_) {
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnAttachmentsAdded, key);
+  }
+}
+
+}  // namespace qx

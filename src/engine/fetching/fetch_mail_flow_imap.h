@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/fetching/fetch_mail_flow_common.h"
+#include "protocol/base/run_operation_proxy.h"
+#include "protocol/imap/imap_operations.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// Fetches the missing bodies of one IMAP mail, stores them, and then, for a full fetch, has the missing pictures of its
+// text downloaded. What came is stored, also when something else did not come.
+class FetchMailFlowIMAP final : public FetchMailFlowCommon {
+ public:
+  FetchMailFlowIMAP(int64_t account, int priority) : FetchMailFlowCommon(account, priority), operations_(priority) {}
+  bool RaisePriority(int priority) override { return operations_.RaisePriority(priority); }
+
+ private:
+  static storage::ServerPlace FindPlace(int64_t account, int64_t mail);  // QX_DB; without id: it cannot be read
+  // On QX_DB: the mail with what was found in its bodies. Null: failed.
+  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, bool index);
+
+  // The steps, in the order in which they run.
+  void FetchFromServer() override;
+  void DidFindPlace(const storage::ServerPlace& place);
+  void Seek();  // its UID, once; then from the beginning
+  void FetchNextContent();
+  void DidFetchContent(size_t index, const shared::ErrorPtr& error, const mail::ContentResult& content);
+  void DidFetchContents();
+  void DidSaveContents(const std::shared_ptr<entity::Mail>& mail);
+  void ContentsDone();
+  void FetchPictures();
+  void DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error);
+  void DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error);
+
+  mail::RunOperationProxy operations_;
+  int64_t remote_start_ = 0;  // ticks
+  storage::ServerPlace place_;
+  std::deque<size_t> missing_;             // of the contents
+  std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did
+  size_t pictures_ = 0;                    // on their way
+  bool sought_ = false;
+  shared::ErrorPtr error_;  // the first one
+};
+
+}  // namespace qx

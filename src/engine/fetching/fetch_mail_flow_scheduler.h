@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/fetching/fetch_mail_flow_common.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
+#include "entity/mail_address.h"
+
+namespace qx {
+
+// Fetches mails, each once at a time. A full fetch serves those who want the contents only, not the reverse.
+class FetchMailFlowScheduler final : public FlowScheduler {
+ public:
+  void Fetch(const entity::AccountKey& account, int64_t mail, bool content_only, int priority,
+             FetchMailCallbacks callbacks);
+  bool IsFetching(int64_t account, int64_t mail) const;
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  FlowTable<entity::MailKey, FetchMailFlowCommon> full_flows_, content_flows_;
+};
+
+}  // namespace qx

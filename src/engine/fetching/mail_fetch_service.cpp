@@ -1,0 +1,78 @@
+#include "engine/fetching/mail_fetch_service.h"
+
+#include <map>
+
+#include "engine/fetching/fetch_content.h"
+#include "engine/fetching/fetch_mail_flow_scheduler.h"
+#include "engine/fetching/fetch_part_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "model/cache/accounts.h"
+#include "platform/base/exit_manager.h"
+#include "platform/files/files.h"
+
+namespace qx {
+namespace {
+
+FetchPartFlowScheduler* GetPartScheduler() {
+  return FlowManager::GetInstance()->Get<FetchPartFlowScheduler>();
+}
+
+}  // namespace
+
+void FetchMail(int64_t account, int64_t mail, bool content_only, int priority, FetchMailCallbacks callbacks) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  const entity::AccountKey key = meta ? meta->key() : entity::AccountKey{account};
+  FlowManager::GetInstance()->Get<FetchMailFlowScheduler>()->Fetch(key, mail, content_only, priority,
+                                                                   std::move(callbacks));
+}
+
+MailFetchService* MailFetchService::GetInstance() {
+  return platform::Lazy<MailFetchService>::Get();
+}
+
+void MailFetchService::PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority,
+                                        bool start_now) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type == entity::kPop) return;
+  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->StartFetch(account, mails, priority, !start_now);
+}
+
+void MailFetchService::PrefetchContents(const entity::MailMetas& mails, int priority, bool start_now) {
+  std::map<int64_t, std::vector<int64_t>> by_account;
+  for (const entity::MailMetaPtr& mail : mails) by_account[mail->account_id].push_back(mail->LocalId);
+  for (const auto& [account, ids] : by_account) PrefetchContents(account, ids, priority, start_now);
+}
+
+void MailFetchService::HangUp(int64_t account) {
+  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->HungUp(account);
+}
+
+void MailFetchService::Resume(int64_t account) {
+  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->Resume(account);
+}
+
+void FetchAttachment(int64_t account, int64_t mail, int64_t attachment, int priority, DoneCallback done) {
+  GetPartScheduler()->FetchAttachment({account, mail, attachment}, priority, std::move(done));
+}
+
+bool JoinAttachmentFetch(int64_t account, int64_t mail, int64_t attachment, DoneCallback done) {
+  return GetPartScheduler()->Join({account, mail, attachment}, std::move(done));
+}
+
+bool IsFetchingAttachment(int64_t account, int64_t mail, int64_t attachment) {
+  return GetPartScheduler()->IsFetching({account, mail, attachment});
+}
+
+int64_t GetAttachmentProgress(int64_t account, int64_t mail, int64_t attachment) {
+  return GetPartScheduler()->GetProgress({account, mail, attachment});
+}
+
+void CancelAttachmentFetch(int64_t account, int64_t mail, int64_t attachment) {
+  GetPartScheduler()->Cancel({account, mail, attachment});
+}
+
+bool IsAttachmentDownloaded(const entity::MailAttachment& attachment) {
+  return !attachment.LocalPath.empty() && platform::PathExists(attachment.LocalPath);
+}
+
+}  // namespace qx

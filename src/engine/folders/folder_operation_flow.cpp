@@ -1,0 +1,146 @@
+#include "engine/folders/folder_operation_flow.h"
+
+#include <algorithm>
+#include <charconv>
+#include <string>
+
+#include "engine/rules/rule_folders.h"
+#include "engine/server_ids/mail_changes.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
+#include "model/notify/notification_center.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+using notify::FolderNotification;
+
+shared::ErrorPtr MakeStorageError(const std::string& description) {
+  return shared::MakeDatabaseError(1, "Database", description);
+}
+
+// Folders of the user are numbered from 1000.
+std::string FindFreeNumber(const entity::Mailboxes& mailboxes) {
+  int64_t highest = 999;
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    const char* const end = mailbox.Id.data() + mailbox.Id.size();
+    int64_t number = 0;
+    if (std::from_chars(mailbox.Id.data(), end, number).ptr == end) highest = std::max(highest, number);
+  }
+  return std::to_string(highest + 1);
+}
+
+// QX_DB. A record without id: it failed.
+entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOperationInfo& folder) {
+  constexpr int kRemindOff = 3;
+  storage::MailboxProvider* const provider = storage::GetMailboxProvider(account.id);
+  entity::Mailboxes mailboxes;
+  if (!provider || !provider->ReadMailboxes(&mailboxes)) return {};
+  const entity::Mailbox mailbox{
+      .account_id = account.id,
+      .account_kind = account.kind,
+      .Id = folder.mailbox_id.empty() ? FindFreeNumber(mailboxes) : folder.mailbox_id,
+      .Parent = folder.parent_id,
+      .DisplayName = folder.display_name,
+      .Type = entity::kUserFolder,
+      .SyncState = account.kind == entity::kPop ? entity::kMadeHere : entity::kOnServer,
+      .Remind = kRemindOff,
+      .UIFlags = 3,
+  };
+  const auto known = std::ranges::find(mailboxes, mailbox.Id, &entity::Mailbox::Id);
+  if (known != mailboxes.end()) return *known;  // a listing of the server's folders brought it
+  return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
+}
+
+// QX_DB. The mails that have gone with it; nothing: it failed.
+std::optional<std::vector<int64_t>> DeleteMailbox(int64_t account, const std::string& mailbox) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  std::vector<int64_t> mails;
+  if (!storage || !storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
+  return storage->DeleteLocalMailbox(mailbox) ? std::optional(mails) : std::nullopt;
+}
+
+}  // namespace
+
+FolderOperationFlow::RequestPtr FolderOperationFlow::AddRequest(const FolderOperationInfo& reference,
+                                                                const FolderOperationInfo& folder,
+                                                                FolderOperationCallback callback) {
+  return *requests_.insert(std::make_shared<Request>(reference, folder, std::move(callback))).first;
+}
+
+void FolderOperationFlow::Answer(const RequestPtr& request, const shared::ErrorPtr& error) {
+  const RequestPtr answered = request;
+  answered->uplink_hold.reset();
+  if (requests_.erase(answered) && answered->callback) answered->callback(answered->folder, error);
+}
+
+void FolderOperationFlow::Abort(const shared::ErrorPtr& error) {
+  weak_.Invalidate();
+  for (const RequestPtr& request : std::exchange(requests_, {})) {
+    if (request->callback) request->callback(request->folder, error);
+  }
+}
+
+void FolderOperationFlow::Create(const FolderOperationInfo& reference, const FolderOperationInfo& created,
+                                 FolderOperationCallback callback) {
+  DoCreate(AddRequest(reference, created, std::move(callback)));
+}
+
+void FolderOperationFlow::Rename(const FolderOperationInfo& info, FolderOperationCallback callback) {
+  DoRename(AddRequest(info, info, std::move(callback)));
+}
+
+void FolderOperationFlow::Delete(const FolderOperationInfo& info, FolderOperationCallback callback) {
+  DoDelete(AddRequest(info, info, std::move(callback)));
+}
+
+void FolderOperationFlow::Update(const FolderOperationInfo& info, FolderOperationCallback callback) {
+  DoUpdate(AddRequest(info, info, std::move(callback)));
+}
+
+void FolderOperationFlow::DidAfterCreateSuccess(const RequestPtr& request) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_.key(), folder = request->folder] { return InsertMailbox(account, folder); },
+      weak_.Bind([this, request](const entity::Mailbox& mailbox) { DidInsertMailbox(request, mailbox); }));
+  if (!posted) DidInsertMailbox(request, {});
+}
+
+void FolderOperationFlow::DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox) {
+  if (mailbox.Id.empty()) return Answer(request, MakeStorageError("InsertMailbox error"));
+  request->folder.mailbox_id = mailbox.Id;
+  if (cache::MailboxCache* const cache = cache::GetMailboxCache(account_.id)) cache->AddMailboxes({mailbox});
+  FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderCreated, account_, request->reference,
+                                        request->folder);
+  CheckRulesMailbox(account_.id);
+  Answer(request, nullptr);
+}
+
+void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteMailbox(id, mailbox); },
+      weak_.Bind(
+          [this, request](const std::optional<std::vector<int64_t>>& mails) { DidDeleteMailbox(request, mails); }));
+  if (!posted) DidDeleteMailbox(request, std::nullopt);
+}
+
+void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request,
+                                           const std::optional<std::vector<int64_t>>& mails) {
+  if (!mails) return Answer(request, MakeStorageError("DeleteMailbox error"));
+  const std::string& mailbox = request->folder.mailbox_id;
+  PublishMailChanges(account_.id, {.removed = *mails});
+  cache::MailboxCache* const cache = cache::GetMailboxCache(account_.id);
+  if (cache && cache->RemoveMailbox(mailbox)) {
+    FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnMailboxesChanged, account_.id,
+                                          std::vector<std::string>(), std::vector{mailbox});
+  }
+  FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderDeleted, account_, request->folder);
+  CheckRulesMailbox(account_.id);
+  Answer(request, nullptr);
+}
+
+}  // namespace qx

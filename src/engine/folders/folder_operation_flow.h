@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "entity/account.h"
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// What the user does to the folders of one account. A change happens on the server first; when it is stored, the caches
+// follow, the observers are told, and the request is answered with the folder as it is then. Requests may run side by
+// side. UI thread.
+class FolderOperationFlow {
+ public:
+  explicit FolderOperationFlow(const entity::AccountMeta& account) : account_(account) {}
+  virtual ~FolderOperationFlow() = default;
+
+  // `created` has the parent and the name. reference: the folder that was selected, for the observers.
+  void Create(const FolderOperationInfo& reference, const FolderOperationInfo& created,
+              FolderOperationCallback callback);
+  void Rename(const FolderOperationInfo& info, FolderOperationCallback callback);  // to its display name
+  void Delete(const FolderOperationInfo& info, FolderOperationCallback callback);  // with its mails
+  void Update(const FolderOperationInfo& info, FolderOperationCallback callback);  // a local one comes to the server
+
+  bool IsRunning() const { return !requests_.empty(); }
+  void Abort(const shared::ErrorPtr& error);  // answers everybody
+
+ protected:
+  struct Request {
+    FolderOperationInfo reference;
+    FolderOperationInfo folder;  // as it is to be; at last, as it is
+    FolderOperationCallback callback;
+    std::shared_ptr<void> uplink_hold;  // until the answer
+  };
+  using RequestPtr = std::shared_ptr<Request>;
+
+  virtual void DoCreate(const RequestPtr& request) = 0;
+  virtual void DoRename(const RequestPtr& request) = 0;
+  virtual void DoDelete(const RequestPtr& request) = 0;
+  virtual void DoUpdate(const RequestPtr& request) = 0;
+
+  // The rest, when the server has made the change. Each answers.
+  void DidAfterCreateSuccess(const RequestPtr& request);  // without an id the folder gets the next free number
+  void DidAfterDeleteSuccess(const RequestPtr& request);
+  void Answer(const RequestPtr& request, const shared::ErrorPtr& error);
+
+  const entity::AccountMeta account_;
+  platform::WeakBinder weak_;
+
+ private:
+  RequestPtr AddRequest(const FolderOperationInfo& reference, const FolderOperationInfo& folder,
+                        FolderOperationCallback callback);
+  void DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox);
+  void DidDeleteMailbox(const RequestPtr& request, const std::optional<std::vector<int64_t>>& mails);
+
+  std::set<RequestPtr> requests_;
+};
+
+}  // namespace qx

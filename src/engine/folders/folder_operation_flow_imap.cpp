@@ -1,0 +1,265 @@
+#include "engine/folders/folder_operation_flow_imap.h"
+
+#include <algorithm>
+
+#include "engine/folders/folder_service.h"
+#include "engine/folders/published_folders.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/uplink/sync_uplink_loop_scheduler.h"
+#include "engine/uplink/uplink_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/folder_name.h"
+#include "protocol/imap/imap_operations.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::FolderOperationFlowImap";
+
+storage::SyncCache::Changes GetQueuedChanges(int64_t account) {
+  storage::SyncCache::Changes changes;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&changes);
+  return changes;
+}
+
+// Few servers want a folder to be empty before it is deleted, and say so. Some say the same of one that has folders
+// below it, and many repeat its name.
+bool HasToBeEmpty(int64_t account, const std::string& path, const shared::ErrorPtr& refusal) {
+  if (mail::CodeOf(refusal) != mail::ErrorCode::Delete) return false;
+  const auto says_empty = [](const std::string& text) { return platform::ToLowerAscii(text).contains("empty"); };
+  return says_empty(refusal->description) && !says_empty(path) && cache::FindMailboxesByName(account, path).empty();
+}
+
+struct Renamed {
+  bool stored = false;
+  storage::AccountStorage::RenamedMailboxes mailboxes;
+};
+
+Renamed StoreRenamed(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox, char delimiter) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  Renamed renamed;
+  renamed.stored = storage && storage->RenameMailbox(old_id, mailbox, delimiter, &renamed.mailboxes);
+  return renamed;
+}
+
+}  // namespace
+
+void FolderOperationFlowImap::FindDelimiter(const RequestPtr& request, Step next) {
+  for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_.id)) {
+    if (delimiter_ == 0 && !mailbox.Delimiter().empty()) delimiter_ = mailbox.Delimiter()[0];
+  }
+  if (delimiter_ != 0) return (this->*next)(request);
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
+  if (!session) return Answer(request, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
+  operation->SetCallback(
+      weak_.Bind([this, request, next](const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders) {
+        DidListFolders(request, next, error, folders);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void FolderOperationFlowImap::DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
+                                             const std::vector<mail::IMAPFolder>& folders) {
+  if (error) return Answer(request, error);
+  for (const mail::IMAPFolder& folder : folders) {
+    if (delimiter_ == 0) delimiter_ = folder.delimiter;
+  }
+  (this->*next)(request);
+}
+
+void FolderOperationFlowImap::ChangeFolders(const RequestPtr& request, mail::FolderKind kind,
+                                            const std::vector<std::string>& paths, FoldersStep next) {
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
+  if (!session) return Answer(request, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFolderOperation>(session, priority_);
+  operation->SetOperationKind(kind);
+  operation->SetFolders(paths);
+  operation->SetCallback(
+      weak_.Bind([this, request, next](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+        (this->*next)(request, error, result);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+std::string FolderOperationFlowImap::MakePath(const std::string& parent, const std::string& name) const {
+  std::string encoded;
+  if (name.empty() || !mail::EncodeIMAPFolderName(name, &encoded)) return {};
+  if (delimiter_ != 0 && encoded.contains(delimiter_)) return {};
+  if (parent.empty()) return platform::EqualsIgnoringCase(encoded, "INBOX") ? "INBOX" : encoded;
+  return delimiter_ == 0 ? "" : parent + delimiter_ + encoded;
+}
+
+void FolderOperationFlowImap::DoCreate(const RequestPtr& request) {
+  FindDelimiter(request, &FolderOperationFlowImap::CreateFolder);
+}
+
+void FolderOperationFlowImap::CreateFolder(const RequestPtr& request) {
+  request->folder.mailbox_id = MakePath(request->folder.parent_id, request->folder.display_name);
+  if (request->folder.mailbox_id.empty()) {
+    return Answer(request, shared::MakeLogicError(0, kName, "The server has no folders of this name there."));
+  }
+  ChangeFolders(request, mail::FolderKind::Create, {request->folder.mailbox_id},
+                &FolderOperationFlowImap::DidCreateFolder);
+}
+
+void FolderOperationFlowImap::DidCreateFolder(const RequestPtr& request, const shared::ErrorPtr& error,
+                                              const mail::FoldersResult& result) {
+  if (error) {
+    LOG(ERROR) << "CreateFolder.imap error=" << error;
+    return Answer(request, error);
+  }
+  // The server may keep all folders below a given one.
+  const auto created = result.created.find(request->folder.mailbox_id);
+  if (created != result.created.end()) {
+    const mail::IMAPFolder folder{.path = created->second, .delimiter = delimiter_};
+    request->folder.mailbox_id = folder.path;
+    request->folder.parent_id = folder.GetParentPath();
+  }
+  // The operation takes one that exists for made.
+  const entity::Mailbox known = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (!known.Id.empty() && known.Selectable) {
+    return Answer(request, shared::MakeLogicError(0, kName, "There is a folder of this name already."));
+  }
+  DidAfterCreateSuccess(request);
+}
+
+void FolderOperationFlowImap::DoRename(const RequestPtr& request) {
+  FindDelimiter(request, &FolderOperationFlowImap::RenameFolder);
+}
+
+void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
+  const std::string& old_path = request->reference.mailbox_id;
+  request->folder.parent_id = mail::IMAPFolder{.path = old_path, .delimiter = delimiter_}.GetParentPath();
+  request->folder.mailbox_id = MakePath(request->folder.parent_id, request->folder.display_name);
+  if (request->folder.mailbox_id.empty()) {
+    return Answer(request, shared::MakeLogicError(0, kName, "The server has no folders of this name there."));
+  }
+  if (request->folder.mailbox_id == old_path) return Answer(request, nullptr);
+  // Until the store has the new name too, the server would refuse the user's next changes for good.
+  FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
+      account_.key(), priority_, weak_.Bind([this, request](SyncUplinkLoop::Hold hold) {
+        request->uplink_hold = std::move(hold);
+        DoRenameOnServer(request);
+      }));
+}
+
+void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
+  ChangeFolders(request, mail::FolderKind::Rename, {request->reference.mailbox_id, request->folder.mailbox_id},
+                &FolderOperationFlowImap::DidRenameFolder);
+}
+
+void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error,
+                                              const mail::FoldersResult&) {
+  if (error) {
+    LOG(ERROR) << "RenameFolder.imap error=" << error;
+    return Answer(request, error);
+  }
+  const entity::Mailbox mailbox{.Id = request->folder.mailbox_id,
+                                .Parent = request->folder.parent_id,
+                                .DisplayName = request->folder.display_name};
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_.id, old_id = request->reference.mailbox_id, mailbox, delimiter = delimiter_] {
+        return StoreRenamed(id, old_id, mailbox, delimiter);
+      },
+      weak_.Bind([this, request](const Renamed& renamed) {
+        DidAfterRenameSuccess(request, renamed.stored, renamed.mailboxes);
+      }));
+  if (!posted) DidAfterRenameSuccess(request, false, {});
+}
+
+void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, bool stored,
+                                                    const storage::AccountStorage::RenamedMailboxes& renamed) {
+  if (!stored) return Answer(request, shared::MakeDatabaseError(1, "Database", "RenameMailbox error"));
+  PublishRenamedMailboxes(account_.id, renamed);
+  Answer(request, nullptr);
+}
+
+void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
+  if (GetQueuedChanges(account_.id).empty()) return DoDeleteFolder(request);
+  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] { DoDeleteFolder(request); }));
+}
+
+void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
+  const std::string& path = request->folder.mailbox_id;
+  const bool would_lose_mails = std::ranges::any_of(GetQueuedChanges(account_.id), [&](const entity::SyncInfo& change) {
+    return change.Type == entity::kMoveMail && change.Mailbox == path;
+  });
+  if (would_lose_mails) {
+    return Answer(request, shared::MakeLogicError(0, kName, "Mails that were moved away are still there."));
+  }
+  ChangeFolders(request, mail::FolderKind::Delete, {path}, &FolderOperationFlowImap::DidDeleteFolder);
+}
+
+void FolderOperationFlowImap::DidDeleteFolder(const RequestPtr& request, const shared::ErrorPtr& error,
+                                              const mail::FoldersResult&) {
+  if (!error) return DidAfterDeleteSuccess(request);
+  LOG(ERROR) << "DeleteFolder.imap error=" << error;
+  if (!HasToBeEmpty(account_.id, request->folder.mailbox_id, error)) return Answer(request, error);  // its mails stay
+  EmptyFolder(request);
+}
+
+void FolderOperationFlowImap::EmptyFolder(const RequestPtr& request) {
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
+  if (!session) return Answer(request, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPMessagesOperation>(session, priority_);
+  operation->SetFolder(request->folder.mailbox_id);
+  operation->SetOperationKind(mail::MessagesKind::Delete);
+  operation->SetIndexes(shared::IndexSet::CreateWithRange(shared::MakeFullRange()));
+  operation->SetCallback(weak_.Bind(
+      [this, request](const shared::ErrorPtr& error, const mail::MovedResult&) { DidEmptyFolder(request, error); }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void FolderOperationFlowImap::DidEmptyFolder(const RequestPtr& request, const shared::ErrorPtr& error) {
+  if (error) {
+    LOG(ERROR) << "EmptyFolder.imap error=" << error;
+    return Answer(request, error);
+  }
+  ChangeFolders(request, mail::FolderKind::Delete, {request->folder.mailbox_id},
+                &FolderOperationFlowImap::DidDeleteEmptiedFolder);
+}
+
+void FolderOperationFlowImap::DidDeleteEmptiedFolder(const RequestPtr& request, const shared::ErrorPtr& error,
+                                                     const mail::FoldersResult&) {
+  if (!error) return DidAfterDeleteSuccess(request);
+  LOG(ERROR) << "DeleteFolder.imap error=" << error;
+  Answer(request, error);
+}
+
+// With those above it that are only here, too.
+void FolderOperationFlowImap::DoUpdate(const RequestPtr& request) {
+  std::vector<std::string> paths;
+  entity::Mailbox mailbox = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  while (!mailbox.Id.empty()) {
+    if (mailbox.SyncState == entity::kNotOnServer) paths.insert(paths.begin(), mailbox.Id);
+    if (mailbox.Parent.size() >= mailbox.Id.size()) break;
+    mailbox = cache::GetMailboxById(account_.id, mailbox.Parent);
+  }
+  if (paths.empty()) return Answer(request, nullptr);
+  ChangeFolders(request, mail::FolderKind::Create, paths, &FolderOperationFlowImap::DidUpdateFolder);
+}
+
+void FolderOperationFlowImap::DidUpdateFolder(const RequestPtr& request, const shared::ErrorPtr& error,
+                                              const mail::FoldersResult& result) {
+  if (error) LOG(ERROR) << "CreateFolder.imap error=" << error;
+  if (result.created.empty()) return Answer(request, error);
+  const auto created = result.created.find(request->folder.mailbox_id);
+  if (created != result.created.end()) request->folder.mailbox_id = created->second;
+  StorePublishedFolders(account_.id, result, weak_.Bind([this, request, error](const shared::ErrorPtr& not_stored) {
+    Answer(request, error ? error : not_stored);
+  }));
+}
+
+}  // namespace qx

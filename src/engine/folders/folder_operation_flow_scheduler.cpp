@@ -1,0 +1,30 @@
+#include "engine/folders/folder_operation_flow_scheduler.h"
+
+#include "engine/folders/folder_operation_flow_imap.h"
+#include "engine/folders/folder_operation_flow_pop.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+
+FolderOperationFlow* FolderOperationFlowScheduler::GetFlow(const entity::AccountMeta& account, int priority) {
+  const auto found = flows_.find(account.id);
+  if (found != flows_.end()) return found->second.get();
+  std::shared_ptr<FolderOperationFlow> flow;
+  if (account.type == entity::kImap) flow = std::make_shared<FolderOperationFlowImap>(account, priority);
+  if (account.type == entity::kPop) flow = std::make_shared<FolderOperationFlowPop>(account);
+  return flow ? flows_.emplace(account.id, std::move(flow)).first->second.get() : nullptr;
+}
+
+bool FolderOperationFlowScheduler::IsRunning(int64_t account) const {
+  const auto found = flows_.find(account);
+  return found != flows_.end() && found->second->IsRunning();
+}
+
+void FolderOperationFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  auto node = flows_.extract(account.id);
+  if (!node) return;
+  node.mapped()->Abort(MakeNoAccountError("qx::FolderOperationFlowScheduler"));
+  shared::PostTaskToMain([flow = std::move(node.mapped())] {});  // it may be the one who told
+}
+
+}  // namespace qx

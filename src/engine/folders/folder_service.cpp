@@ -1,0 +1,67 @@
+#include "engine/folders/folder_service.h"
+
+#include "engine/folders/folder_operation_flow_scheduler.h"
+#include "engine/folders/sync_folders_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "model/cache/accounts.h"
+
+namespace qx {
+namespace {
+
+SyncFoldersFlowScheduler* GetFoldersScheduler() {
+  return FlowManager::GetInstance()->Get<SyncFoldersFlowScheduler>();
+}
+
+// Null: there is none, and the request is answered.
+FolderOperationFlow* GetFolderFlow(int64_t account, const FolderOperationInfo& folder, int priority,
+                                   const FolderOperationCallback& callback) {
+  constexpr const char* kName = "qx::FolderOperationFlowScheduler";
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  FolderOperationFlow* const flow =
+      meta ? FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->GetFlow(*meta, priority) : nullptr;
+  if (!flow && callback) {
+    callback(folder, meta ? shared::MakeLogicError(0, kName, "Folders of this kind of account cannot be changed.")
+                          : MakeNoAccountError(kName));
+  }
+  return flow;
+}
+
+}  // namespace
+
+void SyncFolders(int64_t account, int priority, SyncFoldersCallback callback) {
+  GetFoldersScheduler()->Sync(account, priority, std::move(callback));
+}
+
+void SyncImapFolders(int64_t account, int priority, SyncFoldersCallback callback) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type == entity::kImap) return SyncFolders(account, priority, std::move(callback));
+  if (callback) callback(account, {}, nullptr);
+}
+
+void SyncLocalFolders(int64_t account, int priority, SyncLocalFoldersCallback callback) {
+  GetFoldersScheduler()->SyncLocalFolders(account, priority, std::move(callback));
+}
+
+void CreateFolder(int64_t account, const FolderOperationInfo& selected, const FolderOperationInfo& created,
+                  int priority, FolderOperationCallback callback) {
+  FolderOperationFlow* const flow = GetFolderFlow(account, created, priority, callback);
+  if (flow) flow->Create(selected, created, std::move(callback));
+}
+
+void RenameFolder(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback callback) {
+  FolderOperationFlow* const flow = GetFolderFlow(account, folder, priority, callback);
+  if (flow) flow->Rename(folder, std::move(callback));
+}
+
+void DeleteFolder(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback callback) {
+  FolderOperationFlow* const flow = GetFolderFlow(account, folder, priority, callback);
+  if (flow) flow->Delete(folder, std::move(callback));
+}
+
+void RunFolderOperation(int64_t account, const FolderOperationInfo& folder, int priority,
+                        FolderOperationCallback callback) {
+  FolderOperationFlow* const flow = GetFolderFlow(account, folder, priority, callback);
+  if (flow) flow->Update(folder, std::move(callback));
+}
+
+}  // namespace qx

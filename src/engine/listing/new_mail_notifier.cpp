@@ -1,0 +1,148 @@
+#include "engine/listing/new_mail_notifier.h"
+
+#include "engine/people/promotion_filter.h"
+#include "model/lookup/mail_util.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/settings/config_service_manager.h"
+#include "model/settings/sys_setting.h"
+#include "platform/base/time.h"
+#include "storage/mail/local_mailboxes.h"
+
+namespace qx {
+namespace {
+
+using Observer = notify::MailNotification::Observer;
+constexpr size_t kMostPrefetched = 5;
+
+notify::MailNotification* GetObservers() {
+  return notify::MailNotification::GetList();
+}
+
+entity::MailMetas SelectUnread(const entity::MailMetas& mails) {
+  entity::MailMetas unread;
+  std::ranges::copy_if(mails, std::back_inserter(unread), [](const auto& mail) { return mail->Unread; });
+  return unread;
+}
+
+// Advertising in the inbox is shown in an entry of its own, and does not interrupt the user.
+entity::MailMetas LeaveOutPromotion(int64_t account, entity::MailMetas mails) {
+  const bool aggregates = config::GetSysSetting().AggregationPromotion;
+  const std::string inbox = cache::GetMailboxByType(account, entity::kInbox).Id;
+  std::erase_if(mails, [&](const auto& mail) {
+    return aggregates && mail->Mailbox == inbox && PromotionFilter::GetInstance()->CheckMail(mail);
+  });
+  return mails;
+}
+
+}  // namespace
+
+bool NewMailNotifier::Stamp::IsBefore(const entity::MailMeta& mail) const {
+  return mail.ReceivedDate > date || (mail.ReceivedDate == date && of_a_mail);
+}
+
+// One mail with a date in the future must not silence all that come until then.
+void NewMailNotifier::Stamp::Raise(const entity::MailMeta& mail) {
+  constexpr int64_t kClocksDiffer = 60'000;  // ms
+  if (mail.ReceivedDate <= date || mail.ReceivedDate > platform::NowMs() + kClocksDiffer) return;
+  *this = {mail.ReceivedDate, true};
+}
+
+NewMailNotifier::NewMailNotifier() {
+  notify::AccountNotification::GetList()->AddObserver(this);
+}
+
+NewMailNotifier::~NewMailNotifier() {
+  notify::AccountNotification::GetList()->RemoveObserver(this);
+}
+
+void NewMailNotifier::OnAccountAdded(const entity::AccountMeta& account) {
+  added_at_[account.id] = platform::NowMs();
+}
+
+void NewMailNotifier::OnAccountRemoved(const entity::AccountMeta& account) {
+  std::erase_if(stamps_, [&](const auto& entry) { return entry.first.account_id == account.id; });
+  std::erase_if(news_, [&](const entity::MailKey& mail) { return mail.account_id == account.id; });
+  std::erase_if(notified_, [&](const MailboxKey& mailbox) { return mailbox.account_id == account.id; });
+}
+
+NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) const {
+  if (const auto found = stamps_.find(mailbox); found != stamps_.end()) return found->second;
+  const auto added = added_at_.find(mailbox.account_id);
+  const int64_t known_since = added == added_at_.end() ? platform::ProcessStartMs() : added->second;
+  return {known_since / 1000 * 1000};
+}
+
+void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked) {
+  if (mails.empty()) return;
+  Groups all;
+  for (const entity::MailMetaPtr& mail : mails) all[mail->Mailbox].push_back(mail);
+  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails, picked));
+  for (const auto& [mailbox, group] : all) GetObservers()->Notify(&Observer::OnMailsUpdated, listed.account_id, group);
+  PrefetchContents(listed, reminded);
+}
+
+// The user will open one of the newest first.
+void NewMailNotifier::PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded) const {
+  if (listed.account_kind == entity::kPop || reminded.empty() || !prefetch_) return;
+  MailUtil::SortMailsByDate(&reminded, true);
+  reminded.resize(std::min(reminded.size(), kMostPrefetched));
+  const bool any_mailbox = storage::IsStarredMailbox(listed.Id) || listed.account_kind == entity::kWebmail;
+  std::erase_if(reminded, [&](const auto& mail) { return !any_mailbox && mail->Mailbox != listed.Id; });
+  if (!reminded.empty()) prefetch_(reminded);
+}
+
+NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails,
+                                                    bool picked) {
+  const bool starred = storage::IsStarredMailbox(listed.Id);
+  const Stamp of_listed = FindStamp(listed);
+  Stamp newest = of_listed;
+  Groups news;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const bool is_new = FindStamp({listed.account_id, mail->Mailbox}).IsBefore(*mail);
+    if (is_new && (!starred || of_listed.IsBefore(*mail)) && news_.insert(mail->key()).second) {
+      news[mail->Mailbox].push_back(mail);
+    }
+    if (!picked) newest.Raise(*mail);
+  }
+  stamps_[listed] = newest;
+  if (listed.account_kind == entity::kPop) {
+    for (const auto& [mailbox, group] : news) stamps_[{listed.account_id, mailbox}] = newest;
+  }
+  return news;
+}
+
+entity::MailMetas NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news) {
+  entity::MailMetas reminded;
+  for (const auto& [id, mails] : news) {
+    const entity::Mailbox mailbox = cache::GetMailboxById(listed.account_id, id);
+    if (mailbox.Id.empty()) continue;
+    notified_.insert(mailbox);
+    if (windows_.show_tip) windows_.show_tip(mailbox, SelectUnread(mails));
+    if (MailboxUtil::IsRemindEnabled(mailbox)) {
+      GetObservers()->Notify(&Observer::OnRemindNewMails, mailbox, mails);
+      reminded.insert(reminded.end(), mails.begin(), mails.end());
+    }
+    GetObservers()->Notify(&Observer::OnNewMails, mailbox, mails);
+  }
+  // Also for mails that a rule has moved: the listing of their new mailbox will not call them news again.
+  if (!reminded.empty() && windows_.announce) {
+    const entity::MailMetas unread = SelectUnread(LeaveOutPromotion(listed.account_id, reminded));
+    if (!unread.empty()) windows_.announce(listed.account_id, unread);
+  }
+  return reminded;
+}
+
+int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox) {
+  return NewMailNotifier::GetInstance()->GetStamp({account, mailbox});
+}
+
+void SetNotifiedStamp(int64_t account, const std::string& mailbox, int64_t stamp) {
+  NewMailNotifier::GetInstance()->SetStamp({account, mailbox}, stamp);
+}
+
+bool HasNotifiedNewMail(const entity::Mailbox& mailbox) {
+  return NewMailNotifier::GetInstance()->HasNotified(mailbox);
+}
+
+}  // namespace qx

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+
+#include "engine/frame/flow_table.h"
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
+
+namespace qx {
+
+// Decides which of the listed mails are news for the user, and announces each of them once: those that the server got
+// after the newest one that is known of their mailbox. What had come before the start, or before the account was added,
+// is no news. UI thread.
+class NewMailNotifier final : public notify::AccountNotification::Observer {
+ public:
+  static NewMailNotifier* GetInstance() { return platform::Lazy<NewMailNotifier>::Get(); }
+  // picked: a search has chosen them, so mails that came before them may be news yet.
+  void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked = false);
+
+  // What the windows do about unread new mail. Without windows nothing.
+  struct Windows {
+    std::function<void(const entity::Mailbox& mailbox, const entity::MailMetas& mails)> show_tip;  // in its mail list
+    std::function<void(int64_t account, const entity::MailMetas& mails)> announce;  // with popup and sound
+  };
+  void SetWindows(Windows windows) { windows_ = std::move(windows); }
+
+  // Fetches the bodies of mails that the user will probably open next.
+  using Prefetch = std::function<void(const entity::MailMetas& mails)>;
+  void SetPrefetch(Prefetch prefetch) { prefetch_ = std::move(prefetch); }
+
+  int64_t GetStamp(const MailboxKey& mailbox) const { return FindStamp(mailbox).date; }
+  void SetStamp(const MailboxKey& mailbox, int64_t date) { stamps_[mailbox] = {date}; }
+  bool HasNotified(const MailboxKey& mailbox) const { return notified_.contains(mailbox); }
+
+ private:
+  friend class platform::Lazy<NewMailNotifier>;
+  using Groups = std::map<std::string, entity::MailMetas>;  // by mailbox
+  struct Stamp {
+    bool IsBefore(const entity::MailMeta& mail) const;
+    void Raise(const entity::MailMeta& mail);
+    int64_t date = 0;        // ms
+    bool of_a_mail = false;  // so others of that very date may follow: many servers count in seconds
+  };
+
+  NewMailNotifier();
+  ~NewMailNotifier() override;
+  void OnAccountAdded(const entity::AccountMeta& account) override;
+  void OnAccountRemoved(const entity::AccountMeta& account) override;
+
+  Stamp FindStamp(const MailboxKey& mailbox) const;
+  Groups SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked);
+  void PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded) const;
+  entity::MailMetas Announce(const entity::Mailbox& listed, const Groups& news);  // those of mailboxes that remind
+
+  std::map<MailboxKey, Stamp> stamps_;
+  std::set<entity::MailKey> news_;  // of this run; listings bring them again, also after a move
+  std::set<MailboxKey> notified_;
+  std::map<int64_t, int64_t> added_at_;  // accounts that came after the start
+  Windows windows_;
+  Prefetch prefetch_;
+};
+
+// The date (ms) of the newest mail that was announced of a mailbox.
+int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox);
+void SetNotifiedStamp(int64_t account, const std::string& mailbox, int64_t stamp);
+bool HasNotifiedNewMail(const entity::Mailbox& mailbox);  // in this run
+
+}  // namespace qx

@@ -1,0 +1,134 @@
+#include "engine/listing/save_listed_mails.h"
+
+#include "engine/listing/mail_content_util.h"
+#include "engine/listing/recv_temp_file_deleter.h"
+#include "engine/rules/mail_filter_context.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "engine/usage/mail_statistics.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/meeting_mails.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
+#include "storage/search/search_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SaveListedMails";
+
+storage::ServerCopy MakeCopy(const entity::MailMeta& mail) {
+  storage::ServerCopy copy;
+  copy.remote_id = mail.RemoteId;
+  copy.message_id = mail.MessageId;
+  copy.sent_id = mail.SentId;
+  copy.received_date = mail.ReceivedDate;
+  copy.size = mail.Size;
+  return copy;
+}
+
+void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail->contents.empty()) return;
+  MakeEmptyContent(mail);
+  // Without a text that shows them they would be nowhere.
+  for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
+    if (attachment->AttachmentType == 1) attachment->AttachmentType = 2;
+  }
+  mail->UpdateHasAttachments();
+}
+
+// What was listed with its bodies is not looked at again when it is fetched.
+void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mail>>& mails) {
+  std::vector<entity::MailPtr> with_calendar;
+  std::ranges::copy_if(mails, std::back_inserter(with_calendar),
+                       [](const auto& mail) { return mail->meta->LocalId != 0 && mail->HasCalendarContent(true); });
+  if (!with_calendar.empty()) shared::SaveCalendarHelper(with_calendar, account);
+}
+
+// Nor is it counted then.
+void CountReceived(int mailbox_type, std::vector<std::shared_ptr<entity::Mail>> mails) {
+  std::erase_if(mails, [](const auto& mail) { return mail->meta->LocalId == 0 || !mail->meta->Summary; });
+  shared::PostTaskToMain([mailbox_type, mails = std::move(mails)] {
+    for (const auto& mail : mails) MailReceivedStatistic(mailbox_type, *mail);
+  });
+}
+
+class ListingSaver {
+ public:
+  ListingSaver(storage::AccountStorage* storage, const entity::Mailbox& mailbox, MailFilterContext* rules)
+      : storage_(storage), mailbox_(mailbox), rules_(rules) {}
+
+  bool Save(const std::vector<std::shared_ptr<entity::Mail>>& mails, SavedMails* saved) {
+    std::vector<storage::ServerCopy> copies;
+    for (const auto& mail : mails) copies.push_back(MakeCopy(*mail->meta));
+    if (!storage::BindServerCopies(storage_, mailbox_.Id, &copies, &saved->given)) return false;
+    std::vector<int64_t> stored;
+    for (size_t i = 0; i < mails.size(); ++i) {
+      if (copies[i].skip) continue;
+      if (copies[i].mail_id != 0) {
+        stored.push_back(copies[i].mail_id);
+      } else if (storage::SaveMail(storage_, mails[i])) {
+        saved->mails.push_back(std::make_shared<const entity::MailMeta>(*mails[i]->meta));
+      } else {
+        LOG(ERROR) << "Save mail failed: " << mails[i]->meta->RemoteId << " of " << mailbox_;
+        saved->error = shared::MakeDatabaseError(0, kName, "A listed mail cannot be stored.");
+      }
+    }
+    if (!rules_->Apply(&saved->mails, true)) LOG(ERROR) << "Save filtered mail failed";
+    entity::MailMetas known;
+    if (!storage_->search_provider()->IndexMailMetas(saved->mails) ||
+        !storage_->mailmeta_provider()->GetMailMetasByIds(stored, &known)) {
+      return false;
+    }
+    saved->added = saved->mails;
+    saved->mails.insert(saved->mails.end(), known.begin(), known.end());
+    return true;
+  }
+
+ private:
+  storage::AccountStorage* const storage_;
+  const entity::Mailbox& mailbox_;
+  MailFilterContext* const rules_;
+};
+
+}  // namespace
+
+SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity,
+                           const std::vector<std::shared_ptr<entity::Mail>>& mails) {
+  RecvTempFileDeleter deleter;
+  for (const auto& mail : mails) {
+    deleter.Add(mailbox.account_id, *mail);
+    FillIfEmpty(mail);
+  }
+  SavedMails saved;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  uint32_t known = 0;
+  if (storage && !IsOnServer(storage, mailbox.Id)) {
+    LOG(WARNING) << "List mail failure, mailbox doesn't exist. " << mailbox;
+    return saved;
+  }
+  if (!storage || !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known)) {
+    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+    return saved;
+  }
+  if (known != uid_validity) {  // the server has rebuilt the mailbox meanwhile
+    saved.error = mail::MakeMailError("IMAP", mail::ErrorCode::UidValidityChanged);
+    return saved;
+  }
+  MailFilterContext rules(storage);
+  if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox, &rules).Save(mails, &saved); })) {
+    saved = {};
+    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+    return saved;
+  }
+  rules.Commit();
+  TellCalendar(mailbox.account_id, mails);
+  CountReceived(mailbox.Type, mails);
+  return saved;
+}
+
+}  // namespace qx

@@ -1,0 +1,81 @@
+#include "engine/listing/tnef_mail_analyser.h"
+
+#include "model/lookup/session_info.h"
+#include "platform/base/ids.h"
+#include "platform/base/log.h"
+#include "platform/files/path.h"
+#include "protocol/imap/imap_operations.h"
+#include "protocol/mime/tnef_parser.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+void TNEFMailAnalyser::Start(std::function<void()> done) {
+  done_ = std::move(done);
+  FetchNextTNEFPart();
+}
+
+void TNEFMailAnalyser::FetchNextTNEFPart() {
+  for (; mail_index_ < mails_.size(); ++mail_index_, part_index_ = 0) {
+    const entity::Mail& mail = *mails_[mail_index_];
+    for (; part_index_ < mail.attachments.size(); ++part_index_) {
+      const entity::MailAttachment& attachment = *mail.attachments[part_index_];
+      // One with a file was looked into by the parser of whole messages.
+      if (attachment.download_path.empty() && mime::IsTNEFContentType(attachment.ContentType)) {
+        return FetchTNEFPart(*mail.meta, attachment);
+      }
+    }
+  }
+  std::exchange(done_, nullptr)();
+}
+
+void TNEFMailAnalyser::DidFetchTNEFPart(const std::shared_ptr<const std::string>& data) {
+  const std::string receive_folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account_.id);
+  if (!data || receive_folder.empty()) return DidUnpack({});
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_FILE,
+      [data, kind = account_.kind, mail = mails_[mail_index_],
+       folder = platform::JoinPath(receive_folder, platform::NewGuid())] {
+        Unpacked unpacked;
+        unpacked.done =
+            mime::TNEFParser(*data, kind, mail.get()).Unpack(folder, &unpacked.attachments, &unpacked.contents);
+        return unpacked;
+      },
+      weak_.Bind([this](const Unpacked& unpacked) { DidUnpack(unpacked); }));
+  if (!posted) DidUnpack({});
+}
+
+void TNEFMailAnalyser::DidUnpack(const Unpacked& unpacked) {
+  entity::Mail* const mail = mails_[mail_index_].get();
+  if (unpacked.done) {
+    mail->contents.insert(mail->contents.end(), unpacked.contents.begin(), unpacked.contents.end());
+    mail->attachments.erase(mail->attachments.begin() + part_index_);
+    mail->attachments.insert(mail->attachments.begin(), unpacked.attachments.begin(), unpacked.attachments.end());
+    mail->UpdateHasAttachments();
+    part_index_ += unpacked.attachments.size();
+  } else {
+    LOG(ERROR) << "TNEFMailAnalyser: Mail " << mail->meta->RemoteId << " failed, ignore";
+    ++part_index_;
+  }
+  FetchNextTNEFPart();
+}
+
+void TNEFMailAnalyserForImap::FetchTNEFPart(const entity::MailMeta& mail, const entity::MailAttachment& attachment) {
+  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment);
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account_.id);
+  if (!part || !info) return DidFetchTNEFPart(nullptr);
+  auto operation = std::make_shared<mail::IMAPFetchContentOperation>(info, proxy_->priority());
+  operation->SetFolder(mailbox_, uid_validity_);
+  operation->SetUID(storage::ParseUid(mail.RemoteId));
+  operation->SetPartId(part->RemoteId);
+  operation->SetEncoding(mime::ParseTransferEncoding(part->TransferEncoding));
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::ContentResult& result) {
+    if (error) LOG(ERROR) << "IMAP: Fetch TNEF part failed, skip: " << error;
+    DidFetchTNEFPart(result.data);
+  }));
+  proxy_->RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+}  // namespace qx

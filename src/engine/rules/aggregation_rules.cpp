@@ -1,0 +1,53 @@
+#include "engine/rules/aggregation_rules.h"
+
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/account_config_util.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/application_hooks.h"
+#include "platform/base/time.h"
+
+namespace qx {
+namespace {
+
+void StoreRules(int64_t account) {
+  storage::AccountConfigUtil::UpdateMailManageRules(account);
+  cache::GetAccountCloudCache(account)->MarkChanged(cache::AccountCloudCache::kManageRules);
+  CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
+}
+
+void AddRule(int64_t account, MailManageRule::Kind type, const std::string& value) {
+  cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (!rules || value.empty()) return;
+  MailManageRule rule;
+  rule.Type = type;
+  rule.Value = value;
+  rule.ModifyTime = platform::NowSeconds();
+  rules->AddRule(rule);
+  StoreRules(account);
+}
+
+}  // namespace
+
+void AddSenderAggregationRule(int64_t account, const std::string& address) {
+  AddRule(account, MailManageRule::kSender, address);
+}
+
+void AddSubjectAggregationRule(int64_t account, const std::string& text) {
+  AddRule(account, MailManageRule::kSubject, text);
+}
+
+void RemoveAggregationRule(int64_t account, const std::string& key) {
+  cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (rules && rules->RemoveRule(key)) StoreRules(account);
+}
+
+MailManageRule GetMailManageRule(int64_t account, const std::string& key) {
+  MailManageRule rule;
+  const cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (rules) rules->FindRule(key, &rule);
+  return rule;
+}
+
+}  // namespace qx

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "engine/rules/automator_job.h"
+#include "entity/account.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Does one job of the automator. UI thread; a deleted one tells nothing more.
+class AutomatorRunner {
+ public:
+  struct Outcome {
+    shared::ErrorPtr error;    // the job is to be tried again; null: it is over, done or not
+    bool removed = false;      // its row is gone already, and its id may be another job's
+    bool unconfirmed = false;  // in spite of the error it may be done
+  };
+  using Callback = std::function<void(const Outcome& outcome)>;
+
+  // Makes the runner of a job; null: there is no such job for that kind of account. Set before the client starts.
+  using Maker = std::unique_ptr<AutomatorRunner> (*)(entity::AccountKey account, const entity::Automator& job);
+  static inline Maker Create = nullptr;
+
+  virtual ~AutomatorRunner() = default;
+  virtual void Run(Callback done) = 0;  // `done` must not delete the runner
+};
+
+}  // namespace qx

@@ -1,0 +1,122 @@
+#include "engine/rules/filter_history_mails_flow.h"
+
+#include <algorithm>
+
+#include "engine/rules/mail_filter_context.h"
+#include "model/cache/accounts.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::FilterHistoryMailsFlow";
+constexpr size_t kBatch = 100;
+
+std::optional<std::vector<int64_t>> ReadMailIds(int64_t account) {
+  const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::Mailboxes mailboxes;
+  if (!storage || !storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return std::nullopt;
+  std::vector<int64_t> all;
+  for (const auto& [mailbox, path] : GetDisplayPaths(mailboxes)) {
+    std::vector<int64_t> mails;
+    if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
+    all.insert(all.end(), mails.begin(), mails.end());
+  }
+  std::ranges::sort(all, std::greater());
+  return all;
+}
+
+bool FilterBatch(int64_t account, const std::vector<int64_t>& batch, const FilterManager::Rules& rules) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetas mails;
+  if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(batch, &mails)) return false;
+  MailFilterContext context(storage, rules.empty() ? FilterManager::GetInstance()->GetRules(account) : rules);
+  if (!context.Apply(&mails, false)) return false;
+  context.Commit();
+  return true;
+}
+
+}  // namespace
+
+FilterHistoryMailsFlow::FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, FilterManager::Rules rules,
+                                               DoneCallback done)
+    : account_(account), mails_(std::move(mails)), rules_(std::move(rules)), done_(std::move(done)) {}
+
+void FilterHistoryMailsFlow::Start() {
+  LOG(INFO) << "Filter history mails start.";
+  if (!cache::GetAccount(account_)) return Abort(MakeNoAccountError(kName));
+  mails_.empty() ? GetMails() : FilterMails();
+}
+
+void FilterHistoryMailsFlow::Abort(const shared::ErrorPtr& error) {
+  LOG(INFO) << "Filter history mails cancel.";
+  Finish(error);
+}
+
+void FilterHistoryMailsFlow::GetMails() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_] { return ReadMailIds(account); },
+      weak_.Bind([this](std::optional<std::vector<int64_t>> mails) { DidGetMails(std::move(mails)); }));
+  if (!posted) Abort(MakeNoAccountError(kName));
+}
+
+void FilterHistoryMailsFlow::DidGetMails(std::optional<std::vector<int64_t>> mails) {
+  if (!mails) return Abort(shared::MakeDatabaseError(0, kName, "Stored mails cannot be read."));
+  mails_ = std::move(*mails);
+  FilterMails();
+}
+
+void FilterHistoryMailsFlow::FilterMails() {
+  if (next_ == mails_.size()) {
+    LOG(INFO) << "Filter history mails finish.";
+    return Finish(error_);
+  }
+  const size_t begin = std::exchange(next_, std::min(next_ + kBatch, mails_.size()));
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_, batch = std::vector(mails_.begin() + begin, mails_.begin() + next_), rules = rules_] {
+        return FilterBatch(account, batch, rules);
+      },
+      weak_.Bind([this](bool stored) { DidFilterMails(stored); }));
+  if (!posted) Abort(MakeNoAccountError(kName));
+}
+
+void FilterHistoryMailsFlow::DidFilterMails(bool stored) {
+  if (!stored) error_ = shared::MakeDatabaseError(0, kName, "What the rules do cannot be stored.");
+  FilterMails();
+}
+
+void FilterHistoryMailsFlow::Finish(const shared::ErrorPtr& error) {
+  if (done_) shared::PostTaskToMain([done = std::exchange(done_, nullptr), error] { done(error); });
+  Complete();
+}
+
+void FilterHistoryMailsFlowScheduler::FilterAccount(int64_t account, DoneCallback done) {
+  if (FilterHistoryMailsFlow* const running = flows_.Find({account, 0})) {
+    running->Abort(shared::MakeLogicError(0, kName, "Another run has taken over."));
+  }
+  Start({account, 0}, {}, {}, std::move(done));
+}
+
+void FilterHistoryMailsFlowScheduler::FilterMails(int64_t account, std::vector<int64_t> mails,
+                                                  FilterManager::Rules rules, DoneCallback done) {
+  Start({account, ++last_number_}, std::move(mails), std::move(rules), std::move(done));
+}
+
+void FilterHistoryMailsFlowScheduler::Start(const Key& key, std::vector<int64_t> mails, FilterManager::Rules rules,
+                                            DoneCallback done) {
+  auto flow =
+      std::make_shared<FilterHistoryMailsFlow>(key.account_id, std::move(mails), std::move(rules), std::move(done));
+  flows_.Add(key, std::move(flow))->Start();
+}
+
+void FilterHistoryMailsFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  flows_.AbortAccount(account.id, MakeNoAccountError(kName));
+}
+
+}  // namespace qx

@@ -1,0 +1,168 @@
+#include "engine/sending/send_failure.h"
+
+#include <algorithm>
+#include <span>
+
+#include "platform/base/ascii.h"
+#include "protocol/base/error_code.h"
+
+namespace qx {
+namespace {
+
+constexpr uint32_t kAnyCode = ~0u;
+
+struct Reason {
+  uint32_t code;
+  const char* text;  // null: what the error says
+  int page;
+  bool asks_login = false;
+};
+
+constexpr char kWrongLogin[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
+constexpr char kNoConnection[] = "原因：服务器连接失败，请稍后重试";
+constexpr char kNoSuchRecipient[] = "原因：收件人地址不存在";
+
+constexpr uint32_t Code(mail::ErrorCode code) {
+  return static_cast<uint32_t>(code);
+}
+constexpr Reason kSMTPReasons[] = {
+    {Code(mail::ErrorCode::Connection), kNoConnection, SendFailure::kServerConnection},
+    {Code(mail::ErrorCode::Authentication), kWrongLogin, SendFailure::kServerConnection, true},
+    {Code(mail::ErrorCode::QXAuthConfined), kWrongLogin, SendFailure::kServerConnection, true},
+    {Code(mail::ErrorCode::AddressUnavailable), kNoSuchRecipient, SendFailure::kInvalidRecipient},
+    {Code(mail::ErrorCode::AuthenticationRequired), "原因：服务器验证失败", SendFailure::kServerConnection},
+    {Code(mail::ErrorCode::File), "原因：附件错误", SendFailure::kInvalidAttachment},
+    {Code(mail::ErrorCode::Memory), "原因：内存不足", SendFailure::kOther},
+};
+
+constexpr Reason kWebmailLoginReasons[] = {
+    {1, kWrongLogin, SendFailure::kServerConnection, true},
+    {5, "原因：帐号登录超时", SendFailure::kServerConnection},
+    {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
+    {8, "原因：服务器繁忙", SendFailure::kServerConnection},
+};
+constexpr uint32_t kWebmailNoSuchRecipient = 9;
+constexpr Reason kWebmailReasons[] = {
+    {1, kNoConnection, SendFailure::kServerConnection},
+    {2, "原因：触发检验码导致失败", SendFailure::kServerConnection},
+    {3, "原因：服务器验证失败", SendFailure::kServerConnection},
+    {4, "原因：原邮件不存在", SendFailure::kServerConnection},
+    {5, "原因：附件不存在", SendFailure::kInvalidAttachment},
+    {6, "原因：发信帐号已失效", SendFailure::kServerConnection},
+    {7, "原因：操作频繁导致发送失败", SendFailure::kVerifyCode},
+    {8, "原因：操作频繁导致发送失败", SendFailure::kVerifyCodeAgain},
+    {kWebmailNoSuchRecipient, kNoSuchRecipient, SendFailure::kInvalidRecipient},
+    {27, "原因：IP地址异常，请求被拒绝", SendFailure::kRejectedWithAppeal},
+    {28, "原因：帐号已被禁止发信，请进行申诉", SendFailure::kRejectedWithAppeal},
+    {29, "原因：发送邮件数量超过限制，请明天再试", SendFailure::kRejected},
+    {30, "原因：短时间发信过多，请稍后重试", SendFailure::kRejected},
+    {31, "原因：今日发送对象过多，请明天再试", SendFailure::kRejected},
+    {32, "原因：短时间发送对象过多，请稍候重试", SendFailure::kRejected},
+    {33, "原因：操作过于频繁，请求被拒绝", SendFailure::kRejected},
+    {34, "原因：邮件含敏感内容，请求被拒绝", SendFailure::kRejectedWithEdit},
+    {35, "原因：只能发送邮件给系统管理员", SendFailure::kRejected},
+    {36, "原因：收件人数量超过限制，请减少后重试", SendFailure::kRejectedWithEdit},
+    {37, "错误详情：5550", SendFailure::kRejectedWithAppeal},
+    {38, "原因：定时发送时间无效，请修改发送时间", SendFailure::kSchedule},
+    {39, "原因：权限不足, 无法使用定时发信功能", SendFailure::kSchedule},
+};
+constexpr Reason kChannelReasons[] = {
+    {2, "原因：服务器连接超时", SendFailure::kServerConnection},
+    {kAnyCode, kNoConnection, SendFailure::kServerConnection},
+};
+
+std::string_view Trim(std::string_view text) {
+  const size_t begin = text.find_first_not_of(" \t\r\n");
+  return begin == text.npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
+}
+
+std::string FormatGenericError(const shared::Error& error) {
+  return "原因：code: " + std::to_string(static_cast<int32_t>(error.code)) + ", domain: " + error.domain +
+         ", detail: " + std::string(Trim(error.description)) + ", userInfo: " + std::string(Trim(error.user_info));
+}
+
+SendFailure Describe(std::span<const Reason> reasons, const shared::Error& error) {
+  const auto found = std::ranges::find_if(
+      reasons, [&](const Reason& reason) { return reason.code == error.code || reason.code == kAnyCode; });
+  if (found == reasons.end()) return {.reason = FormatGenericError(error)};
+  return {.reason = found->text, .page = found->page, .asks_login = found->asks_login};
+}
+
+std::string InBrackets(std::string_view address) {
+  while (address.ends_with('\r') || address.ends_with('\n')) address.remove_suffix(1);
+  std::string text(address);
+  if (!text.starts_with('<')) text.insert(0, "<");
+  if (!text.ends_with('>')) text += '>';
+  return text;
+}
+
+// One address, or a JSON list of quoted ones.
+std::string FormatWebmailAddresses(const std::string& user_info) {
+  const size_t at = user_info.find('@');
+  if (at == std::string::npos || user_info.find('.', at) == std::string::npos) return InBrackets(user_info);
+  std::string text = user_info;
+  bool opens = true;
+  for (char& c : text) {
+    if (c == '"') c = std::exchange(opens, !opens) ? '<' : '>';
+  }
+  const size_t begin = text.find('<');
+  if (begin == std::string::npos) return InBrackets(text);
+  return text.substr(begin, text.size() - begin - 1);
+}
+
+SendFailure DescribeSMTP(const shared::Error& error) {
+  SendFailure failure = Describe(kSMTPReasons, error);
+  if (error.code == Code(mail::ErrorCode::AddressUnavailable)) failure.reason += InBrackets(error.description);
+  failure.details = error.description;
+  return failure;
+}
+
+SendFailure DescribeWebmail(const shared::Error& error) {
+  SendFailure failure;
+  if (error.domain == "RORAV Login Error Domain") {
+    failure = Describe(kWebmailLoginReasons, error);
+  } else if (error.domain == "RORAV Mail Error Domain") {
+    failure = Describe(kWebmailReasons, error);
+    if (error.code == kWebmailNoSuchRecipient) failure.reason += FormatWebmailAddresses(error.user_info);
+  } else if (error.domain == "XQPChannelErrorDomain") {
+    failure = Describe(kChannelReasons, error);
+  } else {
+    failure.reason = FormatGenericError(error);
+  }
+  failure.details = error.user_info;
+  return failure;
+}
+
+// The code is that of HTTP.
+SendFailure DescribeActiveSync(const shared::Error& error) {
+  SendFailure failure;
+  if (error.code == 503) {
+    failure = {.reason = "原因：连接数过多", .page = SendFailure::kServerConnection};
+  } else if (error.code == 401) {
+    failure = {.reason = "原因：帐号或密码错误", .page = SendFailure::kServerConnection, .asks_login = true};
+  } else if (error.code == 451 || (error.code >= 500 && error.code < 600)) {
+    failure = {.reason = kNoConnection, .page = SendFailure::kServerConnection};
+  } else if (error.code >= 400 && error.code < 500) {
+    failure.reason = "原因：客户端请求失败";
+  } else {
+    failure.reason = FormatGenericError(error);
+  }
+  failure.reason += "（" + std::to_string(error.code) + "）";
+  failure.details = error.description;
+  return failure;
+}
+
+}  // namespace
+
+SendFailure DescribeSendFailure(entity::AccountKind account_kind, const shared::Error& error) {
+  if (account_kind == entity::kWebmail) return DescribeWebmail(error);
+  if (account_kind == entity::kActiveSync) return DescribeActiveSync(error);
+  return DescribeSMTP(error);
+}
+
+SendFailureWindows& GetSendFailureWindows() {
+  static SendFailureWindows windows;
+  return windows;
+}
+
+}  // namespace qx

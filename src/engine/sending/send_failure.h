@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "entity/mail_address.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Why a mail was not sent, for its sender.
+struct SendFailure {
+  // Pages of the window that tells it.
+  enum Page {
+    kInvalidRecipient = 2,
+    kInvalidAttachment = 3,
+    kServerConnection = 4,
+    kVerifyCode = 5,
+    kVerifyCodeAgain = 6,
+    kSchedule = 7,
+    kRejected = 8,
+    kRejectedWithAppeal = 9,
+    kRejectedWithEdit = 10,
+    kOther = 11
+  };
+  std::string reason, details;
+  int page = kOther;
+  bool asks_login = false;  // the password or the server's settings are wrong: the user is asked for these instead
+};
+SendFailure DescribeSendFailure(entity::AccountKind account_kind, const shared::Error& error);
+
+// The windows fill these at the start. UI thread.
+struct SendFailureWindows {
+  std::function<void(int64_t account, int64_t mail, const std::string& subject, const SendFailure& failure)> show;
+  std::function<void(int64_t account)> ask_login;  // without it, `show` tells of a wrong password, too
+};
+SendFailureWindows& GetSendFailureWindows();
+
+}  // namespace qx

@@ -1,0 +1,84 @@
+#include "engine/sending/send_mail_flow.h"
+
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "platform/base/log.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/smtp/smtp_operations.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/meeting_mails.h"
+
+namespace qx {
+namespace {
+
+constexpr uint32_t kNoCode = ~0u;
+
+// What the user sends of a meeting counts in his own calendar, too.
+void SaveSentCalendar(const entity::Mail& mail) {
+  const entity::MailContentPtr calendar = mail.GetCalendarContent();
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mail.meta->account_id);
+  if (!calendar || !calendar->OrigBody || !config) return;
+  shared::PostTaskToDb([id = mail.meta->account_id, user = config->GetUserName(), calendar] {
+    shared::ApplyMeetingAnswerToCalendar(id, user, calendar, 1, 0, true);
+  });
+}
+
+// Some servers keep a copy of what is sent.
+void ListSentMails(const entity::MailMeta& mail) {
+  const entity::Mailbox sent = cache::GetMailboxByType(mail.account_id, entity::kSent);
+  if (!sent.Id.empty() && sent.account_kind != entity::kPop) ListNewMails(sent, {}, kAllMails, 2, {});
+}
+
+}  // namespace
+
+void SendMailFlow::Progress(int64_t percent) {
+  VLOG(1) << "Send mail progress " << percent << "%";
+  if (progress_callback) progress_callback(percent);
+}
+
+void SendMailFlow::Finish(const shared::ErrorPtr& error) {
+  if (error) LOG(ERROR) << "Send mail failure. " << error;
+  const entity::MailPtr mail = mail_;
+  // First, so that the mail lies in its folder when the server's copy is found. It may delete this flow.
+  if (const DoneCallback callback = std::exchange(finish_callback, nullptr)) callback(error);
+  if (!error) SaveSentCalendar(*mail);
+  ListSentMails(*mail->meta);
+}
+
+void SendMailFlowSMTP::Run() {
+  Progress(0);
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(mail_->meta->account_id);
+  if (!account) return Finish(shared::MakeLogicError(kNoCode, "Flow", "Account not exist"));
+  if (!account->SMTPServerConfig) return Finish(shared::MakeLogicError(kNoCode, "Flow", "SMTP config not found"));
+  const entity::SMTPServerConfig& server = *account->SMTPServerConfig;
+  LOG(INFO) << "SendMail: SMTP send mail start, host: " << server.host << ", port: " << server.port
+            << ", ssl: " << static_cast<int>(server.sslType) << ", user: " << server.user
+            << ", pass empty: " << server.pass.empty();
+
+  auto operation = std::make_shared<mail::SMTPSendOperation>(CreateSMTPSessionInfo(server), 2);
+  operation->SetMail(mail_);
+  operation->SetSender(from);
+  operation->SetRecipients(recipients);
+  const std::function<void(int64_t)> progress = weak_.Bind([this](int64_t percent) { Progress(percent); });
+  operation->SetProgressCallback([progress](uint64_t done, uint64_t total) {
+    if (total == 0) return;
+    shared::PostTaskToMain([progress, percent = static_cast<int64_t>(done * 100 / total)] { progress(percent); });
+  });
+  const DoneCallback reply = weak_.Bind([this](const shared::ErrorPtr& error) { DidSendMail(error); });
+  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::SendResult) {
+    if (!error && taken) taken();
+    shared::PostTaskToMain([reply, error] { reply(error); });
+  });
+  // The answer comes to the thread that adds it.
+  shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });
+}
+
+void SendMailFlowSMTP::DidSendMail(const shared::ErrorPtr& error) {
+  LOG(INFO) << "DidSendMail: SMTP send mail finished, error: " << error;
+  if (!error) Progress(100);
+  Finish(error);
+}
+
+}  // namespace qx

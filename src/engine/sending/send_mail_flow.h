@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "entity/mail.h"
+#include "model/lookup/flow_types.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Sends one mail: once, whatever happens. Base of the senders of each protocol. Whoever makes it sets the callbacks,
+// runs it, and deletes it in finish_callback or later; a deleted one tells nothing more. UI thread.
+class SendMailFlow {
+ public:
+  explicit SendMailFlow(entity::MailPtr mail) : mail_(std::move(mail)) {}
+  virtual ~SendMailFlow() = default;
+  SendMailFlow(const SendMailFlow&) = delete;
+  virtual void Run() = 0;
+
+  std::function<void(int64_t percent)> progress_callback;
+  // On QX_DB, as soon as the server has taken the mail: there it can be written down even while the client ends.
+  std::function<void()> taken_callback;
+  DoneCallback finish_callback;
+
+ protected:
+  void Progress(int64_t percent);
+  void Finish(const shared::ErrorPtr& error);  // the last step
+
+  const entity::MailPtr mail_;
+  platform::WeakBinder weak_;
+};
+
+// Of IMAP and POP3 accounts.
+class SendMailFlowSMTP final : public SendMailFlow {
+ public:
+  using SendMailFlow::SendMailFlow;
+  void Run() override;
+
+  // Other than those of the mail, for receipts and forwarding rules. Empty: those of the mail.
+  entity::MailAddress from;
+  std::vector<entity::MailAddress> recipients;
+
+ private:
+  void DidSendMail(const shared::ErrorPtr& error);
+};
+
+}  // namespace qx

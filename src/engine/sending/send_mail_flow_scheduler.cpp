@@ -1,0 +1,299 @@
+#include "engine/sending/send_mail_flow_scheduler.h"
+
+#include <algorithm>
+
+#include "engine/contacts/local_contacts_flow.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/sending/missing_folders.h"
+#include "engine/sending/send_failure.h"
+#include "engine/sending/sent_auto_save_manager.h"
+#include "engine/server_ids/mail_changes.h"
+#include "engine/uplink/uplink_service.h"
+#include "engine/usage/mail_statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/update_cache.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/ids.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SendMailFlowScheduler";
+constexpr int64_t kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
+
+// Null: nothing sends mails of this kind of account.
+std::unique_ptr<SendMailFlow> MakeFlow(const entity::MailPtr& mail) {
+  switch (mail->meta->account_kind) {
+    case entity::kImap:
+    case entity::kPop:
+      return std::make_unique<SendMailFlowSMTP>(mail);
+    default:
+      return nullptr;
+  }
+}
+
+bool ContainsUpload(const SendMailTask& task) {
+  const auto changes = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(task.mail->meta->account_id);
+  return changes->Contains(entity::kSaveDraft, task.draft_id);
+}
+
+bool IsDraftBeingUploaded(const SendMailTask& task) {
+  return task.draft_id != 0 && !task.was_held_back && ContainsUpload(task);
+}
+
+template <class... Parameters, class... Args>
+void Notify(void (notify::SendNotification::Observer::*event)(Parameters...), const Args&... args) {
+  notify::SendNotification::GetList()->Notify(event, args...);
+}
+
+void ShowFailure(const entity::MailMeta& mail, const SendFailure& failure) {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(mail.account_id);
+  if (!account) return;
+  const SendFailureWindows& windows = GetSendFailureWindows();
+  if (failure.asks_login && windows.ask_login) {
+    windows.ask_login(mail.account_id);
+  } else if (windows.show) {
+    windows.show(mail.account_id, mail.LocalId, mail.Subject, failure);
+  }
+  if (!failure.asks_login) return;
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoginFailed, *account);
+}
+
+}  // namespace
+
+void SendMailFlowScheduler::Send(const entity::MailPtr& mail, int64_t draft_id, const std::string& verify_code) {
+  const entity::MailKey key = mail->meta->key();
+  Tasks& tasks = queues_[key.account_id];
+  const bool known = std::ranges::any_of(tasks, [&](const TaskPtr& task) {
+    return task->mail->meta->LocalId == key.mail_id && task->state != SendMailTask::kFailed;
+  });
+  if (!known) {
+    auto task = std::make_shared<SendMailTask>();
+    task->mail = mail;
+    task->draft_id = draft_id;
+    task->verify_code = verify_code;
+    tasks.push_back(std::move(task));
+  }
+  RunNext(key.account_id);
+}
+
+void SendMailFlowScheduler::RunNext(int64_t account) {
+  if (const auto queue = queues_.find(account); queue != queues_.end()) {
+    const auto next = std::ranges::find_if(queue->second, [](const TaskPtr& task) {
+      return task->state == SendMailTask::kWaiting || task->state == SendMailTask::kRunning;
+    });
+    if (next != queue->second.end() && (*next)->state == SendMailTask::kWaiting) {
+      const TaskPtr task = *next;
+      if (IsDraftBeingUploaded(*task)) {
+        HoldBack(task);
+      } else {
+        StartTask(task);
+      }
+    }
+  }
+  ReportProgress();
+  Report();
+}
+
+// The draft is deleted when the mail is sent, and that is simpler while no copy of it is on its way to the server.
+void SendMailFlowScheduler::HoldBack(const TaskPtr& task) {
+  const int64_t account = task->mail->meta->account_id;
+  LOG(INFO) << "Send mail task pending, draft_id " << task->draft_id;
+  task->state = SendMailTask::kPending;
+  task->was_held_back = true;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->SetRemovedCallback(
+      weak_.Bind([this, account](bool, const storage::SyncCache::Changes&) { RunPendingTasks(account, false); }));
+  StartSyncUplinkLoop(account, 2, weak_.Bind([this, account] { RunPendingTasks(account, true); }));
+}
+
+// all: the replay has ended. What it could not upload now, it will find deleted.
+void SendMailFlowScheduler::RunPendingTasks(int64_t account, bool all) {
+  const auto queue = queues_.find(account);
+  if (queue == queues_.end()) return;
+  bool any = false;
+  for (const TaskPtr& task : queue->second) {
+    if (task->state != SendMailTask::kPending || (!all && ContainsUpload(*task))) continue;
+    LOG(INFO) << "Send mail task run again. id " << task->draft_id;
+    task->state = SendMailTask::kWaiting;
+    any = true;
+  }
+  if (any) RunNext(account);
+}
+
+void SendMailFlowScheduler::StartTask(const TaskPtr& task) {
+  task->state = SendMailTask::kRunning;
+  const auto mail = std::make_shared<entity::Mail>(*task->mail);
+  mail->meta = std::make_shared<entity::MailMeta>(*task->mail->meta);
+  if (mail->meta->account_kind == entity::kImap) mail->meta->SentId = platform::NewGuid();
+  task->mail = mail;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [key = mail->meta->key(), sent_id = mail->meta->SentId] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
+        return storage && storage::BeginSending(storage, key.mail_id, sent_id);
+      },
+      weak_.Bind([this, task](bool begun) { DidBeginSending(task, begun); }));
+}
+
+void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, bool begun) {
+  if (task->ended()) return;
+  const entity::MailKey key = task->mail->meta->key();
+  if (!begun) {
+    task->error = shared::MakeLogicError(0, kName, "The mail is not in the outbox.");
+    LOG(WARNING) << "Mail " << key.mail_id << " of account " << key.account_id << " is not sent: " << task->error;
+    return SaveMailError(task);
+  }
+  task->flow = MakeFlow(task->mail);
+  if (!task->flow) {
+    LOG(ERROR) << "Send mail scheduler nonsupport account type.";
+    return OnFlowFinished(task, shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be sent."));
+  }
+  task->flow->progress_callback = [this, task = task.get()](int64_t percent) { OnFlowProgress(task, percent); };
+  task->flow->taken_callback = [key] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
+    if (!storage || !storage::RecordSent(storage, key.mail_id)) {
+      LOG(ERROR) << "Mail " << key.mail_id << " was sent, but is not recorded as sent";
+    }
+  };
+  task->flow->finish_callback = [this, owner = std::weak_ptr(task)](const shared::ErrorPtr& error) {
+    OnFlowFinished(owner.lock(), error);
+  };
+  task->flow->Run();
+}
+
+void SendMailFlowScheduler::OnFlowProgress(SendMailTask* task, int64_t percent) {
+  task->progress = percent;
+  ReportProgress();
+}
+
+void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error) {
+  task->flow.reset();
+  task->error = error;
+  if (!error) return SaveMailAsSent(task);
+  const entity::MailMeta& mail = *task->mail->meta;
+  LOG(ERROR) << "Send mail error, <" << mail.account_id << "," << mail.LocalId << ">";
+  ShowFailure(mail, DescribeSendFailure(mail.account_kind, *error));
+  SaveMailError(task);
+}
+
+void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
+  struct Filed {
+    bool all = true;
+    storage::MailChanges changes;
+  };
+  const entity::AccountKey account{task->mail->meta->account_id, task->mail->meta->account_kind};
+  LOG(INFO) << "Send mail success, account: " << account.id;
+  CountSentMail(*task->mail->meta);
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        Filed filed;
+        storage::AccountStorage* const storage = storage::GetAccountStorage(account.id);
+        if (!storage) return filed;
+        filed.all = storage::FileSentMails(storage, &filed.changes);
+        storage::SettleWithdrawnMails(storage, &filed.changes);
+        return filed;
+      },
+      weak_.Bind([this, task, account](const Filed& filed) {
+        PublishMailChanges(account.id, filed.changes);
+        if (!filed.all) MakeMissingFolders(account.id);  // makes the folder, and files what waits for it
+        const entity::Mailbox drafts = cache::GetMailboxByType(account.id, entity::kDrafts);
+        if (task->mail->meta->IsScheduleDelivery() && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
+        SentAutoSaveManager::GetInstance()->OnMailSent(account.id, task->mail->meta->LocalId);
+        DidSave(task, true);
+      }));
+}
+
+void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
+  struct Stored {
+    bool success = false;
+    storage::MailChanges changes;
+  };
+  const entity::MailMeta& mail = *task->mail->meta;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [key = mail.key(), reason = DescribeSendFailure(mail.account_kind, *task->error).reason] {
+        Stored stored;
+        storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
+        if (!storage) return stored;
+        stored.success = storage::RecordSendFailure(storage, key.mail_id, reason, &stored.changes);
+        storage::SettleWithdrawnMails(storage, &stored.changes);
+        return stored;
+      },
+      weak_.Bind([this, task](const Stored& stored) {
+        PublishMailChanges(task->mail->meta->account_id, stored.changes);
+        DidSave(task, stored.success);
+      }));
+}
+
+// shown: the mail list has it with its state.
+void SendMailFlowScheduler::DidSave(const TaskPtr& task, bool shown) {
+  if (task->ended()) return;
+  const entity::MailKey key = task->mail->meta->key();
+  task->state = task->error ? SendMailTask::kFailed : SendMailTask::kSent;
+  if (shown) NotifySendStatus({{key, task->error ? kStatusFailed : kStatusSent}});
+  RunNext(key.account_id);
+}
+
+void SendMailFlowScheduler::ReportProgress() {
+  int64_t finished = 0, total = 0, sum = 0;
+  for (const auto& [account, tasks] : queues_) {
+    for (const TaskPtr& task : tasks) {
+      if (task->state == SendMailTask::kFailed) continue;
+      ++total;
+      finished += task->state == SendMailTask::kSent;
+      sum += task->progress;
+    }
+  }
+  const int64_t current = std::min(finished + 1, total), percent = total > 1 ? sum / total : sum;
+  const std::vector<SendMailObserver> observers = observers_;
+  for (const SendMailObserver& observer : observers) {
+    if (observer.progress_callback) observer.progress_callback(current, total, percent);
+  }
+  Notify(&notify::SendNotification::Observer::OnSendProgress, current, total, percent);
+}
+
+void SendMailFlowScheduler::Report() {
+  std::vector<SendMailResult> results;
+  for (const auto& [account, tasks] : queues_) {
+    for (const TaskPtr& task : tasks) {
+      if (!task->ended()) return;
+      results.push_back({task->mail, task->error});
+    }
+  }
+  if (results.empty()) return;
+  LOG(INFO) << "Send mail scheduler report all.";
+  // Whoever hears of it may send the next mail.
+  queues_.clear();
+  const std::vector<SendMailObserver> observers = std::exchange(observers_, {});
+  for (const SendMailObserver& observer : observers) {
+    if (observer.report_callback) observer.report_callback(results);
+  }
+  Notify(&notify::SendNotification::Observer::OnSendReport, results);
+  entity::MailMetas sent;
+  for (const SendMailResult& result : results) {
+    if (!result.error) sent.push_back(result.mail->meta);
+  }
+  RememberContactsOfSentMails(sent);
+}
+
+void SendMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  const auto queue = queues_.find(account.id);
+  if (queue == queues_.end()) return;
+  for (const TaskPtr& task : queue->second) {
+    if (task->ended()) continue;
+    task->flow.reset();
+    task->state = SendMailTask::kFailed;
+    task->error = MakeNoAccountError(kName);
+  }
+  Report();
+}
+
+}  // namespace qx

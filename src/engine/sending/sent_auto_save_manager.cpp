@@ -1,0 +1,110 @@
+#include "engine/sending/sent_auto_save_manager.h"
+
+#include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/mail_changes.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+namespace {
+
+enum SentAutoSaveType : int32_t { kUndecided, kClientSaves, kServerSaves };
+
+// Gmail is known to keep what is sent. Undecided is an answer, too; kServerSaves: there is nothing to do.
+int32_t GetType(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  const bool needs_save = config && config->Type == entity::kImap && config->SMTPServerConfig &&
+                          !platform::EqualsIgnoringCase(config->SMTPServerConfig->host, "smtp.gmail.com");
+  return needs_save ? config->SentAutoSaveType : kServerSaves;
+}
+
+}  // namespace
+
+void SentAutoSaveManager::OnMailSent(int64_t account, int64_t mail) {
+  const int32_t type = GetType(account);
+  if (type == kClientSaves) SaveSent(account);
+  if (type != kUndecided) return;
+  constexpr int64_t kServerNeedsMs = 15000;
+  LOG(INFO) << "Sent save detect. account " << account;
+  detections_[account].Start(kServerNeedsMs, [=, this] { Detect(account, mail); });
+}
+
+void SentAutoSaveManager::Resume(int64_t account) {
+  if (GetType(account) == kServerSaves) return;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+        const std::vector<int64_t> mails = storage ? storage::FindUnsavedSentMails(storage) : std::vector<int64_t>();
+        return mails.empty() ? 0 : mails.back();
+      },
+      weak_.Bind([=, this](int64_t mail) {
+        if (mail != 0) OnMailSent(account, mail);
+      }));
+}
+
+void SentAutoSaveManager::Detect(int64_t account, int64_t mail) {
+  const entity::Mailbox sent = cache::GetMailboxByType(account, entity::kSent);
+  if (!IsListableRemoteMailbox(sent)) {
+    LOG(INFO) << "Sent is not syncable. account " << account;
+    return;
+  }
+  ListNewMails(sent, {}, kAllMails, 2,
+               weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 if (!error) return DidListSent(account, mail);
+                 LOG(WARNING) << "Sent save detect: " << error;  // the next mail tells
+               }));
+}
+
+// When the server has a copy, the listing has given the mail its id.
+void SentAutoSaveManager::DidListSent(int64_t account, int64_t mail) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [=] {
+        entity::MailMetaPtr sent;
+        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+        const bool found = provider && provider->GetMailMeta(mail, &sent);
+        if (!found) return int32_t{kUndecided};  // the user has deleted it
+        return int32_t{storage::IsValidRemoteId(sent->RemoteId) ? kServerSaves : kClientSaves};
+      },
+      weak_.Bind([=, this](int32_t type) {
+        if (type == kUndecided || GetType(account) != kUndecided) return;
+        SetSentAutoSaveType(account, type);
+        if (type == kClientSaves) SaveSent(account);
+      }));
+}
+
+void SentAutoSaveManager::SetSentAutoSaveType(int64_t account, int32_t type) {
+  LOG(INFO) << "Sent save type is changed to " << type << ", account " << account;
+  cache::ChangeAccount(account, [type](entity::AccountInfo* info) { info->config.SentAutoSaveType = type; });
+  config::ConfigService* const settings = config::GetAccountConfigService(account);
+  if (!settings) return;
+  settings->SetInt("SentAutoSaveType", type);
+  settings->Serialize();
+}
+
+// The queue of changes brings them there, also after a restart.
+void SentAutoSaveManager::SaveSent(int64_t account) {
+  LOG(INFO) << "Sent save enable. account " << account;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        storage::MailChanges changes;
+        storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+        if (storage) storage::QueueUnsavedSentMails(storage, &changes);
+        return changes;
+      },
+      weak_.Bind([account](const storage::MailChanges& changes) { PublishMailChanges(account, changes); }));
+}
+
+}  // namespace qx

@@ -1,0 +1,36 @@
+#include "engine/server_ids/mail_changes.h"
+
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/lookup/search_index_util.h"
+#include "model/lookup/update_cache.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+std::vector<entity::MailKey> MakeKeys(int64_t account, const std::vector<int64_t>& mails) {
+  std::vector<entity::MailKey> keys;
+  for (const int64_t mail : mails) keys.push_back({account, mail});
+  return keys;
+}
+
+}  // namespace
+
+void PublishMailChanges(int64_t account, const storage::MailChanges& changes) {
+  if (!cache::GetAccount(account)) return;  // it went meanwhile
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->AddStored(changes.queued);
+  std::vector<entity::SyncInfo> removals;
+  for (const int64_t mail : changes.removed) {
+    removals.push_back({.account_id = account, .MailId = mail, .Type = entity::kDeleteMail});
+  }
+  UpdateCache(removals);
+  search::SearchIndexUtil::RemoveIndex(account, changes.removed);
+  for (const entity::MailMetaPtr& mail : changes.saved) OnMailSaved(mail);
+  UpdateCachedFlags(MakeKeys(account, changes.replied), kSetReplied);
+  UpdateCachedFlags(MakeKeys(account, changes.forwarded), kSetForwarded);
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+}  // namespace qx

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
+#include "engine/frame/mission_complete.h"
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
+#include "protocol/base/run_operation_proxy.h"
+#include "protocol/imap/imap_operations.h"
+#include "storage/mail/server_ids.h"
+
+namespace storage {
+class SyncCache;
+}
+
+namespace qx {
+
+// Gives the stored mails of an IMAP mailbox their new UIDs after the server has rebuilt it: its UIDVALIDITY is another
+// one, and the old UIDs name other messages. Fetches Message-ID, date and size of all messages, the newest first, and
+// matches them with the stored mails and their queued changes. What the server has no more goes here, too. One that was
+// broken off is done again by the next listing.
+class RebindMailboxFlow final : public MissionComplete, public mail::RunOperationProxy {
+ public:
+  RebindMailboxFlow(const entity::Mailbox& mailbox, int priority) : RunOperationProxy(priority), mailbox_(mailbox) {}
+  void Run(DoneCallback done);  // joins what runs already
+  void Abort(const shared::ErrorPtr& error) { Finish(error); }
+
+ private:
+  using Places = std::vector<storage::ServerPlace>;
+  // On QX_DB. None: failed, or the mailbox was rebuilt once more.
+  static std::optional<Places> BindMessages(const entity::Mailbox& mailbox, const mail::MessagesResult& messages);
+
+  std::shared_ptr<storage::SyncCache> GetChanges() const;
+
+  // The steps, in the order in which they run.
+  void ListUids();
+  void DidListUids(const shared::ErrorPtr& error, const mail::UidResult& result);
+  void ForgetOldIds();
+  void FetchIdentities();
+  void DidFetchIdentities(const shared::ErrorPtr& error, mail::MessagesResult result);
+  void DidBindMessages(const std::optional<Places>& given);
+  void DidBindAll();
+  void RemoveUnboundMails();
+  void Finish(const shared::ErrorPtr& error);
+
+  const entity::Mailbox mailbox_;
+  std::vector<DoneCallback> callbacks_;
+  uint32_t uid_validity_ = 0;
+  shared::IndexSet uids_;  // not fetched yet
+};
+
+// Drops the queued changes that wait for a UID in this mailbox, although no move brings their mail there.
+void GiveUpLostChanges(int64_t account, const std::string& mailbox, int priority, const DoneCallback& done);
+
+// One at a time for each mailbox.
+class RebindMailboxFlowScheduler final : public FlowScheduler {
+ public:
+  void Run(const entity::Mailbox& mailbox, int priority, DoneCallback done);
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  FlowTable<MailboxKey, RebindMailboxFlow> flows_;
+};
+
+}  // namespace qx

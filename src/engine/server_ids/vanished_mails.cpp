@@ -1,0 +1,137 @@
+#include "engine/server_ids/vanished_mails.h"
+
+#include <optional>
+#include <set>
+
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/lookup/update_cache.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+#include "storage/search/search_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::RemoveVanishedMails";
+
+bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return false;
+  if (keep) return storage->mailmeta_provider()->SetAsBackup(mails);
+  return storage->ExecuteInTransaction(
+      [&] { return storage->RecycleMails(mails) && storage->search_provider()->DeleteMails(mails); });
+}
+
+// A mail that moved has lost its UID, or has another one in another mailbox.
+std::optional<std::vector<int64_t>> SelectUnmoved(const entity::Mailbox& mailbox,
+                                                  const std::vector<storage::UidEntry>& missing) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  std::vector<int64_t> unmoved;
+  for (const storage::UidEntry& entry : missing) {
+    entity::MailMetas mail;  // none: deleted meanwhile
+    if (!provider || !provider->GetMailMetasByIds({entry.mail_id}, &mail)) return std::nullopt;
+    const bool is_there =
+        !mail.empty() && mail[0]->Mailbox == mailbox.Id && mail[0]->RemoteId == std::to_string(entry.uid);
+    if (is_there) unmoved.push_back(entry.mail_id);
+  }
+  return unmoved;
+}
+
+struct LostMails {
+  std::vector<int64_t> kept, vanished;
+};
+
+std::optional<LostMails> KeepImportedMails(int64_t account, const std::vector<int64_t>& ids) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  entity::MailMetas mails;
+  if (!provider || !provider->GetMailMetasByIds(ids, &mails)) return std::nullopt;
+  LostMails lost;
+  for (const entity::MailMetaPtr& mail : mails) {
+    (!mail->BelongsToServer() ? lost.kept : lost.vanished).push_back(mail->LocalId);
+  }
+  return provider->SetAsBackup(lost.kept) ? std::optional(lost) : std::nullopt;
+}
+
+void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
+  if (kept) {
+    std::vector<entity::MailKey> keys;
+    for (const int64_t mail : mails) keys.push_back({account, mail});
+    return UpdateCachedFlags(keys, kSetOnlyHere);
+  }
+  std::vector<entity::SyncInfo> changes;
+  for (const int64_t mail : mails) {
+    changes.push_back({.account_id = account, .MailId = mail, .Type = entity::kDeleteMail});
+  }
+  UpdateCache(changes);
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+}  // namespace
+
+bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
+  entity::Mailbox stored;
+  return storage->mailbox_provider()->GetMailbox(mailbox, &stored) && stored.SyncState != entity::kNotOnServer;
+}
+
+void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
+  if (mails.empty()) {
+    if (done) done(nullptr);
+    return;
+  }
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  const bool keep = config && config->MailBackupType != 0;
+  const auto reply = [account, mails, keep, done = std::move(done)](bool changed) {
+    if (changed) TellAll(account, mails, keep);
+    if (done) done(changed ? nullptr : shared::MakeDatabaseError(0, kName, "Vanished mails cannot be removed."));
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account, mails, keep] { return ChangeStore(account, mails, keep); }, reply)) {
+    reply(false);
+  }
+}
+
+void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done) {
+  storage::SyncCache::Changes changes;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox.account_id)->GetAll(&changes);
+  std::set<int64_t> queued;
+  for (const entity::SyncInfo& change : changes) queued.insert(change.MailId);
+  std::erase_if(missing, [&](const storage::UidEntry& entry) { return queued.contains(entry.mail_id); });
+  if (missing.empty()) return done(nullptr);
+  const auto reply = [account = mailbox.account_id, done](const std::optional<std::vector<int64_t>>& mails) {
+    if (!mails) return done(shared::MakeDatabaseError(0, kName, "Missing mails cannot be read."));
+    RemoveVanishedMails(account, *mails, done);
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [mailbox, missing = std::move(missing)] { return SelectUnmoved(mailbox, missing); }, reply)) {
+    reply(std::nullopt);
+  }
+}
+
+void RemoveLostMails(int64_t account, std::vector<int64_t> mails, DoneCallback done) {
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
+  // What the user has written since goes to the server anew.
+  std::erase_if(mails, [&](int64_t mail) { return queue->Contains(entity::kSaveDraft, mail); });
+  if (mails.empty()) return done(nullptr);
+  const auto reply = [account, mails, done](const std::optional<LostMails>& lost) {
+    if (!lost) return done(shared::MakeDatabaseError(0, kName, "Lost mails cannot be read."));
+    TellAll(account, lost->kept, true);
+    RemoveVanishedMails(account, lost->vanished, [account, mails, done](const shared::ErrorPtr& error) {
+      if (!error && cache::GetAccountMeta(account)) {
+        storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->DropMails(mails);
+      }
+      done(error);
+    });
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account, mails] { return KeepImportedMails(account, mails); }, reply)) {
+    reply(std::nullopt);
+  }
+}
+
+}  // namespace qx

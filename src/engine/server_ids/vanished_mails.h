@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace storage {
+class AccountStorage;
+}
+
+namespace qx {
+
+// False: the mailbox is gone, or only here. What a server has said of it is out of date then. QX_DB.
+bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox);
+
+// The server has these mails no more. They go here, too, or stay as the user's backup, as the account is set. Store,
+// caches, search index and observers learn it. UI thread.
+void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
+
+// Of the mails that an IMAP server did not show when it was asked for these UIDs: those that still are what they were
+// then. What the user has moved or changed meanwhile stays.
+void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done);
+
+// The user has moved these mails, and the server has them no more where they lay: no id will ever come for their rows.
+// They vanish, with what is queued for them. What may be the only copy that there ever was stays.
+void RemoveLostMails(int64_t account, std::vector<int64_t> mails, DoneCallback done);
+
+}  // namespace qx

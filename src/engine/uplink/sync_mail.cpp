@@ -1,0 +1,169 @@
+#include "engine/uplink/sync_mail.h"
+
+#include <charconv>
+#include <map>
+
+#include "engine/people/promotion_filter.h"
+#include "engine/uplink/uplink_service.h"
+#include "entity/mailbox.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/lookup/search_index_util.h"
+#include "model/lookup/update_cache.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 2;
+
+// Callers may hold records that are older than the last change.
+template <class Wanted>
+entity::MailMetas Select(const entity::MailMetas& mails, Wanted wanted) {
+  entity::MailMetas selected;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const entity::MailMetaPtr cached = cache::FindCachedMail(mail->key());
+    const entity::MailMetaPtr& current = cached ? cached : mail;
+    if (wanted(*current)) selected.push_back(current);
+  }
+  return selected;
+}
+
+entity::SyncInfo MakeChange(const entity::MailMeta& mail, entity::SyncType type) {
+  return {.account_id = mail.account_id,
+          .account_kind = mail.account_kind,
+          .MailId = mail.LocalId,
+          .RemoteId = mail.RemoteId,
+          .Mailbox = mail.Mailbox,
+          .Type = type};
+}
+
+std::vector<int64_t> GetMailIds(const std::vector<entity::SyncInfo>& changes) {
+  std::vector<int64_t> ids;
+  for (const entity::SyncInfo& change : changes) ids.push_back(change.MailId);
+  return ids;
+}
+
+void ApplyToStore(int64_t account, const std::vector<entity::SyncInfo>& changes) {
+  shared::PostTaskToDb([account, changes] {
+    storage::SyncProvider* const provider = storage::GetSyncProvider(account);
+    if (!provider || !provider->ApplyAll(changes)) LOG(ERROR) << "Changes of mails cannot be stored";
+  });
+}
+
+// Before the caches change and anybody hears of it: what observers read on QX_DB is new then. All changes are of one
+// account and type.
+void Sync(const std::vector<entity::SyncInfo>& changes) {
+  const int64_t account = changes.front().account_id;
+  if (changes.front().account_kind == entity::kPop) return ApplyToStore(account, changes);
+  SyncUplinkService service;
+  switch (changes.front().Type) {
+    case entity::kReadMail:
+    case entity::kUnreadMail:
+      return service.QueueRead(account, kPriority, changes);
+    case entity::kDeleteMail:
+      return service.QueueDelete(account, kPriority, changes);
+    default:
+      return service.QueueStar(account, kPriority, changes);
+  }
+}
+
+void QueueFlagChange(const entity::MailMetas& mails, entity::SyncType type) {
+  std::map<int64_t, std::vector<entity::SyncInfo>> changes;  // by account
+  for (const entity::MailMetaPtr& mail : mails) changes[mail->account_id].push_back(MakeChange(*mail, type));
+  for (const auto& [account, of_account] : changes) {
+    Sync(of_account);
+    UpdateCache(of_account, mails);
+    if (type == entity::kDeleteMail) search::SearchIndexUtil::RemoveIndex(account, GetMailIds(of_account));
+    MailboxUtil::GetMailboxUnreads(account);
+  }
+}
+
+bool IsNumber(const std::string& text) {
+  int64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+void NotifyPromotionListChanged(int64_t account) {
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnPromotionListChanged, account);
+}
+
+}  // namespace
+
+void SyncMail::MarkFlagged(const entity::MailMetas& mails) {
+  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return !mail.Starred; }), entity::kStarMail);
+}
+
+void SyncMail::MarkUnflagged(const entity::MailMetas& mails) {
+  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return mail.Starred; }), entity::kUnstarMail);
+}
+
+void SyncMail::MarkRead(const entity::MailMetas& mails) {
+  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return mail.Unread; }), entity::kReadMail);
+}
+
+void SyncMail::MarkUnread(const entity::MailMetas& mails) {
+  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return !mail.Unread; }), entity::kUnreadMail);
+}
+
+void SyncMail::DeleteMails(const entity::MailMetas& mails) {
+  QueueFlagChange(Select(mails, [](const entity::MailMeta&) { return true; }), entity::kDeleteMail);
+}
+
+void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
+  if (mails.empty()) return;
+  if (target.empty()) {
+    LOG(ERROR) << "MarkMoved: Move to null mailbox";
+    return;
+  }
+  if (mails.front()->account_kind == entity::kWebmail && !IsNumber(target)) {
+    LOG(ERROR) << "MarkMoved: Error mailbox " << target;
+  }
+  const int64_t account = mails.front()->account_id;
+  const entity::MailMetas moved =
+      Select(mails, [&](const entity::MailMeta& mail) { return mail.account_id == account && mail.Mailbox != target; });
+  if (moved.empty()) return;
+  std::vector<entity::SyncInfo> changes;
+  for (const entity::MailMetaPtr& mail : moved) {
+    changes.push_back(MakeChange(*mail, entity::kMoveMail));
+    changes.back().MailboxDest = target;
+  }
+  Sync(changes);
+  search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails) {
+  if (mails.empty()) return;
+  shared::PostTaskToDb([account, mails] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    if (storage && !storage->RecycleMails(mails)) LOG(ERROR) << "Mails cannot be removed";
+  });
+  std::vector<entity::SyncInfo> changes;
+  for (const int64_t mail : mails) {
+    changes.push_back({.account_id = account, .MailId = mail, .Type = entity::kDeleteMail});
+  }
+  UpdateCache(changes);
+  search::SearchIndexUtil::RemoveIndex(account, mails);
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+void MarkPromotion(int64_t account, const std::set<std::string>& senders) {
+  if (senders.empty()) return;
+  PromotionFilter::GetInstance()->AddToBlackList(account, senders);
+  NotifyPromotionListChanged(account);
+}
+
+void UnmarkPromotion(int64_t account, const std::set<std::string>& senders) {
+  if (senders.empty()) return;
+  PromotionFilter::GetInstance()->AddToWhiteList(account, senders);
+  NotifyPromotionListChanged(account);
+}
+
+}  // namespace qx

@@ -1,0 +1,153 @@
+#include "engine/uplink/sync_uplink_import_mail_flow.h"
+
+#include <algorithm>
+#include <map>
+
+#include "engine/server_ids/mail_changes.h"
+#include "model/cache/accounts.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+// Copies on the server that take over what was done to the imported mails.
+struct Adoption {
+  entity::MailMetas starred, moved;
+  std::vector<int64_t> replaced;  // imported mails
+};
+
+Adoption MatchMails(const entity::MailMetas& imported, const std::map<std::string, entity::MailMetaPtr>& copies,
+                    std::set<std::string>* seen) {
+  Adoption adoption;
+  for (const entity::MailMetaPtr& mail : imported) {
+    const auto copy = copies.find(mail->MessageId);
+    if (copy == copies.end() || !storage::IsValidRemoteId(copy->second->RemoteId)) continue;
+    if (!seen->insert(mail->MessageId).second) continue;
+    if (mail->Starred && !copy->second->Starred) adoption.starred.push_back(copy->second);
+    if (copy->second->Mailbox == mail->Mailbox) continue;
+    adoption.moved.push_back(copy->second);
+    adoption.replaced.push_back(mail->LocalId);
+  }
+  return adoption;
+}
+
+std::vector<entity::SyncInfo> MakeChanges(const entity::AccountKey& account, const Adoption& adoption,
+                                          const std::string& mailbox) {
+  std::vector<entity::SyncInfo> changes;
+  for (const entity::MailMetaPtr& mail : adoption.starred) {
+    changes.push_back(storage::MakeStarSyncInfo(account, mail->LocalId, mail->RemoteId, mail->Mailbox, true));
+  }
+  for (const entity::MailMetaPtr& mail : adoption.moved) {
+    changes.push_back(storage::MakeMoveSyncInfo(account, mail->LocalId, mail->RemoteId, mail->Mailbox, mailbox));
+  }
+  return changes;
+}
+
+}  // namespace
+
+void SyncUplinkImportMailFlowIMAP::Start() {
+  LOG(INFO) << "Uplink imported mail start. " << LogAccountKey(account_);
+  GetImportedMails();
+}
+
+void SyncUplinkImportMailFlowIMAP::GetImportedMails() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_.id] { return ReadImportedMails(id); },
+      weak_.Bind([this](const std::vector<Imported>& imported) {
+        imported_.assign(imported.begin(), imported.end());
+        SyncMails();
+      }));
+  if (!posted) Finish();
+}
+
+std::vector<SyncUplinkImportMailFlowIMAP::Imported> SyncUplinkImportMailFlowIMAP::ReadImportedMails(int64_t account) {
+  constexpr size_t kMostAtOnce = 100;
+  std::vector<Imported> imported;
+  std::vector<std::string> mailboxes;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (provider) provider->GetMailboxesByImported(entity::kNotReconciled, &mailboxes);
+  for (const std::string& mailbox : mailboxes) {
+    MailIds mails;
+    provider->GetMailIdsByImported(entity::kNotReconciled, mailbox, &mails);
+    std::ranges::sort(mails);
+    for (size_t begin = 0; begin < mails.size(); begin += kMostAtOnce) {
+      const size_t end = std::min(begin + kMostAtOnce, mails.size());
+      imported.push_back({mailbox, {mails.begin() + begin, mails.begin() + end}});
+    }
+  }
+  return imported;
+}
+
+void SyncUplinkImportMailFlowIMAP::SyncMails() {
+  if (imported_.empty()) return Finish();
+  LOG(INFO) << "Uplink imported mail check mails " << LogAccountKey(account_);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_.id, imported = std::move(imported_.front()), seen = seen_message_ids_] {
+        return DoSyncMails(id, imported, seen.get());
+      },
+      weak_.Bind([this](const std::optional<storage::MailChanges>& changes) { DidSyncMails(changes); }));
+  imported_.pop_front();
+  if (!posted) Finish();
+}
+
+std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(int64_t account, const Imported& imported,
+                                                                              MessageIds* seen) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return std::nullopt;
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+  entity::MailMetas mails;
+  std::map<std::string, entity::MailMetaPtr> copies;
+  if (!provider->GetMailMetasByIds(imported.mails, &mails)) return std::nullopt;
+  MessageIds message_ids;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (!mail->MessageId.empty()) message_ids.insert(mail->MessageId);
+  }
+  if (!provider->GetMailMetasByMessageIds(message_ids, &copies)) return std::nullopt;
+
+  const Adoption adoption = MatchMails(mails, copies, seen);
+  storage::MailChanges changes;
+  changes.queued = MakeChanges(storage->account(), adoption, imported.mailbox);
+  changes.removed = adoption.replaced;
+  // The imported mails go here only. The server never had them, and a deletion there would find the copy.
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return provider->SetImported(imported.mails, entity::kNothingToUpload) &&
+           storage->sync_provider()->ApplyAndQueueAll(&changes.queued) && storage->RecycleMails(adoption.replaced);
+  });
+  if (!stored) return std::nullopt;
+  std::set<int64_t> changed;
+  for (const entity::SyncInfo& change : changes.queued) changed.insert(change.MailId);
+  provider->GetMailMetasByIds({changed.begin(), changed.end()}, &changes.saved);
+  return changes;
+}
+
+void SyncUplinkImportMailFlowIMAP::DidSyncMails(const std::optional<storage::MailChanges>& changes) {
+  if (!changes) return Finish();  // the next run looks at them again
+  PublishMailChanges(account_.id, *changes);
+  SyncMails();
+}
+
+void SyncUplinkImportMailFlowIMAP::Finish() {
+  LOG(INFO) << "Uplink imported mail finish. " << LogAccountKey(account_);
+  Complete();
+}
+
+void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
+  if (!config || !config->MigrationContext || !config->MigrationContext->IsImapFromOriginType1()) return;
+  if (platform::CommandLine::ForProcess().Has("no-migration-uplink") || flows_.Find(account.id)) return;
+  flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowIMAP>(account))->Start();
+}
+
+void SyncUplinkImportMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncUplinkImportMailFlowScheduler"));
+}
+
+}  // namespace qx

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
+#include "engine/frame/mission_complete.h"
+#include "storage/mail/outgoing_mail.h"
+
+namespace qx {
+
+// Mails that were brought over from the earlier product lie here without the server's knowledge (Imported 2). When the
+// server turns out to have such a mail, its copy takes the folder and the star of the imported one, which goes if the
+// copy lay elsewhere. Each imported mail is looked at once.
+class SyncUplinkImportMailFlowIMAP final : public MissionComplete {
+ public:
+  explicit SyncUplinkImportMailFlowIMAP(const entity::AccountKey& account) : account_(account) {}
+  void Start();
+  void Abort(const shared::ErrorPtr&) { Complete(); }
+
+ private:
+  using MailIds = std::vector<int64_t>;
+  struct Imported {
+    std::string mailbox;
+    MailIds mails;  // some of its
+  };
+  static std::vector<Imported> ReadImportedMails(int64_t account);  // QX_DB
+  using MessageIds = std::set<std::string>;
+  // On QX_DB. None: failed, all is as it was. seen: had their turn in this run.
+  static std::optional<storage::MailChanges> DoSyncMails(int64_t account, const Imported& imported, MessageIds* seen);
+
+  // The steps, in the order in which they run.
+  void GetImportedMails();
+  void SyncMails();
+  void DidSyncMails(const std::optional<storage::MailChanges>& changes);
+  void Finish();
+
+  const entity::AccountKey account_;
+  std::deque<Imported> imported_;                                                        // still to do
+  const std::shared_ptr<MessageIds> seen_message_ids_ = std::make_shared<MessageIds>();  // QX_DB
+};
+
+// One flow at a time for each account. Those that have nothing imported from there are left alone.
+class SyncUplinkImportMailFlowScheduler final : public FlowScheduler {
+ public:
+  void Start(const entity::AccountKey& account);
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  FlowTable<int64_t, SyncUplinkImportMailFlowIMAP> flows_;
+};
+
+}  // namespace qx

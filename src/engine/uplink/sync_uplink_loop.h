@@ -1,0 +1,92 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "storage/mail/sync_cache.h"
+
+namespace qx {
+
+// Replays the queued changes of one account on its server, in the order in which the user made them. A pass takes one
+// batch after the other until the queue is empty or a batch fails. What the server took, or refused for good, leaves
+// the queue; else it comes first in the next pass. Base of the loops of each protocol. UI thread.
+class SyncUplinkLoop {
+ public:
+  SyncUplinkLoop(const entity::AccountKey& account, int priority) : account_(account), priority_(priority) {}
+  virtual ~SyncUplinkLoop() = default;
+  SyncUplinkLoop(const SyncUplinkLoop&) = delete;
+
+  void Start(std::function<void()> done);  // joins the pass that runs
+  void Abort();                            // the account is gone: answers all who wait
+
+  // After a pass, and before any other batch is taken, `held` gets a hold: the loop stands still while that lives.
+  using Hold = std::shared_ptr<void>;
+  void StartAndHold(std::function<void(Hold hold)> held);
+
+ protected:
+  using Batch = storage::SyncCache::Changes;
+  enum class Verdict {
+    kRefused,      // for good: no repetition would help
+    kFailed,       // the fault may lie with these changes
+    kUnreachable,  // the server could not be asked at all
+  };
+  virtual Verdict Judge(const shared::ErrorPtr& error) const = 0;
+
+  // Before each batch is taken. ready(false) ends the pass.
+  virtual void DoPrepare(std::function<void(bool ready)> ready) { ready(true); }
+  // Each does the whole batch() on the server, and answers once. Its changes are of one kind, mailbox and target.
+  virtual void DoMarkRead(bool unread, DoneCallback done) = 0;
+  virtual void DoMarkStar(bool star, DoneCallback done) = 0;
+  virtual void DoMoveMails(const std::string& target, DoneCallback done) = 0;
+  virtual void DoDeleteMails(DoneCallback done) = 0;
+  virtual void DoSaveDrafts(DoneCallback done) = 0;  // always one
+  virtual void DoMarkReplied(DoneCallback done) = 0;
+  // Before the end of a pass. What is still queued waits for the id of its mail.
+  virtual void DidReplayAll() {}
+
+  const entity::AccountKey& account() const { return account_; }
+  int priority() const { return priority_; }
+  const Batch& batch() const { return batch_; }
+  storage::SyncCache* GetChanges() const;
+  // The mailbox is listed when the pass ends: there are mails in it whose ids the server has not told.
+  void RefreshLater(const std::string& mailbox) { refresh_mailboxes_.insert(mailbox); }
+
+  platform::WeakBinder weak_;  // for the replies to the loop's steps
+
+ private:
+  // The steps, in the order in which they run.
+  void Next();
+  void TakeBatch();
+  void RunBatch();
+  void DidRunBatch(const shared::ErrorPtr& error);
+  void DidFail(const shared::ErrorPtr& error);
+  void Finish();
+
+  void ShowDraftPending(bool pending);
+  void RetryLater(const shared::ErrorPtr& error);
+
+  const entity::AccountKey account_;
+  const int priority_;
+  Batch batch_;
+  std::vector<std::function<void()>> callbacks_;
+  std::set<std::string> refresh_mailboxes_;
+  bool running_ = false;
+  int holds_ = 0;
+  bool standing_ = false;  // a pass waits for their end
+
+  size_t one_by_one_ = 0;            // changes of a batch that failed: only one of them may be at fault
+  std::map<int64_t, int> failures_;  // of single changes, by LocalId
+  std::set<int64_t> postponed_;      // in this pass
+  platform::Timer retry_timer_;
+  int64_t retry_delay_ = 0;  // ms; 0: the last pass went well
+};
+
+}  // namespace qx

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/uplink/sync_uplink_loop.h"
+
+namespace qx {
+
+// One loop for each account.
+class SyncUplinkLoopScheduler final : public FlowScheduler {
+ public:
+  // done: the queue is empty, or cannot be replayed now. At once when the account's server learns nothing.
+  void Start(const entity::AccountKey& account, int priority, std::function<void()> done);
+  void StartAndHold(const entity::AccountKey& account, int priority, std::function<void(SyncUplinkLoop::Hold)> held);
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  SyncUplinkLoop* GetLoop(const entity::AccountKey& account, int priority);  // null: the server learns nothing
+
+  std::map<int64_t, std::unique_ptr<SyncUplinkLoop>> loops_;
+};
+
+}  // namespace qx

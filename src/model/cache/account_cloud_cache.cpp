@@ -1,0 +1,63 @@
+#include "model/cache/account_cloud_cache.h"
+
+#include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
+
+namespace cache {
+namespace {
+
+constexpr const char* kNames[AccountCloudCache::kItemCount] = {"Profiles",          "NoticeFolders", "ImapMapping",
+                                                               "MailClassifyRules", "SenderName",    "Signature",
+                                                               "MailManageRules",   "MailTemplate"};
+
+bool IsItem(int item) {
+  return item >= 0 && item < AccountCloudCache::kItemCount;
+}
+
+}  // namespace
+
+const char* AccountCloudCache::GetName(int item) {
+  return IsItem(item) ? kNames[item] : "";
+}
+
+CloudSyncState* AccountCloudCache::FindState(int item) {
+  return IsItem(item) ? &items_[item] : nullptr;
+}
+
+void AccountCloudCache::Save() const {
+  shared::Json stored;
+  for (int item = 0; item < kItemCount; ++item) stored.Set(kNames[item], items_[item].ToJson());
+  const std::string text = shared::JsonWrite(stored);
+  ChangeAccount(account_.id, [&](entity::AccountInfo* info) { info->config.CloudSyncData = text; });
+  config::StoreAccountText(account_.id, "CloudSyncData", text);
+}
+
+void AccountCloudCache::MarkChanged(int item) {
+  if (!IsItem(item)) return;
+  items_[item].sync_status = CloudSyncState::kChanged;
+  Save();
+}
+
+std::string AccountCloudCache::GetSyncTag(int item) const {
+  return IsItem(item) ? items_[item].sync_tag : "";
+}
+
+void AccountCloudCache::SetTag(int item, const std::string& tag) {
+  if (!IsItem(item)) return;
+  items_[item].DidUpload(tag);
+  Save();
+}
+
+void AccountCloudCache::Reset() {
+  for (int item = 0; item < kMailTemplate; ++item) items_[item] = {};
+  Save();
+}
+
+void AccountCloudCache::Deserialize(std::string_view json) {
+  const shared::Json stored = ReadStoredObject(json, "Deserialize");
+  for (int item = 0; item < kItemCount; ++item) {
+    if (const shared::Json* state = stored.Find(kNames[item])) items_[item].Read(*state);
+  }
+}
+
+}  // namespace cache

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "entity/account.h"
+#include "model/cache/cloud_sync_state.h"
+
+namespace cache {
+
+// How each group of an account's settings stands to its copy in the cloud account. engine/cloud/ sends and applies
+// them.
+class AccountCloudCache {
+ public:
+  enum Item {
+    kProfiles,
+    kNoticeFolders,
+    kImapMapping,
+    kClassifyRules,
+    kSenderName,
+    kSignature,
+    kManageRules,
+    kMailTemplate,
+    kItemCount
+  };
+  static const char* GetName(int item);
+
+  void SetAccount(entity::AccountKey account) { account_ = account; }
+
+  CloudSyncState* FindState(int item);  // null: there is no such item
+  void Save() const;                    // after a change of a state
+  void MarkChanged(int item);
+  std::string GetSyncTag(int item) const;  // "": never synchronised
+  // What was sent is there, under this tag.
+  void SetTag(int item, const std::string& tag);
+
+  void Reset();                 // the account's login to the cloud begins anew; the templates keep their state
+  void ResetAll() { Reset(); }  // the cloud account is gone
+  void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
+
+ private:
+  entity::AccountKey account_;
+  std::array<CloudSyncState, kItemCount> items_;
+};
+
+}  // namespace cache

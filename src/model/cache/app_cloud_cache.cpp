@@ -1,0 +1,250 @@
+#include "model/cache/app_cloud_cache.h"
+
+#include <algorithm>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "shared/security.h"
+
+namespace cache {
+namespace {
+
+constexpr std::pair<int, const char*> kBindingKinds[] = {{1, "mobile"}, {2, "weixin"}, {3, "qq"}, {4, "weibo"}};
+
+constexpr struct {
+  int field;
+  const char* key;
+  std::string CloudProfile::*member;
+} kProfileFields[] = {
+    {AppCloudCache::kAvatarUrl, "avatarUrl", &CloudProfile::avatar_url},
+    {AppCloudCache::kNickname, "nickname", &CloudProfile::nickname},
+    {AppCloudCache::kCompany, "company", &CloudProfile::company},
+    {AppCloudCache::kDepartment, "department", &CloudProfile::department},
+    {AppCloudCache::kCareer, "career", &CloudProfile::career},
+};
+
+bool IsBindingKind(int kind) {
+  return kind >= 1 && kind <= static_cast<int>(std::size(kBindingKinds));
+}
+
+void ReadProfile(const shared::Json& settings, CloudProfile* profile) {
+  for (const auto& field : kProfileFields) settings.Get(field.key, &(profile->*field.member));
+}
+
+}  // namespace
+
+std::string AppCloudCache::GetSyncTag(int group) const {
+  if (group == kCloudInfo) return info_.sync_tag;
+  if (group == kHotkeys) return hotkeys_sync_.sync_tag;
+  return group == kProfile ? profile_sync_.sync_tag : "";
+}
+
+void AppCloudCache::SetCloudToken(const std::string& token) {
+  if (token == info_.cloud_token) return;
+  info_.cloud_token = token;
+  SaveCloudInfo();
+}
+
+void AppCloudCache::SetCloudId(const std::string& id) {
+  info_.cloud_id = id;
+  SaveCloudInfo();
+}
+
+void AppCloudCache::Clear() {
+  *this = {};
+  SaveHotkeys();
+  SaveProfile();
+  SetContactSettings(nullptr);
+  SaveCloudInfo();
+}
+
+void AppCloudCache::ApplyCloudInfo(const CloudInfo& info) {
+  if (info.sync_tag.empty() || info.sync_tag == info_.sync_tag) return;
+  std::map<int, CloudBinding> bindings = info.bindings;
+  for (const auto& [kind, name] : kBindingKinds) {
+    info_.bindings[kind].openid = bindings[kind].openid;
+    info_.bindings[kind].nickname = bindings[kind].nickname;
+  }
+  info_.sync_tag = info.sync_tag;
+  SetRelateEmails(info.relate_emails);
+}
+
+void AppCloudCache::DidDownloadHotkeys(const std::string& tag) {
+  hotkeys_sync_.DidDownload(tag);
+  SaveHotkeys();
+}
+
+void AppCloudCache::SetHotkeysTag(const std::string& tag) {
+  hotkeys_sync_.DidUpload(tag);
+  SaveHotkeys();
+}
+
+void AppCloudCache::MarkHotkeysChanged() {
+  hotkeys_sync_.sync_status = CloudSyncState::kChanged;
+  SaveHotkeys();
+}
+
+void AppCloudCache::ApplyProfile(const shared::Json& settings, const std::string& tag) {
+  if (!profile_sync_.Accepts(tag)) return;
+  const std::string old_avatar = profile_.avatar_url;
+  ReadProfile(settings, &profile_);
+  profile_sync_.DidDownload(tag);
+  SaveProfile();
+  if (profile_.avatar_url == old_avatar) return;
+  GetPhotoCache()->RemovePhotoFiles(PhotoCache::kCloudFiles, old_avatar);
+  GetPhotoCache()->EnsureCloudPhoto(profile_.avatar_url);
+}
+
+shared::Json AppCloudCache::WriteProfile() const {
+  shared::Json settings;
+  for (const auto& field : kProfileFields) settings.Set(field.key, profile_.*field.member);
+  return settings;
+}
+
+void AppCloudCache::SetProfileTag(const std::string& tag) {
+  profile_sync_.DidUpload(tag);
+  SaveProfile();
+}
+
+void AppCloudCache::SetProfile(const CloudProfile& profile) {
+  profile_ = profile;
+  profile_sync_.sync_status = CloudSyncState::kChanged;
+  SaveProfile();
+}
+
+void AppCloudCache::SetProfileField(int field, const std::string& value) {
+  CloudProfile profile = profile_;
+  for (const auto& known : kProfileFields) {
+    if (known.field == field) profile.*known.member = value;
+  }
+  SetProfile(profile);
+}
+
+std::shared_ptr<const entity::ContactConfig> AppCloudCache::GetContactSettings() {
+  if (!contact_settings_) contact_settings_ = entity::MakeBrellinContactConfig();
+  return contact_settings_;
+}
+
+void AppCloudCache::SetContactSettings(std::shared_ptr<const entity::ContactConfig> settings) {
+  contact_settings_ = std::move(settings);
+  config::StoreAppText("CloudContacts", contact_settings_ ? shared::JsonWrite(contact_settings_->ToJson()) : "");
+}
+
+int AppCloudCache::CountBindings() const {
+  return std::ranges::count_if(kBindingKinds, [this](const auto& kind) { return IsBound(kind.first); });
+}
+
+bool AppCloudCache::IsBound(int kind) const {
+  return !GetBinding(kind).openid.empty();
+}
+
+CloudBinding AppCloudCache::GetBinding(int kind) const {
+  const auto found = info_.bindings.find(kind);
+  return found == info_.bindings.end() ? CloudBinding() : found->second;
+}
+
+void AppCloudCache::SetBinding(int kind, const CloudBinding& binding) {
+  if (IsBindingKind(kind)) info_.bindings[kind] = binding;
+  SaveCloudInfo();
+}
+
+void AppCloudCache::ClearBinding(int kind) {
+  SetBinding(kind, {});
+}
+
+std::string AppCloudCache::FindRelateEmail(const std::string& address) const {
+  for (const std::string& email : info_.relate_emails) {
+    if (platform::EqualsIgnoringCase(email, address)) return email;
+  }
+  return address;
+}
+
+void AppCloudCache::AddRelateEmails(const std::vector<std::string>& emails) {
+  std::vector<std::string> all = info_.relate_emails;
+  for (const std::string& email : emails) {
+    if (std::ranges::count(all, email) == 0) all.push_back(email);
+  }
+  if (!emails.empty()) SetRelateEmails(all);
+}
+
+void AppCloudCache::RemoveRelateEmails(const std::vector<std::string>& emails) {
+  std::vector<std::string> all = info_.relate_emails;
+  for (const std::string& email : emails) std::erase(all, email);
+  if (!emails.empty()) SetRelateEmails(all);
+}
+
+void AppCloudCache::SetRelateEmails(const std::vector<std::string>& emails) {
+  info_.relate_emails = emails;
+  SaveCloudInfo();
+}
+
+void AppCloudCache::Load() {
+  DeserializeCloudInfo(config::GetAppString("CloudInfo"));
+  DeserializeProfile(config::GetAppString("CloudProfiles"));
+  DeserializeHotkey(config::GetAppString("CloudHotkeys"));
+  DeserializeContactSettings(config::GetAppString("CloudContacts"));
+}
+
+void AppCloudCache::DeserializeCloudInfo(std::string_view stored) {
+  if (stored.empty()) return;
+  const shared::Json value = shared::JsonRead(shared::DecryptWithMachineKey(stored));
+  if (!value.IsObject()) {
+    LOG(ERROR) << "DeserializeCloudInfo: Invalid json.";
+    return;
+  }
+  value.Get("CloudId", &info_.cloud_id);
+  value.Get("CloudToken", &info_.cloud_token);
+  value.Get("SyncTag", &info_.sync_tag);
+  value.Get("RelateEmails", &info_.relate_emails);
+  for (const auto& [kind, name] : kBindingKinds) {
+    const shared::Json* binding = value.Find(name);
+    if (!binding) continue;
+    binding->Get("Openid", &info_.bindings[kind].openid);
+    binding->Get("Nickname", &info_.bindings[kind].nickname);
+    binding->Get("AvatarUrl", &info_.bindings[kind].avatar_url);
+  }
+}
+
+void AppCloudCache::DeserializeHotkey(std::string_view json) {
+  hotkeys_sync_.Read(ReadStoredObject(json, "DeserializeHotkey"));
+}
+
+void AppCloudCache::DeserializeProfile(std::string_view json) {
+  const shared::Json value = ReadStoredObject(json, "DeserializeProfile");
+  profile_sync_.Read(value);
+  if (const shared::Json* settings = value.Find("Settings")) ReadProfile(*settings, &profile_);
+}
+
+void AppCloudCache::DeserializeContactSettings(std::string_view json) {
+  const std::shared_ptr<entity::ContactConfig> settings = entity::MakeBrellinContactConfig();
+  if (!json.empty()) settings->FromJson(shared::JsonRead(json));
+  contact_settings_ = settings;
+}
+
+void AppCloudCache::SaveCloudInfo() const {
+  shared::Json value = shared::Json::Object{{"CloudId", info_.cloud_id},
+                                            {"CloudToken", info_.cloud_token},
+                                            {"SyncTag", info_.sync_tag},
+                                            {"RelateEmails", info_.relate_emails}};
+  for (const auto& [kind, name] : kBindingKinds) {
+    const CloudBinding binding = GetBinding(kind);
+    value.Set(name, shared::Json::Object{
+                        {"Openid", binding.openid}, {"Nickname", binding.nickname}, {"AvatarUrl", binding.avatar_url}});
+  }
+  config::StoreSealedAppText("CloudInfo", shared::JsonWrite(value));
+}
+
+void AppCloudCache::SaveHotkeys() const {
+  config::StoreAppText("CloudHotkeys", shared::JsonWrite(hotkeys_sync_.ToJson()));
+}
+
+void AppCloudCache::SaveProfile() const {
+  shared::Json value = profile_sync_.ToJson();
+  value.Set("Settings", WriteProfile());
+  config::StoreAppText("CloudProfiles", shared::JsonWrite(value));
+}
+
+}  // namespace cache

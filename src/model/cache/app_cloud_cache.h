@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "entity/settings.h"
+#include "model/cache/cloud_sync_state.h"
+#include "shared/json.h"
+
+namespace cache {
+
+// An account of another service that leads into the cloud account.
+struct CloudBinding {
+  std::string openid, nickname, avatar_url;
+};
+
+// The cloud account as its server describes it.
+struct CloudInfo {
+  std::string cloud_id, cloud_token, sync_tag;
+  std::map<int, CloudBinding> bindings;  // 1 mobile, 2 weixin, 3 qq, 4 weibo
+  std::vector<std::string> relate_emails;
+};
+
+struct CloudProfile {
+  std::string avatar_url, nickname, company, department, career;
+};
+
+// The user's cloud account, kept in the application's settings.
+class AppCloudCache {
+ public:
+  enum Group { kCloudInfo, kHotkeys, kProfile };
+  enum ProfileField { kAvatarUrl = 1, kNickname = 2, kCompany = 4, kDepartment = 8, kCareer = 16 };
+
+  std::string GetSyncTag(int group) const;
+  CloudSyncState* hotkeys_sync() { return &hotkeys_sync_; }
+  CloudSyncState* profile_sync() { return &profile_sync_; }
+
+  const std::string& GetCloudToken() const { return info_.cloud_token; }
+  void SetCloudToken(const std::string& token);
+  const std::string& GetCloudId() const { return info_.cloud_id; }
+  void SetCloudId(const std::string& id);
+  void Clear();  // after the logout
+
+  void ApplyCloudInfo(const CloudInfo& info);  // without id and token
+  void DidDownloadHotkeys(const std::string& tag);
+  void SetHotkeysTag(const std::string& tag);
+  void MarkHotkeysChanged();
+  void ApplyProfile(const shared::Json& settings, const std::string& tag);
+  shared::Json WriteProfile() const;
+  void SetProfileTag(const std::string& tag);
+  const CloudProfile& GetProfile() const { return profile_; }
+  const std::string& GetAvatarUrl() const { return profile_.avatar_url; }
+  void SetProfile(const CloudProfile& profile);
+  void SetProfileField(int field, const std::string& value);
+
+  // Where the contacts of the cloud account are synchronised. Never null.
+  std::shared_ptr<const entity::ContactConfig> GetContactSettings();
+  void SetContactSettings(std::shared_ptr<const entity::ContactConfig> settings);  // null: none any more
+
+  bool HasAnyBinding() const { return CountBindings() > 0; }  // the user is logged in
+  int CountBindings() const;
+  bool IsBound(int kind) const;
+  CloudBinding GetBinding(int kind) const;
+  void SetBinding(int kind, const CloudBinding& binding);
+  void ClearBinding(int kind);
+
+  // Addresses of the user that belong to the cloud account.
+  const std::vector<std::string>& GetRelateEmails() const { return info_.relate_emails; }
+  std::string FindRelateEmail(const std::string& address) const;  // its spelling there, else the address itself
+  void AddRelateEmails(const std::vector<std::string>& emails);
+  void RemoveRelateEmails(const std::vector<std::string>& emails);
+  void SetRelateEmails(const std::vector<std::string>& emails);
+
+  void Load();  // from the application's settings
+
+ private:
+  void DeserializeCloudInfo(std::string_view stored);
+  void DeserializeHotkey(std::string_view json);
+  void DeserializeProfile(std::string_view json);
+  void DeserializeContactSettings(std::string_view json);
+  void SaveCloudInfo() const;
+  void SaveHotkeys() const;
+  void SaveProfile() const;
+
+  CloudSyncState hotkeys_sync_, profile_sync_;
+  CloudProfile profile_;
+  std::shared_ptr<const entity::ContactConfig> contact_settings_;
+  CloudInfo info_;
+};
+
+}  // namespace cache

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "model/cache/cloud_settings_requester.h"
+#include "shared/json.h"
+
+namespace cache {
+
+// How one group of settings stands to its copy in the cloud account.
+struct CloudSyncState {
+  enum Status : int32_t { kIdle, kChanged, kUploading, kSynchronised };
+
+  bool MustUpload() const { return sync_status == kChanged || sync_status == kUploading; }
+  // A change made here wins over what comes from there.
+  bool Accepts(const std::string& tag) const { return !tag.empty() && tag != sync_tag && sync_status != kChanged; }
+  void DidDownload(const std::string& tag) { *this = {tag, kSynchronised}; }
+  void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
+  // `settings` null: there is nothing to send.
+  void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
+              const shared::Json& settings);
+
+  shared::Json ToJson() const;
+  void Read(const shared::Json& value);  // what is missing stays
+
+  std::string sync_tag;  // the server's version of the group; "": never synchronised
+  int32_t sync_status = kIdle;
+};
+
+// Of a stored text. Null: it is empty, or no object, which is logged under that name.
+shared::Json ReadStoredObject(std::string_view text, const char* reader);
+
+}  // namespace cache

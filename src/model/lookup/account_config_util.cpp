@@ -1,0 +1,88 @@
+#include "model/lookup/account_config_util.h"
+
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
+
+namespace storage {
+namespace {
+
+using entity::AccountConfig;
+using CloudCache = cache::AccountCloudCache;
+using CloudObserver = notify::CloudNotification::Observer;
+
+struct Text {
+  const char* key;  // of the account's settings
+  std::string AccountConfig::*member;
+  const std::string& value;
+};
+
+bool UpdateTexts(int64_t account, std::initializer_list<Text> texts) {
+  const bool found = cache::ChangeAccount(account, [&](entity::AccountInfo* info) {
+    for (const Text& text : texts) info->config.*text.member = text.value;
+  });
+  if (config::ConfigService* service = config::GetAccountConfigService(account)) {
+    for (const Text& text : texts) service->SetString(text.key, text.value);
+    service->Serialize();
+  }
+  return found;
+}
+
+void MarkCloud(int64_t account, int item, const FollowUps& then) {
+  if (then.mark_cloud) cache::GetAccountCloudCache(account)->MarkChanged(item);
+}
+
+void NotifyCloud(int64_t account, void (CloudObserver::*event)(int64_t account), const FollowUps& then) {
+  if (then.notify) notify::CloudNotification::GetList()->Notify(event, account);
+}
+
+}  // namespace
+
+void AccountConfigUtil::UpdateAccountName(int64_t account, const std::string& name, FollowUps then) {
+  if (!cache::ChangeAccount(account, [&](entity::AccountInfo* info) { info->meta.name = name; })) return;
+  shared::PostTaskToDb([account, name] {
+    if (AccountMetaProvider* accounts = MainStorage::GetInstance()->account_meta_provider()) {
+      accounts->UpdateName(account, name);
+    }
+  });
+  MarkCloud(account, CloudCache::kProfiles, then);
+  NotifyCloud(account, &CloudObserver::OnAccountNameChanged, then);
+}
+
+void AccountConfigUtil::UpdateCloudRules(int64_t account, const std::string& json) {
+  UpdateTexts(account, {{"CloudRules", &AccountConfig::CloudRules, json}});
+}
+
+void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || meta->type == entity::kWebmail) return;
+  UpdateTexts(account, {{"CloudSenderName", &AccountConfig::CloudSenderName, name}});
+  MarkCloud(account, CloudCache::kSenderName, then);
+  if (!then.notify) return;
+  notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
+                                                    account, meta->email, name);
+}
+
+void AccountConfigUtil::UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then) {
+  if (!UpdateTexts(account, {{"SignatureInfo", &AccountConfig::SignatureInfo, signature_id}})) return;
+  MarkCloud(account, CloudCache::kSignature, then);
+  NotifyCloud(account, &CloudObserver::OnAccountSignatureChanged, then);
+}
+
+void AccountConfigUtil::UpdateMailTemplates(int64_t account, const std::string& write, const std::string& reply,
+                                            const std::string& forward, FollowUps then) {
+  if (!UpdateTexts(account, {{"WriteTemplate", &AccountConfig::WriteTemplate, write},
+                             {"ReplyTemplate", &AccountConfig::ReplyTemplate, reply},
+                             {"ForwardTemplate", &AccountConfig::ForwardTemplate, forward}})) {
+    return;
+  }
+  MarkCloud(account, CloudCache::kMailTemplate, then);
+  NotifyCloud(account, &CloudObserver::OnAccountTemplatesChanged, then);
+}
+
+}  // namespace storage

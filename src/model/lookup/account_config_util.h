@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace storage {
+
+// What follows a change made by the user. A setting that came from the cloud passes none.
+struct FollowUps {
+  bool mark_cloud = false;  // the group's state in cache::AccountCloudCache
+  bool notify = false;      // the observers
+};
+
+// Each changes the cached account record and the stored value. Nothing happens for an account that is gone. UI thread.
+class AccountConfigUtil {
+ public:
+  static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {});
+  static void UpdateCloudRules(int64_t account, const std::string& json);  // for qx::FilterManager
+  static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {});  // not webmail
+  static void UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then = {});
+  static void UpdateMailTemplates(int64_t account, const std::string& write, const std::string& reply,
+                                  const std::string& forward, FollowUps then = {});
+  static void UpdateMailManageRules(int64_t account);  // from the manage-rules cache
+};
+
+}  // namespace storage

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "model/notify/contact_records.h"
+
+namespace qx {
+
+// Keeps the contacts cache in step with the database after a change, and tells the observers. UI thread.
+class ContactFactory {
+ public:
+  // The view of an address is the contact under whose name it is shown. Addresses that differ in letter case are one.
+  using Views = std::map<std::string, entity::ContactView>;  // by address
+  using ViewsCallback = std::function<void(Views views)>;
+
+  // Of the rows of one address and these accounts the one whose name says most, then the oldest. Null: none. Any
+  // thread.
+  static const entity::ContactView* PickContactView(const std::vector<entity::ContactView>& rows,
+                                                    const std::set<int64_t>& accounts);
+  // These two only read.
+  static void GetAllContactViews(const std::set<int64_t>& accounts, ViewsCallback callback);
+  static void ResetContactViews(const std::set<std::string>& addresses, const std::set<int64_t>& accounts,
+                                ViewsCallback callback);
+
+  // The cache has no view of these addresses until they are read again.
+  static void RefreshContactViews(const std::set<std::string>& addresses);
+  // removed: contact ids. changed: also new ones.
+  static void UpdateContactViews(const std::vector<int64_t>& removed, const ContactInfos& changed);
+  static void UpdateGroups(const std::vector<int64_t>& removed, const GroupInfos& changed);
+
+ private:
+  static void ApplyContactViews(const std::set<std::string>& addresses, const Views& views);
+};
+
+}  // namespace qx

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "entity/search_hit.h"
+#include "model/notify/contact_records.h"
+
+namespace qx {
+
+// Any thread.
+std::string GetNamePinyin(const std::string& name);  // in full; a name without Chinese characters is its own
+// The first byte that differs decides: what is not printable ASCII comes first, by the pinyin of the whole names, then
+// letters, digits and the rest. Among names that mix the scripts this is no strict order: sort with stable_sort only.
+bool CompareNamesPinyinLast(const std::string& a, const std::string& b);
+
+// How much a name says that its address does not; the best first.
+enum class NameKind { kNamed, kUserNamed, kBare };
+NameKind GetNameKind(std::string_view name, std::string_view address);
+
+class ContactUtil {
+ public:
+  // CompareNamesPinyinLast, then the address. Any thread.
+  static bool CompareByName(const MatchContactResult& a, const MatchContactResult& b);
+  static void SortByName(std::vector<MatchContactResult>* matches);  // stable
+
+  // Ids of personal contacts that are the same person twice. A wrong merge cannot be undone, so account, name and all
+  // addresses have to agree.
+  static std::vector<std::vector<int64_t>> FindDuplicates(const ContactInfos& contacts);
+  // Moves the contacts of accounts without a contact server into the address book of the cloud account, when there is
+  // one. UI thread.
+  static void ConvertToCloud();
+};
+
+// Reads the contact views of all active accounts again and fills the contacts cache. Calls during a reading lead to one
+// more after it. UI thread.
+void ReloadContactViews();
+// After an enterprise address book has changed. Tells the observers besides.
+void ReloadEnterpriseContacts();
+
+}  // namespace qx

@@ -1,0 +1,114 @@
+#include "model/lookup/mailbox_util.h"
+
+#include <map>
+#include <optional>
+
+#include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace qx {
+namespace {
+
+// By mailbox id; those without unread mail are missing. Empty: the account is gone or cannot be read.
+using Counts = std::optional<std::map<std::string, int64_t>>;
+
+Counts CountUnreadMails(int64_t account, const std::string& outbox) {  // QX_DB
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  std::map<std::string, int64_t> counts;
+  if (!provider || !provider->GetUnreadCounts(&counts)) return std::nullopt;
+  // The folder tree hides an empty outbox, so there every mail counts.
+  if (!outbox.empty()) counts[outbox] = provider->CountMails(outbox);
+  return counts;
+}
+
+// One count at a time for each account. Who asks meanwhile gets a further one.
+class UnreadCounter {
+ public:
+  static UnreadCounter* GetInstance() { return platform::Lazy<UnreadCounter>::Get(); }
+
+  void Count(int64_t account) {
+    const auto [running, is_new] = running_.try_emplace(account, false);
+    if (is_new) {
+      DoCount(account);
+    } else {
+      running->second = true;
+    }
+  }
+
+ private:
+  void DoCount(int64_t account) {
+    const std::string outbox = cache::GetMailboxByType(account, entity::kOutbox).Id;
+    const bool posted = shared::PostTaskForResult(
+        shared::QX_DB, [account, outbox] { return CountUnreadMails(account, outbox); },
+        weak_.Bind([this, account](const Counts& counts) { DidCount(account, counts); }));
+    if (!posted) running_.erase(account);
+  }
+
+  void DidCount(int64_t account, const Counts& counts) {
+    if (std::exchange(running_[account], false)) {
+      DoCount(account);
+    } else {
+      running_.erase(account);
+    }
+    if (!counts) return;
+    for (const entity::Mailbox& mailbox : cache::GetMailboxes(account)) {
+      if (mailbox.Type == entity::kStarred) continue;
+      const auto count = counts->find(mailbox.Id);
+      notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox,
+                                                  count == counts->end() ? 0 : static_cast<int>(count->second));
+    }
+  }
+
+  std::map<int64_t, bool> running_;  // by account: count again afterwards
+  platform::WeakBinder weak_;
+};
+
+}  // namespace
+
+int MailboxUtil::GetMailboxType(int64_t account, const std::string& mailbox) {
+  return cache::GetMailboxById(account, mailbox).Type;
+}
+
+bool MailboxUtil::IsOutgoingMailboxType(int type) {
+  return type == entity::kDrafts || type == entity::kSent || type == entity::kOutbox;
+}
+
+bool MailboxUtil::IsRemindEnabled(const entity::Mailbox& mailbox) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox.account_id);
+  return (!config || config->RemindNewMails) && cache::CanRemind(mailbox) && mailbox.IsRemindOn();
+}
+
+entity::Mailboxes MailboxUtil::GetWatchedMailboxes(int64_t account) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta) return {};
+  if (meta->type == entity::kPop) return cache::SelectMailboxes(account, {entity::kInbox}, true);
+  entity::Mailboxes mailboxes = cache::SelectMailboxes(
+      account, {entity::kDeletedItems, entity::kSpam, entity::kAdvertisements, entity::kStarred}, false);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListableRemoteMailbox(mailbox); });
+  return mailboxes;
+}
+
+std::set<std::string> MailboxUtil::GetStarExcludedMailboxIds(int64_t account) {
+  std::set<std::string> ids;
+  for (const entity::Mailbox& mailbox : cache::SelectMailboxes(
+           account, {entity::kDrafts, entity::kDeletedItems, entity::kSpam, entity::kAdvertisements}, true)) {
+    ids.insert(mailbox.Id);
+  }
+  return ids;
+}
+
+void MailboxUtil::GetMailboxUnreads(int64_t account) {
+  UnreadCounter::GetInstance()->Count(account);
+}
+
+void MailboxUtil::GetMailboxUnreads(const entity::Mailbox& mailbox) {
+  if (!mailbox.Id.empty() && mailbox.Type != entity::kStarred) GetMailboxUnreads(mailbox.account_id);
+}
+
+}  // namespace qx

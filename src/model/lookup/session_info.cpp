@@ -1,0 +1,56 @@
+#include "model/lookup/session_info.h"
+
+#include "model/cache/accounts.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+namespace {
+
+constexpr int kOAuth = 1;  // entity::MailServerConfig::verifyMethod
+
+template <class Info, class Config>
+std::shared_ptr<Info> CreateSessionInfo(const Config& config) {
+  return std::make_shared<Info>(config.host, config.user, config.pass, config.sslType, config.port);
+}
+
+template <class Info, class Config>
+mail::SessionInfoPtr CreateOAuthSessionInfo(const Config& config) {
+  auto info = CreateSessionInfo<Info>(config);
+  if (config.verifyMethod == kOAuth) {
+    info->SetAuthType(mail::kAuthTypeOAuth);
+    info->SetOAuthToken(config.refreshToken);
+  }
+  return info;
+}
+
+}  // namespace
+
+mail::SessionInfoPtr CreateIMAPSessionInfo(const entity::IMAPServerConfig& config) {
+  return CreateOAuthSessionInfo<mail::IMAPSessionInfo>(config);
+}
+
+mail::SessionInfoPtr CreatePOPSessionInfo(const entity::POPServerConfig& config) {
+  return CreateSessionInfo<mail::POPSessionInfo>(config);
+}
+
+mail::SessionInfoPtr CreateSMTPSessionInfo(const entity::SMTPServerConfig& config) {
+  return CreateOAuthSessionInfo<mail::SMTPSessionInfo>(config);
+}
+
+mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& config) {
+  if (config.Type == 2 && config.IMAPServerConfig) return CreateIMAPSessionInfo(*config.IMAPServerConfig);
+  if (config.Type == 3 && config.POPServerConfig) return CreatePOPSessionInfo(*config.POPServerConfig);
+  return nullptr;
+}
+
+mail::SessionInfoPtr CreateReceivingSessionInfo(int64_t account_id) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id);
+  return config ? CreateReceivingSessionInfo(*config) : nullptr;
+}
+
+void AsyncGetSessionInfoFromAccountId(int64_t account_id, std::function<void(const mail::SessionInfoPtr& info)> reply) {
+  shared::PostTaskForResult(
+      shared::QX_MAIN, [account_id] { return CreateReceivingSessionInfo(account_id); }, std::move(reply));
+}
+
+}  // namespace qx

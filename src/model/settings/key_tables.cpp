@@ -1,0 +1,82 @@
+#include "model/settings/key_tables.h"
+
+namespace config {
+
+const ConfigValueMap& GetAppKeyTable() {
+  static const ConfigValueMap keys = {
+      {"AutoRun", true},
+      {"BalloonTipped", false},
+      {"DefaultClient", false},
+      {"EnableGPU", false},
+      {"EnableQuestionnaire", false},
+      {"FloatWindowShowSubject", true},
+      {"FunnyTemplateDeleted", false},
+      {"IsVip", false},
+      {"LockGuidingBubbled", false},
+      {"NewMailFloatWindow", true},
+      {"PlayAudio", true},
+      {"RemoveWebmailAdTail", true},
+      {"TimedMailRemind", true},
+
+      {"MainWindowCloseAction", 0},  // 1: closing the main window ends the client
+      {"SignatureMaxNum", 10},
+      // So many the user may have; 0: any number.
+      {"Aggregations", 30},
+      {"ClassifyRules", 30},
+      {"Templates", 10},
+
+      {"AccountListStatus", ""},
+      {"CalendarPageType", ""},
+      {"CalendarSetting", ""},
+      {"CloudContacts", ""},
+      {"CloudHotkeys", ""},
+      {"CloudInfo", ""},
+      {"CloudMailTemplates_Common", ""},
+      {"CloudMailTemplates_Custom", ""},
+      {"CloudProfiles", ""},
+      {"CloudSignatures", ""},
+      {"DataPath", ""},
+      {"DownloadPageUrl", ""},
+      {"HelpCenterUrl", ""},
+      {"FeedbackAddress", "feedback@brellin.example"},
+      {"HotkeySetting", ""},
+      {"HotmailOAuthSwitchStatus", ""},
+      {"LegalNoticeUrl", "https://www.brellin.example/legal"},
+      {"MacGuidanceSettings", ""},
+      {"OAuthSwitchStatus", ""},
+      {"PrivacyPolicyUrl", "https://www.brellin.example/quorvane/privacy-eu"},
+      {"PromotionRule", ""},
+      {"PromotionSysList", ""},
+      {"ProxyTestHost", ""},
+      {"QQLogin", ""},
+      {"QuestionnaireUrl", ""},
+      {"RecentBrowseFolder", ""},
+      {"SelectSkin", ""},
+      {"SignatureTemplates", ""},
+      {"SkipInstallVersion", ""},
+      {"UpgradeNotesUrl", ""},
+      {"VipExpirationTime", ""},
+
+      // The maker's services, "https://host"; one that is not named is not asked. They are read at the start.
+      {"AppConfigServiceUrl", ""},
+      {"AppTrackServiceUrl", ""},
+      {"ClientApiUrl", ""},
+
+      // Records: see ConfigService::GetRecord.
+      {"SysSetting", ""},
+      {"WindowSizeInfo", ""},
+  };
+  return keys;
+}
+
+const ConfigValueMap& GetAccountKeyTable() {
+  static const ConfigValueMap keys = {
+      {"CloudRules", ""},      {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
+      {"ForwardTemplate", ""}, {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
+      {"SentAutoSaveType", 0}, {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
+      {"WriteTemplate", ""},
+  };
+  return keys;
+}
+
+}  // namespace config

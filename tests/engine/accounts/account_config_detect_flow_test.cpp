@@ -1,0 +1,144 @@
+#include "engine/accounts/account_config_detect_flow.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/base/exit_manager.h"
+#include "platform/base/run_loop.h"
+#include "protocol/base/operation_manager.h"
+#include "shared/thread_manager.h"
+#include "tests/peers/postfix.h"
+
+namespace qx {
+namespace {
+
+using Type = DetectInfo::Type;
+
+class AccountConfigDetectFlowTest : public testing::Test {
+ protected:
+  AccountConfigDetectFlowTest() { server_.AddUser("anna", "secret"); }
+  ~AccountConfigDetectFlowTest() override { mail::AsyncMailOperationManager::Shutdown(); }
+
+  DetectInfo MakeCandidate(Type type, uint16_t port, const std::string& password = "secret") {
+    DetectInfo candidate;
+    candidate.type = type;
+    candidate.host = "127.0.0.1";
+    candidate.port = port;
+    candidate.user = "anna";
+    candidate.pass = password;
+    return candidate;
+  }
+  void Run(AccountConfigDetectFlow* flow, bool detect_smtp) {
+    int answers = 0;
+    flow->Start(detect_smtp, [&](const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account) {
+      ++answers;
+      error_ = error;
+      account_ = std::move(*account);
+    });
+    EXPECT_TRUE(test::RunUntil([&] { return answers > 0; }, 30000));
+    EXPECT_EQ(answers, 1);
+  }
+  void Detect(const std::vector<DetectInfo>& candidates, bool detect_smtp = false) {
+    AccountConfigDetectFlow flow;
+    for (const DetectInfo& candidate : candidates) flow.AddServerConfig(candidate);
+    Run(&flow, detect_smtp);
+  }
+
+  platform::ExitManager exit_manager_;
+  platform::PlainLoop loop_;
+  test::Dovecot server_;
+  shared::ErrorPtr error_;
+  entity::AccountInfo account_;
+};
+
+TEST_F(AccountConfigDetectFlowTest, TheFirstServerOfEachProtocolThatWorksIsTaken) {
+  DetectInfo pop = MakeCandidate(Type::kPOP3, server_.pop3_port());
+  pop.retentionTime = 7;
+  Detect({MakeCandidate(Type::kIMAP, 1), MakeCandidate(Type::kIMAP, server_.imap_port()), MakeCandidate(Type::kIMAP, 2),
+          pop, MakeCandidate(Type::kSMTP, 3), MakeCandidate(Type::kSMTP, 4)});
+  EXPECT_FALSE(error_) << shared::ToText(error_);
+  EXPECT_EQ(account_.meta.type, 2);
+  EXPECT_EQ(account_.config.Type, 2);
+  EXPECT_EQ(account_.config.GetPassword(), "secret");
+  EXPECT_EQ(account_.config.IMAPServerConfig->port, server_.imap_port());
+  EXPECT_EQ(account_.config.POPServerConfig->retentionTime, 7);
+  EXPECT_EQ(account_.config.SMTPServerConfig->port, 3);  // not probed
+
+  Detect({pop});
+  EXPECT_EQ(account_.meta.type, 3);
+}
+
+TEST_F(AccountConfigDetectFlowTest, TheUserLearnsWhatIsWrong) {
+  DetectInfo untrusted = MakeCandidate(Type::kIMAP, server_.imaps_port());
+  untrusted.security = entity::ConnectionSecurity::TLS;
+  const struct {
+    DetectInfo candidate;
+    mail::ErrorCode code;
+    std::string domain, description;
+  } cases[] = {
+      {MakeCandidate(Type::kIMAP, server_.imap_port(), "wrong"), mail::ErrorCode::Authentication, "IMAP Error Domain",
+       "Error Authentication"},
+      {MakeCandidate(Type::kPOP3, server_.pop3_port(), "wrong"), mail::ErrorCode::Authentication, "POP Error Domain",
+       "Error Authentication"},
+      {MakeCandidate(Type::kIMAP, 1), mail::ErrorCode::Connection, "IMAP Error Domain", "Error Connection"},
+      {untrusted, mail::ErrorCode::Certificate, "IMAP Error Domain", "Verify error"},
+  };
+  for (const auto& expected : cases) {
+    SCOPED_TRACE(expected.description);
+    Detect({expected.candidate});
+    EXPECT_EQ(account_.meta.type, 0);
+    ASSERT_TRUE(error_);
+    EXPECT_EQ(mail::CodeOf(error_), expected.code);
+    EXPECT_EQ(error_->domain, expected.domain);
+    EXPECT_EQ(error_->description, expected.description);
+  }
+
+  Detect({});
+  EXPECT_EQ(account_.meta.type, 0);
+  EXPECT_TRUE(error_);
+}
+
+TEST_F(AccountConfigDetectFlowTest, TheServerThatSendsIsProbedOnRequest) {
+  const DetectInfo imap = MakeCandidate(Type::kIMAP, server_.imap_port());
+  Detect({imap, MakeCandidate(Type::kSMTP, 1)}, true);
+  EXPECT_EQ(account_.meta.type, 0);
+  ASSERT_TRUE(error_);
+  EXPECT_EQ(error_->domain, "SMTP Error Domain");
+
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP();
+  const test::Postfix postfix(server_);
+  Detect({imap, MakeCandidate(Type::kSMTP, 1), MakeCandidate(Type::kSMTP, postfix.smtp_port())}, true);
+  EXPECT_FALSE(error_) << shared::ToText(error_);
+  EXPECT_EQ(account_.meta.type, 2);
+  EXPECT_EQ(account_.config.SMTPServerConfig->port, postfix.smtp_port());
+}
+
+TEST_F(AccountConfigDetectFlowTest, PublishedServersNameTheLogin) {
+  ServerConfig servers;
+  servers.imap_server = servers.smtp_server = servers.pop3_server = "127.0.0.1";
+  servers.imap_port = server_.imap_port();
+  servers.imap_account_type = 2;
+  servers.imap_count = servers.pop3_count = 5;
+  servers.smtp_security = entity::ConnectionSecurity::StartTLS;
+  AccountConfigDetectFlow flow;
+  flow.SetAccount("anna@example.org", "secret", &servers);
+  Run(&flow, false);
+  EXPECT_EQ(account_.meta.type, 2);
+  EXPECT_EQ(account_.config.IMAPServerConfig->user, "anna");
+  EXPECT_FALSE(account_.config.POPServerConfig);
+  EXPECT_EQ(account_.config.SMTPServerConfig->user, "anna@example.org");
+  EXPECT_EQ(account_.config.SMTPServerConfig->sslType, entity::ConnectionSecurity::StartTLS);
+  EXPECT_EQ(account_.config.SMTPServerConfig->port, 587);
+}
+
+TEST_F(AccountConfigDetectFlowTest, ACancelledDetectionFindsNothing) {
+  AccountConfigDetectFlow flow;
+  flow.AddServerConfig(MakeCandidate(Type::kIMAP, server_.imap_port()));
+  flow.AddServerConfig(MakeCandidate(Type::kSMTP, 3));
+  shared::PostTaskToCurrentThread([&] { flow.Cancel(); });
+  Run(&flow, false);
+  EXPECT_TRUE(error_);
+  EXPECT_EQ(account_.meta.type, 0);
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,158 @@
+#include "engine/application/application.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include "engine/application/run_modes.h"
+#include "model/settings/application_hooks.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/files/files.h"
+#include "shared/paths.h"
+#include "shared/security.h"
+#include "shared/thread_manager.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+#include "tests/support/test_support.h"
+
+namespace qx {
+namespace {
+
+// A run of the whole client without a desktop; one for each test.
+class ApplicationTest : public testing::Test {
+ protected:
+  ApplicationTest() {
+    setenv("XDG_RUNTIME_DIR", folder_.path().c_str(), 1);
+    setenv("XDG_DATA_HOME", (folder_ / "home").c_str(), 1);  // a start empties the temporary folder there
+    shared::RegisterPathProvider(folder_ / "data");
+    shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+  }
+
+  int Run(Frontend frontend, const std::string& word = "") {
+    const char* words[] = {"quorvane", word.c_str()};
+    platform::CommandLine::Start(word.empty() ? 1 : 2, words);
+    return Application(std::move(frontend)).Run();
+  }
+
+  void AddAccountRow(const std::string& folder) {
+    entity::AccountMeta account;
+    account.data_path = folder;
+    storage::MainStorage* main = storage::MainStorage::GetInstance();
+    ASSERT_TRUE(main->Initialize() && main->account_meta_provider()->Insert(&account));
+    main->Close();
+  }
+
+  const test::TemporaryFolder folder_;
+  const platform::ExitManager exit_manager_;
+};
+
+TEST_F(ApplicationTest, ASettingOutlivesTheEndOfTheSession) {
+  Frontend frontend;
+  frontend.start_ui = [] {
+    config::SetAppString("RecentBrowseFolder", "first");
+    config::GetAppConfigService()->Serialize();
+    config::SetAppString("RecentBrowseFolder", "second");  // while the first is being written
+    kill(getpid(), SIGTERM);
+  };
+  EXPECT_EQ(Run(frontend), 0);
+  ASSERT_TRUE(storage::MainStorage::GetInstance()->Initialize());
+  std::string stored;
+  EXPECT_TRUE(storage::GetAppConfigProvider()->Get("RecentBrowseFolder", &stored));
+  EXPECT_EQ(stored, "second");
+}
+
+TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
+  storage::MainStorage* main = storage::MainStorage::GetInstance();
+  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED"));
+  main->Close();
+  std::string story;
+  ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
+  hooks.start_push_channel = [&](const std::string& id) { story += shared::IsOnThread(shared::QX_MAIL) ? id : "?"; };
+  hooks.quit_migration = [&] { story += " quit"; };
+  hooks.stop_push_channel = [&] { story += shared::IsOnThread(shared::QX_MAIL) ? " stop" : "?"; };
+  Frontend frontend;
+  frontend.start_ui = [&] {
+    story += " window";
+    Application::GetCurrent()->Quit();
+  };
+  EXPECT_EQ(Run(frontend), 0);
+  EXPECT_EQ(story, "STORED window quit stop");
+}
+
+TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
+  platform::CreateFolder(folder_ / "data/contacts.db");
+  std::string reason;
+  Frontend frontend;
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.show_failure = [&](const std::string& text) { reason = text; };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_TRUE(reason.starts_with("无法打开数据库")) << reason;
+}
+
+TEST_F(ApplicationTest, WithoutABrowserNoWindowOpens) {
+  std::string reason;
+  Frontend frontend;
+  frontend.start_browser = [] { return false; };
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.show_failure = [&](const std::string& text) { reason = text; };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_TRUE(reason.contains("浏览器组件")) << reason;
+}
+
+TEST_F(ApplicationTest, DataMovesWhileTheDatabasesAreClosed) {
+  AddAccountRow(folder_ / "li");
+  platform::CreateFolder(folder_ / "new");
+  storage::RelocationInfo info;
+  std::string destination;
+  Frontend frontend;
+  frontend.start_ui = [] { ADD_FAILURE() << "A normal start"; };
+  frontend.show_relocation = [&](const storage::RelocationInfo& found, const std::string& folder) {
+    EXPECT_FALSE(storage::GetAppConfigProvider());
+    info = found;
+    destination = folder;
+    Application::GetCurrent()->Quit();
+  };
+  EXPECT_EQ(Run(frontend, "--relocation-path=" + (folder_ / "new/")), 0);
+  EXPECT_EQ(destination, folder_ / "new");
+  ASSERT_EQ(info.accounts.size(), 1u);
+  EXPECT_EQ(info.accounts[0].folder, folder_ / "li");
+  EXPECT_FALSE(storage::RelocationStorage::GetInstance()->account_meta_provider());
+}
+
+TEST_F(ApplicationTest, DataDoesNotMoveIntoItself) {
+  for (const char* name : {"data/inner", "database", "li/inner"}) platform::CreateFolder(folder_ / name);
+  std::filesystem::create_directory_symlink(folder_ / "li/inner", folder_ / "link");
+  const auto get_destination = [&](const std::string& folder) {
+    platform::CommandLine line("quorvane");
+    line.Append("relocation-path", folder);
+    return GetRelocationDestination(line);
+  };
+  EXPECT_EQ(get_destination(folder_ / "database"), folder_ / "database");
+  for (const std::string& folder :
+       {folder_ / "data/inner", folder_ / "missing", std::string("relative"), std::string("/dev/shm"), std::string()}) {
+    EXPECT_EQ(get_destination(folder), "") << folder;
+  }
+  storage::RelocationInfo info;
+  EXPECT_FALSE(CanRelocate(info, folder_ / "database"));
+  info.accounts = {{1, folder_ / "li"}};
+  EXPECT_TRUE(CanRelocate(info, folder_ / "database"));
+  EXPECT_FALSE(CanRelocate(info, folder_ / "li"));
+  EXPECT_FALSE(CanRelocate(info, get_destination(folder_ / "link")));
+}
+
+TEST(DBOptimizationTest, IsNamedBySwitches) {
+  const auto get = [](const std::string& words) -> std::string {
+    const auto job = GetDBOptimization(platform::CommandLine::Parse("quorvane " + words));
+    return job ? std::to_string(job->kind) + job->value : "";
+  };
+  EXPECT_EQ(get("--account-db-optimization=7 --db-optimization"), "0");
+  EXPECT_EQ(get("--account-db-optimization=7"), "17");
+  EXPECT_EQ(get("--especial-db-optimization=x"), "2x");
+  EXPECT_EQ(get("--account-db-optimization"), "");
+  EXPECT_EQ(get("--auto-run"), "");
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,104 @@
+#include "engine/application/startup_state.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/notify/delegates.h"
+#include "model/settings/application_hooks.h"
+#include "platform/base/time.h"
+#include "protocol/cloud/token_registry.h"
+#include "shared/version.h"
+#include "storage/app/app_config_provider.h"
+#include "tests/engine_harness/client.h"
+
+namespace qx {
+namespace {
+
+// "tavik,qun,own,common,"
+std::string GetTokens() {
+  protocol::TokenRegistry* const registry = protocol::TokenRegistry::GetInstance();
+  std::string tokens;
+  for (const protocol::CloudCommandService* service :
+       {registry->GetTavikService(), registry->GetQunService(), registry->GetProvider(0), registry->GetProvider(1)}) {
+    tokens += service->GetContext()->token + ",";
+  }
+  return tokens;
+}
+
+class StartupWorksTest : public testing::Test {
+ protected:
+  std::function<void()> Record(const std::string& name) {
+    return [this, name] { story_ += name + " "; };
+  }
+
+  const std::string common_token_ = "COMMON_TOKEN_e8d61c04-5b3f-4e97-9c1a-0f6b5d2e7a49";
+  const test::TemporaryFolder profile_;
+  std::string story_;
+};
+
+TEST_F(StartupWorksTest, EveryOwnerIsCalledInItsTurn) {
+  test::Client client(profile_.path());
+  cache::GetAppCloudCache()->SetBinding(1, {"13800000000"});
+  cache::GetAppCloudCache()->SetCloudToken("mine");
+  CloudPushHandlers pushed;
+  ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
+  hooks.set_cloud_push_handlers = [&](CloudPushHandlers handlers) { pushed = std::move(handlers); };
+  hooks.sync_cloud_settings = Record("settings");
+  hooks.after_cloud_login = [&] { story_ += GetTokens() + " "; };
+  hooks.create_page_loader = Record("pages");
+  hooks.schedule_update = Record("update");
+  hooks.sync_calendars = [&](int64_t account) { story_ += "calendars" + std::to_string(account) + " "; };
+  hooks.generate_alerts = Record("alerts");
+  hooks.start_reminders = Record("reminders");
+  hooks.sync_promotion_rules = Record("rules");
+  hooks.sync_promotion_system_list = Record("list");
+  hooks.reload_signatures = Record("signatures");
+  hooks.load_mail_templates = [&](int kind) { story_ += "templates" + std::to_string(kind) + " "; };
+  hooks.query_store_config = Record("store");
+  const int64_t begin = platform::TicksMs();
+  client.StartBackgroundWorks();
+  EXPECT_EQ(std::exchange(story_, ""),
+            "mine,mine,mine," + common_token_ +
+                ", pages update calendars-1 rules list signatures templates0 templates1 store ");
+  EXPECT_TRUE(test::RunUntil([&] { return !story_.empty(); }, 60000));
+  EXPECT_GE(platform::TicksMs() - begin, 4900);
+  EXPECT_EQ(std::exchange(story_, ""), "alerts reminders ");
+
+  notify::CloudNotificationDelegate observer;
+  observer.related_emails_removed = [&](const std::vector<std::string>& emails) { story_ += emails.at(0) + " "; };
+  pushed.deleted_emails({"li@example.com"});
+  pushed.global_settings({});
+  pushed.account_settings({});
+  EXPECT_EQ(story_, "li@example.com settings settings ");
+}
+
+TEST_F(StartupWorksTest, WithoutACloudAccountThereIsOnlyTheCommonToken) {
+  test::Client client(profile_.path());
+  ApplicationHooks::GetInstance()->after_cloud_login = Record("login");
+  client.StartBackgroundWorks();
+  EXPECT_EQ(story_, "");
+  EXPECT_EQ(GetTokens(), ",,," + common_token_ + ",");
+  protocol::TokenRegistry* const registry = protocol::TokenRegistry::GetInstance();
+  const cloud::CloudContext* const context = registry->GetProvider(1)->GetContext();
+  EXPECT_EQ(context->device_id, shared::ClientId::GetInstance()->Get());
+  EXPECT_EQ(context->version_number + " " + context->app_id, "10020030004 10");
+  EXPECT_FALSE(registry->GetProvider(2) || registry->GetProvider(-1));
+}
+
+TEST_F(StartupWorksTest, AnImportThatHasNotFinishedIsPending) {
+  const std::pair<const char*, bool> cases[] = {
+      {R"({"appPath":"/old","currentMigrationType":8})", true},
+      {R"({"appPath":"/old","currentMigrationType":10})", false},
+      {R"({"appPath":"","currentMigrationType":0})", false},
+      {"broken", false},
+  };
+  auto client = std::make_unique<test::Client>(profile_.path());
+  EXPECT_FALSE(StartupState::GetInstance()->migration_pending);
+  for (const auto& stored : cases) {
+    EXPECT_TRUE(client->OnDb([&] { return storage::GetAppConfigProvider()->SetMigrationContext(stored.first); }));
+    client.reset();
+    client = std::make_unique<test::Client>(profile_.path());
+    EXPECT_EQ(StartupState::GetInstance()->migration_pending, stored.second) << stored.first;
+  }
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,91 @@
+#include "engine/arrival/poll_notification.h"
+
+#include <map>
+
+#include "engine/accounts/account_life_span.h"
+#include "engine/arrival/push_service_imap.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/application_hooks.h"
+#include "tests/engine_harness/client.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+
+class PollNotificationTest : public testing::Test {
+ protected:
+  PollNotificationTest() { server_.AddUser(kUser, "secret"); }
+  void Deliver(const std::string& folder, const std::string& subject) {
+    server_.Deliver(kUser, folder,
+                    "From: bert@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" + subject +
+                        "@example.org>\r\nDate: Mon, 5 Jan 2026 10:00:00 +0000\r\n\r\nHello\r\n");
+  }
+  void Start() {
+    client_.reset();
+    client_ = std::make_unique<test::Client>(profile_.path());
+    client_->StartBackgroundWorks();
+  }
+  bool ComesIn(int64_t account, const std::string& mailbox, size_t count) {
+    return test::RunUntil([&] { return client_->ReadStoredMails(account, mailbox).size() == count; }, 30000);
+  }
+
+  const test::TemporaryFolder profile_;
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+};
+
+TEST_F(PollNotificationTest, MailsComeInWithoutBeingAskedFor) {
+  for (int i = 0; i < 120; ++i) Deliver("INBOX", std::to_string(i));  // more than a page
+  Deliver("Work", "a");
+  Start();
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  EXPECT_TRUE(ComesIn(account, "Work", 1));
+  EXPECT_TRUE(ComesIn(account, "INBOX", 120));
+  Deliver("INBOX", "pushed");
+  EXPECT_TRUE(ComesIn(account, "INBOX", 121));
+
+  client_.reset();
+  Deliver("Work", "b");
+  Start();
+  EXPECT_TRUE(ComesIn(account, "Work", 2));
+
+  const auto removed = client_->Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoRemove(account, true, removed);
+  EXPECT_TRUE(std::get<0>(removed.Wait()));
+  EXPECT_FALSE(PushServiceIMAP::GetInstance()->IsRegistered(account));
+}
+
+// As after a weekend in which the computer slept: the client hears of all of them at once.
+TEST_F(PollNotificationTest, MoreNewMailsThanAPageLeaveNoGap) {
+  Deliver("INBOX", "old");
+  Deliver("Work", "last");
+  Start();
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_TRUE(test::RunUntil(
+      [&] {  // by now the inbox was brought home
+        const entity::MailMetas mails = client_->ReadStoredMails(account, "Work");
+        return !mails.empty() && mails[0]->Summary;
+      },
+      30000));
+  for (int i = 0; i < 130; ++i) Deliver("INBOX", std::to_string(i));
+  ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, {});
+  EXPECT_TRUE(ComesIn(account, "INBOX", 131));
+}
+
+TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
+  Start();
+  int64_t related = 0;
+  ApplicationHooks::GetInstance()->after_add_account = [&](const entity::AccountMeta& added) { related = added.id; };
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  EXPECT_TRUE(test::RunUntil([&] { return related == account; }));
+  client_.reset();
+  Deliver("INBOX", "a");
+  Start();
+  EXPECT_TRUE(ComesIn(account, "1", 1));
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,179 @@
+#include <gtest/gtest.h>
+
+#include "engine/accounts/account_life_span.h"
+#include "engine/cloud/cloud_groups.h"
+#include "engine/lock/shortcut_manager.h"
+#include "engine/rules/filter_manager.h"
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_manage_rules_cache.h"
+#include "model/lookup/account_config_util.h"
+#include "model/settings/config_service_manager.h"
+#include "tests/engine/offline_account.h"
+
+namespace cache {
+namespace {
+
+using enum AccountCloudCache::Item;
+using shared::JsonRead;
+
+struct Requests final : qx::CloudSettingsRequester {
+  void Download(int64_t, int kind, const std::string&, const std::string& tag) override { downloads[kind] = tag; }
+  void Upload(int64_t, int kind, const std::string& to, const std::string& payload, const std::string&) override {
+    uploads[kind] = payload;
+    address = to;
+  }
+  std::map<int, std::string> downloads, uploads;
+  std::string address;
+};
+
+class CloudCachesTest : public testing::Test {
+ protected:
+  CloudCachesTest() {
+    Restart();
+    account_ = test::AddOfflineAccount(&*client_);
+  }
+  void Restart() {
+    client_.reset();
+    client_.emplace(profile_.path());
+  }
+  AccountCloudCache* Cloud() { return GetAccountCloudCache(account_); }
+  qx::AccountCloudGroups Groups() const { return qx::AccountCloudGroups(account_); }
+  Requests Exchange() {
+    Requests requests;
+    Groups().RequestDownloads(&requests);
+    Groups().RequestRuleDownloads(&requests);
+    Groups().UploadChanges(&requests);
+    Groups().UploadRules(&requests);
+    return requests;
+  }
+
+  const test::TemporaryFolder profile_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(CloudCachesTest, AChangeIsUploadedAfterARestartAndWinsUntilThen) {
+  GetAppCloudCache()->AddRelateEmails({"Anna@Example.org"});
+  storage::AccountConfigUtil::UpdateSignatureInfo(account_, "mine", {.mark_cloud = true});
+  Restart();
+  const shared::Json theirs = JsonRead(R"({"signatureId":"theirs"})");
+  Groups().Apply(kSignature, theirs, "1");
+  const Requests first = Exchange();
+  EXPECT_EQ(first.uploads, (std::map<int, std::string>{{kSignature, R"({"signatureId":"mine"})"}}));
+  EXPECT_EQ(first.address, "Anna@Example.org");
+  EXPECT_FALSE(first.downloads.contains(kSignature));
+
+  Cloud()->MarkChanged(kSignature);  // while it is on its way
+  Cloud()->SetTag(kSignature, "2");
+  EXPECT_EQ(Exchange().uploads.size(), 1u);
+  Cloud()->SetTag(kSignature, "3");
+  Restart();
+  EXPECT_EQ(Exchange().downloads.at(kSignature), "3");
+  Groups().Apply(kSignature, theirs, "4");
+  EXPECT_EQ(GetAccountConfig(account_)->SignatureInfo, "theirs");
+  EXPECT_TRUE(Exchange().uploads.empty());
+}
+
+TEST_F(CloudCachesTest, TheSenderNameOfTheCloudIsUsedAndAnAccountThatComesBackAsksAnew) {
+  Groups().Apply(kSenderName, JsonRead(R"({"senderName":"Anna Li"})"), "1");
+  const auto removed = client_->Expect<std::function<void(bool)>>(),
+             activated = client_->Expect<std::function<void(bool)>>();
+  qx::AccountLifeSpan::DoRemove(account_, false, removed);
+  removed.Wait();
+  qx::AccountLifeSpan::DoActive(account_, activated);
+  ASSERT_TRUE(std::get<0>(activated.Wait()));
+  const auto settings = GetAccountConfig(account_)->WebMailSettings;
+  ASSERT_TRUE(settings && settings->senders.size() == 1);
+  EXPECT_EQ(settings->senders[0].address.name, "Anna Li");
+  EXPECT_EQ(Exchange().downloads.at(kSenderName), "");
+}
+
+TEST_F(CloudCachesTest, WhatIsInvalidIsAskedForAgainAndWhatTheCloudLacksIsSent) {
+  storage::AccountConfigUtil::UpdateAccountName(account_, "Work");
+  Groups().Apply(kProfiles, JsonRead("{}"), "1");
+  for (const int item : {kNoticeFolders, kImapMapping, kManageRules, kClassifyRules}) {
+    Groups().Apply(item, JsonRead(R"({"data":7})"), "1");
+    EXPECT_EQ(Cloud()->GetSyncTag(item), "") << item;
+  }
+  EXPECT_EQ(Exchange().uploads, (std::map<int, std::string>{{kProfiles, R"({"alias":"Work"})"}}));
+}
+
+TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
+  const auto make_rules = [](int count) {
+    shared::Json::Array rules;
+    for (int i = 0; i < count; ++i) rules.emplace_back(shared::Json::Object{{"Type", 1}, {"Value", std::to_string(i)}});
+    return shared::Json(shared::Json::Object{{"data", rules}});
+  };
+  const struct {
+    const char *local_tag, *server_tag;
+    bool changed;
+    int local, server, kept;
+    bool uploads;
+  } cases[] = {
+      {"", "s", false, 3, 2, 3, true}, {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
+      {"l", "s", true, 3, 3, 3, true}, {"", "", false, 5, 0, 5, true},   {"l", "l", false, 1, 2, 1, false},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    Cloud()->Reset();
+    Cloud()->SetTag(kManageRules, test.local_tag);
+    if (test.changed) Cloud()->MarkChanged(kManageRules);
+    GetMailManageRulesCache(account_)->LoadFromJson(make_rules(test.local));
+    Groups().Apply(kManageRules, test.server ? make_rules(test.server) : shared::Json(), test.server_tag);
+    EXPECT_EQ(GetMailManageRulesCache(account_)->Count(), test.kept);
+    EXPECT_EQ(Exchange().uploads.contains(kManageRules), test.uploads);
+  }
+}
+
+TEST_F(CloudCachesTest, MailRulesTravelWithoutTheirVerdict) {
+  qx::FilterManager* const manager = qx::FilterManager::GetInstance();
+  qx::FilterManager::Rules rules(1);
+  rules[0].conditions = {{.type = 3, .value = "invoice"}};
+  rules[0].operations = {{.type = 3, .value = "Not here"}};
+  rules[0].invalid = true;
+  manager->set_rules(account_, rules);
+  Cloud()->MarkChanged(kClassifyRules);
+  const std::string sent = Exchange().uploads.at(kClassifyRules);
+  EXPECT_FALSE(sent.contains("invalid")) << sent;
+  Cloud()->SetTag(kClassifyRules, "1");
+  manager->set_rules(account_, {});
+  Groups().Apply(kClassifyRules, JsonRead(sent), "2");
+  rules = manager->GetRules(account_);
+  ASSERT_EQ(rules.size(), 1u);
+  EXPECT_EQ(rules[0].conditions.at(0).value, "invoice");
+  EXPECT_TRUE(rules[0].invalid);  // found out here
+}
+
+TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {
+  GetAppCloudCache()->SetCloudToken("the token");
+  GetAppCloudCache()->SetBinding(2, {"old", "Anna", "picture"});
+  GetAppCloudCache()->ApplyCloudInfo({.sync_tag = "1", .bindings = {{2, {"new", "An"}}}, .relate_emails = {"a@b.c"}});
+  GetAppCloudCache()->AddRelateEmails({"a@b.c", "A@b.c"});
+  qx::AppCloudGroups::ApplyHotkeys(JsonRead(R"({"ShowMainWindow":0,"WriteMail":116})"), "h");
+  GetAppCloudCache()->SetProfileField(AppCloudCache::kCompany, "Firm");
+  EXPECT_FALSE(config::GetAppString("CloudInfo").contains("the token"));
+  Restart();
+  AppCloudCache* cloud = GetAppCloudCache();
+  EXPECT_EQ(cloud->GetCloudToken(), "the token");
+  EXPECT_EQ(cloud->GetBinding(2).openid + cloud->GetBinding(2).avatar_url, "newpicture");
+  EXPECT_EQ(cloud->GetRelateEmails(), (std::vector<std::string>{"a@b.c", "A@b.c"}));
+  EXPECT_EQ(qx::ShortcutManager::GetInstance()->GetHotkeyText(qx::kShortcutWriteMail), "F5");
+  cloud->ApplyProfile(JsonRead(R"({"company":"Other"})"), "p");
+  Requests requests;
+  qx::AppCloudGroups::RequestDownloads(&requests);
+  qx::AppCloudGroups::UploadChanges(&requests);
+  EXPECT_EQ(requests.downloads, (std::map<int, std::string>{{0, "1"}, {1, "h"}}));
+  EXPECT_TRUE(requests.uploads.size() == 1 && requests.uploads[2].contains("Firm"));
+
+  cloud->Clear();
+  Restart();
+  cloud = GetAppCloudCache();
+  EXPECT_FALSE(cloud->HasAnyBinding());
+  EXPECT_EQ(cloud->GetCloudToken() + cloud->GetProfile().company + cloud->GetSyncTag(1), "");
+}
+
+}  // namespace
+}  // namespace cache

@@ -1,0 +1,259 @@
+#include <map>
+
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/sending/mail_send_service.h"
+#include "engine/server_ids/rebind_mailbox_flow.h"
+#include "engine/uplink/uplink_service.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sent_mail.h"
+#include "tests/engine/folders/uplink_fixture.h"
+#include "tests/peers/imap_relay.h"
+
+namespace qx {
+namespace {
+
+// Folders are renamed or rebuilt while changes of their mails wait.
+class GoneFoldersTest : public UplinkFixture {
+ protected:
+  ~GoneFoldersTest() override {
+    relay_.Repair();
+    client_.reset();
+  }
+  void StartWithOldFolder(const std::string& subjects) {
+    server_.Deliver(kUser, "Old", MakeMessage("o"));
+    Start(subjects, relay_.port());
+    SyncFolderList();
+    List("Old");
+  }
+  // Until the relay is repaired, what the user does next waits behind a star.
+  void HoldUpQueue() {
+    relay_.Arm({.command = "UID STORE", .late = true});
+    Change("Work", "w", "star");
+    ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  }
+
+  // As another client does it.
+  template <class Operation>
+  void RunElsewhere(const std::function<void(Operation&)>& describe) {
+    const auto operation = std::make_shared<Operation>(CreateReceivingSessionInfo(account_), 3);
+    describe(*operation);
+    const auto done = client_->Expect<typename Operation::Callback>();
+    operation->SetCallback(done);
+    mail::GetIMAPOperationManager()->Add(operation);
+    EXPECT_FALSE(std::get<0>(done.Wait()));
+  }
+  void RenameElsewhere(const std::string& from, const std::string& to) {
+    RunElsewhere<mail::IMAPFolderOperation>([&](auto& operation) {
+      operation.SetOperationKind(mail::FolderKind::Rename);
+      operation.SetFolders({from, to});
+    });
+  }
+  void MoveElsewhere(const std::string& from, uint32_t uid, const std::string& to) {
+    RunElsewhere<mail::IMAPMessagesOperation>([&](auto& operation) {
+      operation.SetFolder(from);
+      operation.SetOperationKind(mail::MessagesKind::Move);
+      operation.SetIndexes(shared::IndexSet::CreateWithIndex(uid));
+      operation.SetDestination(to);
+    });
+  }
+
+  void SyncFolderList() {
+    const auto synced = client_->Expect<SyncFoldersCallback>();
+    SyncFolders(account_, 2, synced);
+    synced.Wait();
+  }
+  void ExpectOnBothSides(const std::map<std::string, std::string>& folders) {
+    for (const auto& [folder, mails] : folders) {
+      const auto done = client_->Expect<DoneCallback>();
+      FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
+                                                                          {.done = done});
+      done.Wait();
+    }
+    EXPECT_TRUE(IsReplayed());
+    for (const auto& [folder, mails] : folders) {
+      List(folder);
+      EXPECT_EQ(OnServer(folder), mails) << folder;
+      EXPECT_EQ(Stored(folder), mails) << folder;
+    }
+  }
+
+  test::IMAPRelay relay_{server_.imap_port()};
+};
+
+TEST_F(GoneFoldersTest, AMailOnItsWayToAGoneFolderIsNotTakenForTheOnlyCopy) {
+  StartWithOldFolder("ab");
+  HoldUpQueue();
+  Change("INBOX", "a", "Old");
+  Change("INBOX", "b", "Old");
+  RenameElsewhere("Old", "New");
+  MoveElsewhere("INBOX", 1, "Trash");
+  SyncFolderList();
+  EXPECT_EQ(Stored("Old"), "a b");
+  relay_.Repair();
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "b"}, {"Trash", "a"}});
+}
+
+TEST_F(GoneFoldersTest, NoMailIsGivenBackToAFolderThatIsOnlyHere) {
+  StartWithOldFolder("a");
+  HoldUpQueue();
+  Change("Old", "o", "Work");
+  Change("INBOX", "a", "Old");
+  RenameElsewhere("Old", "New");
+  SyncFolderList();
+  relay_.Repair();
+  Replay();
+  EXPECT_EQ(Stored("Old"), "a");
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "a"}, {"Work", "w*."}});
+}
+
+TEST_F(GoneFoldersTest, AnImportedMailOutlivesARefusedMoveAndItsFolder) {
+  StartWithOldFolder("");
+  const int64_t mail = client_->ReadStoredMails(account_, "Old").at(0)->LocalId;
+  client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetImported({mail}, 3); });
+  RenameElsewhere("Old", "New");
+  Change("Old", "o", "Work");
+  EXPECT_TRUE(IsReplayed());
+  SyncFolderList();
+  EXPECT_EQ(Stored("Old"), "o");
+}
+
+TEST_F(GoneFoldersTest, WhatIsDoneDuringARenamingArrives) {
+  server_.Deliver(kUser, "Old", MakeMessage("p"));
+  StartWithOldFolder("a");
+  relay_.Arm({.command = "RENAME", .late = true});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  const entity::MailMetas shown = client_->ReadStoredMails(account_, "Old");
+  Change("Old", "o", "star");
+  Change("INBOX", "a", "Old");
+  EXPECT_EQ(OnServer("New"), "o p");  // time enough for them to be refused
+  relay_.Repair();
+  renamed.Wait();
+  // By a list that still shows the old name.
+  const entity::MailMetaPtr p = *std::ranges::find(shown, "p", &entity::MailMeta::Subject);
+  SyncUplinkService().QueueStar(
+      account_, 2, {storage::MakeMoveSyncInfo({account_, entity::kImap}, p->LocalId, p->RemoteId, "Old", "Work")});
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "a o*"}, {"Work", "p w."}});
+}
+
+TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
+  StartWithOldFolder("abcd");
+  MoveElsewhere("INBOX", 1, "Trash");
+  MoveElsewhere("INBOX", 2, "Trash");
+  MoveElsewhere("INBOX", 3, "Work");
+  server_.Stop();
+  for (const char* const subject : {"a", "b", "c", "d"}) Change("INBOX", subject, "Work");
+  Change("Work", "b", "Old");
+  Change("Work", "c", "star");
+  Replay();
+  server_.RebuildFolder(kUser, "INBOX");
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides({{"INBOX", ""}, {"Old", "o"}, {"Trash", "a b"}, {"Work", "c* d w."}});
+}
+
+// As a rebuilding leaves a change that was on its way just then, and a renaming the rest of a chain of moves.
+TEST_F(GoneFoldersTest, NoChangeWaitsForEverForItsMail) {
+  StartWithOldFolder("abc");
+  MoveElsewhere("INBOX", 1, "Trash");
+  server_.Stop();
+  Change("INBOX", "a", "delete");
+  Change("INBOX", "b", "Work");
+  Change("Work", "b", "Old");
+  Change("INBOX", "c", "Work");
+  Replay();
+  ASSERT_TRUE(client_->OnDb([this] {
+    storage::SyncProvider* const queue = storage::GetSyncProvider(account_);
+    std::vector<entity::SyncInfo> changes;
+    if (!queue->ForgetRemoteIds("INBOX") || !queue->ReadAll(&changes) || changes.size() != 4) return false;
+    changes[1].Mailbox = "Gone";
+    return queue->UpdatePlace(changes[1]);
+  }));
+  Restart();
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides({{"INBOX", "b"}, {"Old", "o"}, {"Trash", "a"}, {"Work", "c w."}});
+}
+
+TEST_F(GoneFoldersTest, AChangeWaitsForASentMailThatTheServerHasYetToGet) {
+  StartWithOldFolder("");
+  auto sent = std::make_shared<entity::MailMeta>();
+  sent->Mailbox = "Work";
+  sent->RemoteId = "-1";
+  sent->Subject = "s";
+  sent->SentId = "1";
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({sent}); }));
+  Change("Work", "s", "star");
+  Replay();
+  List("Work");
+  Replay();
+  server_.Deliver(kUser, "Work", "X-CUSTOM-QUOR-VANE-SENT-ID: 1\r\n" + MakeMessage("s"));
+  List("Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "s* w.");
+}
+
+TEST_F(GoneFoldersTest, ADraftThatTheServerRefusedOutlivesItsMove) {
+  server_.Deliver(kUser, "Drafts", MakeMessage("x"));
+  StartWithOldFolder("");
+  const auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_id = account_;
+  mail->meta->account_kind = entity::kImap;
+  mail->meta->Subject = "d";
+  mail->meta->Froms.mail = kUser;
+  mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+  mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
+  relay_.Arm({.command = "APPEND \"Drafts\"", .runs_as = "APPEND \"Nowhere\"", .late = true});
+  SaveDraft(false, mail, {}, client_->Expect<WriteMailCallback>());
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  Change("Drafts", "d", "Work");
+  relay_.Repair();
+  EXPECT_TRUE(IsReplayed());
+  const auto bound = client_->Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(cache::GetMailboxById(account_, "Work"), 2, bound);
+  bound.Wait();
+  EXPECT_EQ(OnServer("Work"), "w.");
+  EXPECT_EQ(Stored("Work"), "d. w.");
+}
+
+TEST_F(GoneFoldersTest, AMailThatWasSentLongAgoHoldsUpNothing) {
+  server_.Deliver(kUser, "INBOX", "X-CUSTOM-QUOR-VANE-SENT-ID: 1\r\n" + MakeMessage("s"));
+  StartWithOldFolder("a");
+  server_.Stop();
+  Change("INBOX", "s", "delete");
+  Change("INBOX", "a", "star");
+  Replay();
+  ASSERT_TRUE(client_->OnDb([this] {
+    return storage::GetMailMetaProvider(account_)->ForgetRemoteIds("INBOX") &&
+           storage::GetSyncProvider(account_)->ForgetRemoteIds("INBOX");
+  }));
+  Restart();
+  server_.Start();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX"), "a*");
+}
+
+TEST_F(GoneFoldersTest, AStarDoesNotKeepASentMailFromBeingUploaded) {
+  server_.Deliver(kUser, "Sent", MakeMessage("x"));
+  StartWithOldFolder("");
+  auto sent = std::make_shared<entity::MailMeta>();
+  sent->Mailbox = "Sent";
+  sent->RemoteId = "-1";
+  sent->Subject = "s";
+  sent->SentId = "1";
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({sent}); }));
+  Change("Sent", "s", "star");
+  EXPECT_EQ(client_->OnDb([&] { return storage::FindUnsavedSentMails(storage::GetAccountStorage(account_)).size(); }),
+            1u);
+}
+
+}  // namespace
+}  // namespace qx

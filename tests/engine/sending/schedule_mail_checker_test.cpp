@@ -1,0 +1,161 @@
+#include "engine/sending/schedule_mail_checker.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/downlink/downlink_service.h"
+#include "engine/lock/app_locker.h"
+#include "engine/sending/mail_send_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/engine/offline_account.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+constexpr int64_t kHourMs = 3'600'000;
+
+class ScheduleMailCheckerTest : public testing::Test {
+ protected:
+  ~ScheduleMailCheckerTest() override { platform::SetClockForTests(std::nullopt); }
+
+  static ScheduleMailChecker* Checker() { return ScheduleMailChecker::GetInstance(); }
+  void Restart() {
+    client_.reset();
+    client_.emplace(profile_.path());
+    test::AwaitDatabase(&*client_);
+  }
+  // hours 0: without a delivery time.
+  int64_t Save(const std::string& subject, int hours, int64_t draft = 0) {
+    const auto mail = test::MakeIMAPMail(account_, subject);
+    mail->meta->SetScheduleDelivery(hours != 0);
+    mail->meta->OrigDate = start_ + hours * kHourMs;
+    const auto saved = client_->Expect<WriteMailCallback>();
+    SaveDraft(false, mail, {.draft = {account_, draft}}, saved);
+    return std::get<0>(saved.Wait())->meta->LocalId;
+  }
+  bool IsStored(int64_t mail) {
+    entity::MailMetaPtr meta;
+    return client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->GetMailMeta(mail, &meta) && meta; });
+  }
+  std::string MoveTo(int64_t mail, const std::string& mailbox) {  // where it was
+    return client_->OnDb([&] {
+      entity::MailMetaPtr stored;
+      EXPECT_TRUE(storage::GetMailMetaProvider(account_)->GetMailMeta(mail, &stored));
+      entity::MailMeta moved = *stored;
+      moved.Mailbox = mailbox;
+      EXPECT_TRUE(storage::GetMailMetaProvider(account_)->UpdateMailMeta(moved));
+      return stored->Mailbox;
+    });
+  }
+  void TickAfter(int hours) {
+    platform::SetClockForTests(start_ + hours * kHourMs);
+    Checker()->Tick();
+    // Confirmed, loaded, put into the outbox.
+    for (int step = 0; step < 3; ++step) test::AwaitDatabase(&*client_);
+  }
+  void ExpectLastSent(size_t count, const std::string& subject) {
+    ASSERT_TRUE(test::RunUntil([&] { return postfix_->sink().mails().size() >= count; }, 30000));
+    const auto mails = postfix_->sink().mails();
+    EXPECT_TRUE(mails.size() == count && mails.back().data.contains("Subject: " + subject)) << subject;
+  }
+
+  const int64_t start_ = platform::NowMs();
+  const test::TemporaryFolder profile_;
+  test::Dovecot server_;
+  std::optional<test::Postfix> postfix_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  server_.AddUser(kUser, "secret");
+  postfix_.emplace(server_);
+  Restart();
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  Save("due", 1);
+  Restart();
+  const int64_t edited = Save("edited", 1), later = Save("later", 3, Save("later", 1));
+  const int64_t plain = Save("plain", 0, Save("plain", 1)), deleted = Save("deleted", 1);
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account_)->RecycleMails({deleted}); }));
+  Checker()->Suspend(account_, edited);
+  TickAfter(1);
+  ExpectLastSent(1, "due");
+  EXPECT_TRUE(IsStored(edited) && IsStored(later) && IsStored(plain));
+  EXPECT_FALSE(Checker()->IsEmpty());
+
+  Checker()->Resume(account_, edited);
+  TickAfter(2);
+  ExpectLastSent(2, "edited");
+  TickAfter(3);
+  ExpectLastSent(3, "later");
+  EXPECT_TRUE(Checker()->IsEmpty());
+}
+
+TEST_F(ScheduleMailCheckerTest, ADraftThatIsPutBackKeepsItsTimeThroughRestartAndSynchronisation) {
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  server_.AddUser(kUser, "secret");
+  postfix_.emplace(server_);
+  Restart();
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t mail = Save("back", 1);
+  const std::string drafts = MoveTo(mail, "Trash");
+  Restart();
+  EXPECT_TRUE(Checker()->IsEmpty());
+  MoveTo(mail, drafts);
+  const auto synced = client_->Expect<DoneCallback>();
+  SyncDownlinkMails(cache::GetMailboxById(account_, drafts), 2, synced);
+  ASSERT_FALSE(std::get<0>(synced.Wait()));
+  platform::SetClockForTests(start_ + kHourMs);
+  EXPECT_FALSE(Checker()->IsEmpty());  // due, and not sent yet
+  TickAfter(1);
+  ExpectLastSent(1, "back");
+}
+
+TEST_F(ScheduleMailCheckerTest, AMissedMailIsToldWhenSomebodyCanHearIt) {
+  Restart();
+  account_ = test::AddOfflineAccount(&*client_);
+  const int64_t missed = Save("missed", 1);
+  MoveTo(Save("thrown away", 1), "Trash");
+  platform::SetClockForTests(start_ + 2 * kHourMs);
+  Restart();  // a run without a window
+  TickAfter(2);
+  std::vector<entity::MailKey> told;
+  for (const bool unlocks : {false, true}) {
+    Restart();
+    AppLocker* locker = AppLocker::GetInstance();
+    locker->SetDesktop({.show_unlock_window = [] {}});
+    locker->EnableLock("1234");
+    ASSERT_TRUE(locker->Start());
+    Checker()->SetOutdatedCallback([&](const auto& mails) { told = mails; });
+    EXPECT_TRUE(told.empty());
+    if (unlocks) locker->Unlock("1234", nullptr);
+    TickAfter(2);
+  }
+  EXPECT_EQ(told, std::vector<entity::MailKey>(1, {account_, missed}));
+  EXPECT_TRUE(IsStored(missed));
+}
+
+TEST_F(ScheduleMailCheckerTest, AMailThatMissedItsTimeStaysADraftAndIsToldOnce) {
+  Restart();
+  account_ = test::AddOfflineAccount(&*client_);
+  const int64_t missed = Save("missed", 1);
+  Save("waiting", 5);
+  for (const size_t expected : {1, 0}) {
+    platform::SetClockForTests(start_ + 2 * kHourMs);
+    Restart();
+    std::vector<entity::MailKey> told;
+    Checker()->SetOutdatedCallback([&](const auto& mails) { told = mails; });
+    TickAfter(2);
+    EXPECT_EQ(told, std::vector<entity::MailKey>(expected, {account_, missed}));
+    EXPECT_TRUE(IsStored(missed));
+    EXPECT_FALSE(Checker()->IsEmpty());
+  }
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,64 @@
+#include "engine/uplink/sync_uplink_import_mail_flow.h"
+
+#include "engine/frame/flow_manager.h"
+#include "entity/migration_context.h"
+#include "model/cache/accounts.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/engine/folders/uplink_fixture.h"
+#include "tests/engine/offline_account.h"
+
+namespace qx {
+namespace {
+
+class SyncUplinkImportMailFlowTest : public UplinkFixture {
+ protected:
+  void Import(const std::string& mailbox, const std::string& subject, bool starred) {
+    auto mail = std::make_shared<entity::MailMeta>();
+    mail->Mailbox = mailbox;
+    mail->Subject = subject + "-imported";
+    mail->MessageId = subject + "@example.org";
+    mail->RemoteId = "-3";
+    mail->Starred = starred;
+    mail->Imported = entity::kNotReconciled;
+    EXPECT_TRUE(client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({mail}); }));
+  }
+  std::vector<int64_t> ReadUnsettled() {
+    return client_->OnDb([&] {
+      std::vector<int64_t> mails;
+      storage::GetMailMetaProvider(account_)->GetMailIdsByImported(2, "", &mails);
+      return mails;
+    });
+  }
+  void Run() { FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kImap}); }
+};
+
+TEST_F(SyncUplinkImportMailFlowTest, CopiesOnTheServerTakeFolderAndStar) {
+  Start("abcd");
+  Import("Work", "a", true);
+  Import("Work", "b", false);
+  Import("INBOX", "c", true);
+  Import("Work", "only-here", true);
+  Run();  // an account that was not brought over
+  EXPECT_EQ(ReadUnsettled().size(), 4u);
+
+  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+    auto context = std::make_shared<entity::AccountMigrationContext>();
+    context->originalType = 1;
+    context->accountType = 2;
+    context->currentMigrationType = 8;  // done
+    info->config.MigrationContext = context;
+  });
+  Run();
+  Run();
+  EXPECT_TRUE(test::RunUntil([&] { return ReadUnsettled().empty(); }));
+  test::AwaitDatabase(client_.get());  // the changes of the last folder are in the queue
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "a* b w.");
+  EXPECT_EQ(OnServer("INBOX"), "c* d");
+  for (const char* const mailbox : {"INBOX", "Work"}) List(mailbox);
+  EXPECT_EQ(Stored("Work"), "a* b only-here-imported*. w.");
+  EXPECT_EQ(Stored("INBOX"), "c* c-imported*. d");
+}
+
+}  // namespace
+}  // namespace qx
