@@ -18,10 +18,11 @@ add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno
 if(CCACHE)
   add_compile_options($<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
 endif()
+add_compile_options(-g1)  # lines are enough for a backtrace; the rest would fill gigabytes
 add_link_options(-Wl,--as-needed)
 if(QUORVANE_SANITIZE)
   # Sanitized code confuses the compiler's own search for uninitialised values.
-  add_compile_options(-O1 -g1 $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> -D_GLIBCXX_ASSERTIONS)
+  add_compile_options(-O1 $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> -D_GLIBCXX_ASSERTIONS)
 endif()
 if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
   # g++ 12 takes joined strings for overflows when it optimises.

@@ -3,6 +3,7 @@
 #include "engine/application/application.h"
 #include "engine/application/startup_state.h"
 #include "library/frontend.h"
+#include "library/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
@@ -59,7 +60,7 @@ bool SwapLauncherExecutable() {
 int RunEntry() {
   int exit_code = 0;
   {
-    Application application(library::MakeFrontend());
+    Application application(library::MakeFrontend(), library::MakeServices());
     exit_code = application.Run();
   }
   // Who still works there uses what the exit manager is about to delete. A name server that is silent is not waited

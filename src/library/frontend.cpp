@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "model/settings/application_hooks.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -62,7 +61,6 @@ qx::AppLockerDesktop GetLockDesktop() {
 }
 
 void StartUi() {
-  qx::ApplicationHooks::GetInstance()->create_page_loader = ui::HtmlLoader::GetInstance;
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
   qx::InitUIResources();
@@ -75,6 +73,7 @@ void AfterFirstPaint(platform::Task start_engine) {
     ui::InitTrayIcon();
     ui::SyncAutoRunConfig();
     ui::ShowStartupReport();
+    ui::HtmlLoader::GetInstance();
     start_engine();
   };
   if (ui::MainWindow* window = ui::GetMainWindow()) return window->AfterFirstPaint(std::move(rest));

@@ -12,6 +12,7 @@
 #include "shared/security.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "tests/engine_harness/fake_services.h"
 #include "tests/support/test_support.h"
 
 namespace qx {
@@ -22,6 +23,7 @@ class ClientFixture : public testing::Test {
   void SetUp() override {
     shared::RegisterPathProvider(folder_.path());
     shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+    test::FakeServices::Install();
     ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
     ASSERT_TRUE(OnDb([] { return storage::MainStorage::GetInstance()->Initialize(); }));
   }

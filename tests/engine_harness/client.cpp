@@ -21,6 +21,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "tests/engine_harness/fake_services.h"
 
 namespace test {
 namespace {
@@ -85,6 +86,7 @@ Client::Client(const std::string& profile, const MakeLoop& make_loop)
 void Client::Start() {
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
   qx::ConnectRooms();
+  FakeServices::Install();
   std::string reason;
   ASSERT_TRUE(qx::OpenWorks(qx::GetLifespanWorks(), &reason)) << reason;
   ASSERT_TRUE(RunUntil([] { return config::GetAppConfigService() != nullptr; }));  // comes with all that was loaded

@@ -11,11 +11,10 @@
 #include "model/lookup/contact_util.h"
 #include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
-#include "model/settings/application_hooks.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/base/session_manager.h"
-#include "protocol/rorav/login_hooks.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_removal.h"
 #include "storage/account/account_storage.h"
@@ -98,7 +97,7 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   ReloadContactViews();
   AutomatorCache::Kick(account.id);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account);
-  CallHook(ApplicationHooks::GetInstance()->login_or_verify, account);
+  GetServices().logins->LoginOrVerify(account);
 }
 
 // Who asks may not know yet that it was activated again.
@@ -127,7 +126,7 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   storage::SyncCacheManager::GetInstance()->RemoveCache(account.meta.id);
   FilterManager::GetInstance()->RemoveAccount(account.meta.id);
   ScheduleMailChecker::GetInstance()->Stop(account.meta.id);
-  CallHook(rorav::LoginHooks::GetInstance()->log_out, account.meta.id);
+  GetServices().logins->LogOut(account.meta.id);
   CloseSessions(account.config);
   if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
   shared::PostTaskToSearch(

@@ -10,8 +10,8 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
-#include "model/settings/application_hooks.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "platform/files/files.h"
@@ -30,7 +30,8 @@ thread_local Application* current = nullptr;
 
 }  // namespace
 
-Application::Application(Frontend frontend) : frontend_(std::move(frontend)) {
+Application::Application(Frontend frontend, std::unique_ptr<Services> services) : frontend_(std::move(frontend)) {
+  SetServices(std::move(services));
   current = this;
 }
 
@@ -208,7 +209,7 @@ void Application::DispatchFinalizationWorks() {
     CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
   } else if (run_mode_ == kNormal) {
     config::ConfigServiceManager::GetInstance()->FlushAll();
-    CallHook(ApplicationHooks::GetInstance()->quit_migration);
+    GetServices().import->Quit();
     cache::GetPhotoCache()->Save();
     Statistics::SaveStat();
     // A mail that is being sent gets its few seconds, and is written down as sent.

@@ -6,6 +6,7 @@
 
 #include "engine/application/startup_command.h"
 #include "engine/lock/app_locker.h"
+#include "model/settings/services.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/weak.h"
 #include "storage/app/relocation_storage.h"
@@ -41,7 +42,7 @@ struct Frontend {
 // thread.
 class Application {
  public:
-  explicit Application(Frontend frontend);
+  Application(Frontend frontend, std::unique_ptr<Services> services);
   ~Application();
   static Application* GetCurrent();  // null on other threads
 

@@ -6,7 +6,7 @@
 #include "engine/calendar/default_calendars.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "engine/usage/statistic_works.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
@@ -85,7 +85,7 @@ void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
 }
 
 void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
-  CallHook(ApplicationHooks::GetInstance()->start_push_channel, shared::ClientId::GetInstance()->Get());
+  GetServices().push->Start(shared::ClientId::GetInstance()->Get());
 }
 
 void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
@@ -118,7 +118,7 @@ void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
 }
 
 void ClosePushChannel() {
-  CallHook(ApplicationHooks::GetInstance()->stop_push_channel);
+  GetServices().push->Stop();
 }
 
 void CloseSearch() {

@@ -4,7 +4,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -32,7 +32,7 @@ std::string ToLogText(const platform::CommandLine& line) {
 void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
   LOG(INFO) << "Command line passed in : " << ToLogText(line);
   const bool opened = !line.Has("check-for-update") && OpenWhatIsNamed(line);
-  if (IsMigrationRunning()) {  // it brings the accounts: nobody is asked to log in
+  if (GetServices().import->IsRunning()) {  // it brings the accounts: nobody is asked to log in
     if (!opened) Ask(windows_.show_main_window);
     return;
   }

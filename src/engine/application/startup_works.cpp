@@ -13,7 +13,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/contact_util.h"
 #include "model/notify/notification_center.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/cloud/token_registry.h"
 #include "shared/keys.h"
@@ -55,55 +55,54 @@ CloudPushHandlers MakeCloudPushHandlers() {
   const auto sync_settings = [](const char* command) {
     return [command](const std::vector<std::string>&) {
       LOG(INFO) << command;
-      CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
+      GetServices().cloud->SyncSettings();
     };
   };
   return {tell_observers, sync_settings("CloudPush.globalSettings"), sync_settings("CloudPush.accountSettings")};
 }
 
-void StartCloud(const ApplicationHooks& hooks) {
+void StartCloud(const Services& services) {
   SetTokenContexts();
   RegisterCommonToken();
-  CallHook(hooks.set_cloud_push_handlers, MakeCloudPushHandlers());
-  if (cache::GetAppCloudCache()->HasAnyBinding()) CallHook(hooks.after_cloud_login);
+  services.cloud->SetPushHandlers(MakeCloudPushHandlers());
+  if (cache::GetAppCloudCache()->HasAnyBinding()) services.cloud->AfterLogin();
 }
 
-void StartSchedules(const ApplicationHooks& hooks) {
+void StartSchedules(const Services& services) {
   constexpr int64_t kRemindersDelayMs = 5000;
-  CallHook(hooks.schedule_update);
-  if (hooks.sync_calendars) ScheduleSyncFestivals(hooks.sync_calendars);
+  services.updater->Schedule();
+  ScheduleSyncFestivals([](int64_t account) { GetServices().calendars->Sync(account); });
   const auto start_reminders = [] {
-    CallHook(ApplicationHooks::GetInstance()->generate_alerts);
-    CallHook(ApplicationHooks::GetInstance()->start_reminders);
+    GetServices().calendars->GenerateAlerts();
+    GetServices().calendars->StartReminders();
   };
   shared::PostDelayedTask(shared::QX_MAIN, start_reminders, kRemindersDelayMs);
 }
 
-void RefreshLists(const ApplicationHooks& hooks) {
-  CallHook(hooks.sync_promotion_rules);
-  CallHook(hooks.sync_promotion_system_list);
-  CallHook(hooks.reload_signatures);
-  for (const int kind : {0, 1}) CallHook(hooks.load_mail_templates, kind);
-  CallHook(hooks.query_store_config);
+void RefreshLists(const Services& services) {
+  services.cloud->SyncPromotionRules();
+  services.cloud->SyncPromotionSystemList();
+  services.cloud->ReloadSignatures();
+  for (const int kind : {0, 1}) services.cloud->LoadMailTemplates(kind);
+  services.cloud->QueryStoreConfig();
 }
 
 }  // namespace
 
 void DispatchStartupWorks() {
-  const ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
+  const Services& services = GetServices();
   LOG(INFO) << "Initialization done";
   StartStatistics();
-  StartCloud(hooks);
+  StartCloud(services);
   shared::MailAddressAutoCompletion::GetInstance();
-  CallHook(hooks.create_page_loader);
   storage::RunTmpFolderCleaner(10'000);
   storage::RunAccountCleaner(25'000);
   storage::RunMailboxCleaner(30'000);
   ReloadContactViews();
   OAuthSwitchStatus::GetInstance()->Refresh();
-  StartSchedules(hooks);
+  StartSchedules(services);
   std::make_shared<ForceChangeServerConfigFlow>()->Run();
-  RefreshLists(hooks);
+  RefreshLists(services);
   PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);

@@ -17,7 +17,7 @@
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -84,7 +84,7 @@ void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
 
 void PollNotification::OnAccountAdded(const entity::AccountMeta& account) {
   OnAccountLoaded(account);
-  CallHook(ApplicationHooks::GetInstance()->after_add_account, account);
+  GetServices().cloud->AfterAddAccount(account);
   DailyStatistics::GetInstance()->SendNewAccount(account.email);
   Statistics::InitAccountStat(account.key());
 }

@@ -4,7 +4,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/account_config_util.h"
 #include "model/notify/notification_center.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/time.h"
 
 namespace qx {
@@ -13,7 +13,7 @@ namespace {
 void StoreRules(int64_t account) {
   storage::AccountConfigUtil::UpdateMailManageRules(account);
   cache::GetAccountCloudCache(account)->MarkChanged(cache::AccountCloudCache::kManageRules);
-  CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
+  GetServices().cloud->SyncSettings();
   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
 }
 

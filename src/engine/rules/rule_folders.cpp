@@ -4,7 +4,7 @@
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 
 namespace qx {
@@ -12,7 +12,7 @@ namespace {
 
 void SyncRulesToCloud(int64_t account) {
   if (auto* cloud = cache::GetAccountCloudCache(account)) cloud->MarkChanged(cache::AccountCloudCache::kClassifyRules);
-  CallHook(ApplicationHooks::GetInstance()->sync_cloud_settings);
+  GetServices().cloud->SyncSettings();
 }
 
 }  // namespace

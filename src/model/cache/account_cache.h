@@ -13,7 +13,7 @@
 namespace cache {
 
 // One active account: its record, and what is known of it in memory. Most callers are better served by
-// quorvane/cache/accounts.h and the accessors of quorvane/cache/cache_manager.h.
+// model/cache/accounts.h and the accessors of model/cache/cache_manager.h.
 class AccountCache {
  public:
   explicit AccountCache(entity::AccountInfo info) { SetAccountInfo(std::move(info)); }

@@ -2,8 +2,8 @@
 
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
+#include "model/settings/services.h"
 #include "platform/base/ascii.h"
-#include "protocol/rorav/login_hooks.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 
@@ -64,9 +64,8 @@ AccountInfoPtr FindAccountByEmail(std::string_view address) {
 
 AccountInfoPtr ResolveWebmailAccount(int64_t account_id) {
   const AccountInfoPtr account = GetAccount(account_id);
-  const auto& find_address = rorav::LoginHooks::GetInstance()->find_token_address;
-  if (!account || account->meta.type != entity::kWebmail || !find_address) return account;
-  const std::string address = find_address(account_id);
+  if (!account || account->meta.type != entity::kWebmail) return account;
+  const std::string address = qx::GetServices().logins->FindTokenAddress(account_id);
   if (address.empty() || platform::EqualsIgnoringCase(address, account->meta.email)) return account;
   const AccountInfoPtr other = FindAccountByEmail(address);
   return other ? other : account;

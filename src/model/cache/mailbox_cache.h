@@ -10,8 +10,8 @@
 
 namespace cache {
 
-// The folders of one account, as they are stored. The functions of qx/cache/mailbox_cache_util.h add what is virtual
-// and tell the observers.
+// The folders of one account, as they are stored. The functions of model/lookup/mailbox_cache_util.h add what is
+// virtual and tell the observers.
 class MailboxCache {
  public:
   using Map = std::map<std::string, entity::Mailbox, std::less<>>;  // by id

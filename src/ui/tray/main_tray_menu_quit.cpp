@@ -4,7 +4,7 @@
 
 #include "engine/lock/app_locker.h"
 #include "engine/sending/schedule_mail_checker.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
@@ -93,7 +93,7 @@ void CheckTimedMails() {
 }
 
 void CheckMigration() {
-  if (!qx::IsMigrationRunning()) return CheckTimedMails();
+  if (!qx::GetServices().import->IsRunning()) return CheckTimedMails();
   Ask({"STRID_MIGRATE_CONTENT_OF_INTERRUPT", "STRID_MIGRATE_CONTINUE", "STRID_MIGRATE_EXIT", "", MsgBox::kIconNormal},
       [](int result) {
         if (result != MsgBox::kYes) CheckTimedMails();
@@ -105,7 +105,7 @@ void CheckMigration() {
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
   if (locker->IsLocked() &&
-      (qx::IsMigrationRunning() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
+      (qx::GetServices().import->IsRunning() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();

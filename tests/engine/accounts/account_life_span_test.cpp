@@ -1,11 +1,11 @@
 #include "engine/accounts/account_life_span.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/delegates.h"
-#include "model/settings/application_hooks.h"
 #include "model/settings/config_service_manager.h"
-#include "protocol/rorav/login_hooks.h"
+#include "model/settings/services.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -59,7 +59,7 @@ TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
   cache::GetCacheManager()->AddRemovedAccount(account.meta);
 
   std::vector<int64_t> verified;
-  ApplicationHooks::GetInstance()->login_or_verify = [&](const entity::AccountMeta&) { verified = added_; };
+  test::FakeServices::Install().logins->login_or_verify = [&](const entity::AccountMeta&) { verified = added_; };
   EXPECT_TRUE(Activate(id));
   EXPECT_EQ(verified, std::vector<int64_t>{id});
   EXPECT_EQ(cache::GetAccountConfig(id)->SignatureInfo, "mine");
@@ -77,9 +77,10 @@ TEST(AccountsTest, AWebmailAccountIsThatOfItsToken) {
     account.meta.email = account.config.Email = id == 1 ? "li@example.com" : "wang@example.com";
     cache::GetCacheManager()->AddAccountCache(account);
   }
+  test::FakeServices::Install();
   EXPECT_EQ(cache::ResolveWebmailAccount(1)->meta.id, 1);
   const auto resolve = [](int64_t id, std::string address) {
-    rorav::LoginHooks::GetInstance()->find_token_address = [=](int64_t) { return address; };
+    test::FakeServices::Install().logins->token_address = address;
     const cache::AccountInfoPtr account = cache::ResolveWebmailAccount(id);
     return account ? account->meta.id : 0;
   };
@@ -95,7 +96,7 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
            storage::CalendarStorage::GetInstance()->Initialize();
   }));
   std::vector<int64_t> changed, removed, logged_out;
-  rorav::LoginHooks::GetInstance()->log_out = [&](int64_t id) { logged_out.push_back(id); };
+  test::FakeServices::Install().logins->log_out = [&](int64_t id) { logged_out.push_back(id); };
   observer_.account_changed = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
   observer_.account_removed = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
   const auto remove = [&](int64_t id, bool delete_data) {

@@ -1,4 +1,5 @@
 #include "engine/application/application.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -6,8 +7,8 @@
 #include <unistd.h>
 
 #include "engine/application/run_modes.h"
-#include "model/settings/application_hooks.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/files/files.h"
 #include "shared/paths.h"
 #include "shared/security.h"
@@ -31,9 +32,10 @@ class ApplicationTest : public testing::Test {
   }
 
   int Run(Frontend frontend, const std::string& word = "") {
+    if (!services_) services_ = test::MakeFakeServices();
     const char* words[] = {"quorvane", word.c_str()};
     platform::CommandLine::Start(word.empty() ? 1 : 2, words);
-    return Application(std::move(frontend)).Run();
+    return Application(std::move(frontend), std::move(services_)).Run();
   }
 
   void AddAccountRow(const std::string& folder) {
@@ -46,6 +48,7 @@ class ApplicationTest : public testing::Test {
 
   const test::TemporaryFolder folder_;
   const platform::ExitManager exit_manager_;
+  std::unique_ptr<Services> services_;
 };
 
 TEST_F(ApplicationTest, ASettingOutlivesTheEndOfTheSession) {
@@ -68,10 +71,11 @@ TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
   ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED"));
   main->Close();
   std::string story;
-  ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
-  hooks.start_push_channel = [&](const std::string& id) { story += shared::IsOnThread(shared::QX_MAIL) ? id : "?"; };
-  hooks.quit_migration = [&] { story += " quit"; };
-  hooks.stop_push_channel = [&] { story += shared::IsOnThread(shared::QX_MAIL) ? " stop" : "?"; };
+  services_ = test::MakeFakeServices();
+  const test::FakeServices fakes(services_.get());
+  fakes.push->start = [&](const std::string& id) { story += shared::IsOnThread(shared::QX_MAIL) ? id : "?"; };
+  fakes.import->quit = [&] { story += " quit"; };
+  fakes.push->stop = [&] { story += shared::IsOnThread(shared::QX_MAIL) ? " stop" : "?"; };
   Frontend frontend;
   frontend.start_ui = [&] {
     story += " window";

@@ -1,4 +1,5 @@
 #include "engine/application/startup_command.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -7,7 +8,7 @@
 
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/run_loop.h"
 #include "shared/channel_name.h"
 #include "tests/support/test_support.h"
@@ -35,6 +36,7 @@ StartupCommandWindows MakeWindows(std::string* asked, const std::string& open) {
 
 TEST(StartupCommandTest, FurtherStartsReachTheirWindow) {
   const platform::ExitManager exit_manager;
+  test::FakeServices::Install();
   const struct {
     bool has_account;
     const char *words, *open, *asked;
@@ -63,7 +65,8 @@ TEST(StartupCommandTest, FurtherStartsReachTheirWindow) {
 
 TEST(StartupCommandTest, DuringAMigrationNobodyIsAskedToLogIn) {
   const platform::ExitManager exit_manager;
-  ApplicationHooks::GetInstance()->is_migration_running = [] { return true; };
+  const test::FakeServices services = test::FakeServices::Install();
+  services.import->running = true;
   std::string heard;
   const StartupCommandExecuter executer(MakeWindows(&heard, "Main LoadMailDataWindow"));
   executer.Execute(platform::CommandLine::Parse("quorvane"));
@@ -73,6 +76,7 @@ TEST(StartupCommandTest, DuringAMigrationNobodyIsAskedToLogIn) {
 
 TEST(StartupCommandTest, ACloudAccountWithAddressesNeedsNoLogin) {
   const platform::ExitManager exit_manager;
+  test::FakeServices::Install();
   std::string heard;
   const StartupCommandExecuter executer(MakeWindows(&heard, "Main TavikLoginWindow"));
   cache::GetAppCloudCache()->SetBinding(1, {.openid = "li"});
@@ -84,6 +88,7 @@ TEST(StartupCommandTest, ACloudAccountWithAddressesNeedsNoLogin) {
 
 TEST(StartupCommandTest, WaitsForTheFirstWindow) {
   const platform::ExitManager exit_manager;
+  test::FakeServices::Install();
   const test::TemporaryFolder folder;
   setenv("XDG_RUNTIME_DIR", folder.path().c_str(), 1);
   const platform::PlainLoop loop;

@@ -2,12 +2,13 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/delegates.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/time.h"
 #include "protocol/cloud/token_registry.h"
 #include "shared/version.h"
 #include "storage/app/app_config_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/fake_services.h"
 
 namespace qx {
 namespace {
@@ -38,41 +39,32 @@ TEST_F(StartupWorksTest, EveryOwnerIsCalledInItsTurn) {
   test::Client client(profile_.path());
   cache::GetAppCloudCache()->SetBinding(1, {"13800000000"});
   cache::GetAppCloudCache()->SetCloudToken("mine");
-  CloudPushHandlers pushed;
-  ApplicationHooks& hooks = *ApplicationHooks::GetInstance();
-  hooks.set_cloud_push_handlers = [&](CloudPushHandlers handlers) { pushed = std::move(handlers); };
-  hooks.sync_cloud_settings = Record("settings");
-  hooks.after_cloud_login = [&] { story_ += GetTokens() + " "; };
-  hooks.create_page_loader = Record("pages");
-  hooks.schedule_update = Record("update");
-  hooks.sync_calendars = [&](int64_t account) { story_ += "calendars" + std::to_string(account) + " "; };
-  hooks.generate_alerts = Record("alerts");
-  hooks.start_reminders = Record("reminders");
-  hooks.sync_promotion_rules = Record("rules");
-  hooks.sync_promotion_system_list = Record("list");
-  hooks.reload_signatures = Record("signatures");
-  hooks.load_mail_templates = [&](int kind) { story_ += "templates" + std::to_string(kind) + " "; };
-  hooks.query_store_config = Record("store");
+  const test::FakeServices services = test::FakeServices::Install();
+  const auto record = [&](const std::string& what) { story_ += what + " "; };
+  services.cloud->sync_settings = Record("settings");
+  services.cloud->after_login = [&] { story_ += GetTokens() + " "; };
+  services.cloud->other = services.calendars->other = record;
+  services.calendars->sync = [&](int64_t account) { story_ += "calendars" + std::to_string(account) + " "; };
+  services.updater->schedule = Record("update");
   const int64_t begin = platform::TicksMs();
   client.StartBackgroundWorks();
-  EXPECT_EQ(std::exchange(story_, ""),
-            "mine,mine,mine," + common_token_ +
-                ", pages update calendars-1 rules list signatures templates0 templates1 store ");
+  EXPECT_EQ(std::exchange(story_, ""), "mine,mine,mine," + common_token_ +
+                                           ", update calendars-1 rules list signatures templates0 templates1 store ");
   EXPECT_TRUE(test::RunUntil([&] { return !story_.empty(); }, 60000));
   EXPECT_GE(platform::TicksMs() - begin, 4900);
   EXPECT_EQ(std::exchange(story_, ""), "alerts reminders ");
 
   notify::CloudNotificationDelegate observer;
   observer.related_emails_removed = [&](const std::vector<std::string>& emails) { story_ += emails.at(0) + " "; };
-  pushed.deleted_emails({"li@example.com"});
-  pushed.global_settings({});
-  pushed.account_settings({});
+  services.cloud->handlers.deleted_emails({"li@example.com"});
+  services.cloud->handlers.global_settings({});
+  services.cloud->handlers.account_settings({});
   EXPECT_EQ(story_, "li@example.com settings settings ");
 }
 
 TEST_F(StartupWorksTest, WithoutACloudAccountThereIsOnlyTheCommonToken) {
   test::Client client(profile_.path());
-  ApplicationHooks::GetInstance()->after_cloud_login = Record("login");
+  test::FakeServices::Install().cloud->after_login = Record("login");
   client.StartBackgroundWorks();
   EXPECT_EQ(story_, "");
   EXPECT_EQ(GetTokens(), ",,," + common_token_ + ",");

@@ -1,4 +1,5 @@
 #include "engine/arrival/poll_notification.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include <map>
 
@@ -7,7 +8,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -78,7 +79,9 @@ TEST_F(PollNotificationTest, MoreNewMailsThanAPageLeaveNoGap) {
 TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
   Start();
   int64_t related = 0;
-  ApplicationHooks::GetInstance()->after_add_account = [&](const entity::AccountMeta& added) { related = added.id; };
+  test::FakeServices::Install().cloud->after_add_account = [&](const entity::AccountMeta& added) {
+    related = added.id;
+  };
   const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
   EXPECT_TRUE(test::RunUntil([&] { return related == account; }));
   client_.reset();

@@ -1,4 +1,5 @@
 #include "engine/lock/app_locker.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -40,7 +41,7 @@ class AppLockerTest : public testing::Test {
   int RunApplication(Frontend frontend) {
     const platform::ExitManager exit_manager;
     shared::RegisterPathProvider(profile_.path());
-    return Application(std::move(frontend)).Run();
+    return Application(std::move(frontend), test::MakeFakeServices()).Run();
   }
 
   const test::TemporaryFolder profile_;

@@ -1,10 +1,11 @@
 #include "engine/rules/aggregation_rules.h"
+#include "tests/engine_harness/fake_services.h"
 
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_sync_state.h"
 #include "model/notify/delegates.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -20,7 +21,7 @@ TEST(AggregationRules, AreThereAfterARestart) {
     account = client.AddPOPAccount(server, "anna@example.org", "secret");
     notify::MailNotificationDelegate observer;
     int told = 0, syncs = 0;
-    ApplicationHooks::GetInstance()->sync_cloud_settings = [&] { ++syncs; };
+    test::FakeServices::Install().cloud->sync_settings = [&] { ++syncs; };
     observer.mail_manage_rules_changed = [&](int64_t) { ++told; };
     AddSenderAggregationRule(account, "li@example.org");
     AddSubjectAggregationRule(account, "Report");

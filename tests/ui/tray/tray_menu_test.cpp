@@ -1,6 +1,7 @@
 #include "engine/lock/app_locker.h"
-#include "model/settings/application_hooks.h"
+#include "model/settings/services.h"
 #include "platform/base/time.h"
+#include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/menu/menu_ex.h"
@@ -136,7 +137,7 @@ TEST_F(QuitTest, GoesOnOnlyWhenEveryDraftIsSaved) {
 }
 
 TEST_F(QuitTest, EachQuestionCanStopIt) {
-  qx::ApplicationHooks::GetInstance()->is_migration_running = [] { return true; };
+  test::FakeServices::Install().import->running = true;
   AddTimedDraft(account_, platform::NowMs() + 3'600'000);
   Draft::Open();
   constexpr char kImport[] = "STRID_MIGRATE_CONTENT_OF_INTERRUPT",

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+
+#include "entity/account.h"
+#include "model/settings/services.h"
+
+// The services that this client does not have yet: nobody is logged in to them, and nothing is asked of them. Each goes
+// when the real one comes; library/services.cpp names those that are left.
+namespace qx {
+
+struct AbsentPushChannel : PushChannel {
+  void Start(const std::string&) override {}
+  void Stop() override {}
+};
+
+struct AbsentCloudAccount : CloudAccount {
+  void SetPushHandlers(CloudPushHandlers) override {}
+  void AfterLogin() override {}
+  void SyncSettings() override {}
+  void AfterAddAccount(const entity::AccountMeta&) override {}
+  void SyncPromotionRules() override {}
+  void SyncPromotionSystemList() override {}
+  void ReloadSignatures() override {}
+  void LoadMailTemplates(int) override {}
+  void QueryStoreConfig() override {}
+};
+
+struct AbsentCalendarService : CalendarService {
+  void Sync(int64_t) override {}
+  void GenerateAlerts() override {}
+  void StartReminders() override {}
+};
+
+struct AbsentLoginService : LoginService {
+  void LoginOrVerify(const entity::AccountMeta&) override {}
+  std::string FindTokenAddress(int64_t) override { return ""; }
+  void LogOut(int64_t) override {}
+};
+
+struct AbsentDataImport : DataImport {
+  bool IsRunning() const override { return false; }
+  void Quit() override {}
+};
+
+struct AbsentUpdater : Updater {
+  void Schedule() override {}
+};
+
+}  // namespace qx

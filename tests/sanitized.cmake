@@ -1,0 +1,34 @@
+# Tests that need no browser engine.
+quorvane_tests(platform_files_test platform/files USES platform_files)
+quorvane_tests(platform_crypto_test platform/crypto USES platform_crypto)
+quorvane_tests(platform_sql_test platform/sql USES platform_sql)
+quorvane_tests(platform_sockets_test platform/sockets USES platform_sockets test_peers
+               ALONE BlockingStreamTest.SlowPeersHaveTimeAsLongAsBytesGo)
+quorvane_tests(platform_http_test platform/http USES platform_http test_peers
+               ALONE FetcherTest.OtherTasksHaveTheirTurns)
+quorvane_tests(platform_system_test platform/system USES platform_system LIBS PkgConfig::systemd)
+quorvane_tests(platform_window_test platform/window USES platform_window platform_system
+               LIBS xcb xcb-xtest Qt6::Widgets PkgConfig::systemd
+               ENV QT_QPA_PLATFORM=offscreen
+               ALONE DisplayTest.KeysDoNotWaitForALongQueue DesktopLoopTest.AnswersOtherThreadsAtOnce)
+target_sources(platform_window_test PRIVATE platform/system/bus_service.cpp)
+quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(threads|browser)/"
+               ALONE HtmlLimitsTest.NoMailTakesMoreThanAMoment)
+quorvane_tests(entity_test entity USES entity)
+quorvane_tests(storage_test storage USES storage)
+quorvane_tests(protocol_test protocol USES protocol test_peers)
+
+quorvane_tests(model_test model USES engine_harness)
+quorvane_tests(engine_test engine USES engine_harness
+               ALONE BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
+quorvane_tests(ui_framework_test ui/framework USES ui_framework
+               ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
+                   SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)
+quorvane_tests(ui_test ui USES window_support EXCLUDE "/ui/(framework|support)/"
+               ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
+quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"
+               ENV LAUNCHER=${QUORVANE_OUTPUT}/quorvane ENTRY=${QUORVANE_OUTPUT}/libtest_entry.so)
+add_library(test_entry MODULE launcher/entry/entry.cpp)
+target_link_libraries(test_entry PRIVATE platform_system)
+add_dependencies(launcher_test quorvane test_entry)
+add_test(NAME source COMMAND ${CMAKE_SOURCE_DIR}/tools/check-source)
