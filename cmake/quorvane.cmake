@@ -4,7 +4,7 @@ find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
-      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()
 find_program(MOLD mold)
@@ -42,12 +42,20 @@ elseif(QUORVANE_SANITIZE STREQUAL "thread")
   add_link_options(-fsanitize=thread)
 endif()
 
+# quorvane_precompile(target header...): gives the target a precompiled header of its own.
+#   Two trees never make the same bytes of one, so ccache tells them apart by what went into it.
+function(quorvane_precompile target)
+  target_precompile_headers(${target} PRIVATE ${ARGN})
+  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
+       CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${QUORVANE_SANITIZE} ${ARGN}")
+endfunction()
+
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "")  # written once, or every set-up would compile it
 add_library(pch OBJECT ${CMAKE_BINARY_DIR}/pch.cpp)
 set(standard_headers
     <algorithm> <array> <atomic> <condition_variable> <cstdint> <cstring> <deque> <functional> <map> <memory> <mutex>
     <optional> <set> <source_location> <string> <string_view> <thread> <unordered_map> <utility> <variant> <vector>)
-target_precompile_headers(pch PRIVATE ${standard_headers})
+quorvane_precompile(pch ${standard_headers})
 
 # quorvane_library(name "folder[;folder...]" [USES library...] [LIBS library...] [QT component...] [EXCLUDE regex]
 #                  [OBJECT] [EXPORTED])
@@ -85,9 +93,9 @@ function(quorvane_library name folders)
     if("Qt6::Widgets" IN_LIST A_QT)
       set(qt_header <QtWidgets>)
     endif()
-    target_precompile_headers(${name} PRIVATE <functional> <map> <memory> <string> <vector> ${qt_header})
+    quorvane_precompile(${name} <functional> <map> <memory> <string> <vector> ${qt_header})
   elseif(A_EXPORTED)
-    target_precompile_headers(${name} PRIVATE ${standard_headers})  # the shared one would hide them
+    quorvane_precompile(${name} ${standard_headers})  # the shared one would hide them
   else()
     target_precompile_headers(${name} REUSE_FROM pch)
   endif()
