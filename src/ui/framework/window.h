@@ -31,6 +31,7 @@ class IUIMessageFilter {
   virtual bool OnKey(const platform::KeyEvent& event) { return false; }
   virtual bool OnText(const platform::TextEvent& event) { return false; }
   virtual bool OnComposition(const platform::CompositionEvent& event) { return false; }
+  virtual void OnCaptureLost() {}
 };
 
 // A native window and the tree of controls in it. Sizes are set for 96 DPI and read in pixels; the shadow is a ring

@@ -146,6 +146,10 @@ void Window::CancelPress() {
 }
 
 void Window::OnCaptureLost() {
+  const std::vector<IUIMessageFilter*> filters = filters_;
+  for (IUIMessageFilter* filter : filters) {
+    if (std::find(filters_.begin(), filters_.end(), filter) != filters_.end()) filter->OnCaptureLost();
+  }
   captured_ = false;
   CancelPress();
 }

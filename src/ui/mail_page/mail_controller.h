@@ -1,0 +1,156 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/search/search_service.h"
+#include "model/lookup/flow_types.h"
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "ui/framework/weak_callback.h"
+#include "ui/mail_page/list_model.h"
+#include "ui/mail_page/mail_model.h"
+#include "ui/mail_page/preload_mail_delegate_wrapper.h"
+
+namespace ui {
+
+class Box;
+class MailList;
+
+// Decides which mails the list holds: it shows a folder or found mails, loads them page by page, first from the store
+// and then from the server, merges what arrives later, and says what it waits for. UI thread.
+//
+//   mail_controller.cpp          its making, and what it hears
+//   mail_controller_list.cpp     a list is shown: its first page, and what is new on the server
+//   mail_controller_paging.cpp   older mails, a refresh, a synchronisation, mails that arrive
+//   mail_controller_tips.cpp     what the user is told meanwhile
+//   mail_controller_actions.cpp  what the user does to rows and to the whole list
+//   mail_controller_preload.cpp  what is fetched ahead
+//   mail_controller_search.cpp   found mails
+class MailController final : public Controller<MailList, MailModel, cache::MailId>,
+                             public PreloadMailDelegateWrapper,
+                             public std::enable_shared_from_this<MailController> {
+ public:
+  // The rows that the user opens, by a double click or the Return key.
+  struct OpenRequest {
+    MailCollectionType type = kMailRow;
+    std::string key;  // of the rule that gathers the row
+    std::vector<cache::MailId> mails;
+  };
+  using OpenMailsCallback = std::function<void(const OpenRequest& request)>;
+  // "ShowSelect", "HideSelect", "ActSearchUnread" (count), "ShowSearchServer" (state).
+  using CommandCallback = std::function<void(const std::string& command, const std::string& value)>;
+
+  MailController(MailList* list, std::shared_ptr<MailModel> model);
+  ~MailController() override;
+
+  // Its making, by the page: these, then BindCallbacks.
+  void SetTipsContainers(Box* tips, Box* new_tips);  // over the list, and in its place when it is empty
+  void SetOpenMailsCallback(OpenMailsCallback callback) { open_mails_ = std::move(callback); }
+  void SetCommandCallback(CommandCallback callback) { command_ = std::move(callback); }
+  void BindCallbacks();
+
+  // Which list.
+  bool ShowList(const MailListKey& key);  // false: it shows already
+  void ClearList();                       // there is no folder to be shown
+  void ReloadForConversationMode();       // the setting changed
+  const MailListKey& GetListKey() const { return GetModel()->key(); }
+
+  // More mails.
+  void LoadingMore(bool by_user);                    // older ones
+  void CheckLoadMore();                              // after rows were removed
+  void LoadingTop();                                 // the newest of the server
+  void SyncMailbox(const entity::Mailbox& mailbox);  // when it is the one that shows
+  void OnNewMails(int64_t account, const entity::MailMetas& mails);
+  void AddNewMailTips(const entity::MailMetas& mails);
+  void MarkNewMailsSeen();  // after scrolling
+
+  // What the user does.
+  void MarkAllRead();                                // of the list
+  void MarkAllRead(const entity::Mailbox& mailbox);  // shown or not
+  void EmptyMailbox();                               // the shown folder of deleted mails or spam
+  void EmptyMailbox(const entity::Mailbox& mailbox);
+  void MarkRead(const std::vector<cache::MailId>& mails);
+  void SetStarred(const std::vector<cache::MailId>& mails, bool starred);
+  void DeleteMails(const entity::MailMetas& mails);
+  void OpenMails(const OpenRequest& request);
+  void ShowListMenu();
+  bool IsBusy(const cache::MailId& mail) const;  // it is being sent, or a change of it waits: hands off
+
+  // Found mails. The page has put what is searched for into the search cache.
+  using SearchMailIds = std::vector<qx::SearchMailId>;
+  using SearchCounts = std::map<int64_t, std::map<std::string, int>>;  // by account and mailbox
+  using SearchCountCallback =
+      std::function<void(const SearchCounts& counts, bool force_apply, bool prefer_current_folder)>;
+  void SetSearchCountCallback(SearchCountCallback callback) { search_counts_ = std::move(callback); }
+  void OnSearchMailIds(const SearchMailIds& found);
+  void ApplySearchFilter();
+  void RestartSearchList();
+  void SearchOnServer(bool silent);
+  bool CanSearchServer() const;
+  void SetCurrentAccountOnly(bool on) { current_account_only_ = on; }
+  bool IsCurrentAccountOnly() const { return current_account_only_; }
+
+  // For the preloader.
+  entity::MailKey GetNextSummaryMail() override;
+  entity::MailKey GetNextInlineMail() override;
+  entity::MailKey GetNextMail() override;
+  void OnPreloadFinished(const entity::MailKey& mail, const shared::ErrorPtr& error, const entity::MailMetaPtr& meta,
+                         bool lacks_pictures) override;
+
+ private:
+  void OnModelChanged(const cache::MailId& mail, int index) override;
+  bool OnModelQuery(const cache::MailId&, int) override { return false; }
+
+  // A list is shown: the steps, in the order in which they run.
+  void ResetLoadState();  // whatever still comes for the last list is dropped
+  void SetBlocked(bool blocked);
+  void LoadLocalNewMails();
+  void OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void OnLoadRemoteNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void OnListMailProgressCallback(int done, int total);
+  void MergeMails(const entity::MailMetas& mails);
+
+  // Older mails, and a refresh.
+  void LoadLocalMoreMails();
+  void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void LoadMoreSearchResults();
+  void DownlinkTopMails();
+
+  // Tips.
+  void UpdateListTips();
+  void AddMailLoadTips(const std::string& text_id, const std::string& text, bool from_top, const std::string& color);
+  void ProbeNetwork(WeakCallbackFlag* step, std::function<void()> end, bool from_top);
+
+  // What is fetched ahead.
+  bool CanPreload(entity::AccountKey* account) const;
+  void PreloadAction(bool suspend);
+  void CheckInline(const entity::MailMetas& mails);
+  void QueryFailMails(const entity::MailMetas& mails);
+
+  Box *tips_ = nullptr, *new_tips_ = nullptr;
+  OpenMailsCallback open_mails_;
+  CommandCallback command_;
+  SearchCountCallback search_counts_;
+
+  // A step runs while its flag is in use.
+  WeakCallbackFlag new_load_, more_load_, progress_, top_pull_, top_load_, sync_;
+  bool more_available_ = true;
+  int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
+  bool blocked_ = false;
+  bool preload_aborted_ = false;
+  bool current_account_only_ = true;
+  platform::Timer load_tips_hide_;
+
+  notify::AccountNotificationDelegate account_events_;
+  notify::MailNotificationDelegate mail_events_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace ui

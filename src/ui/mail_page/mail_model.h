@@ -1,0 +1,106 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "model/cache/mail_list_cache.h"
+#include "model/cache/search_mail_cache.h"
+#include "ui/mail_page/list_model.h"
+
+namespace ui {
+
+// What a row stands for, and what several selected rows are together.
+enum MailCollectionType : int {
+  kMailRow = 1,          // a mail, or a conversation
+  kPromotionCollection,  // all advertising of the inbox
+  kRuleCollection,       // what a rule of the user gathers
+  kSeveralRows           // of a selection only
+};
+
+// Which list is shown. Equal: the same list, whatever else the record of its folder says.
+struct MailListKey {
+  enum Mode : int { kMailbox = 0, kSearch = 1 };
+  enum Filter : int { kAll = 0, kUnread, kStarred, kWithAttachments, kAtMe };  // the first four are a qx::MailFilter
+
+  Mode mode = kMailbox;
+  Filter filter = kAll;
+  entity::Mailbox mailbox;
+
+  friend bool operator==(const MailListKey& a, const MailListKey& b) {
+    return a.mode == b.mode && a.filter == b.filter && a.mailbox.account_id == b.mailbox.account_id &&
+           a.mailbox.Id == b.mailbox.Id;
+  }
+};
+
+// One row. It does not change once the model has handed it out.
+struct MailInfo {
+  bool IsCollection() const { return children && children->size() >= 2; }
+  std::vector<cache::MailId> GetMailIds() const;  // of its members, newest first; of a plain mail its own
+  bool Contains(const cache::MailId& mail) const;
+  void AppendChildren(const std::vector<MailInfo>& rows);
+  void SortChildren();  // newest first
+
+  cache::MailId id;  // the mail that is its face
+  int64_t time = 0;  // ms; the list is sorted by it
+  MailCollectionType type = kMailRow;
+  std::string key;                                  // of the rule that gathers it
+  std::shared_ptr<std::vector<MailInfo>> children;  // null: one mail
+};
+using MailInfoPtr = std::shared_ptr<const MailInfo>;
+using MailInfos = std::vector<MailInfoPtr>;
+
+// Makes the rows of the mail list from mails: conversations, advertising, what rules gather, single mails. It holds
+// keys; the records stay in the caches. Rows are newest first. Asking for a row or its index takes the same time in a
+// list of any length. UI thread.
+class MailModel final : public Model<cache::MailId> {
+ public:
+  // Which list it is. Whoever changes the key fills the rows anew.
+  const MailListKey& key() const { return key_; }
+  void SetKey(const MailListKey& key) { key_ = key; }
+
+  // Rows.
+  int GetCount() const override;
+  cache::MailId GetKey(int index) const override;         // {}: no such row
+  int IndexOf(const cache::MailId& mail) const override;  // also of a member
+  bool NotifyQuery(const cache::MailId&, int) override { return false; }
+  MailInfoPtr GetRow(int index) const;                   // null: none
+  const MailInfos& GetRows() const;                      // until the next change
+  MailInfoPtr FindRow(const cache::MailId& mail) const;  // that contains it; null
+  void FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const;
+
+  // Records.
+  entity::MailMetaPtr GetMeta(const cache::MailId& mail) const;  // null: not cached
+  entity::MailMetas GetMetas(const std::vector<cache::MailId>& mails) const;
+  entity::MailMetas GetAllMetas();
+  cache::MailListEntry GetListEntry(const cache::MailId& mail) const;
+  cache::SearchResultPtr GetSearchEntry(const cache::MailId& mail) const;  // null: none, or no search
+  static MailInfoPtr MakeMailInfo(const entity::MailMeta& mail);
+
+  // Changes. True: the rows are others.
+  void ResetMails(const entity::MailMetas& mails);
+  bool AddMails(const entity::MailMetas& mails);
+  bool AddSearchResults(const cache::SearchResults& results, bool sort);
+  bool RemoveMails(const std::vector<cache::MailId>& mails);
+  bool UpdateConversationOf(const entity::MailMetaPtr& mail);  // its topic may be another
+  void ApplyFilterToAll();                                     // keeps those that the key's filter accepts, one by one
+  void RegroupByRules();
+  void RegroupPromotions(bool force);
+  void Clear();  // the rows; the key stays
+
+  // Of `mails` those that belong in the list, whole conversations last; and those that it does not know.
+  entity::MailMetas SelectRelevant(const entity::MailMetas& mails) const;
+  void CollectUnknown(const entity::MailMetas& mails, entity::MailMetas* unknown) const;
+
+  // How far back the list was read: the received date of the oldest mail. 0: there are no rows.
+  int64_t GetOldestTime() const;
+  void UpdateOldestTime(int64_t ms);  // below 0: forgets it; a later one changes nothing
+
+ private:
+  MailListKey key_;
+};
+
+}  // namespace ui

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "entity/mail_meta.h"
+#include "model/cache/search_mail_cache.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+
+namespace ui {
+
+// What the user does to mails of one account and can take back for five seconds. Until then lists hide the mails, and
+// nothing is done. UI thread.
+class MailOperation {
+ public:
+  enum Type : int { kMove = 0, kDeleteIntoTrash = 1, kDeleteForEver = 2, kMarkSpam = 3 };
+
+  // `done` may be empty; it runs once the mails are where they should be.
+  MailOperation(entity::MailMetas mails, std::function<void()> done);
+  virtual ~MailOperation() = default;
+  MailOperation(const MailOperation&) = delete;
+
+  virtual void Execute() = 0;
+  virtual void OnUndo() = 0;                  // counts it
+  virtual bool NeedsDelay() { return true; }  // false: it has run already, or there is nothing to do
+  virtual std::string GetTargetMailbox() const { return {}; }
+  virtual Type GetType() const = 0;
+
+  const entity::MailMetas& mails() const { return mails_; }
+  bool Holds(const cache::MailId& mail) const { return ids_.contains(mail); }
+
+ protected:
+  const entity::MailMetas mails_;
+  const std::set<cache::MailId> ids_;
+  const std::function<void()> done_;
+};
+
+// For good. It runs at once.
+class MailOperationDelete final : public MailOperation {
+ public:
+  using MailOperation::MailOperation;
+  void Execute() override;
+  void OnUndo() override;
+  bool NeedsDelay() override;
+  Type GetType() const override { return kDeleteForEver; }
+};
+
+// Into another folder of the account, which is made on the server first when it is only here.
+class MailOperationMove final : public MailOperation {
+ public:
+  MailOperationMove(entity::MailMetas mails, std::string target, bool is_delete, std::function<void()> done = {});
+  void Execute() override;
+  void OnUndo() override;
+  bool NeedsDelay() override;  // false: all of them are there already
+  std::string GetTargetMailbox() const override { return target_; }
+  Type GetType() const override { return is_delete_ ? kDeleteIntoTrash : kMove; }
+
+ private:
+  const std::string target_;
+  const bool is_delete_;
+};
+
+// Into the folder for spam, or back into the inbox; a webmail server is told.
+class MailOperationMarkSpam final : public MailOperation {
+ public:
+  MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done = {});
+  void Execute() override;
+  void OnUndo() override;
+  std::string GetTargetMailbox() const override { return target_; }
+  Type GetType() const override { return kMarkSpam; }
+
+ private:
+  const bool spam_;
+  const std::string target_;  // "": the account has no such folder
+};
+
+// Keeps the newest operation back for five seconds. The next one, or another list, carries it out at once; the end of
+// the client drops it. UI thread.
+class MailOperationScheduler {
+ public:
+  using Callback =
+      std::function<void(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target)>;
+  struct Observer {
+    Callback pending;  // the mails are to be hidden
+    Callback undone;   // and to be shown again
+    Callback committed;
+  };
+
+  static MailOperationScheduler* GetInstance() { return platform::Lazy<MailOperationScheduler>::Get(); }
+
+  void SetOperation(std::unique_ptr<MailOperation> operation);
+  void Undo();
+  void Flush();  // carries out what is pending
+
+  // One for each `owner`, who removes it before he goes.
+  void AddObserver(const void* owner, Observer observer);
+  void RemoveObserver(const void* owner);
+
+  int GetPendingCount() const;                                                 // so many mails are hidden
+  entity::MailMetas FilterPendingMails(const entity::MailMetas& mails) const;  // without the hidden ones
+  cache::SearchResults FilterPendingMails(const cache::SearchResults& results) const;
+
+ private:
+  void Commit();
+  void Tell(Callback Observer::*event, const MailOperation& operation);
+
+  std::unique_ptr<MailOperation> operation_;  // null: idle
+  std::map<const void*, Observer> observers_;
+  platform::Timer timer_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace ui

@@ -1,0 +1,176 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/search/search_service.h"
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "ui/framework/weak_callback.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_page/mail_page_columns.h"
+#include "ui/main_window/tab_pages.h"
+
+namespace ui {
+
+class LoadingState;
+class MailFolderController;
+class MailFolderTreeView;
+class MailList;
+class RichEdit;
+class SendingState;
+
+// What is selected in the list, and what of it is read.
+struct MailSelection {
+  bool IsValid() const { return single || !mails.empty(); }
+  // The mail that a command for one mail means. Null: nothing is selected.
+  entity::MailMetaPtr first() const { return single ? single : mails.empty() ? nullptr : mails.front(); }
+  bool IsConversation() const { return type == kMailRow && mails.size() > 1; }
+
+  entity::MailMetaPtr single;  // that the read view says it shows
+  entity::MailMetas mails;     // of all selected rows
+  MailCollectionType type = kMailRow;
+  std::string key;  // of the rule that gathers the row
+};
+
+// The mail tab of the main window: folders, list, text. It makes what fills the three columns, ties them together, and
+// hears for them what happens in the client. UI thread.
+//
+//   mail_page.cpp           its making, and what it hears
+//   mail_page_tab.cpp       what the main window asks of it
+//   mail_page_layout.cpp    widths of the columns, bars and filters
+//   mail_page_toolbar.cpp   which buttons stand above the mail
+//   mail_page_commands.cpp  what they do
+//   mail_page_menus.cpp     the menus behind them
+//   mail_page_receive.cpp   fetching mail
+//   mail_page_reading.cpp   a folder is opened, a mail is read, an operation can be undone
+//   mail_page_sending.cpp   the marks of mails that are being sent
+//   mail_page_search.cpp    searching
+class MailPage final : public MailTabPage {
+ public:
+  MailPage();
+  ~MailPage() override;
+
+  const std::shared_ptr<MailController>& GetMailController() const { return controller_; }
+  MailList* GetMailList() const { return list_; }
+  MailFolderTreeView* GetFolderTreeView() const { return tree_; }
+  const MailSelection& GetSelection() const { return selection_; }
+
+  // Commands.
+  void WriteMail();
+  void DeleteSelection();
+  void ReWriteMail(const entity::MailKey& mail);  // one in the outbox, to go on writing it
+  void ReceiveAll(bool cloud_sync);
+  void ReceiveAccount(int64_t account);
+  void SelectMailbox(const entity::Mailbox& mailbox);
+  void SetFilter(MailListKey::Filter filter, bool force);
+
+  // For the main window.
+  void OnEnter() override;
+  void OnLeave() override;
+  void TakeFocus() override;
+  void InitReadView(const PageViewParams& params) override;
+  int64_t GetCurrentAccountId() const override;
+  entity::Mailbox GetCurrentMailbox() const override;
+  entity::MailMetaPtr GetShownMail() const override { return selection_.single; }
+  void SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) override;
+  void SelectMailboxes(const entity::Mailboxes& mailboxes) override;
+  entity::Mailboxes GetTreeMailboxes() const override;
+  std::string GetTreeState() const override;
+  ListState GetListState() const override;
+  void LoadingTop() override;
+  void LoadingMore() override;
+  void RefreshCurrentMailbox() override;
+  void RefreshMailbox(const entity::Mailbox& mailbox) override;
+  void FetchAllAccounts() override;
+  void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) override;
+  void ShowNewMailTips(const entity::MailMetas& mails) override;
+  void SetConversationMode(bool on) override;
+  void ReloadReadView() override;
+  void Clear() override;
+  void OnSendingStarted() override;
+  void DeleteSelectedMails() override { DeleteSelection(); }
+  void MarkAllRead() override;
+  void EmptyCurrentMailbox() override;
+  void Undo() override;
+  void FindInMail() override;
+  void FocusSearch() override;
+  bool IsSearchFocused() const override;
+  bool HandleKey(const platform::KeyEvent& event) override;
+  bool ClosePopups() override;
+  void KeepFiles(const std::vector<std::string>& paths, bool as_attachments) override;
+  ColumnWidths GetColumnWidths() const override;
+  void OnWidthChanged(int pixels) override;
+  void SetMaximizedLayout(bool maximized) override;
+  void OnPointerAt(Point position, bool on_frame) override;
+
+ private:
+  // Its making, in this order.
+  void DoInit() override;
+  void InitControls();
+  void InitMailList();
+  void InitFolderTree();
+  void InitSearchBox();
+  void InitColumnWidths();
+  void InitNotifications();
+  void OnCommand(const std::string& command, const std::string& value);  // of the list's controller
+
+  // Layout.
+  enum ResizeSource { kFolderSplitter, kListSplitter, kFollowUp, kWindow };
+  enum Column { kFolderColumn, kListColumn, kReadColumn };
+  bool AdjustColumnWidth(ResizeSource source, Column column, int delta);
+  bool OnSplitter(Column column, const EventArgs& args);
+  void ShowSelectBox(bool show);
+  void ShowFilterMenu();
+  void ShowUnreadControls(int count);
+  bool OnMailboxBarClicked(const EventArgs& args);
+  bool OnMailListTopViewClicked(const EventArgs& args);
+  bool OnMailListBarClicked(const EventArgs& args);
+
+  // The buttons above the mail, in their order in the bar. Those that do not fit go into the menu of the last one.
+  enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore };
+  using ToolButtons = std::set<ToolButton>;
+  void SetToolbarButtons(const ToolButtons& buttons);
+  void UpdateToolbarBySelection();
+  void ShowToolbarSingleMail(const entity::MailMetaPtr& mail);
+  void ShowToolbarMultiMails(const entity::MailMetas& mails);
+  void ShowToolbarCollection(const entity::MailMetas& mails);
+  void ResetToolbarData(bool now);
+  void RelayoutToolMenu();
+
+  // What they do.
+  bool OnToolbarClicked(const EventArgs& args);
+  void ShowMoveMenu();
+  void ShowMoreMenu();
+  void OnSingleMenuChoice(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
+  void OnCollectionMenuChoice(const std::string& command, const std::string& menu_id);
+
+  // Reading.
+  void OnMailboxClicked(const entity::Mailbox& mailbox);
+  void UpdateReadPane();
+  void OnReadMailCallback(const MailController::OpenRequest& request);
+  void OnWebviewSelectMailsCallback(const entity::MailKey& mail);
+  void ShowUndoTips(const std::string& text);
+  void HideUndoTips();
+
+  // Searching.
+  void PrepareSearch();
+  void LeaveSearch();
+
+  std::shared_ptr<MailController> controller_;
+  std::shared_ptr<MailFolderController> folder_controller_;
+  MailList* list_ = nullptr;
+  MailFolderTreeView* tree_ = nullptr;
+  std::optional<MailPageColumns> columns_;
+  MailSelection selection_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace ui

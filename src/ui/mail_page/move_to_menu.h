@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+
+#include "entity/mailbox.h"
+#include "shared/json.h"
+
+// Where mails can be moved to, and what else menus and windows ask about folders. UI thread.
+namespace ui {
+
+// In the order of the folder tree. One that is not selectable only holds others.
+entity::Mailboxes GetMoveTargetMailboxes(int64_t account);
+// The folders as a menu, nested as in the tree: a JSON list, or "" for none. An item has the folder's id as its name
+// and `menu_id` as its id ("": the folder's, too).
+std::string BuildMoveToMenuJson(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
+void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bool with_separator);
+bool HasChildMailbox(const entity::Mailboxes& mailboxes, const std::string& mailbox);
+
+bool IsGmailAccount(int64_t account);
+bool HasSpamMailbox(int64_t account);
+enum SpamCommand : int { kNoSpamCommand = 0, kMarkAsSpam, kMarkAsNotSpam };
+SpamCommand GetSpamCommandState(const entity::Mailbox& mailbox);
+bool IsMailboxUsedByFilterRule(const entity::Mailbox& mailbox);  // a rule moves mail there
+// Selectable ones, by account.
+std::map<int64_t, std::set<std::string>> SelectMailboxesByTypeOfAllAccounts(const std::set<int>& types);
+std::map<int64_t, std::string> GetSentMailboxesOfAllAccounts();
+
+}  // namespace ui
