@@ -16,6 +16,8 @@ install_packages() {
   # One question for all of them; it fails when one is unknown.
   missing=$({ dpkg-query -W -f='${db:Status-Abbrev} ${Package}\n' $wanted 2>/dev/null || true; } |
     awk -v wanted="$wanted" '/^ii/ {have[$2]} END {n = split(wanted, w); for (i = 1; i <= n; ++i) if (!(w[i] in have)) print w[i]}')
+  # Other makers' nodejs brings npm along and refuses Debian's.
+  if command -v npm >/dev/null; then missing=$(grep -vxE 'nodejs|npm' <<<"$missing" || true); fi
   [ -z "$missing" ] && return
   say "Installing" $missing
   if [ "$(id -u)" != 0 ]; then

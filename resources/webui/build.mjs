@@ -1,0 +1,97 @@
+// build.mjs FOLDER    leaves there what webui.zip holds: pages/ and common/
+import { build, transform } from "esbuild";
+import { cp, mkdir, readFile, readdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+const here = path.dirname(fileURLToPath(import.meta.url));
+const out = path.resolve(process.argv[2] ?? path.join(here, "out"));
+const icons = "/usr/share/bootstrap-icons/svg";
+const drawings = path.join(here, "../images/drawings");
+const engine = "chrome102";
+
+const policy = "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
+  "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; frame-src 'self'; " +
+  "form-action 'none'; base-uri 'none'";
+
+async function list(folder, ending) {
+  const found = [];
+  for (const entry of await readdir(path.join(here, folder), { withFileTypes: true })) {
+    const name = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) found.push(...await list(name, ending));
+    else if (name.endsWith(ending)) found.push(name);
+  }
+  return found.sort();
+}
+
+async function write(name, text) {
+  await mkdir(path.dirname(path.join(out, name)), { recursive: true });
+  await writeFile(path.join(out, name), text);
+}
+
+// A page says <html data-page>: it gets the policy, the shared styles, and its own where it has them. Addresses are
+// absolute, since native code loads some pages under the address of another.
+async function finishPage(name, files) {
+  let html = await readFile(path.join(here, name), "utf8");
+  if (html.includes("<html data-page")) {
+    const base = name.slice(0, -".html".length);
+    const styles = ["common/palette.css", "common/kit.css", "common/icons.css", `${base}.css`];
+    const head = [
+      `<meta charset="utf-8">`,
+      `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
+      ...styles.filter(file => file === "common/icons.css" || files.has(file))
+        .map(file => `<link rel="stylesheet" href="/${file}">`),
+      ...files.has(`${base}.ts`) ? [`<script defer src="/${base}.js"></script>`] : [],
+    ];
+    html = html.replace(/<html data-page([^>]*)>/, (_, rest) => `<html lang="zh-CN"${rest}>\n${head.join("\n")}`);
+  }
+  await write(name, html);
+}
+
+// Every quoted word in the sources that is the name of an icon.
+async function makeIcons(sources) {
+  const known = new Map();
+  for (const folder of [icons, drawings]) {
+    for (const file of await readdir(folder)) {
+      if (file.endsWith(".svg")) known.set(file.slice(0, -4), path.join(folder, file));
+    }
+  }
+  const used = new Set();
+  for (const file of sources) {
+    const text = await readFile(path.join(here, file), "utf8");
+    for (const [, name] of text.matchAll(/"([a-z0-9-]+)"/g)) if (known.has(name)) used.add(name);
+  }
+  const rules = await Promise.all([...used].sort().map(async name => {
+    const svg = await readFile(known.get(name));
+    return `[data-i="${name}"]{--i:url(data:image/svg+xml;base64,${svg.toString("base64")})}`;
+  }));
+  await write("common/icons.css", rules.join("\n") + "\n");
+}
+
+await rm(out, { recursive: true, force: true });
+const [scripts, styles, pages, shared] =
+  [await list("pages", ".ts"), [...await list("common", ".css"), ...await list("pages", ".css")],
+    await list("pages", ".html"), await list("common", ".ts")];
+const files = new Set([...scripts, ...styles, ...pages]);
+
+await build({
+  absWorkingDir: here,
+  entryPoints: scripts.filter(file => files.has(file.replace(/\.ts$/, ".html"))),
+  outbase: ".",
+  outdir: out,
+  bundle: true,
+  minify: true,
+  format: "iife",
+  target: engine,
+  charset: "utf8",
+  legalComments: "none",
+  logLevel: "warning",
+});
+for (const file of styles) {
+  const { code } = await transform(await readFile(path.join(here, file), "utf8"),
+    { loader: "css", minify: true, target: engine, charset: "utf8" });
+  await write(file, code);
+}
+for (const page of pages) await finishPage(page, files);
+await makeIcons([...scripts, ...pages, ...shared]);
+for (const picture of await list("pages", ".svg")) await cp(path.join(here, picture), path.join(out, picture));

@@ -1,0 +1,70 @@
+// window.cmd: what the window's tools do to the text.
+import type { Editor } from "./editor";
+
+export type Commands = Record<string, (...values: any[]) => void>;
+
+// The first is what the editor makes, the others say the same in mails.
+export const synonyms = { bold: ["B", "STRONG"], italic: ["I", "EM"], underline: ["U", "INS"], strikeThrough: ["S", "STRIKE", "DEL"] };
+export type Mark = keyof typeof synonyms;
+
+const colour = (text: string) => /^#?[0-9a-f]{6}$/i.test(text) ? `#${text.replace("#", "")}` : null;
+
+export function makeCommands(editor: Editor): Commands {
+  const { squire } = editor;
+  const toggle = (mark: Mark) => () => {
+    const present = synonyms[mark].filter(tag => squire.hasFormat(tag));
+    if (!present.length) squire.changeFormat({ tag: synonyms[mark][0] });
+    for (const tag of present) squire.changeFormat(null, { tag });
+    squire.focus();
+  };
+  const inList = (tag: string) => squire.hasFormat(tag);
+  const toggleList = (tag: string) => () => {
+    if (inList(tag)) squire.removeList();
+    else if (tag === "OL") squire.makeOrderedList();
+    else squire.makeUnorderedList();
+    squire.focus();
+  };
+  const shift = (steps: number) => () => {
+    if (inList("UL") || inList("OL")) {
+      if (steps > 0) squire.increaseListLevel();
+      else squire.decreaseListLevel();
+    } else {
+      squire.forEachBlock(block => {
+        const margin = Math.max(0, (parseFloat(block.style.marginLeft) || 0) + 2 * steps);
+        block.style.marginLeft = margin ? `${margin}em` : "";
+      }, true);
+    }
+    squire.focus();
+  };
+  return {
+    focusEditor: () => void squire.focus(),
+    setBold: toggle("bold"),
+    setItalic: toggle("italic"),
+    setUnderline: toggle("underline"),
+    strikeThrough: toggle("strikeThrough"),
+    insertOrderedList: toggleList("OL"),
+    insertUnorderedList: toggleList("UL"),
+    indent: shift(1),
+    outdent: shift(-1),
+    setFontName: (name: string) => void squire.setFontFace(name ? JSON.stringify(name) : null).focus(),
+    setFontSize: (size: string) => void squire.setFontSize(size || null).focus(),
+    setForeColor: (value: string) => void squire.setTextColor(colour(value)).focus(),
+    setBackColor: (value: string) => {
+      const ground = colour(value);
+      squire.setHighlightColor(ground?.toLowerCase() === "#ffffff" ? null : ground).focus();
+    },
+    createLink: (url: string) => {
+      const address = url.trim();
+      if (!address) squire.removeLink();
+      else if (/^(?:https?|ftp|mailto|tel):/i.test(address)) squire.makeLink(address);
+      else if (/^[^\s/@]+@[^\s/@]+$/.test(address)) squire.makeLink(`mailto:${address}`);
+      else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) squire.makeLink(`http://${address}`);
+      squire.focus();
+    },
+    insertImage: (url: string) => {
+      squire.saveUndoState();
+      squire.insertImage(url, {});
+    },
+    setFormatBrush: () => editor.brush.toggle(),
+  };
+}

@@ -1,0 +1,121 @@
+// The rich-text editor of the compose, signature and template pages: Squire on an element of the page.
+import Squire from "squire-rte";
+import { tell } from "../bridge";
+import { el } from "../dom";
+import { purify } from "../foreign";
+import { makeCommands, type Commands } from "./commands";
+import { FormatBrush } from "./painter";
+import { preparePasted } from "./paste";
+import { handleTableKeys, insertTable } from "./table";
+import { ToolbarState } from "./toolbar_state";
+
+export interface EditorOptions {
+  fontFamily: string;
+  fontSize?: string;
+  onChange?: () => void;  // by the user, once for each change
+}
+
+const insideMark = ".qx-macro, .qx-at";
+
+export class Editor {
+  readonly squire: Squire;
+  readonly commands: Commands;
+  readonly brush: FormatBrush;
+  private readonly toolbar: ToolbarState;
+  private readonly onChange: () => void;
+
+  constructor(readonly root: HTMLElement, options: EditorOptions) {
+    root.style.fontFamily = options.fontFamily;
+    root.style.fontSize = options.fontSize || "14px";
+    this.onChange = options.onChange ?? (() => {});
+    this.squire = new Squire(root, {
+      sanitizeToDOMFragment: html => purify(html),
+      tagAttributes: { a: { target: "_blank" } },
+      undo: { documentSizeThreshold: 50000, undoLimit: 20 },  // it keeps the whole text for each step
+      didError: error => console.error(error),
+    });
+    this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
+    this.toolbar = new ToolbarState(this.squire, this.brush);
+    this.commands = makeCommands(this);
+    this.squire.addEventListener("willPaste", event => preparePasted((event as CustomEvent).detail.fragment));
+    this.squire.addEventListener("input", () => this.onChange());
+    handleTableKeys(this);
+    root.addEventListener("click", event => {
+      if ((event.target as Element).closest("a")) event.preventDefault();
+    });
+  }
+
+  // Changes that are not the user's. They cannot be undone singly.
+  quietly(change: () => void): void {
+    this.squire.modifyDocument(change);
+  }
+
+  // What stands here now is where undoing ends.
+  forgetHistory(): void {
+    const squire = this.squire;
+    this.quietly(() => {
+      squire._undoIndex = -1;
+      squire._undoStack.length = squire._undoStackLength = 0;
+      squire._isInUndoState = false;
+      squire.saveUndoState();
+    });
+  }
+
+  // One change, and one step to undo.
+  change(apply: () => void): void {
+    this.squire.saveUndoState();
+    this.quietly(() => {
+      apply();
+      this.squire._isInUndoState = false;
+    });
+    this.onChange();
+    this.toolbar.update();
+  }
+
+  lock(marks: ParentNode = this.root): void {
+    for (const mark of marks.querySelectorAll<HTMLElement>(insideMark)) mark.contentEditable = "false";
+  }
+
+  setCaret(node: Node, offset = 0): void {
+    const range = document.createRange();
+    range.setStart(node, offset);
+    range.collapse(true);
+    this.squire.setSelection(range);
+  }
+
+  // A copy without what only editing needs.
+  copy(): HTMLElement {
+    const copy = this.root.cloneNode(true) as HTMLElement;
+    for (const name of ["contenteditable", "spellcheck", "style", "class", "id", "role", "aria-label", "aria-multiline"]) {
+      copy.removeAttribute(name);
+    }
+    copy.querySelector(".squire-image-resize-container")?.remove();
+    for (const mark of copy.querySelectorAll("[contenteditable]")) mark.removeAttribute("contenteditable");
+    return copy;
+  }
+
+  insertText(text: string): void {
+    this.squire.insertPlainText(text.replaceAll("\r\n", "\n"), false);
+  }
+
+  insertInline(element: HTMLElement): void {
+    this.squire.saveUndoState();
+    this.squire.insertElement(element);
+  }
+
+  // The functions that all three pages offer below "webui".
+  readonly webui = {
+    alignContent: ({ align }: { align: string }) => void this.squire.setTextAlignment(align),
+    insertTable: ({ row, col }: { row: number; col: number }) => insertTable(this, row, col),
+    useSpellCheck: (on: unknown) => this.quietly(() => { this.root.spellcheck = on === true; }),
+  };
+}
+
+export const textOf = (root: HTMLElement) => root.innerHTML.replaceAll("\u200B", "");
+
+// A line of the editor, or an empty one.
+export const line = (...content: (Node | string)[]) => el("div", null, content.length ? content : el("br"));
+
+export function reportPictures(urls: string[]): void {
+  if (urls.length) tell("ui.insertInlineAttachment", { urls });
+}

@@ -1,0 +1,199 @@
+// HTML of strangers: shown in frames without scripts, or cleaned before it comes into the page.
+import DOMPurify from "dompurify";
+import { tell } from "./bridge";
+import { el } from "./dom";
+
+const rules = {
+  ADD_ATTR: ["target"],
+  FORBID_TAGS: ["form", "input", "button", "select", "textarea", "option", "optgroup", "fieldset", "dialog"],
+  FORBID_ATTR: ["contenteditable", "autofocus", "tabindex", "accesskey"],
+  // Applied to all attributes: without the last two branches width="600" and color="red" would go.
+  ALLOWED_URI_REGEXP: /^(?:(?:https?|ftp|mailto|tel|cid|quorvane):|[^a-z]|[a-z+.\-]+(?:[^a-z+.\-:]|$))/i,
+};
+
+// A piece: pasted text, signature, template.
+export function purify(html: string): DocumentFragment {
+  const piece = DOMPurify.sanitize(html,
+    { ...rules, FORBID_TAGS: [...rules.FORBID_TAGS, "style"], RETURN_DOM_FRAGMENT: true }) as unknown as DocumentFragment;
+  return document.importNode(piece, true);
+}
+
+const ownScope = /^\.qx-[0-9a-f]{8}(?![\w-])/;
+
+// The commas between selectors, not those inside brackets, and quotes.
+function splitSelectors(text: string): string[] {
+  const found: string[] = [];
+  let depth = 0, start = 0, mark = "";
+  for (let i = 0; i < text.length; ++i) {
+    const c = text[i];
+    if (c === "\\") ++i;
+    else if (mark) mark = c === mark ? "" : mark;
+    else if (c === '"' || c === "'") mark = c;
+    else if (c === "(" || c === "[") ++depth;
+    else if (c === ")" || c === "]") --depth;
+    else if (c === "," && !depth) {
+      found.push(text.slice(start, i));
+      start = i + 1;
+    }
+  }
+  return [...found, text.slice(start)].map(one => one.trim());
+}
+
+export function scopeSelector(selector: string, scope: string): string {
+  return splitSelectors(selector).map(one => {
+    if (ownScope.test(one)) return one;
+    // "html body.x p" and "html > body.x p": the page's own elements are one here.
+    const rest = one.replace(/^(?:(?:html|:root)(?![\w-])[^\s>]*\s*>?\s*)?body(?![\w-])|^(?:html|:root)(?![\w-])/i, "\0");
+    return rest.startsWith("\0") ? `.${scope}${rest.slice(1)}` : `.${scope} ${one}`;
+  }).join(", ");
+}
+
+function scopeRules(list: CSSRuleList, scope: string): string {
+  const kept: string[] = [];
+  for (const rule of list) {
+    if (rule instanceof CSSStyleRule) {
+      rule.selectorText = scopeSelector(rule.selectorText, scope);
+      kept.push(rule.cssText);
+    } else if (rule instanceof CSSMediaRule) {
+      kept.push(`@media ${rule.media.mediaText} {${scopeRules(rule.cssRules, scope)}}`);
+    } else if (rule instanceof CSSSupportsRule) {
+      kept.push(`@supports ${rule.conditionText} {${scopeRules(rule.cssRules, scope)}}`);
+    } else if (rule instanceof CSSFontFaceRule || rule instanceof CSSKeyframesRule) {
+      kept.push(rule.cssText);
+    }
+  }
+  return kept.join("\n");
+}
+
+function scopeStyles(text: string, scope: string): string {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(text);
+  // The text goes through HTML once more, where a "</style>" in a CSS string would end it.
+  return scopeRules(sheet.cssRules, scope).replaceAll("<", "\\3c ");
+}
+
+// A whole body with its styles, which reach nothing else.
+export function quote(html: string): HTMLElement {
+  const whole = DOMPurify.sanitize(html, { ...rules, WHOLE_DOCUMENT: true, RETURN_DOM: true }) as unknown as HTMLElement;
+  const body = whole.querySelector("body") ?? whole;
+  const scope = `qx-${[...crypto.getRandomValues(new Uint8Array(4))].map(n => n.toString(16).padStart(2, "0")).join("")}`;
+  const result = el("div", { className: `${scope} ${body.className}`.trim() });
+  result.style.cssText = body.getAttribute("style") ?? "";
+  if (body.dir) result.dir = body.dir;
+  const [ground, ink, picture] = ["bgcolor", "text", "background"].map(name => body.getAttribute(name));
+  if (ground && !result.style.backgroundColor) result.style.backgroundColor = ground;
+  if (ink && !result.style.color) result.style.color = ink;
+  if (picture && !result.style.backgroundImage) result.style.backgroundImage = `url(${CSS.escape(picture)})`;
+  for (const name of ["position", "height", "min-height", "overflow", "float"]) result.style.removeProperty(name);
+  const outside = [...whole.querySelectorAll("style")].filter(style => !body.contains(style));
+  result.append(...outside, ...body.childNodes);
+  for (const style of result.querySelectorAll("style")) {
+    const text = scopeStyles(style.textContent ?? "", scope);
+    if (text) style.textContent = text;
+    else style.remove();
+  }
+  return document.importNode(result, true);
+}
+
+export const openLink = (url: string) => tell("ui.webviewLinkClicked", { url });
+
+// The policy refuses a navigation by showing an error page in place of the mail, so none may begin.
+function guardLinks(inside: Document, onLink: (url: string) => void): void {
+  const take = (event: MouseEvent) => {
+    const link = (event.target as Element).closest?.("a[href], area[href]");
+    if (!link) return;
+    event.preventDefault();
+    const href = link.getAttribute("href")!;
+    if (href.startsWith("#")) {
+      const name = decodeURIComponent(href.slice(1));
+      const goal = name && (inside.getElementById(name) ?? inside.getElementsByName(name)[0]);
+      if (goal) goal.scrollIntoView({ block: "start" });
+    } else if (event.button < 2) {
+      onLink((link as HTMLAnchorElement).href);
+    }
+  };
+  inside.addEventListener("click", take, true);
+  inside.addEventListener("auxclick", take, true);
+  inside.addEventListener("submit", event => event.preventDefault(), true);
+}
+
+// As high as its content, and as wide where that is wider than its place.
+function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
+  const root = inside.documentElement;
+  root.style.overflow = "hidden";
+  let changes = 0, second = 0, place = 0;
+  const measure = () => {
+    const now = Math.floor(performance.now() / 1000);
+    if (now !== second) [second, changes] = [now, 0];
+    if (changes > 20) return;  // a body of 100 % height grows with its frame
+    const room = frame.parentElement?.clientWidth ?? 0;
+    if (!room) return;
+    if (room !== place) {
+      place = room;
+      frame.style.width = "100%";
+    }
+    if (root.scrollWidth > root.clientWidth + 1) frame.style.width = `${root.scrollWidth}px`;
+    const content = Math.ceil(root.getBoundingClientRect().height);
+    const height = Math.max(content, root.scrollHeight > frame.clientHeight + 1 ? root.scrollHeight : 0, 20);
+    if (height === frame.clientHeight) return;
+    ++changes;
+    frame.style.height = `${height}px`;
+  };
+  const watch = new ResizeObserver(measure);
+  watch.observe(root);
+  if (inside.body) watch.observe(inside.body);
+  if (frame.parentElement) watch.observe(frame.parentElement);
+  inside.addEventListener("load", measure, true);  // pictures
+  measure();
+}
+
+function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
+  const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
+  frame.addEventListener("load", () => {
+    const inside = frame.contentDocument;
+    if (!inside?.documentElement) return;
+    guardLinks(inside, onLink);
+    fitFrame(frame, inside);
+  });
+  return frame;
+}
+
+// A mail's body by its address. The frame tells "load" when it stands.
+export function mailFrame(url: string, onLink = openLink): HTMLIFrameElement {
+  const frame = makeFrame(onLink);
+  frame.src = url;
+  return frame;
+}
+
+// A short text, such as a signature.
+export function foreignFrame(html: string): HTMLIFrameElement {
+  const frame = makeFrame(openLink);
+  const text = el("div", null, purify(html)).innerHTML;
+  frame.srcdoc = `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
+    `img-src quorvane: http: https: data:; style-src quorvane: 'unsafe-inline'"><link rel="stylesheet" href="/common/mail.css">` +
+    `<body>${text}`;
+  return frame;
+}
+
+// A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place.
+export function printable(frames: () => Iterable<HTMLIFrameElement>): void {
+  let copies: HTMLElement[] = [];
+  addEventListener("beforeprint", () => {
+    for (const frame of frames()) {
+      const inside = frame.contentDocument;
+      if (!inside?.body) continue;
+      const copy = el("div");
+      copy.attachShadow({ mode: "open" }).append(quote(inside.documentElement.outerHTML));
+      frame.after(copy);
+      frame.hidden = true;
+      copies.push(copy);
+    }
+  });
+  addEventListener("afterprint", () => {
+    for (const copy of copies) {
+      (copy.previousElementSibling as HTMLElement).hidden = false;
+      copy.remove();
+    }
+    copies = [];
+  });
+}
