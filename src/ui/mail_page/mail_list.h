@@ -21,7 +21,7 @@ class MailItem;
 //   mail_list.cpp                its making, filling of rows, scrolling
 //   mail_list_selection.cpp      selection by pointer, keys and code, and after a removal
 //   mail_list_notifications.cpp  what changes in rows that are in view
-//   mail_list_drag.cpp           mails that are dragged away, files that are dropped on it
+//   mail_list_drag.cpp           mails that are dragged away, files that are dropped on it (see CanImportMails)
 class MailList final : public VListBox2, public DragMailHandler {
  public:
   MailList();
@@ -65,9 +65,6 @@ class MailList final : public VListBox2, public DragMailHandler {
   void RestoreScrollAnchor(const Anchor& anchor);
 
   void SetResizing(bool resizing);  // a splitter is dragged: what is expensive waits
-
-  // Files with mails can be dropped there.
-  static bool CanImportFiles(const entity::Mailbox& mailbox);
 
   void HandleMessage(const EventArgs& args) override;
   void Refresh() override;

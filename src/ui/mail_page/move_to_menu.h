@@ -17,6 +17,7 @@ entity::Mailboxes GetMoveTargetMailboxes(int64_t account);
 // and `menu_id` as its id ("": the folder's, too).
 std::string BuildMoveToMenuJson(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
 void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bool with_separator);
+bool CanImportMails(const entity::Mailbox& mailbox);  // files with mails can be dropped there
 bool HasChildMailbox(const entity::Mailboxes& mailboxes, const std::string& mailbox);
 
 bool IsGmailAccount(int64_t account);
