@@ -1,5 +1,5 @@
 // build.mjs FOLDER    leaves there what webui.zip holds: pages/ and common/
-import { build, transform } from "esbuild";
+import { build } from "esbuild";
 import { cp, mkdir, readFile, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -87,11 +87,18 @@ await build({
   legalComments: "none",
   logLevel: "warning",
 });
-for (const file of styles) {
-  const { code } = await transform(await readFile(path.join(here, file), "utf8"),
-    { loader: "css", minify: true, target: engine, charset: "utf8" });
-  await write(file, code);
-}
+await build({
+  absWorkingDir: here,
+  entryPoints: styles,
+  outbase: ".",
+  outdir: out,
+  bundle: true,
+  external: ["/common/*"],
+  minify: true,
+  target: engine,
+  charset: "utf8",
+  logLevel: "warning",
+});
 for (const page of pages) await finishPage(page, files);
 await makeIcons([...scripts, ...pages, ...shared]);
 for (const picture of await list("pages", ".svg")) await cp(path.join(here, picture), path.join(out, picture));

@@ -132,18 +132,29 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
       place = room;
       frame.style.width = "100%";
     }
-    if (root.scrollWidth > root.clientWidth + 1) frame.style.width = `${root.scrollWidth}px`;
+    if (root.scrollWidth > root.clientWidth + 1) {
+      frame.parentElement!.classList.add("wide");  // may have more room then
+      frame.style.width = `${root.scrollWidth}px`;
+    }
     const content = Math.ceil(root.getBoundingClientRect().height);
     const height = Math.max(content, root.scrollHeight > frame.clientHeight + 1 ? root.scrollHeight : 0, 20);
     if (height === frame.clientHeight) return;
     ++changes;
     frame.style.height = `${height}px`;
   };
-  const watch = new ResizeObserver(measure);
+  let waiting = 0;
+  const watch = new ResizeObserver(() => {
+    waiting ||= setTimeout(() => {
+      waiting = 0;
+      measure();
+    });
+  });
   watch.observe(root);
   if (inside.body) watch.observe(inside.body);
   if (frame.parentElement) watch.observe(frame.parentElement);
   inside.addEventListener("load", measure, true);  // pictures
+  // The engine reports what it observes in a document that has gone as an error, with every frame it draws.
+  inside.defaultView!.addEventListener("pagehide", () => watch.disconnect());
   measure();
 }
 

@@ -1,0 +1,305 @@
+// One mail, folded to a line or open. The page that holds it says what happens when it is opened.
+import { ask, askJson, tell } from "../bridge";
+import { AD_TAIL } from "../config";
+import { el, icon, portrait, setPhoto } from "../dom";
+import { mailFrame, openLink } from "../foreign";
+import { fullTime, whenText } from "../format";
+import { AttachmentList } from "./attachments";
+import { meetingCard, type Meeting } from "./meeting";
+import { recipients, shownName, viewContact } from "./people";
+import { isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
+
+interface Recall {
+  name: string;
+  email: string;
+  status: number;
+  detail: string;
+}
+
+export interface MailViewOptions {
+  showSubject: boolean;  // in every mail, since the set has no subject of its own
+  active?: boolean;      // has buttons; true unless said
+  onToggle?(view: MailView): void;
+}
+
+export class MailView {
+  readonly element = el("article", { className: "mail folded" });
+  readonly ids: Ids;
+  open = false;
+  isNew = false;
+  private readonly head = el("div.head");
+  private readonly notices = el("div.notices");
+  private readonly body = el("div.body");
+  private readonly files: AttachmentList;
+  private photo = "";
+  private shown = "";  // address of the body
+  private frame: HTMLIFrameElement | null = null;
+  private pictures = new Map<string, string>();  // content id to address
+  private calendar: HTMLElement | null = null;
+  private recall: HTMLElement | null = null;
+  private receipt = 0;
+  private waiting = 0;
+
+  constructor(public mail: Mail, private readonly options: MailViewOptions) {
+    this.ids = { accountId: mail.accountId, mailId: mail.mailId };
+    this.receipt = mail.readReceiptStatus ?? 0;
+    this.files = new AttachmentList(this.ids, () => this.mayOpenFile());
+    this.element.tabIndex = -1;
+    this.draw();
+  }
+
+  get active(): boolean {
+    return this.options.active !== false;
+  }
+
+  setOpen(open: boolean): void {
+    if (open === this.open) return;
+    this.open = open;
+    this.isNew = false;
+    this.draw();
+    if (!open) return;
+    this.element.append(this.notices, this.files.element, this.body);
+    this.drawNotices();
+    if (this.mail.content && !this.shown) this.setContent(this.mail.content);
+    else if (!this.frame) this.showWaiting();
+  }
+
+  setHead(mail: Partial<Mail>): void {
+    this.mail = { ...this.mail, ...mail, ...this.ids };
+    if (mail.readReceiptStatus) this.receipt = mail.readReceiptStatus;
+    this.draw();
+    if (this.open) this.drawNotices();
+  }
+
+  setPhoto(url: string): void {
+    this.photo = url;
+    const disc = this.head.querySelector<HTMLElement>(".p");
+    if (disc) setPhoto(disc, url);
+  }
+
+  setAttachments(list: Attachment[]): void {
+    this.files.set(list);
+  }
+
+  setAttachmentStates(list: { attachmentId: string; status: number }[]): void {
+    this.files.setStates(list);
+  }
+
+  startDownload(id: string): void {
+    this.files.startDownload(id);
+  }
+
+  // Resolves once the body stands, or cannot.
+  setContent(url: string): void {
+    clearTimeout(this.waiting);
+    this.shown = url;
+    const frame = mailFrame(url, link => this.openLink(link));
+    frame.title = "正文";
+    frame.addEventListener("load", () => {
+      const inside = frame.contentDocument;
+      if (!inside?.body) return;
+      if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
+      if (!inside.querySelector("table, [width], [style*='width']")) inside.body.style.maxWidth = "640px";
+      for (const [id, picture] of this.pictures) replacePicture(inside, id, picture);
+    });
+    // The old text stays until the new one is there.
+    const old = this.frame;
+    this.frame = frame;
+    for (const child of [...this.body.children]) if (child !== old) child.remove();
+    if (old) {
+      frame.classList.add("coming");
+      frame.addEventListener("load", () => {
+        old.remove();
+        frame.classList.remove("coming");
+      }, { once: true });
+    }
+    this.body.append(frame);
+  }
+
+  setPicture(id: string, url: string): void {
+    this.pictures.set(id, url);
+    const inside = this.frame?.contentDocument;
+    if (inside?.body) replacePicture(inside, id, url);
+  }
+
+  async setCalendar(url: string): Promise<void> {
+    const text = await read(url).catch(() => "");
+    this.calendar?.remove();
+    this.calendar = text ? meetingCard(this.ids, JSON.parse(text) as Meeting, this.active) : null;
+    if (this.calendar) this.notices.after(this.calendar);
+  }
+
+  setFailed(reason: number): void {
+    clearTimeout(this.waiting);
+    if (this.frame) return;  // what is there stays
+    this.body.replaceChildren(el("div", { className: "failed", role: "alert" },
+      el("span", null, reason === 1 ? "没有网络，这封邮件还没有收取下来" : "这封邮件没有收取下来"),
+      this.active ? el("button", { className: "b small", onclick: () => {
+        this.showWaiting();
+        tell("ui.reloadMail", this.ids);
+      } }, icon("arrow-clockwise", "i14"), "重试") : null));
+  }
+
+  setReceipt(status: number): void {
+    this.receipt = status;
+    this.mail.requestReadReceipt = true;
+    this.drawNotices();
+  }
+
+  setFakeClosed(closed: boolean): void {
+    this.mail.closeSysFake = closed;
+    this.drawNotices();
+  }
+
+  setRecall(list: Recall[], expand: boolean): void {
+    const done = list.filter(one => one.status === 0).length;
+    const running = list.some(one => one.status === 2);
+    const word = running ? "正在撤回" : done === list.length ? "已全部撤回" : `撤回了${done}人的邮件，共${list.length}人`;
+    const recall = el("details", { className: "notice recall", open: expand || (this.recall as HTMLDetailsElement | null)?.open },
+      el("summary", null, running ? el("span.spin") : icon("arrow-counterclockwise", "i14"), word),
+      list.map(one => el("div.row", null, el("span", { className: "grow one" }, nameOf({ mail: one.email, name: one.name })),
+        el("span", { className: one.status === 0 ? "good" : one.status === 2 ? "" : "bad" }, one.detail))));
+    this.recall = recall;
+    this.drawNotices();
+  }
+
+  frames(): HTMLIFrameElement[] {
+    return this.frame && this.open ? [this.frame] : [];
+  }
+
+  // A spinner only when it takes long enough to be noticed.
+  private showWaiting(): void {
+    clearTimeout(this.waiting);
+    this.body.replaceChildren();
+    this.waiting = setTimeout(() => this.body.replaceChildren(
+      el("div.waiting", null, el("span", { className: "spin", role: "progressbar", "aria-label": "正在收取" }))), 300);
+  }
+
+  private draw(): void {
+    const { mail, open } = this;
+    this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
+    const from = mail.from ?? mail.sender ?? (mail.to?.[0] && { mail: "", name: "" });
+    const name = shownName(from, mail);
+    const time = el("time", { className: "num", title: fullTime(mail.date) }, whenText(mail.date));
+    const disc = portrait(name, this.photo, open ? 40 : 28);
+    if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
+    else {
+      const line = el("button", { className: "line", "aria-expanded": false }, disc,
+        el("b", { className: "one name" }, name), this.isNew ? el("span.newmark", null, "新") : null,
+        mail.atMe ? el("span.at", null, "@我") : null,
+        el("span", { className: "one grow" }, this.options.showSubject ? el("span.subject", null, mail.subject || "(无主题)") : null,
+          mail.summary ?? ""),
+        mail.hasAttachment ? icon("paperclip", "i14") : null, mail.starred ? icon("star-fill", "i14 star") : null, time);
+      line.onclick = () => this.options.onToggle?.(this);
+      this.head.replaceChildren(line);
+    }
+    if (!this.head.isConnected || this.element.firstChild !== this.head) this.element.prepend(this.head);
+    if (!open) this.element.replaceChildren(this.head);
+  }
+
+  private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {
+    const { mail } = this;
+    const parts: HTMLElement[] = [];
+    if (this.options.showSubject) parts.push(el("h2", null, mail.subject || "(无主题)"));
+    const sender = el("button", { className: "sender" }, name);
+    if (from?.mail) {
+      sender.onclick = () => viewContact(mail, from, false);
+      sender.ondblclick = () => viewContact(mail, from, true);
+    }
+    const address = from?.mail ? el("button", { className: "address", title: "写信", onclick: () =>
+      tell("ui.writeMail", { accountId: mail.accountId, receivers: [{ name: from.name ?? "", email: from.mail }], attachments: [] }),
+    }, `<${from.mail}>`) : null;
+    const by = mail.sender && mail.from && mail.sender.mail.toLowerCase() !== mail.from.mail.toLowerCase()
+      ? el("span.hint", null, `由 ${mail.sender.mail} 代发`) : null;
+    const who = el("div.who", null, disc,
+      el("div", { className: "grow" }, el("div.from", null, sender, address, by), recipients(mail)),
+      el("div.side", null, time, this.active ? this.tools() : null));
+    if (this.options.onToggle) {
+      who.addEventListener("click", event => {
+        if (!(event.target as Element).closest("button") && !getSelection()?.toString()) this.options.onToggle!(this);
+      });
+    }
+    parts.push(who);
+    return parts;
+  }
+
+  private tools(): HTMLElement | null {
+    const { mail } = this;
+    if (mail.forceHideMenu) return null;
+    const action = (more: object) => tell("ui.readMailEvent", { menuAction: { ...this.ids, ...more } });
+    const button = (name: string, text: string, run: (event: MouseEvent) => void) =>
+      el("button", { className: "t small square", title: text, "aria-label": text, onclick: run }, icon(name, "i14"));
+    return el("div", { className: "tools" },
+      button("reply", "回复", () => action({ reply: true })),
+      mail.showReplyAll ? button("reply-all", "回复全部", () => action({ reply: false })) : null,
+      button("forward", "转发", () => action({ forward: true })),
+      button("three-dots", "更多", event => {
+        const place = (event.currentTarget as Element).getBoundingClientRect();
+        action({ menu: { x: Math.round(place.left), y: Math.round(place.bottom) } });
+      }));
+  }
+
+  private drawNotices(): void {
+    const { mail } = this;
+    const list: (HTMLElement | null)[] = [];
+    if (isFake(mail)) {
+      list.push(el("div", { className: "notice warn", role: "alert" }, icon("exclamation-triangle", "i14"),
+        el("span", { className: "grow" }, "这封邮件可能不是发件人本人发出的，小心其中的链接和附件"),
+        this.active ? el("button", { className: "link", onclick: () => tell("storage.closeSysFake", this.ids) }, "不再提醒") : null));
+    }
+    if (mail.timedMail) list.push(el("div.notice", null, icon("clock", "i14"), `定时邮件，将在${whenText(mail.date)}发出`));
+    if (mail.requestReadReceipt) list.push(this.receiptNotice());
+    list.push(this.recall);
+    this.notices.replaceChildren(...list.filter(one => one !== null));
+  }
+
+  private receiptNotice(): HTMLElement | null {
+    const send = (more: object) => tell("ui.readMailEvent", { sendReadReceipt: { ...this.ids, ...more } });
+    const button = (text: string, more = {}) => el("button", { className: "link", onclick: () => send(more) }, text);
+    const [text, ...tools] = this.receipt === 1 ? ["已发送已读回执"] : this.receipt === 3 ? ["没有发送已读回执"]
+      : this.receipt === 5 ? ["正在发送已读回执"]
+        : this.receipt === 2 ? ["已读回执没有发出", button("重试"), button("不发送", { noSend: true })]
+          : ["发件人想知道你已读到这封邮件", button("发送回执"), button("不发送", { noSend: true })];
+    return el("div", { className: "notice", role: "status" }, icon("envelope-check", "i14"), el("span", { className: "grow" }, text),
+      this.active ? tools : null);
+  }
+
+  private openLink(url: string): void {
+    if (isFake(this.mail)) tell("ui.readMailEvent", { openFakeMailURL: { url } });
+    else openLink(url);
+  }
+
+  private async mayOpenFile(): Promise<boolean> {
+    if (!isFake(this.mail)) return true;
+    const answer = await askJson<{ continue: boolean }>("ui.readMailEvent", { reconfirmOpenFakeMailAttach: {} }).catch(() => null);
+    return answer?.continue === true;
+  }
+}
+
+function read(url: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const request = new XMLHttpRequest();  // fetch refuses the scheme
+    request.open("GET", url);
+    request.onload = () => resolve(request.responseText);
+    request.onerror = () => reject(new Error("no answer"));
+    request.send();
+  });
+}
+
+function replacePicture(inside: Document, id: string, url: string): void {
+  const plain = (text: string) => {
+    try {
+      return decodeURIComponent(text);
+    } catch {
+      return text;
+    }
+  };
+  const wanted = plain(id.replace(/^<|>$/g, ""));
+  for (const name of ["src", "background"]) {
+    for (const element of inside.querySelectorAll(`[${name}^="cid:" i]`)) {
+      if (plain(element.getAttribute(name)!.slice(4)) === wanted) element.setAttribute(name, url);
+    }
+  }
+}
+
+export const markFlag = (ids: Ids, flag: object) => ask("ui.readMailEvent", { markFlag: { ...ids, ...flag } });

@@ -1,0 +1,60 @@
+// What native code tells of mails. Ids are texts: as numbers they would lose digits.
+export interface Address {
+  mail: string;
+  name?: string;
+}
+export interface Ids {
+  accountId: string;
+  mailId: string;
+}
+export interface Mail extends Ids {
+  order?: string | number;
+  date: string;
+  subject: string;
+  starred?: boolean;
+  unread?: boolean;
+  atMe?: boolean;
+  hasAttachment?: boolean;
+  requestReadReceipt?: boolean;
+  readReceiptStatus?: number;
+  summary?: string;
+  from?: Address;
+  sender?: Address;
+  to?: Address[];
+  cc?: Address[];
+  bcc?: Address[];
+  viduduzeTag?: string[];
+  closeSysFake?: boolean;
+  content?: string;
+  accountEmail?: string;
+  force_show_expired_time?: boolean;
+  removeWebmailADs?: boolean;
+  timedMail?: boolean;
+  mailboxType?: string;
+  forceHideMenu?: boolean;
+  contentReady?: boolean;
+  showReplyAll?: boolean;
+}
+export interface MailSet {
+  sessionType: number;  // 1 conversation, 2 promotions, 3 of a rule
+  title: string;
+  user: string;
+  mails: Mail[];
+}
+export interface Attachment {
+  id: string;
+  name: string;
+  size: number | string;
+  contentType?: string;
+  url?: string;
+  type: number;  // 1 inside the text, 2 listed, 3 huge
+  cid?: string;
+  transferred?: boolean;
+  transferredSize?: number;
+  hugeExpiredDate?: number | string;
+  hugeLink?: string;
+}
+
+export const keyOf = (ids: { accountId: string | number; mailId: string | number }) => `${ids.accountId}+${ids.mailId}`;
+export const nameOf = (address?: Address) => address?.name?.trim() || address?.mail.split("@")[0] || "未知发件人";
+export const isFake = (mail: Mail) => !mail.closeSysFake && (mail.viduduzeTag ?? []).some(tag => tag.includes("%st_sys_fake%"));

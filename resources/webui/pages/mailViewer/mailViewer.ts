@@ -1,0 +1,220 @@
+// The read page: one mail, or several with the newest first, of which some are open.
+import { askJson, expose, ready, tell } from "../../common/bridge";
+import { byId, el, fill, icon } from "../../common/dom";
+import { printable } from "../../common/foreign";
+import { mailCalls } from "../../common/mail/mail_calls";
+import { MailView, markFlag } from "../../common/mail/mail_view";
+import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+
+const foldedHeight = 53;
+const patience = 3000;  // until the next mail is reported although the last has not come
+
+const page = byId("page");
+const title = el("h1");
+const marks = el("div.marks");
+const list = el("div.mails");
+const end = el("div", { className: "end", "aria-live": "polite" });
+
+let set: MailSet = { sessionType: 0, title: "", user: "", mails: [] };
+let views: MailView[] = [];
+let mayLoadMore = false, loadingMore = false;
+
+// Native code fetches a mail when the page reports it, and better one after the other.
+let queue: MailView[] = [];
+let coming = "", timer = 0;
+
+function report(view: MailView): void {
+  queue = [view, ...queue.filter(one => one !== view)];
+  if (!coming) reportNext();
+}
+
+function reportNext(): void {
+  clearTimeout(timer);
+  coming = "";
+  const next = queue.shift();
+  if (!next) return;
+  coming = keyOf(next.ids);
+  timer = setTimeout(reportNext, patience);
+  ready(next.ids);
+}
+
+const find = (ids: { accountId: string | number; mailId: string | number }) => {
+  const key = keyOf(ids);
+  return views.find(view => keyOf(view.ids) === key);
+};
+
+function select(view: MailView): void {
+  tell("ui.readMailEvent", { selectMail: view.ids });
+}
+
+function open(view: MailView): void {
+  view.setOpen(true);
+  report(view);
+  select(view);
+}
+
+function toggle(view: MailView): void {
+  if (view.open) {
+    view.setOpen(false);
+    return view.element.querySelector<HTMLElement>("button")?.focus({ preventScroll: true });
+  }
+  open(view);
+  view.element.focus({ preventScroll: true });
+  view.element.scrollIntoView({ block: "nearest" });
+}
+
+function compare(a: Mail, b: Mail): number {
+  const [x, y] = [a, b].map(mail => String(mail.order ?? mail.date));
+  if (/^\d+$/.test(x) && /^\d+$/.test(y) && x.length !== y.length) return y.length - x.length;
+  return x < y ? 1 : x > y ? -1 : 0;
+}
+
+// Known mails stay as they are, so that a text being read never jumps.
+function add(mails: Mail[], isNew = false): void {
+  const before = page.scrollTop, anchor = views.find(view => view.open)?.element;
+  const place = anchor?.offsetTop ?? 0;
+  for (const mail of mails) {
+    const known = find(mail);
+    if (known) {
+      known.setHead(mail);
+      continue;
+    }
+    const view = new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3,
+      onToggle: set.mails.length + mails.length > 1 ? toggle : undefined });
+    view.isNew = isNew;
+    if (isNew) view.setHead({});
+    const next = views.findIndex(one => compare(mail, one.mail) < 0);
+    if (next < 0) {
+      views.push(view);
+      list.append(view.element);
+    } else {
+      views[next].element.before(view.element);
+      views.splice(next, 0, view);
+    }
+  }
+  if (anchor && before) page.scrollTop = before + anchor.offsetTop - place;
+  drawMarks();
+}
+
+function drawMarks(): void {
+  const first = views[0]?.mail;
+  title.textContent = set.title || "(无主题)";
+  if (!first) return marks.replaceChildren();
+  const single = set.sessionType < 2;
+  const starred = views.some(view => view.mail.starred);
+  const star = el("button", { className: `mark${starred ? " star" : ""}`, "aria-pressed": starred, onclick: () => {
+    const changed = starred ? views.filter(view => view.mail.starred) : views.slice(0, 1);
+    for (const view of changed) {
+      void markFlag(view.ids, { starred: !starred }).catch(() => {});
+      view.setHead({ starred: !starred });
+    }
+    drawMarks();
+    marks.querySelector<HTMLElement>(".mark")?.focus({ preventScroll: true });
+  } }, icon(starred ? "star-fill" : "star"), starred ? "已加星标" : "加星标");
+  const count = el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore ? "以上" : ""}`);
+  fill(marks, single && !first.forceHideMenu ? star : null, single && views.length > 1 ? count : null,
+    single && views.some(view => view.mail.atMe) ? el("span.at", null, icon("at"), "提到了我") : null);
+}
+
+function show(document: MailSet): void {
+  clearTimeout(timer);
+  [queue, coming, views] = [[], "", []];
+  set = document;
+  mayLoadMore = set.mails.length > 0;
+  loadingMore = false;
+  list.replaceChildren();
+  fill(page, el("header", null, title, marks), list, end);
+  add(set.mails);
+  page.scrollTop = 0;
+  if (views[0]) open(views[0]);
+  loadMoreIfNear();
+}
+
+async function loadMoreIfNear(): Promise<void> {
+  if (!mayLoadMore || loadingMore || page.scrollHeight - page.scrollTop - page.clientHeight > 400) return;
+  const shown = set;
+  loadingMore = true;
+  const spinner = setTimeout(() => fill(end, el("span.spin")), 300);
+  const more: Partial<MailSet> = await askJson<MailSet>("ui.readMailEvent", { loadMore: {} }).catch(() => ({}));
+  clearTimeout(spinner);
+  if (shown !== set) return;
+  end.replaceChildren();
+  loadingMore = false;
+  mayLoadMore = !!more.mails?.length;
+  if (more.mails) add(more.mails);
+  else drawMarks();
+  void loadMoreIfNear();
+}
+
+function remove(ids: Ids[]): void {
+  const gone = new Set(ids.map(keyOf));
+  const wasOpen = views.some(view => view.open && gone.has(keyOf(view.ids)));
+  for (const view of views) if (gone.has(keyOf(view.ids))) view.element.remove();
+  views = views.filter(view => !gone.has(keyOf(view.ids)));
+  queue = queue.filter(view => !gone.has(keyOf(view.ids)));
+  drawMarks();
+  if (wasOpen && views[0] && !views.some(view => view.open)) open(views[0]);
+  void loadMoreIfNear();
+}
+
+// Up and down go from mail to mail while a mail, not its text, has the focus.
+function moveFocus(event: KeyboardEvent): void {
+  const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
+  const at = views.findIndex(view => view.element.contains(document.activeElement) && !view.open);
+  if (!step || at < 0 || !views[at + step]) return;
+  event.preventDefault();
+  views[at + step].element.querySelector<HTMLElement>("button")!.focus();
+}
+
+const calls = mailCalls(find, ids => {
+  if (keyOf(ids) === coming) reportNext();
+});
+
+expose({
+  webui: {
+    ...calls.webui,
+    showMail: show,
+    addMails: (document: MailSet) => {
+      set = { ...set, title: document.title || set.title };
+      add(document.mails);
+    },
+    appendNewMail: (document: MailSet & { appendType: number }) => add(document.mails, document.appendType === 0),
+    notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
+    reselectSelMail: () => {
+      const view = views.find(one => one.open) ?? views[0];
+      if (view) select(view);
+    },
+    resetLoadMoreStatus: () => {
+      mayLoadMore = true;
+      void loadMoreIfNear();
+    },
+    notifyFullScreen: ({ isFullScreen }: { isFullScreen: boolean }) => page.classList.toggle("full", isFullScreen),
+  },
+  window: {
+    ...calls.window,
+    updateMailStatus: (list: (Ids & Partial<Mail>)[]) => {
+      calls.window.updateMailStatus(list);
+      drawMarks();
+    },
+    resetTitle: (text: string) => {
+      set.title = text;
+      drawMarks();
+    },
+  },
+  webApp: {
+    getReadReceiptContent: ({ language, accountId, mailId }: Ids & { language: string }) => {
+      const mail = find({ accountId, mailId })?.mail;
+      if (!mail) throw new Error("This mail is not shown");
+      const [read, subject, sent] = language === "en"
+        ? ["This mail has been read.", "Subject: ", "Sent: "] : ["这封邮件已经被阅读。", "主题：", "发送时间："];
+      return { content: el("div", null, el("p", null, read),
+        el("p", null, subject, mail.subject, el("br"), sent, mail.date)).outerHTML };
+    },
+  },
+});
+
+page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
+page.addEventListener("keydown", moveFocus);
+new ResizeObserver(() => void loadMoreIfNear()).observe(page);
+printable(() => views.flatMap(view => view.frames()));
+ready({ itemHeight: foldedHeight });
