@@ -59,6 +59,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool ShowList(const MailListKey& key);  // false: it shows already
   void ClearList();                       // there is no folder to be shown
   void ReloadForConversationMode();       // the setting changed
+  // Selects it as soon as the list has it. Another list, or a selection by the user, forgets it.
+  void SelectWhenListed(const cache::MailId& mail);
   const MailListKey& GetListKey() const { return GetModel()->key(); }
 
   // More mails.

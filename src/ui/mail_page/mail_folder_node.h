@@ -10,7 +10,8 @@ namespace ui {
 
 class RichEdit;
 
-// One row of the folder tree: an account, or a folder. Its right button opens the menu of the folder. UI thread.
+// One row of the folder tree: an account, or a folder. An account unfolds when it is clicked, a folder is selected. The
+// right button opens the menu of the row that it is pressed on, selected or not. UI thread.
 //
 //   mail_folder_node.cpp  the row
 //   mail_folder_menu.cpp  its menu, and what that does
@@ -19,6 +20,7 @@ class MailFolderNode final : public TreeNode {
   // Its item.
   void SetMode(const MailFolderObject& item);
   const MailFolderObject& GetItem() const { return item_; }
+  const entity::Mailbox& mailbox() const { return item_.mailbox; }
   int64_t GetAccountId() const { return item_.mailbox.account_id; }
   bool IsAccountRow() const { return item_.kind == MailFolderObject::kAccount; }
   std::string GetDisplayText() const;
@@ -28,39 +30,57 @@ class MailFolderNode final : public TreeNode {
   // Its looks.
   void SetUnreadCount(int64_t count);
   int64_t GetUnreadCount() const { return unread_; }
-  void SetCountHighlight(bool on);  // new mail has come
+  void SetCountHighlight(bool on);  // new mail has come; until the row is selected
+  bool IsCountHighlighted() const { return highlighted_; }
   void SetAccountInvalid(bool invalid);
-  void SetHasChildren(bool has);
   void SetSelectedBackground(bool on);  // something is dragged over it
   enum DropMark { kNoMark = 0, kMarkAbove, kMarkBelow };
   void SetDropMark(DropMark mark);
-  DropMark GetDropMark() const { return drop_mark_; }
+  void UpdateLooks();  // its selection, or what is below it, changed
 
-  // Folders below it. A collapsed row shows the selection of what it hides, and gives it back.
-  void ToggleExpand(bool force);
+  // Rows below it. A row that hides the selected one is selected in its place, and gives the selection back when it
+  // opens; nobody is told of either.
+  void ToggleExpand() { SetExpanded(!IsExpand()); }
+  void SetExpanded(bool expanded);
   void ExpandOnDragHover();
-  WeakReference<MailFolderNode> FindSelectedDescendant() const;
+  MailFolderNode* GetChild(int index) const { return static_cast<MailFolderNode*>(GetChildNode(index)); }
+  MailFolderNode* GetParentFolder() const;  // null: it stands at the top
+  MailFolderNode* FindSelectedDescendant() const;
+  bool HidesSelection() const { return hidden_selection_.get() != nullptr; }
 
   void StartRenameAccount();  // in place
   bool IsRenaming() const;
 
-  void SetVisible(bool visible) override;
-  void Selected(bool selected, bool send_event = false) override;
+  bool Activate() override;
+  void HandleMessage(const EventArgs& args) override;
 
  protected:
   void DoInit() override;
-  bool DragEnter(const platform::DragEvent& event) override;
-  bool DragOver(const platform::DragEvent& event) override;
-  bool DragLeave() override;
-  bool Drop(const platform::DragEvent& event) override;
 
  private:
+  void SelectQuietly();
+  void ShowCount();
+  void ShowWhenNeeded();
+  bool FinishRenameAccount();
+
   void OnContextMenu();
+  bool HasCommands() const;
   void MenuButtonUpCallback(const std::string& command);
+  void ToggleRemind();
+  void DeleteFolder();
+  void DoDeleteFolder();
+  void SyncLocalFolder();
 
   MailFolderObject item_;
   int64_t unread_ = 0;
-  DropMark drop_mark_ = kNoMark;
+  bool highlighted_ = false, invalid_ = false;
+  WeakReference<MailFolderNode> hidden_selection_;
+
+  HBox* content_ = nullptr;
+  CheckBox* arrow_ = nullptr;
+  Control *filler_ = nullptr, *icon_ = nullptr, *count_box_ = nullptr, *invalid_icon_ = nullptr;
+  Label *name_ = nullptr, *count_ = nullptr;
+  RichEdit* edit_ = nullptr;
 };
 
 // The last row, which adds an account.

@@ -1,58 +1,61 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "model/notify/delegates.h"
-#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "ui/framework/drag_image.h"
 #include "ui/framework/tree_view.h"
 #include "ui/mail_page/held_drag.h"
-#include "ui/mail_page/mail_folder_model.h"
+#include "ui/mail_page/mail_folder_node.h"
 
 namespace ui {
 
-class MailFolderBtnNode;
 class MailFolderController;
-class MailFolderNode;
 
-// The accounts with their folders, at the left of the mail page. UI thread.
+// The accounts with their folders, at the left of the mail page. Keys move only the focus; Return selects. UI thread.
 //
-//   mail_folder_tree_view.cpp   nodes, their counts, and what it hears
-//   mail_folder_selection.cpp   which one is selected, also after a removal
-//   mail_folder_drag.cpp        accounts and folders are put into another order; mails are dragged over it
+//   mail_folder_tree_view.cpp  nodes, their counts, and what it hears
+//   mail_folder_selection.cpp  which one is selected, also after a removal
+//   mail_folder_drag.cpp       accounts and folders are put into another order; mails are dragged over it
 class MailFolderTreeView final : public TreeView, private HeldDrag {
  public:
   MailFolderTreeView();
   ~MailFolderTreeView() override;
 
   void SetController(std::shared_ptr<MailFolderController> controller);
-  void Init();                  // once it is in its window
-  void SetSearchMode(bool on);  // nothing can be dragged meanwhile
+  void Init();                                      // once it is in its window
+  void SetSearchMode(bool on) { in_search_ = on; }  // nothing can be dragged meanwhile
+
+  // What the menu of a folder leaves to the page: "mark_all_read", "clean_all", and "sync_mails" of an account.
+  using FolderCommand = std::function<void(const std::string& command, const entity::Mailbox& mailbox)>;
+  void SetFolderCommand(FolderCommand run) { run_command_ = std::move(run); }
+  bool HasFolderCommands() const { return run_command_ != nullptr; }
+  void RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox) { run_command_(command, mailbox); }
 
   // Nodes, for the controller.
-  bool AddAccountNode(const MailFolderObject& item);
-  bool AddFolderNode(const MailFolderObject& item, const std::string& parent, const std::string& after);
-  void RemoveMailBox(int64_t account, const std::string& mailbox);
+  void AddAccountNode(const MailFolderObject& item);
+  bool HasAccount(int64_t account) const { return FindNode(account, "") != nullptr; }
+  // All folders of an account, each with the parent that it has here. Nodes that stay keep what they show.
+  void SetFolders(int64_t account, const std::vector<MailFolderObject>& folders);
   void SetAccountExpanded(int64_t account, bool expanded);
   void SetUnreadCount(const entity::Mailbox& mailbox, int count);
   void HighlightCounts(const entity::Mailbox& mailbox);
-  bool HasAccount(int64_t account) const;
 
   // What is selected.
-  int64_t GetCurrentAccountId() const;  // 0: none
+  int64_t GetCurrentAccountId() const { return current_.account_id; }  // 0: none
   const entity::Mailbox& GetCurrentMailbox() const { return current_; }
-  void SelectMailbox(int64_t account, const std::string& mailbox, bool scroll);
-  void SelectNodeAt(std::optional<int64_t> account, int index, bool forced);
-  enum Place { kMailboxPlace = 2, kFirstFolderOfAccount, kFirstFolderOfCurrentAccount };
-  void LocateAt(Place place, int64_t account, const std::string& mailbox);
+  void SelectMailbox(int64_t account, const std::string& mailbox);  // one that is not there: the first one
+  void SelectFirstFolder(int64_t account);                          // 0: of the first account
 
-  void GetFolderIds(int64_t account, std::vector<std::string>* mailboxes) const;  // from top to bottom
-  entity::Mailboxes GetMailboxes() const;                                         // of all accounts
-  std::string BuildStateJson() const;
+  std::vector<entity::Mailbox> GetMailboxes() const;  // of all accounts, from top to bottom
+  std::string BuildStateJson() const;                 // see MailTabPage::GetTreeState
 
   // While mails of `account` are dragged over it: `mailbox` has the folder that was lit last, and gets the new one.
   void UpdateMailDropTarget(Point point, int64_t account, std::string* mailbox);
@@ -61,12 +64,53 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   void HandleMessage(const EventArgs& args) override;
 
  private:
+  using Key = std::pair<int64_t, std::string>;  // account and mailbox; an account has ""
+  MailFolderNode* FindNode(int64_t account, const std::string& mailbox) const;  // null
+  std::vector<MailFolderNode*> GetAccountNodes() const;
+  MailFolderNode* InsertNode(TreeNode* parent, const MailFolderObject& item, int index);
+  void PlaceFolders(TreeNode* parent, const std::string& id,
+                    const std::multimap<std::string, const MailFolderObject*>& by_parent);
+  void RemoveNode(MailFolderNode* node);
+  void RecountAccount(int64_t account);
+
+  // Selection.
+  void OnNodeSelected(const MailFolderNode* node);
+  void SelectNode(MailFolderNode* node);
+  MailFolderNode* FindHeir(const MailFolderNode* node) const;  // who is selected when it goes; null
+  void MoveFocus(int key);
+
+  // What it hears.
+  void BindNotifications();
+  void OnAccountRemoved(int64_t account);
+  void OnCreateFolder(int64_t account, const qx::FolderOperationInfo& reference,
+                      const qx::FolderOperationInfo& created);
+  void OnFolderUpdated(int64_t account, const qx::FolderOperationInfo& before, const qx::FolderOperationInfo& after);
+  void UpdateAddAccountRow();
+
+  // Dragging.
+  MailFolderNode* FindNodeAt(Point point) const;
+  bool CanDropOn(const MailFolderNode* target, bool above) const;
+  platform::ImagePtr BuildDragImage(const MailFolderNode& node);
+  void SetDropTarget(MailFolderNode* target, bool above);
   bool PressAt(Point point) override;
   void DragTo(Point point) override;
   void EndDrag(bool drop) override;
 
   std::shared_ptr<MailFolderController> controller_;
+  FolderCommand run_command_;
+  std::map<Key, MailFolderNode*> nodes_;
+  MailFolderBtnNode* add_row_ = nullptr;
   entity::Mailbox current_;
+  bool in_search_ = false;
+
+  WeakReference<MailFolderNode> dragged_, drop_target_;
+  bool drop_above_ = false;
+  DragImage drag_image_;
+
+  notify::AccountNotificationDelegate account_events_;
+  notify::CloudNotificationDelegate cloud_events_;
+  notify::FolderNotificationDelegate folder_events_;
+  platform::WeakBinder weak_;
 };
 
 }  // namespace ui

@@ -112,7 +112,7 @@ class MailMenuHandler {
   static void AddItem(shared::Json* items, ItemKind kind);  // a separator never begins a menu, nor follows another
   static void AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere);
   enum SenderItem : int { kMoveAllOfSender = 1, kAggregateSender, kLookCorrespondence };
-  static void AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item);
+  static bool AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item);
   static bool AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
   // For SetShowCallback of a menu with such items: a long name is shortened, not the sentence around it.
   static void DecorateSenderItems(MenuEx* menu);
