@@ -5,6 +5,8 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
@@ -41,6 +43,8 @@ bool StartBrowser() {
       .gpu = config::GetAppBool("EnableGPU"),
       .cache_folder = shared::GetPath(shared::paths::DIR_WEB_CACHE),
       .data_folder = shared::GetPath(shared::paths::DIR_WEB_USER_DATA),
+      .dictionary_folder =
+          platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "res/dictionaries"),
       .accept_language = "zh-CN,zh;q=0.8,en-US;q=0.5,en;q=0.3",
       .product_token = shared::GetProductToken(),
   });

@@ -8,6 +8,7 @@
 #include "platform/files/path.h"
 #include "shared/paths.h"
 #include "shared/text.h"
+#include "shared/url_text.h"
 
 namespace qx {
 namespace {
@@ -44,21 +45,6 @@ std::string Escape(std::string_view text, std::string_view kept = "") {
     }
   }
   return escaped;
-}
-
-std::string Unescape(std::string_view text) {
-  std::string result;
-  for (size_t i = 0; i < text.size(); ++i) {
-    uint8_t byte = 0;
-    const char* digits = text.data() + i + 1;
-    if (text[i] == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-      result += static_cast<char>(byte);
-      i += 2;
-    } else {
-      result += text[i];
-    }
-  }
-  return result;
 }
 
 bool StaysInFolder(std::string_view path) {
@@ -102,7 +88,7 @@ std::optional<SchemeUrl> ParseSchemeUrl(std::string_view url) {
   url.remove_prefix(kOrigin.size());
   url = url.substr(0, url.find('#'));
   const size_t query = std::min(url.find('?'), url.find("&time="));
-  const std::string path = Unescape(url.substr(0, query));
+  const std::string path = shared::PercentDecode(url.substr(0, query));
   if (!path.starts_with('/') || !StaysInFolder(path)) return std::nullopt;
   SchemeUrl result;
   if (query != std::string_view::npos && url.substr(query).starts_with("?size=")) {

@@ -7,6 +7,7 @@
 #include "engine/application/run_modes.h"
 #include "engine/application/session_end_monitor.h"
 #include "engine/application/startup_works.h"
+#include "engine/pages/scheme_handler.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
@@ -181,6 +182,7 @@ void Application::InitializeAfterFirstPaint() {
 bool Application::HostInitializeCef() {
   if (!frontend_.start_browser) return true;
   browser_started_ = frontend_.start_browser();
+  internal::SchemeHandlerFactory::Install();
   if (browser_started_) return true;
   LOG(ERROR) << "HostInitializeCef"
              << " failed";

@@ -17,6 +17,7 @@
 #include "ui/framework/image.h"
 #include "ui/framework/resource_package.h"
 #include "ui/skin/skin_manager.h"
+#include "ui/webview/page_hooks.h"
 
 namespace qx {
 namespace {
@@ -83,6 +84,7 @@ void InitUIResources() {
   constexpr int64_t kCleanMs = 60'000;
   resources = std::make_unique<Resources>();
   ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
+  ui::InstallPageHooks();
   LoadResourcePackage();
   Statistics::SetDesktop(DescribeDesktop);
   resources->image_cache_cleaner.StartRepeating(kCleanMs, ui::CleanImageCache);

@@ -1,11 +1,7 @@
-#include <signal.h>
-#include <unistd.h>
-
-#include <filesystem>
-
 #include "platform/window/image.h"
 #include "platform/window/testing.h"
 #include "tests/platform/web/browser.h"
+#include "tests/platform/web/renderers.h"
 
 using platform::Button;
 using platform::Point;
@@ -26,22 +22,6 @@ Point Find(Browser& browser, const std::string& id) {
   Point point;
   sscanf(place.c_str(), "%d %d", &point.x, &point.y);
   return point;
-}
-
-int GetParent(int process) {
-  int parent = 0;
-  sscanf(test::ReadText("/proc/" + std::to_string(process) + "/stat").c_str(), "%*d %*s %*c %d", &parent);
-  return parent;
-}
-
-// Renderers are children of a helper that this process has started.
-int KillRenderers() {
-  int killed = 0;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
-    const int process = atoi(entry.path().filename().c_str());
-    if (process > 0 && GetParent(GetParent(process)) == getpid()) killed += kill(process, SIGKILL) == 0;
-  }
-  return killed;
 }
 
 TEST(View, PaintsThePage) {
@@ -186,7 +166,7 @@ TEST(View, ResultsComeAlsoFromADeadPage) {
   auto remember = [&](bool ok, const std::string& text) { results.push_back(ok || !text.empty()); };
   browser.view->RunScript("for (;;);", remember);
   browser.view->PrintToPdf(test::EngineFolder() + "/dead.pdf", [&](bool ok) { results.push_back(ok); });
-  ASSERT_EQ(KillRenderers(), 1);
+  ASSERT_EQ(test::KillRenderers(), 1);
   ASSERT_TRUE(test::RunUntil([&] { return browser.renderers_gone == 1; }));
   EXPECT_EQ(results, std::vector<bool>(2, false));
   EXPECT_EQ(browser.Eval("'still there'"), "failed");

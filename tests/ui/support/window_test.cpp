@@ -1,5 +1,6 @@
 #include "tests/ui/support/window_test.h"
 
+#include "engine/pages/scheme_handler.h"
 #include "model/cache/accounts.h"
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
@@ -75,6 +76,7 @@ void WindowTest::StartBrowser() {
   has_browser_ =
       platform::web::StartEngine({.gpu = false, .cache_folder = profile_ / "web", .data_folder = profile_ / "web"});
   ASSERT_TRUE(has_browser_);
+  qx::internal::SchemeHandlerFactory::Install();
 }
 
 int64_t WindowTest::AddAccount(const std::string& address) {

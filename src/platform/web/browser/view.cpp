@@ -77,6 +77,7 @@ class View final : public WebView {
   void Fail(const std::function<bool(const Pending&)>& which);
 
   void OnLoading(const QWebEngineLoadingInfo& info);
+  void FailScriptsBefore(int64_t load);
   void OnRendererGone();
 
   const unsigned world_;
@@ -175,8 +176,14 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
     return;
   }
   SetZoom(zoom_);  // each renderer begins with its own
-  // A script of the document before is answered by now, or its frame went without an answer.
-  Fail([this](const Pending& pending) { return pending.source == kScript && pending.load < load_; });
+  if (info.status() == QWebEngineLoadingInfo::LoadStoppedStatus || info.errorCode() == kAborted) {
+    // A link that was refused leads nowhere, and the scripts of the document go on. Those of one that has gone are
+    // known by a later script that is answered before them.
+    page()->runJavaScript(QStringLiteral("0"), world_,
+                          weak_.Bind([this, load = load_](const QVariant&) { FailScriptsBefore(load); }));
+  } else {
+    FailScriptsBefore(load_);
+  }
   if (info.status() == QWebEngineLoadingInfo::LoadStoppedStatus) {
     listener_->OnLoadError(url, kAborted, info.errorString().toStdString());
   } else if (info.status() == QWebEngineLoadingInfo::LoadFailedStatus &&
@@ -185,6 +192,11 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
   } else {
     listener_->OnLoadEnd(url, info.errorCode());
   }
+}
+
+// A script of a document before is answered by now, or its frame went without an answer.
+void View::FailScriptsBefore(int64_t load) {
+  Fail([load](const Pending& pending) { return pending.source == kScript && pending.load < load; });
 }
 
 void View::OnRendererGone() {

@@ -1,0 +1,146 @@
+#include "engine/pages/foreign_html.h"
+
+#include <string_view>
+
+#include "entity/attachment_scanners.h"
+#include "entity/page_html.h"
+#include "platform/base/ascii.h"
+#include "shared/html_entities.h"
+#include "shared/html_parser.h"
+#include "shared/html_rewriter.h"
+#include "shared/scheme_url.h"
+#include "shared/text.h"
+#include "shared/url_text.h"
+
+namespace qx {
+namespace {
+
+constexpr std::string_view kContentId = "cid:";
+
+// Addresses of the inline attachments that are here, by content id.
+using Pictures = std::map<std::string, std::string, std::less<>>;
+
+Pictures GetPictures(const entity::Mail& mail) {
+  Pictures pictures;
+  for (const auto& part : mail.attachments) {
+    if (part->AttachmentType != 1 || part->ContentId.empty() || part->LocalPath.empty()) continue;
+    const int64_t account = mail.meta ? mail.meta->account_id : part->account_id;
+    pictures.emplace(part->ContentId,
+                     MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, account, part->LocalId, part->Name));
+  }
+  return pictures;
+}
+
+// `link` as it stands behind "cid:"; "" for none.
+std::string FindPicture(const Pictures& pictures, std::string_view link) {
+  auto found = pictures.find(link);
+  if (found == pictures.end()) found = pictures.find(shared::PercentDecode(link));
+  return found == pictures.end() ? "" : found->second;
+}
+
+// In the places that become "cid:" links again when the text is sent.
+class PictureLinker final : public shared::HtmlAttachmentScanner {
+ public:
+  PictureLinker(const Pictures& pictures, std::string* html) : pictures_(pictures) { ScanAndEdit(html); }
+
+ private:
+  void OnAddress(const shared::HtmlAttribute& address) override {
+    const std::string value = address.Value();
+    const std::string_view link = shared::TrimAscii(value);
+    if (!platform::EqualsIgnoringCase(link.substr(0, kContentId.size()), kContentId)) return;
+    const std::string url = FindPicture(pictures_, link.substr(kContentId.size()));
+    if (!url.empty()) edits_.push_back({address.position, address.written.size(), '"' + url + '"'});
+  }
+
+  const Pictures& pictures_;
+};
+
+// Where the link that begins at `begin` ends, by what stands before it: quotes, or the brackets of a style.
+size_t FindLinkEnd(std::string_view html, size_t begin) {
+  const std::string_view before = html.substr(0, begin - kContentId.size());
+  std::string_view end = "\" \t\r\n)<>";
+  if (before.ends_with('"')) {
+    end = "\"";
+  } else if (before.ends_with("&quot;")) {
+    return std::min({html.find("&quot;", begin), html.find('"', begin), html.size()});
+  } else if (before.ends_with('\'')) {
+    end = "'\"";
+  }
+  return std::min(html.find_first_of(end, begin), html.size());
+}
+
+std::string LinkPicturesEverywhere(const Pictures& pictures, const std::string& html) {
+  if (pictures.empty()) return html;
+  std::string result;
+  size_t copied = 0;
+  for (size_t colon = html.find(':'); colon != std::string::npos; colon = html.find(':', colon + 1)) {
+    const size_t begin = colon + 1;
+    if (begin < copied + kContentId.size() ||
+        !platform::EqualsIgnoringCase(std::string_view(html).substr(begin - kContentId.size(), kContentId.size()),
+                                      kContentId)) {
+      continue;
+    }
+    const size_t end = FindLinkEnd(html, begin);
+    const std::string link = shared::UnescapeHtmlEntities(std::string_view(html).substr(begin, end - begin));
+    const std::string url = FindPicture(pictures, link);
+    if (url.empty()) continue;
+    result.append(html, copied, begin - kContentId.size() - copied) += url;
+    copied = end;
+  }
+  return result.append(html, copied);
+}
+
+std::string MakeCleanBody(const entity::Mail& mail) {
+  const std::string html = mail.GetBodyAsHtml();
+  return html.empty() ? "" : CleanForeignHtml(html);
+}
+
+}  // namespace
+
+std::string MakeBodyHtml(const entity::Mail& mail) {
+  std::string html = MakeCleanBody(mail);
+  if (html.empty()) return html;
+  shared::MarkHugeAttachmentBlocks(&html);
+  PictureLinker(GetPictures(mail), &html);
+  return html;
+}
+
+std::string MakeBodyDocument(const entity::Mail& mail) {
+  std::string html = MakeCleanBody(mail);
+  if (html.empty()) return html;
+  shared::MarkHugeAttachmentBlocks(&html);
+  return MakeForeignDocument(LinkPicturesEverywhere(GetPictures(mail), html));
+}
+
+std::string MakeForeignDocument(const std::string& cleaned) {
+  return "<!doctype html><html><head><meta charset=\"utf-8\">"
+         "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src quorvane: http: https: "
+         "data:; media-src http: https:; font-src http: https: data:; style-src quorvane: 'unsafe-inline'\">"
+         "<link rel=\"stylesheet\" href=\"quorvane://webui/common/mail.css\"></head>" +
+         cleaned + "</html>";
+}
+
+std::string CleanForeignHtml(const std::string& html) {
+  const shared::GumboParser parser(html);
+  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
+  if (rewriter.styles().empty()) return std::move(rewriter.html());
+  return "<style type=\"text/css\">" + rewriter.styles() + "</style>" + rewriter.html();
+}
+
+std::string EscapeJsonForPage(std::string json) {
+  std::string result;
+  result.reserve(json.size());
+  for (size_t i = 0; i < json.size(); ++i) {
+    if (json[i] == '<') {
+      result += "\\u003C";
+    } else if (json.compare(i, 3, "\xE2\x80\xA8") == 0 || json.compare(i, 3, "\xE2\x80\xA9") == 0) {
+      result += json[i + 2] == '\xA8' ? "\\u2028" : "\\u2029";
+      i += 2;
+    } else {
+      result += json[i];
+    }
+  }
+  return result;
+}
+
+}  // namespace qx

@@ -1,0 +1,90 @@
+#include "engine/pages/mailto.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "shared/text.h"
+#include "shared/url_text.h"
+#include "shared/utf8.h"
+#include "shared/visible_text.h"
+
+namespace qx {
+namespace {
+
+constexpr std::string_view kScheme = "mailto:";
+constexpr size_t kLongest = 64 << 10, kMostRecipients = 100;
+
+std::string Decode(std::string_view text) {
+  return shared::ToValidUtf8(shared::PercentDecode(text));
+}
+
+// Of all three fields together: one link reaches no more people.
+class Recipients {
+ public:
+  void Add(std::string_view list, std::vector<entity::MailAddress>* addresses) {
+    for (const std::string_view piece : shared::SplitAndTrim(list, ',')) {
+      if (count_ == kMostRecipients) return;
+      entity::MailAddress address = entity::ParseMailAddress(shared::KeepVisible(Decode(piece)));
+      if (address.empty()) continue;
+      if (address.mail.empty()) std::swap(address.mail, address.name);
+      addresses->push_back(std::move(address));
+      ++count_;
+    }
+  }
+
+ private:
+  size_t count_ = 0;
+};
+
+entity::MailContentPtr MakeBody(const std::string& text, uint8_t account_kind) {
+  entity::MailContentPtr body = entity::CreateMailContentForAccountType(static_cast<entity::AccountKind>(account_kind));
+  if (!body) body = std::make_shared<entity::IMFMailContent>();
+  body->ContentType = 0;
+  body->OrigBody = std::make_shared<std::string>(text);
+  if (auto* mime = dynamic_cast<entity::IMFMailContent*>(body.get())) mime->Charset = "utf-8";
+  return body;
+}
+
+}  // namespace
+
+std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_kind) {
+  url = shared::TrimAscii(url);
+  if (url.size() > kLongest || !platform::EqualsIgnoringCase(url.substr(0, kScheme.size()), kScheme)) return nullptr;
+  url.remove_prefix(kScheme.size());
+  url = url.substr(0, url.find('#'));
+  const size_t mark = std::min(url.find('?'), url.size());
+  std::vector<entity::MailAddress> to, cc, bcc;
+  std::optional<std::string> subject, body;
+  Recipients recipients;
+  recipients.Add(url.substr(0, mark), &to);
+  for (const std::string_view field : shared::SplitAndTrim(url.substr(std::min(mark + 1, url.size())), '&')) {
+    const size_t sign = std::min(field.find('='), field.size());
+    const std::string name = platform::ToLowerAscii(shared::PercentDecode(field.substr(0, sign)));
+    const std::string_view value = field.substr(std::min(sign + 1, field.size()));
+    // Nothing else: a link of a stranger must not attach files.
+    if (name == "to") recipients.Add(value, &to);
+    if (name == "cc") recipients.Add(value, &cc);
+    if (name == "bcc") recipients.Add(value, &bcc);
+    if (name == "subject" && !subject) subject = shared::KeepVisible(Decode(value));
+    if (name == "body") body = body ? *body + "\n" + Decode(value) : Decode(value);
+  }
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_kind = static_cast<entity::AccountKind>(account_kind);
+  mail->meta->Tos = std::move(to);
+  mail->meta->Ccs = std::move(cc);
+  mail->meta->Bccs = std::move(bcc);
+  mail->meta->Subject = subject.value_or("");
+  if (body) mail->contents.push_back(MakeBody(*body, account_kind));
+  return mail;
+}
+
+std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,
+                                                         uint8_t account_kind) {
+  for (const std::string& argument : arguments) {
+    if (auto mail = ParseMailTo(argument, account_kind)) return mail;
+  }
+  return nullptr;
+}
+
+}  // namespace qx

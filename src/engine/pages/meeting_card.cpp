@@ -1,0 +1,97 @@
+#include "engine/pages/meeting_card.h"
+
+#include "entity/event_text.h"
+#include "entity/ical_event_text.h"
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "shared/json.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/meeting_mails.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_text.h"
+
+namespace qx {
+namespace {
+
+using shared::Json;
+
+enum Status { kNotInvited = 0, kOpen = 1, kAccepted = 2, kDeclined = 3, kTentative = 4 };  // as the page knows them
+
+int GetStatus(int32_t attendee_status) {
+  return attendee_status == 0 || attendee_status > kTentative ? std::min<int>(attendee_status, kOpen) : attendee_status;
+}
+
+const char* GetMethodName(int32_t method) {
+  constexpr const char* kNames[] = {"other", "request", "reply", "cancel"};
+  return kNames[method >= 0 && method < 4 ? method : 0];
+}
+
+Json MakePerson(const ical::Attendee& person) {
+  Json json = Json::MakeObject();
+  json.Set("name", person.Name);
+  json.Set("email", person.Email);
+  return json;
+}
+
+Json MakeReplies(storage::CalendarReplyProvider* provider, const ical::Event& event) {
+  int accepted = 0, declined = 0, tentative = 0;
+  std::vector<storage::CalendarReply> replies;
+  provider->GetReplies(event.Uid, event.sequence, &replies);
+  shared::CountMeetingReplies(replies, &accepted, &declined, &tentative);
+  Json json = Json::MakeObject();
+  json.Set("accepted", accepted);
+  json.Set("declined", declined);
+  json.Set("tentative", tentative);
+  return json;
+}
+
+// 0 none, 1 cancelled, 2 changed since.
+int GetUpdate(storage::CalendarReplyProvider* provider, const ical::Event& event) {
+  storage::MeetingStat update;
+  if (!provider->GetUpdate(event.Uid, &update) || update.CorrespondSequence <= event.sequence) return 0;
+  return update.MeetingStatus;
+}
+
+}  // namespace
+
+std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string& own_address) {
+  storage::AccountStorage* storage = storage::GetAccountStorage(account);
+  const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
+  const entity::MailContentPtr part = mail ? mail->GetCalendarContent() : nullptr;
+  std::string text, charset;
+  ical::Calendar calendar;
+  if (!part || !storage::ConvertContentToText({part}, &text, &charset) || !calendar.Parse(text) ||
+      calendar.events.empty()) {
+    return {};
+  }
+  const ical::Event& event = *calendar.events.front();
+  const ical::Attendee organizer = ical::ReadAttendee(ical::ContentLine(event.Organizer));
+  Json attendees = Json::MakeArray();
+  for (const ical::Attendee& attendee : event.attendees) {
+    Json person = MakePerson(attendee);
+    person.Set("status", GetStatus(attendee.Status));
+    attendees.Add(std::move(person));
+  }
+  Json json = Json::MakeObject();
+  json.Set("method", GetMethodName(calendar.method));
+  json.Set("uid", event.Uid);
+  json.Set("subject", event.Summary);
+  json.Set("time", shared::FormatEventTime(event));
+  json.Set("startDate", event.DTStart);
+  json.Set("endDate", event.GetEndTime());
+  json.Set("allDay", event.AllDay);
+  json.Set("repeats", event.IsRecurring());
+  json.Set("location", event.Location);
+  json.Set("description", event.Description);
+  json.Set("organizer", MakePerson(organizer));
+  json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
+  json.Set("attendees", std::move(attendees));
+  json.Set("status", GetStatus(event.GetAttendeeStatus(own_address)));
+  json.Set("replies", MakeReplies(storage->calendar_reply_provider(), event));
+  json.Set("update", GetUpdate(storage->calendar_reply_provider(), event));
+  json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
+  return shared::JsonWrite(json);
+}
+
+}  // namespace qx

@@ -1,0 +1,164 @@
+#include "engine/pages/scheme_handler.h"
+
+#include <algorithm>
+
+#include "engine/pages/foreign_html.h"
+#include "engine/pages/mail_virtual_part_mapper.h"
+#include "engine/pages/meeting_card.h"
+#include "engine/pages/page_text.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/system/shell.h"
+#include "platform/web/scheme_request.h"
+#include "platform/window/image.h"
+#include "shared/paths.h"
+#include "shared/scheme_url.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
+
+namespace qx::internal {
+namespace {
+
+using platform::web::SchemeRequestPtr;
+
+constexpr char kHtml[] = "text/html; charset=utf-8";
+
+// Of our own pages. What is not here is no page's business.
+std::string GetPageType(const std::string& path) {
+  constexpr std::pair<std::string_view, const char*> kTypes[] = {
+      {".html", kHtml},
+      {".js", "text/javascript; charset=utf-8"},
+      {".css", "text/css; charset=utf-8"},
+      {".json", "application/json; charset=utf-8"},
+      {".svg", "image/svg+xml"},
+  };
+  const std::string extension = platform::ToLowerAscii(platform::ExtensionOf(path));
+  const auto* type = std::ranges::find(kTypes, extension, &std::pair<std::string_view, const char*>::first);
+  return type == std::end(kTypes) ? platform::GetMimeType(extension) : type->second;
+}
+
+// Whatever else a stranger's file says that it is: it never becomes a page of ours.
+std::string GetHarmlessType(std::string type, const std::string& name) {
+  type = platform::ToLowerAscii(type.substr(0, type.find(';')));
+  if (type.empty() || type == "application/octet-stream") type = platform::GetMimeType(platform::ExtensionOf(name));
+  const bool harmless =
+      type == "text/plain" || type.starts_with("image/") || type.starts_with("audio/") || type.starts_with("video/");
+  const bool plain = type.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789/+-.") == std::string::npos;
+  return harmless && plain ? type : "application/octet-stream";
+}
+
+void AnswerPage(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  if (const auto text = FindPageText(request->url())) return request->Answer(kHtml, *text);
+  auto file = WebUIDataLoader::GetInstance()->LoadFile(url.name);
+  if (!file) return request->NotFound();
+  request->Answer(GetPageType(url.name), std::move(*file));
+}
+
+void AnswerCachedImage(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  const std::string folder = shared::GetPath(shared::paths::DIR_IMAGES);
+  const std::string path = platform::JoinPath(folder, url.name);
+  if (folder.empty() || !platform::IsInside(path, folder) || !platform::PathExists(path)) return request->NotFound();
+  request->AnswerFile(GetHarmlessType({}, path), path);
+}
+
+// Scaled down so that neither side is longer than `edge`. "": it is no picture, or a small one.
+std::string MakeSmallPicture(const std::string& path, int edge) {
+  constexpr int64_t kLongestFile = 64 << 20;
+  const auto data = platform::ReadFile(path, kLongestFile);
+  const platform::Animation decoded = data ? platform::DecodeImage(*data) : platform::Animation();
+  if (decoded.frames.empty()) return {};
+  const platform::ImagePtr& image = decoded.frames.front();
+  const int longest = std::max(image->width(), image->height());
+  if (longest <= edge) return {};
+  const auto scale = [&](int side) { return std::max(1, static_cast<int>(int64_t{side} * edge / longest)); };
+  const platform::ImagePtr small = platform::ScaleImage(image, {0, 0, image->width(), image->height()},
+                                                        {scale(image->width()), scale(image->height())});
+  return small ? platform::EncodeImage(*small, platform::ImageType::kPng) : "";
+}
+
+void AnswerForeignFile(const SchemeRequestPtr& request, const std::string& type, const std::string& path, int edge) {
+  if (path.empty()) return request->NotFound();
+  platform::WorkerPool::Post([request, type, path, edge] {
+    if (request->cancelled()) return;
+    if (!platform::PathExists(path)) return request->NotFound();
+    if (edge > 0 && type.starts_with("image/")) {
+      if (std::string small = MakeSmallPicture(path, edge); !small.empty()) {
+        return request->Answer("image/png", std::move(small));
+      }
+    }
+    request->AnswerFile(type, path);
+  });
+}
+
+void AnswerAttachment(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  shared::PostTaskToDb([request, url] {
+    const entity::MailAttachmentPtr part = storage::GetMailAttachments(url.account_id, url.id);
+    if (!part) return request->NotFound();
+    AnswerForeignFile(request, GetHarmlessType(part->ContentType, part->Name), part->LocalPath, url.image_size);
+  });
+}
+
+void AnswerVirtualPart(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  std::string path;
+  if (!MailVirtualPartMapper::GetInstance()->GetPath(url.id, &path)) return request->NotFound();
+  AnswerForeignFile(request, GetHarmlessType({}, path), path, url.image_size);
+}
+
+void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  shared::PostTaskToDb([request, url] {
+    std::shared_ptr<const entity::Mail> mail = storage::LoadFullMail(url.account_id, url.id);
+    if (!mail) return request->NotFound();
+    platform::WorkerPool::Post([request, mail = std::move(mail)] {
+      if (request->cancelled()) return;
+      std::string document = MakeBodyDocument(*mail);
+      document.empty() ? request->NotFound() : request->Answer(kHtml, std::move(document));
+    });
+  });
+}
+
+void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(url.account_id);
+  if (!account) return request->NotFound();
+  shared::PostTaskToDb([request, url, address = account->email] {
+    std::string card = LoadMeetingCard(url.account_id, url.id, address);
+    card.empty() ? request->NotFound() : request->Answer("application/json; charset=utf-8", std::move(card));
+  });
+}
+
+void Answer(const SchemeRequestPtr& request) {
+  if (!request->initiator().empty() && request->initiator() != "quorvane://webui") return request->Denied();
+  const std::optional<SchemeUrl> url = ParseSchemeUrl(request->url());
+  if (!url) return request->NotFound();
+  switch (url->kind) {
+    case SchemeUrlKind::kPage:
+      return AnswerPage(request, *url);
+    case SchemeUrlKind::kImageCache:
+      return AnswerCachedImage(request, *url);
+    case SchemeUrlKind::kMailContent:
+      return AnswerMailBody(request, *url);
+    case SchemeUrlKind::kMailPart:
+      return AnswerAttachment(request, *url);
+    case SchemeUrlKind::kVirtualPart:
+      return AnswerVirtualPart(request, *url);
+    case SchemeUrlKind::kMailCalendar:
+      return AnswerMeeting(request, *url);
+    case SchemeUrlKind::kNone:
+    case SchemeUrlKind::kMailInfo:
+    case SchemeUrlKind::kTranslatedContent:
+      return request->NotFound();
+  }
+}
+
+}  // namespace
+
+void SchemeHandlerFactory::Install() {
+  platform::web::SetSchemeHandler(Answer);
+}
+
+}  // namespace qx::internal
