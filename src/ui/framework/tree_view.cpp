@@ -40,6 +40,41 @@ bool TreeNode::RemoveSelf() {
   return true;
 }
 
+// The rows keep their selection and their focus.
+bool TreeNode::MoveTo(TreeNode* parent, int index) {
+  for (const TreeNode* above = parent; above; above = above->parent_node_) {
+    if (above == this) return false;
+  }
+  if (!parent_node_ || !parent || parent->tree_ != tree_) return false;
+  const int places = parent->GetChildNodeCount() - (parent == parent_node_);
+  if (index < 0 || index > places) return false;
+  std::erase(parent_node_->children_, this);
+  const int first = GetIndex(), count = 1 + GetDescendantNodeCount();
+  const auto row_without_these = [&](const TreeNode* node) {
+    return node->GetIndex() - (node->GetIndex() > first ? count : 0);
+  };
+  const TreeNode* const before = parent->GetChildNode(index - 1);
+  const int row =
+      before ? row_without_these(before) + 1 + before->GetDescendantNodeCount() : row_without_these(parent) + 1;
+  parent->children_.insert(parent->children_.begin() + index, this);
+  parent_node_ = parent;
+  SetDepth(parent->depth_ + 1);
+  for (int i = 0; i < count && row != first; ++i) {
+    if (row < first) {
+      tree_->ListBox::SetItemIndex(tree_->GetItemAt(first + i), row + i);
+    } else {
+      tree_->ListBox::SetItemIndex(tree_->GetItemAt(first), row + count - 1);
+    }
+  }
+  tree_->Arrange();
+  return true;
+}
+
+void TreeNode::SetDepth(int depth) {
+  depth_ = depth;
+  for (TreeNode* child : children_) child->SetDepth(depth + 1);
+}
+
 // They are destroyed after the event that runs, and until then know nobody.
 void TreeNode::Detach() {
   for (TreeNode* child : std::exchange(children_, {})) child->Detach();

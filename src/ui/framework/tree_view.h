@@ -18,8 +18,9 @@ class TreeNode : public ListContainerElement {
   bool RemoveChildNode(TreeNode* node);
   bool RemoveChildNodeAt(int index);
   void RemoveAllChildNode();
-  bool RemoveSelf();                        // with all nodes below
-  TreeNode* GetChildNode(int index) const;  // null when there is none
+  bool RemoveSelf();                         // with all nodes below
+  bool MoveTo(TreeNode* parent, int index);  // with all nodes below; the index counts without this one
+  TreeNode* GetChildNode(int index) const;   // null when there is none
   int GetChildNodeCount() const { return static_cast<int>(children_.size()); }
   int GetChildNodeIndex(const TreeNode* node) const;  // -1
   int GetDescendantNodeCount() const;
@@ -33,6 +34,7 @@ class TreeNode : public ListContainerElement {
  private:
   friend class TreeView;
   void Detach();
+  void SetDepth(int depth);
 
   bool expanded_ = true;
   TreeView* tree_ = nullptr;

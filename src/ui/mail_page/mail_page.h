@@ -8,11 +8,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/search/search_service.h"
+#include "engine/lock/shortcut_notification_delegate.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
-#include "ui/framework/weak_callback.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_page_columns.h"
@@ -20,6 +19,7 @@
 
 namespace ui {
 
+class Button;
 class LoadingState;
 class MailFolderController;
 class MailFolderTreeView;
@@ -32,6 +32,7 @@ struct MailSelection {
   bool IsValid() const { return single || !mails.empty(); }
   // The mail that a command for one mail means. Null: nothing is selected.
   entity::MailMetaPtr first() const { return single ? single : mails.empty() ? nullptr : mails.front(); }
+  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails; }
   bool IsConversation() const { return type == kMailRow && mails.size() > 1; }
 
   entity::MailMetaPtr single;  // that the read view says it shows
@@ -49,9 +50,8 @@ struct MailSelection {
 //   mail_page_toolbar.cpp   which buttons stand above the mail
 //   mail_page_commands.cpp  what they do
 //   mail_page_menus.cpp     the menus behind them
-//   mail_page_receive.cpp   fetching mail
+//   mail_page_receive.cpp   fetching mail, and the marks of mails that are being sent
 //   mail_page_reading.cpp   a folder is opened, a mail is read, an operation can be undone
-//   mail_page_sending.cpp   the marks of mails that are being sent
 //   mail_page_search.cpp    searching
 class MailPage final : public MailTabPage {
  public:
@@ -69,7 +69,7 @@ class MailPage final : public MailTabPage {
   void ReWriteMail(const entity::MailKey& mail);  // one in the outbox, to go on writing it
   void ReceiveAll(bool cloud_sync);
   void ReceiveAccount(int64_t account);
-  void SelectMailbox(const entity::Mailbox& mailbox);
+  void ShowMailbox(const entity::Mailbox& mailbox);
   void SetFilter(MailListKey::Filter filter, bool force);
 
   // For the main window.
@@ -89,7 +89,7 @@ class MailPage final : public MailTabPage {
   void LoadingMore() override;
   void RefreshCurrentMailbox() override;
   void RefreshMailbox(const entity::Mailbox& mailbox) override;
-  void FetchAllAccounts() override;
+  void FetchAllAccounts() override { ReceiveAll(true); }
   void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) override;
   void ShowNewMailTips(const entity::MailMetas& mails) override;
   void SetConversationMode(bool on) override;
@@ -108,7 +108,7 @@ class MailPage final : public MailTabPage {
   void KeepFiles(const std::vector<std::string>& paths, bool as_attachments) override;
   ColumnWidths GetColumnWidths() const override;
   void OnWidthChanged(int pixels) override;
-  void SetMaximizedLayout(bool maximized) override;
+  void SetMaximizedLayout(bool maximized) override {}
   void OnPointerAt(Point position, bool on_frame) override;
 
  private:
@@ -117,59 +117,97 @@ class MailPage final : public MailTabPage {
   void InitControls();
   void InitMailList();
   void InitFolderTree();
-  void InitSearchBox();
   void InitColumnWidths();
   void InitNotifications();
-  void OnCommand(const std::string& command, const std::string& value);  // of the list's controller
+  void ShowShortcutTips();
+  template <class T>
+  T* Find(const char* name) const {
+    return static_cast<T*>(FindSubControl(name));
+  }
+
+  // What it hears.
+  void OnListCommand(const std::string& command, const std::string& value);
+  void OnMailChanged(const entity::MailMetaPtr& mail);
+  void RefreshInPlace(const std::function<void(MailModel* model)>& regroup);
+  void RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox);
+  bool ShowsMailbox(int64_t account, const std::string& mailbox) const;
 
   // Layout.
-  enum ResizeSource { kFolderSplitter, kListSplitter, kFollowUp, kWindow };
-  enum Column { kFolderColumn, kListColumn, kReadColumn };
-  bool AdjustColumnWidth(ResizeSource source, Column column, int delta);
+  enum Column { kFolderColumn, kListColumn };
+  void ResizeColumn(Column column, int width);
   bool OnSplitter(Column column, const EventArgs& args);
   void ShowSelectBox(bool show);
   void ShowFilterMenu();
   void ShowUnreadControls(int count);
-  bool OnMailboxBarClicked(const EventArgs& args);
-  bool OnMailListTopViewClicked(const EventArgs& args);
-  bool OnMailListBarClicked(const EventArgs& args);
+  bool OnBarClicked(const std::string& name);
 
   // The buttons above the mail, in their order in the bar. Those that do not fit go into the menu of the last one.
-  enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore };
+  enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore, kNoTool };
   using ToolButtons = std::set<ToolButton>;
-  void SetToolbarButtons(const ToolButtons& buttons);
+  enum DeleteLabel { kDeleteIntoTrash, kDeleteForEver, kDeleteAll };
+  void SetToolbarButtons(ToolButtons buttons, DeleteLabel label);
   void UpdateToolbarBySelection();
   void ShowToolbarSingleMail(const entity::MailMetaPtr& mail);
-  void ShowToolbarMultiMails(const entity::MailMetas& mails);
-  void ShowToolbarCollection(const entity::MailMetas& mails);
-  void ResetToolbarData(bool now);
-  void RelayoutToolMenu();
+  void ShowToolbarMultiMails();
+  void ShowToolbarCollection();
+  void LayoutToolbar();
 
   // What they do.
-  bool OnToolbarClicked(const EventArgs& args);
+  bool OnToolbarClicked(const std::string& name);
+  void AnswerMail(int write_type);
   void ShowMoveMenu();
   void ShowMoreMenu();
-  void OnSingleMenuChoice(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
-  void OnCollectionMenuChoice(const std::string& command, const std::string& menu_id);
+  void AddOverflowItems(shared::Json* items) const;
+  void AddMoveItems(shared::Json* items) const;
+  void ShowToolMenu(const shared::Json& items, const char* button);
+  void OnMenuChoice(const std::string& command, const std::string& menu_id);
+  MailMenuHandler::CollectionKind GetCollectionKind() const;
 
   // Reading.
   void OnMailboxClicked(const entity::Mailbox& mailbox);
+  void ReadSelection();
   void UpdateReadPane();
   void OnReadMailCallback(const MailController::OpenRequest& request);
   void OnWebviewSelectMailsCallback(const entity::MailKey& mail);
   void ShowUndoTips(const std::string& text);
   void HideUndoTips();
 
-  // Searching.
-  void PrepareSearch();
-  void LeaveSearch();
+  // Receiving and sending.
+  using Barrier = std::shared_ptr<void>;
+  Barrier BeginReceive();  // the marks turn until the last one lets go of it. Null: they do already
+  void DoListAccountAllMails(int64_t account, const Barrier& barrier, bool cloud_sync);
+  void OnListFailed(const entity::AccountKey& account, const shared::ErrorPtr& error, bool cloud_sync,
+                    const std::shared_ptr<bool>& told);
+  void OnSendProgress(int64_t done, int64_t total, int64_t percent);
+  void OnSendFinished(const std::vector<qx::SendMailResult>& results);
 
   std::shared_ptr<MailController> controller_;
   std::shared_ptr<MailFolderController> folder_controller_;
   MailList* list_ = nullptr;
   MailFolderTreeView* tree_ = nullptr;
   std::optional<MailPageColumns> columns_;
+  Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr, *tool_bar_ = nullptr;
+  std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one
+  std::array<SendingState*, 2> sending_{};
+  RichEdit* search_ = nullptr;
+
   MailSelection selection_;
+  ToolButtons wanted_, overflow_;
+  MailListKey::Filter filter_ = MailListKey::kAll;
+  bool dragging_splitter_ = false;
+  bool sending_started_ = false;
+
+  struct KeptFiles {
+    std::vector<std::string> paths;
+    bool as_attachments = false;
+  };
+  std::vector<KeptFiles> kept_files_;  // until an account is selected
+
+  platform::Timer toolbar_layout_, toolbar_reset_, undo_tips_hide_, focus_timer_;
+  notify::MailNotificationDelegate mail_events_;
+  notify::MailImportNotificationDelegate import_events_;
+  notify::SendNotificationDelegate send_events_;
+  win::ShortcutNotificationDelegate shortcut_events_;
   platform::WeakBinder weak_;
 };
 

@@ -1,0 +1,187 @@
+#include "engine/folders/folder_service.h"
+#include "engine/folders/mailbox_util.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/settings/services.h"
+#include "platform/window/screen.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/main_window/main_window.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/toast/toast_window.h"
+#include "ui/utils/cache_util.h"
+
+namespace ui {
+namespace {
+
+constexpr int kPriority = 3;
+constexpr char kDeleteTitle[] = "STRID_FOLDER_DELETE", kTips[] = "STRID_TIPS";
+
+// Separators stand only between items.
+class MenuItems {
+ public:
+  void Add(const char* name, const char* text_id, const char* icon = "") {
+    if (separates_ && !items_.items().empty()) items_.Add(BuildMenuItem({.separator = true}));
+    separates_ = false;
+    items_.Add(BuildMenuItem({.menu_name = name, .menu_id = name, .text_id = text_id, .icon = icon}));
+  }
+  void Separate() { separates_ = true; }
+  std::string ToText() const { return items_.items().empty() ? "" : shared::JsonWrite(items_); }
+
+ private:
+  shared::Json items_ = shared::Json::MakeArray();
+  bool separates_ = false;
+};
+
+void AddRemindItem(const entity::Mailbox& mailbox, MenuItems* items) {
+  items->Separate();
+  items->Add("remind", "STRID_MBOX_MENU_REMIND",
+             qx::MailboxUtil::IsRemindEnabled(mailbox) ? "mail_folder/remind.svg" : "");
+  items->Separate();
+}
+
+void ShowBox(WindowId owner, const char* title, const std::string& text_id) {
+  auto* const box = new MsgBox;
+  box->SetTitleById(title);
+  box->SetSubjectById(text_id);
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->ShowModal(owner);
+}
+
+std::string GetSyncErrorText(const shared::Error& error) {
+  constexpr std::pair<uint32_t, const char*> kTexts[] = {
+      {13, "COUNTLIMIT"},     {14, "PARENT_NOT_FOUND"}, {15, "NAMEEXISTS"}, {16, "NAMEINVALID"}, {17, "ID_INVALID"},
+      {18, "INVALID_PARENT"}, {19, "INVALID_PARENT"},   {20, "HAS_CHILD"},  {21, "HAS_MAIL"}};
+  for (const auto& [code, text] : kTexts) {
+    if (error.domain == "RORAV Mail Error Domain" && error.code == code)
+      return std::string("STRID_LOCAL_MBOX_SYNC_") + text;
+  }
+  return error.category == shared::Error::kNet ? "STRID_LOCAL_MBOX_SYNC_SERVER" : "STRID_FOLDER_SYNC_ERROR";
+}
+
+}  // namespace
+
+void MailFolderNode::OnContextMenu() {
+  if (!IsAccountRow() && !mailbox().Selectable) return;
+  MenuItems items;
+  if (IsAccountRow()) {
+    if (HasCommands()) items.Add("sync_mails", "STRID_MBOX_MENU_SYNC_MAIL");
+    items.Separate();
+    items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME");
+    items.Separate();
+    if (GetWindowHooks().make_settings_view) items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
+  } else if (mailbox().Type != entity::kDrafts && mailbox().Type != entity::kOutbox) {
+    const bool is_trash = mailbox().Type == entity::kDeletedItems, is_spam = mailbox().Type == entity::kSpam;
+    if (HasCommands()) items.Add("mark_all_read", "STRID_MBOX_MENU_MARK_ALL_READ");
+    if (is_trash || cache::CanRemind(mailbox())) AddRemindItem(mailbox(), &items);
+    if (HasCommands() && (is_trash || is_spam)) items.Add("clean_all", "STRID_MBOX_MENU_CLEAN_ALL");
+    items.Separate();
+    if (mailbox().Type == entity::kUserFolder) items.Add("delete", "STRID_MBOX_MENU_DELETE");
+  }
+  if (!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer) {
+    items.Separate();
+    items.Add("up_sync", "STRID_MBOX_MENU_UPLINK");
+  }
+  const std::string text = items.ToText();
+  auto* const menu = text.empty() ? nullptr : new MenuEx;
+  if (!menu || !menu->Show(text, platform::ToScreen(GetWindow()->GetHandle(), GetWindow()->GetMousePos()))) return;
+  menu->SetCallback(
+      ToWeakCallback([this](const std::string& name, const std::string&) { MenuButtonUpCallback(name); }));
+  menu->AdjustPosition();
+}
+
+bool MailFolderNode::HasCommands() const {
+  const auto* const tree = dynamic_cast<const MailFolderTreeView*>(GetOwner());
+  return tree && tree->HasFolderCommands();
+}
+
+void MailFolderNode::MenuButtonUpCallback(const std::string& command) {
+  if (command == "modify_name") {
+    StartRenameAccount();
+  } else if (command == "setting") {
+    if (MainWindow* window = GetMainWindow()) window->ShowAccountSettings(GetAccountId());
+  } else if (command == "remind") {
+    ToggleRemind();
+  } else if (command == "delete") {
+    DeleteFolder();
+  } else if (command == "up_sync") {
+    SyncLocalFolder();
+  } else if (auto* tree = dynamic_cast<MailFolderTreeView*>(GetOwner())) {
+    tree->RunFolderCommand(command, mailbox());
+  }
+}
+
+void MailFolderNode::ToggleRemind() {
+  entity::Mailbox folder = cache::GetMailboxById(GetAccountId(), mailbox().Id);
+  if (folder.Id.empty()) return;
+  const bool on = !qx::MailboxUtil::IsRemindEnabled(folder);
+  if (on) {
+    storage::MailboxUtil::SetRemind(GetAccountId(), entity::Mailboxes{folder});
+  } else {
+    storage::MailboxUtil::SetNotRemind(folder);
+  }
+  qx::Statistics::IncreaseCount(on ? "op_mailbox_remind_menu_open_count" : "op_mailbox_remind_menu_close_count");
+  ShowToast(GetWindow()->GetHandle(), ToastWindow::kIconOk,
+            on ? "STRID_TOAST_MBOX_REMIND_OPEN" : "STRID_TOAST_MBOX_REMIND_CLOSE");
+  SetSysSetting(&config::SysSettingConfigValue::NeverShowRemindTip, true);
+  if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(false);
+}
+
+// Deleting.
+
+void MailFolderNode::DeleteFolder() {
+  const WindowId owner = GetWindow()->GetHandle();
+  if (GetChildNodeCount() > 0) return ShowBox(owner, kDeleteTitle, "STRID_FOLDER_MBOX_DEL_SUB_FOLDERS");
+  auto* const box = new MsgBox;
+  box->SetTitleById(kDeleteTitle);
+  box->SetSubjectById("STRID_FOLDER_MBOX_DEL_MAILS_TOGETHER");
+  box->SetButtonTexts("STRID_FOLDER_MBOX_BTN_DEL", "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(owner, ToWeakCallback([this](int result) {
+                   if (result == MsgBox::kYes) DoDeleteFolder();
+                 }));
+}
+
+void MailFolderNode::DoDeleteFolder() {
+  const WindowId owner = GetWindow()->GetHandle();
+  if (mailbox().SyncState != entity::kNotOnServer) {
+    return qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName},
+                            kPriority, [owner](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
+                              if (error) ShowBox(owner, kTips, "STRID_FOLDER_DEL_ERROR_SERVER");
+                            });
+  }
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [folder = mailbox()] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(folder.account_id);
+        return storage && storage->DeleteLocalMailbox(folder.Id);
+      },
+      [folder = mailbox(), owner](bool removed) {
+        if (removed) {
+          MailboxCacheUtil::RemoveMailbox(folder.account_id, folder);
+        } else {
+          ShowBox(owner, kTips, "STRID_FOLDER_SYNC_ERROR");
+        }
+      });
+}
+
+void MailFolderNode::SyncLocalFolder() {
+  qx::RunFolderOperation(
+      GetAccountId(),
+      {.parent_id = mailbox().Parent,
+       .mailbox_id = mailbox().Id,
+       .display_name = mailbox().DisplayName,
+       .local_mailbox_id = mailbox().Id},
+      kPriority, [owner = GetWindow()->GetHandle()](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
+        if (error) ShowBox(owner, kTips, GetSyncErrorText(*error));
+      });
+}
+
+}  // namespace ui

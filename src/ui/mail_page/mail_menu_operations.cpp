@@ -1,0 +1,103 @@
+#include <map>
+
+#include "engine/uplink/sync_mail.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "ui/base/sys_setting.h"
+#include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+// Counted when it is done, not when it may still be taken back.
+std::function<void()> MakeCounter(MailMenuHandler::StatFrom from, size_t mails, const std::string& operation) {
+  const std::string list = mails == 1 ? "op_maillist_menu_" : "op_maillist_menu_multi_";
+  return [event = (from == MailMenuHandler::kMailListMenu ? list : "op_readmail_") + operation] {
+    qx::Statistics::IncreaseCount(event);
+  };
+}
+
+void Schedule(std::unique_ptr<MailOperation> operation) {
+  MailOperationScheduler::GetInstance()->SetOperation(std::move(operation));
+}
+
+void Ask(platform::WindowId owner, const char* question, const char* yes, std::function<void()> run) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(question);
+  box->SetButtonTexts(yes, "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(owner, [run = std::move(run)](int result) {
+    if (result == MsgBox::kYes) run();
+  });
+}
+
+bool IsDeletedForEver(const entity::MailMeta& mail) {
+  const int type = cache::GetMailboxById(mail.account_id, mail.Mailbox).Type;
+  return type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
+         type == entity::kOutbox;
+}
+
+}  // namespace
+
+void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails) {
+  struct Groups {
+    entity::MailMetas to_trash, for_ever;
+  };
+  std::map<int64_t, Groups> accounts;
+  for (const entity::MailMetaPtr& mail : mails) {
+    Groups& groups = accounts[mail->account_id];
+    (IsDeletedForEver(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
+  }
+  const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
+  for (const auto& [account, groups] : accounts) {
+    const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
+    if (groups.to_trash.empty()) {
+      Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
+    } else if (!trash.empty()) {
+      Schedule(std::make_unique<MailOperationMove>(groups.to_trash, trash, true, [for_ever = groups.for_ever, count] {
+        if (!for_ever.empty()) qx::SyncMail::DeleteMails(for_ever);
+        count();
+      }));
+    }
+  }
+}
+
+void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from) {
+  if (mails.empty()) return;
+  Schedule(std::make_unique<MailOperationMove>(mails, target, false, MakeCounter(from, mails.size(), "moveto")));
+}
+
+void MailMenuHandler::ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails) {
+  Ask(owner, "STRID_MAILS_QUERY_DELETE", "STRID_MAIL_DELETE_EX",
+      [mails] { Schedule(std::make_unique<MailOperationDelete>(mails, nullptr)); });
+}
+
+void MailMenuHandler::ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails,
+                                       const std::string& trash, DeleteAllKind kind) {
+  const char* const question = kind == kDeleteConversation  ? "STRID_SESSION_QUERY_DELETE"
+                               : kind == kDeleteAggregation ? "STRID_AGGREGATION_QUERY_DELETE"
+                                                            : "STRID_PROMOTION_QUERY_DELETE";
+  Ask(owner, question, "STRID_DELETE",
+      [mails, trash] { Schedule(std::make_unique<MailOperationMove>(mails, trash, true)); });
+}
+
+bool MailMenuHandler::MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam) {
+  qx::Statistics::IncreaseCount(std::string(spam ? "op_spam_mail_" : "op_not_spam_mail_") +
+                                (webmail ? "rorav" : "imap"));
+  if (mails.empty()) return false;
+  Schedule(std::make_unique<MailOperationMarkSpam>(mails, spam));
+  return true;
+}
+
+void MailMenuHandler::ToggleMailPhoto() {
+  const bool shown = !GetSysSettingConfig().ShowMailPhoto;
+  SetSysSetting(&config::SysSettingConfigValue::ShowMailPhoto, shown);
+  notify::SwitchesNotification::GetList()->Notify(&notify::SwitchesNotification::Observer::OnShowMailPhotoChanged,
+                                                  shown);
+}
+
+}  // namespace ui
