@@ -47,6 +47,10 @@ class MailMenuHandler {
   static void ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown);
   static void ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown,
                                  StatFrom from, CollectionKind kind, const std::string& rule_key);
+  // The items of the first two, as a JSON list.
+  static shared::Json BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
+  static shared::Json BuildMultiMenu(const entity::MailMetas& mails, bool several_mailboxes,
+                                     const entity::Mailbox& shown);
   // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
   enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
   using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;

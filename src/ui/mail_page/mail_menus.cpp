@@ -64,10 +64,15 @@ void AddMoveTo(int64_t account, Json* items) {
   AddMoveToMenuItem(GetMoveTargetMailboxes(account), items, false);
 }
 
-void ShowMenu(Json items, Point screen, MenuEx::ClickCallback callback, const std::string& encodings = {}) {
+Json WithoutLastSeparator(const Json& items) {
   Json::Array rows = items.items();
   while (!rows.empty() && rows.back().Get("separator", false)) rows.pop_back();
-  if (rows.empty()) return;
+  return rows;
+}
+
+void ShowMenu(const Json& items, Point screen, MenuEx::ClickCallback callback, const std::string& encodings = {}) {
+  const Json rows = WithoutLastSeparator(items);
+  if (rows.items().empty()) return;
   auto* const menu = new MenuEx;
   if (!encodings.empty()) menu->AddSubMenu("select_encoding", encodings);
   if (!menu->Show(shared::JsonWrite(rows), screen)) return;
@@ -86,13 +91,12 @@ Handler::PromotionState MailMenuHandler::GetPromotionState(const entity::MailMet
 
 // One mail of a list.
 
-void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
-                                       bool with_promotion, StatFrom from, bool with_rules) {
-  const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
-  if (mailbox.Id.empty()) return;
+shared::Json MailMenuHandler::BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules) {
   Json items = Json::MakeArray();
+  const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
+  if (mailbox.Id.empty()) return items;
   if (mailbox.Type == entity::kDrafts) {
-    if (qx::PendingMailSet::GetInstance()->Contains(mail->key())) return;
+    if (qx::PendingMailSet::GetInstance()->Contains(mail->key())) return items;
     for (const ItemKind kind : {kEdit, kSeparator, kDelete, kDeleteEx, kExportMail}) AddItem(&items, kind);
   } else if (mailbox.Type == entity::kOutbox) {
     AddItem(&items, kDeleteEx);
@@ -121,9 +125,15 @@ void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, c
     AddDeletion(mailbox, &items);
     AddItem(&items, kExportMail);
   }
-  ShowMenu(items, screen, [=](const std::string& command, const std::string& menu_id) {
-    OnMenuSingleCallback(owner, mail, from, command, menu_id);
-  });
+  return WithoutLastSeparator(items);
+}
+
+void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
+                                       bool with_promotion, StatFrom from, bool with_rules) {
+  ShowMenu(BuildMailListMenu(mail, with_promotion, with_rules), screen,
+           [=](const std::string& command, const std::string& menu_id) {
+             OnMenuSingleCallback(owner, mail, from, command, menu_id);
+           });
 }
 
 // Several rows.
@@ -178,16 +188,22 @@ void AddMailboxItems(const entity::MailMetas& mails, const entity::Mailbox& show
 
 }  // namespace
 
+shared::Json MailMenuHandler::BuildMultiMenu(const entity::MailMetas& mails, bool several_mailboxes,
+                                             const entity::Mailbox& shown) {
+  Json rows = Json::MakeArray();
+  if (mails.empty()) return rows;
+  several_mailboxes ? AddMixedItems(mails, &rows) : AddMailboxItems(mails, shown, &rows);
+  return WithoutLastSeparator(rows);
+}
+
 void MailMenuHandler::ShowMultiMenu(platform::WindowId owner, bool several_mailboxes, const SelectionItems& items,
                                     const entity::Mailbox& shown, StatFrom from) {
   entity::MailMetas mails;
   for (const SelectionItem& item : items) mails.insert(mails.end(), item.mails.begin(), item.mails.end());
-  if (mails.empty()) return;
-  Json rows = Json::MakeArray();
-  several_mailboxes ? AddMixedItems(mails, &rows) : AddMailboxItems(mails, shown, &rows);
-  ShowMenu(rows, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
-    OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
-  });
+  ShowMenu(BuildMultiMenu(mails, several_mailboxes, shown), platform::GetCursorPosition(),
+           [=](const std::string& command, const std::string& menu_id) {
+             OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
+           });
 }
 
 // One row with several mails.

@@ -11,7 +11,6 @@
 #include "model/cache/search_mail_cache.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
-#include "platform/base/weak.h"
 
 namespace ui {
 
@@ -72,6 +71,7 @@ class MailOperationMarkSpam final : public MailOperation {
   MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done = {});
   void Execute() override;
   void OnUndo() override;
+  bool NeedsDelay() override;  // false: the account has no such folder
   std::string GetTargetMailbox() const override { return target_; }
   Type GetType() const override { return kMarkSpam; }
 
@@ -102,18 +102,19 @@ class MailOperationScheduler {
   void AddObserver(const void* owner, Observer observer);
   void RemoveObserver(const void* owner);
 
+  // For a move that has failed after all.
+  void TellUndone(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target);
+
   int GetPendingCount() const;                                                 // so many mails are hidden
   entity::MailMetas FilterPendingMails(const entity::MailMetas& mails) const;  // without the hidden ones
   cache::SearchResults FilterPendingMails(const cache::SearchResults& results) const;
 
  private:
-  void Commit();
   void Tell(Callback Observer::*event, const MailOperation& operation);
 
   std::unique_ptr<MailOperation> operation_;  // null: idle
   std::map<const void*, Observer> observers_;
   platform::Timer timer_;
-  platform::WeakBinder weak_;
 };
 
 }  // namespace ui

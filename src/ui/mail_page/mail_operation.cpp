@@ -1,0 +1,214 @@
+#include "ui/mail_page/mail_operation.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/update_spam_mail_info_flow_rorav.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/utils/cache_util.h"
+
+namespace ui {
+namespace {
+
+std::set<cache::MailId> CollectIds(const entity::MailMetas& mails) {
+  std::set<cache::MailId> ids;
+  for (const entity::MailMetaPtr& mail : mails) ids.insert(mail->key());
+  return ids;
+}
+
+void CountUndo(const char* event) {
+  qx::Statistics::IncreaseCount(event);
+}
+
+const char* GetMoveErrorText(const shared::Error& error) {
+  const bool server = error.category == shared::Error::kNet;
+  if (error.domain != "RORAV Mail Error Domain") {
+    if (error.code == 13) return "STRID_MOVETO_ERROR_COUNTLIMIT";
+    if (error.code == 15) return "STRID_MOVETO_ERROR_NAMEEXISTS";
+    if (error.code == 16) return "STRID_MOVETO_ERROR_NAMEINVALID";
+  }
+  return server ? "STRID_MOVETO_ERROR_SERVER" : "STRID_MOVETO_ERROR_DEFAULT";
+}
+
+void ShowMoveToErrorBox(const shared::Error& error) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(GetMoveErrorText(error));
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->CloseOnAccountRemoved();
+  box->Show();
+}
+
+// Moves the mails, into a folder that is made on the server first when it is only here. The operation may be gone by
+// then. When the folder cannot be made, lists show the mails again.
+void MoveIntoFolder(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target,
+                    std::function<void()> done) {
+  const entity::MailMeta& first = *mails.front();
+  const auto move = [mails, done = std::move(done)](const std::string& mailbox) {
+    qx::MarkMoved(mails, mailbox);
+    if (done) done();
+  };
+  const bool source_is_here =
+      MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, first.Mailbox).value_or(true);
+  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, target).value_or(false);
+  if (source_is_here || !target_is_here) return move(target);
+  const entity::Mailbox folder = cache::GetMailboxById(first.account_id, target);
+  qx::RunFolderOperation(first.account_id,
+                         {.parent_id = folder.Parent,
+                          .mailbox_id = target,
+                          .display_name = folder.DisplayName,
+                          .local_mailbox_id = target},
+                         2, [=](const qx::FolderOperationInfo& made, const shared::ErrorPtr& error) {
+                           if (!error) return move(made.mailbox_id);
+                           ShowMoveToErrorBox(*error);
+                           MailOperationScheduler::GetInstance()->TellUndone(type, mails, target);
+                         });
+}
+
+}  // namespace
+
+MailOperation::MailOperation(entity::MailMetas mails, std::function<void()> done)
+    : mails_(std::move(mails)), ids_(CollectIds(mails_)), done_(std::move(done)) {}
+
+// For good.
+
+void MailOperationDelete::Execute() {
+  qx::SyncMail::DeleteMails(mails_);
+  if (done_) done_();
+}
+
+void MailOperationDelete::OnUndo() {
+  CountUndo("op_delete_undo_clicked_count");
+}
+
+bool MailOperationDelete::NeedsDelay() {
+  Execute();
+  return false;
+}
+
+// Into another folder.
+
+MailOperationMove::MailOperationMove(entity::MailMetas mails, std::string target, bool is_delete,
+                                     std::function<void()> done)
+    : MailOperation(std::move(mails), std::move(done)), target_(std::move(target)), is_delete_(is_delete) {}
+
+void MailOperationMove::Execute() {
+  MoveIntoFolder(GetType(), mails_, target_, done_);
+}
+
+void MailOperationMove::OnUndo() {
+  CountUndo(is_delete_ ? "op_delete_undo_clicked_count" : "op_move_to_undo_clicked_count");
+}
+
+bool MailOperationMove::NeedsDelay() {
+  return std::ranges::any_of(mails_, [this](const entity::MailMetaPtr& mail) { return mail->Mailbox != target_; });
+}
+
+// Spam, or not.
+
+MailOperationMarkSpam::MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done)
+    : MailOperation(std::move(mails), std::move(done)),
+      spam_(spam),
+      target_(mails_.empty()
+                  ? ""
+                  : cache::GetMailboxByType(mails_.front()->account_id, spam ? entity::kSpam : entity::kInbox).Id) {}
+
+void MailOperationMarkSpam::Execute() {
+  MoveIntoFolder(GetType(), mails_, target_, [spam = spam_, mails = mails_, done = done_] {
+    if (mails.front()->account_kind == entity::kWebmail) {
+      qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
+                                                                                    mails, {});
+    }
+    if (done) done();
+  });
+}
+
+void MailOperationMarkSpam::OnUndo() {
+  CountUndo(spam_ ? "op_mark_as_spam_undo_clicked_count" : "op_mark_not_spam_undo_clicked_count");
+}
+
+bool MailOperationMarkSpam::NeedsDelay() {
+  return !target_.empty();
+}
+
+// One after the other.
+
+void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operation) {
+  constexpr int64_t kUndoMs = 5000;
+  Flush();
+  if (operation->mails().empty() || !operation->NeedsDelay()) return;
+  operation_ = std::move(operation);
+  timer_.Start(kUndoMs, [this] { Flush(); });
+  Tell(&Observer::pending, *operation_);
+}
+
+// An observer may set the next operation.
+void MailOperationScheduler::Flush() {
+  timer_.Stop();
+  const std::unique_ptr<MailOperation> operation = std::move(operation_);
+  if (!operation) return;
+  operation->Execute();
+  Tell(&Observer::committed, *operation);
+}
+
+void MailOperationScheduler::Undo() {
+  timer_.Stop();
+  const std::unique_ptr<MailOperation> operation = std::move(operation_);
+  if (!operation) return;
+  operation->OnUndo();
+  Tell(&Observer::undone, *operation);
+}
+
+void MailOperationScheduler::TellUndone(MailOperation::Type type, const entity::MailMetas& mails,
+                                        const std::string& target) {
+  const std::map<const void*, Observer> observers = observers_;
+  for (const auto& [owner, observer] : observers) {
+    if (observers_.contains(owner) && observer.undone) observer.undone(type, mails, target);
+  }
+}
+
+void MailOperationScheduler::Tell(Callback Observer::*event, const MailOperation& operation) {
+  const std::map<const void*, Observer> observers = observers_;
+  for (const auto& [owner, observer] : observers) {
+    if (!observers_.contains(owner) || !(observer.*event)) continue;
+    (observer.*event)(operation.GetType(), operation.mails(), operation.GetTargetMailbox());
+  }
+}
+
+void MailOperationScheduler::AddObserver(const void* owner, Observer observer) {
+  observers_.emplace(owner, std::move(observer));
+}
+
+void MailOperationScheduler::RemoveObserver(const void* owner) {
+  observers_.erase(owner);
+}
+
+// What lists leave out.
+
+int MailOperationScheduler::GetPendingCount() const {
+  return operation_ ? static_cast<int>(operation_->mails().size()) : 0;
+}
+
+entity::MailMetas MailOperationScheduler::FilterPendingMails(const entity::MailMetas& mails) const {
+  if (!operation_) return mails;
+  entity::MailMetas rest;
+  std::ranges::copy_if(mails, std::back_inserter(rest),
+                       [&](const auto& mail) { return !operation_->Holds(mail->key()); });
+  return rest;
+}
+
+cache::SearchResults MailOperationScheduler::FilterPendingMails(const cache::SearchResults& results) const {
+  if (!operation_) return results;
+  cache::SearchResults rest;
+  std::ranges::copy_if(results, std::back_inserter(rest), [&](const auto& result) {
+    return !operation_->Holds({result->account_id, result->mail_id});
+  });
+  return rest;
+}
+
+}  // namespace ui
