@@ -150,7 +150,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     });
   });
   watch.observe(root);
-  if (inside.body) watch.observe(inside.body);
+  inside.addEventListener("DOMContentLoaded", measure);
   if (frame.parentElement) watch.observe(frame.parentElement);
   inside.addEventListener("load", measure, true);  // pictures
   // The engine reports what it observes in a document that has gone as an error, with every frame it draws.
@@ -158,18 +158,29 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   measure();
 }
 
+// Waits for nothing but the document itself: pictures may take long, and links can be clicked before.
 function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
   const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
-  frame.addEventListener("load", () => {
+  let known: Document | null = null, timer = 0, placed = false;
+  const attach = () => {
+    if (placed && !frame.isConnected) clearInterval(timer);  // taken away before it had anything
+    placed = frame.isConnected;
     const inside = frame.contentDocument;
-    if (!inside?.documentElement) return;
+    if (!inside?.documentElement || inside === known || inside.URL === "about:blank") return;
+    known = inside;
+    clearInterval(timer);
     guardLinks(inside, onLink);
     fitFrame(frame, inside);
-  });
+    const stands = () => frame.dispatchEvent(new Event("ready"));
+    if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
+    else stands();
+  };
+  timer = setInterval(attach, 10);
+  frame.addEventListener("load", attach);
   return frame;
 }
 
-// A mail's body by its address. The frame tells "load" when it stands.
+// A mail's body by its address. The frame tells "ready" when its text stands.
 export function mailFrame(url: string, onLink = openLink): HTMLIFrameElement {
   const frame = makeFrame(onLink);
   frame.src = url;

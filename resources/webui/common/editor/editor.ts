@@ -28,21 +28,31 @@ export class Editor {
     root.style.fontFamily = options.fontFamily;
     root.style.fontSize = options.fontSize || "14px";
     this.onChange = options.onChange ?? (() => {});
+    handleTableKeys(this);  // before Squire listens
     this.squire = new Squire(root, {
       sanitizeToDOMFragment: html => purify(html),
       tagAttributes: { a: { target: "_blank" } },
       undo: { documentSizeThreshold: 50000, undoLimit: 20 },  // it keeps the whole text for each step
       didError: error => console.error(error),
     });
+    this.squire._setRawHTML = html => this.undoTo(html);
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
     this.squire.addEventListener("willPaste", event => preparePasted((event as CustomEvent).detail.fragment));
     this.squire.addEventListener("input", () => this.onChange());
-    handleTableKeys(this);
     root.addEventListener("click", event => {
       if ((event.target as Element).closest("a")) event.preventDefault();
     });
+  }
+
+  // Squire's own goes through every line, which takes seconds in a long text.
+  private undoTo(html: string): Squire {
+    this.root.innerHTML = html;
+    if (!this.root.firstChild) this.root.append(line());
+    for (const empty of this.root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
+    this.squire._ignoreChange = true;
+    return this.squire;
   }
 
   // Changes that are not the user's. They cannot be undone singly.
@@ -63,8 +73,8 @@ export class Editor {
 
   // One change, and one step to undo.
   change(apply: () => void): void {
-    this.squire.saveUndoState();
     this.quietly(() => {
+      this.squire.saveUndoState();
       apply();
       this.squire._isInUndoState = false;
     });

@@ -11,9 +11,10 @@ export function hexColour(text: string): string {
   return [red, green, blue].map(part => Math.round(part).toString(16).padStart(2, "0")).join("");
 }
 
+let last = "";  // a page may have two editors, but the tools show one state
+
 export class ToolbarState {
   private waiting = 0;
-  private last = "";
 
   constructor(private readonly squire: Squire, private readonly brush: FormatBrush) {
     for (const event of ["pathChange", "cursor", "select", "input"]) squire.addEventListener(event, () => this.update());
@@ -25,8 +26,8 @@ export class ToolbarState {
       this.waiting = 0;
       const state = this.read();
       const text = JSON.stringify(state);
-      if (text === this.last) return;
-      this.last = text;
+      if (text === last) return;
+      last = text;
       tell("ui.setToolbarStatus", state);
     }, 30);  // one for all that a key or a click does
   }
@@ -45,7 +46,7 @@ export class ToolbarState {
     const style = getComputedStyle(place);
     const decorated = (kind: string) => up(one => getComputedStyle(one).textDecorationLine.includes(kind)) !== null;
     const ground = up(one => hexColour(getComputedStyle(one).backgroundColor) !== "");
-    const marked = (mark: Mark, computed: boolean) => computed || synonyms[mark].some(tag => this.squire.hasFormat(tag));
+    const marked = (mark: Mark, computed: boolean) => computed || up(one => synonyms[mark].includes(one.tagName)) !== null;
     const list = up(one => one.tagName === "OL" || one.tagName === "UL")?.tagName;
     const pushed = {
       bold: marked("bold", Number(style.fontWeight) >= 600),

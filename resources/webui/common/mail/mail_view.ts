@@ -57,11 +57,13 @@ export class MailView {
     this.open = open;
     this.isNew = false;
     this.draw();
+    this.frame = null;
     if (!open) return;
-    this.element.append(this.notices, this.files.element, this.body);
+    this.element.append(this.notices, ...(this.calendar ? [this.calendar] : []), this.files.element, this.body);
     this.drawNotices();
-    if (this.mail.content && !this.shown) this.setContent(this.mail.content);
-    else if (!this.frame) this.showWaiting();
+    const url = this.shown || this.mail.content;
+    if (url) this.setContent(url);
+    else this.showWaiting();
   }
 
   setHead(mail: Partial<Mail>): void {
@@ -95,7 +97,7 @@ export class MailView {
     this.shown = url;
     const frame = mailFrame(url, link => this.openLink(link));
     frame.title = "正文";
-    frame.addEventListener("load", () => {
+    frame.addEventListener("ready", () => {
       const inside = frame.contentDocument;
       if (!inside?.body) return;
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
@@ -108,7 +110,7 @@ export class MailView {
     for (const child of [...this.body.children]) if (child !== old) child.remove();
     if (old) {
       frame.classList.add("coming");
-      frame.addEventListener("load", () => {
+      frame.addEventListener("ready", () => {
         old.remove();
         frame.classList.remove("coming");
       }, { once: true });

@@ -1,0 +1,93 @@
+// Marks of templates (sender, date …) and mentions: one piece while the text is edited.
+import { el } from "../dom";
+import { purify } from "../foreign";
+import { line, type Editor } from "./editor";
+
+const labels = { cursor: "光标", signature: "签名", name: "发件人姓名", date: "日期", time: "时间", receiver: "收件人姓名" };
+export type MarkName = keyof typeof labels;
+export const markNames = Object.keys(labels) as MarkName[];  // native code names them by their place
+
+export const makeMark = (name: MarkName) =>
+  el("span", { className: "qx-macro", contentEditable: "false", data: { macro: name } }, labels[name]);
+
+export const findMarks = (root: ParentNode, name: MarkName) =>
+  [...root.querySelectorAll<HTMLElement>(`.qx-macro[data-macro="${name}"]`)];
+
+export function makeSignature(html: string): HTMLElement | null {
+  const content = purify(html);
+  return content.textContent!.trim() || content.querySelector("img, hr, table")
+    ? el("div", { className: "qx-signature" }, content) : null;
+}
+
+// Where the answered or forwarded mail begins; own text stands before it.
+const findOriginal = (root: HTMLElement) => root.querySelector<HTMLElement>(".qx-original");
+
+export const findSignature = (root: HTMLElement) =>
+  [...root.querySelectorAll<HTMLElement>(".qx-signature")].find(one => !one.closest(".qx-original"));
+
+// Puts `content` in the place of everything before the original.
+export function replaceOwnText(root: HTMLElement, content: Node): void {
+  const original = findOriginal(root);
+  if (!original) return root.replaceChildren(content);
+  let top: Element = original;
+  for (;;) {
+    while (top.previousSibling) top.previousSibling.remove();
+    if (top.parentElement === root) break;
+    top = top.parentElement!;
+  }
+  root.prepend(content);
+}
+
+export function putSignature(root: HTMLElement, html: string): void {
+  const signature = makeSignature(html);
+  const old = findSignature(root);
+  const mark = findMarks(root, "signature").find(one => !one.closest(".qx-original"));
+  if (mark && signature) {
+    // A block cannot stand within a line.
+    const row = mark.closest("div, p, li, td") ?? mark;
+    const alone = row !== root && row.tagName !== "TD" && row.textContent === mark.textContent && !row.querySelector("img");
+    if (alone) row.replaceWith(signature);
+    else {
+      if (row === root || row.tagName === "TD") mark.after(signature);
+      else row.after(signature);
+      mark.remove();
+    }
+  } else if (old) {
+    if (signature) old.replaceWith(signature);
+    else old.replaceChildren(line());
+  } else if (signature) {
+    const original = findOriginal(root);
+    if (original) original.before(signature);
+    else root.append(signature);
+  }
+}
+
+export interface TemplateValues {
+  sender?: string;
+  receiver?: string;
+  date?: string;
+  time?: string;
+  signature?: string;
+}
+
+export function fillMarks(root: HTMLElement, values: TemplateValues): void {
+  const texts = { name: values.sender, receiver: values.receiver, date: values.date, time: values.time };
+  for (const [name, text] of Object.entries(texts)) {
+    if (text !== undefined) for (const mark of findMarks(root, name as MarkName)) mark.textContent = text;
+  }
+  if (values.signature !== undefined) putSignature(root, values.signature);
+}
+
+// The caret goes to the template's mark, which has done its work then; without one to the start.
+export function focusCursorMark(editor: Editor): void {
+  const [mark] = findMarks(editor.root, "cursor");
+  editor.squire.focus();
+  if (!mark) return void editor.squire.moveCursorToStart();
+  const text = document.createTextNode("");
+  editor.quietly(() => {
+    mark.replaceWith(text);
+    const row = text.parentElement!;
+    if (!row.childNodes.length || (row.childNodes.length === 1 && !row.textContent)) row.replaceChildren(el("br"));
+  });
+  if (text.isConnected) editor.setCaret(text);
+}

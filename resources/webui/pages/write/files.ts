@@ -1,0 +1,158 @@
+// The files of the mail being written. Huge ones go to the cloud while the user writes on.
+import { askJson, tell } from "../../common/bridge";
+import { el, fileIcon, icon, sizeText } from "../../common/dom";
+import { expiryText } from "../../common/format";
+import type { Attachment } from "../../common/mail/types";
+
+interface Upload {
+  hugeLink: string;
+  fileId: string;
+  hugeExpiredDate: number | string;
+  fileSize: number | string;
+}
+interface File extends Attachment {
+  card: HTMLElement;
+  note: HTMLElement;
+  bar: HTMLElement;
+  retry: HTMLElement;
+  uploading: boolean;
+  failed: boolean;
+  missing: boolean;
+}
+
+const event = (action: string, value: object): Promise<any> => askJson<any>("ui.writeMailEvent", { [action]: value });
+
+export class FileArea {
+  private readonly files = new Map<string, File>();
+  private timer = 0;
+
+  constructor(private readonly element: HTMLElement) {
+    element.className = "files";
+    element.hidden = true;
+  }
+
+  get ids(): string[] {
+    return [...this.files.keys()];
+  }
+
+  add(list: Attachment[], upload = false): void {
+    for (const data of list) {
+      if (data.type === 1 || this.files.has(String(data.id))) continue;
+      const file = this.make({ ...data, id: String(data.id) });
+      this.files.set(file.id, file);
+      this.element.append(file.card);
+      if (upload && !file.hugeLink) void this.upload(file);
+    }
+    this.element.hidden = !this.files.size;
+  }
+
+  removeHuge(): void {
+    for (const file of [...this.files.values()].filter(one => one.type === 3)) this.remove(file);
+  }
+
+  setStatus(list: { attach_id: string | number; status: number }[]): void {
+    for (const { attach_id, status } of list) {
+      const file = this.files.get(String(attach_id));
+      if (!file) continue;
+      file.missing = status === 2;
+      this.show(file);
+    }
+  }
+
+  locate(): void {
+    this.element.scrollIntoView({ block: "start" });
+    for (const { card } of this.files.values()) {
+      card.classList.remove("found");
+      void card.offsetWidth;  // starts the animation anew
+      card.classList.add("found");
+    }
+  }
+
+  // The block that tells the receivers where the huge files lie.
+  makeLinks(): HTMLElement | null {
+    const links = [...this.files.values()].filter(file => file.type === 3 && file.hugeLink).map(file => {
+      const expiry = expiryText(file.hugeExpiredDate);
+      const link = el("a", { href: file.hugeLink, style: "display:block;margin-top:6px" },
+        `${file.name}（${[sizeText(file.size), expiry].filter(Boolean).join("，")}）`);
+      for (const [name, value] of Object.entries({ download: file.hugeLink, expiretime: file.hugeExpiredDate ?? 0,
+        filesize: file.size, filename: file.name })) link.setAttribute(name, String(value));
+      return link;
+    });
+    return links.length ? el("div", { id: "divBrellinBigAttach", style: "margin-top:20px" }, links) : null;
+  }
+
+  private make(data: Attachment): File {
+    const huge = data.type === 3;
+    const note = el("span.note");
+    const bar = el("span", { className: "bar", hidden: true });
+    const open = el("button", { className: "open", title: data.name },
+      huge ? icon("cloud-arrow-up", "cloud") : fileIcon(data.name),
+      el("span", { className: "grow" }, el("span.name", null, data.name), note));
+    const retry = el("button", { className: "t small square", title: "重试", "aria-label": `重新上传${data.name}`, hidden: true },
+      icon("arrow-clockwise", "i14"));
+    const close = el("button", { className: "t small square", title: "移除", "aria-label": `移除${data.name}` }, icon("x-lg", "i12 x"));
+    const file: File = { ...data, card: el("div", { className: "file" }, open, retry, close, bar), note, bar, retry,
+      uploading: false, failed: false, missing: false };
+    open.onclick = () => tell("ui.writer.previewAttachment", { attachmentId: Number(file.id) });
+    retry.onclick = () => void this.upload(file);
+    close.onclick = () => {
+      const next = file.card.nextElementSibling ?? file.card.previousElementSibling;
+      this.remove(file);
+      next?.querySelector("button")?.focus();
+    };
+    this.show(file);
+    return file;
+  }
+
+  private remove(file: File): void {
+    if (file.uploading) void event("stopUploadHugeAttachment", { attach_id: file.id }).catch(() => {});
+    file.uploading = false;
+    this.files.delete(file.id);
+    file.card.remove();
+    this.element.hidden = !this.files.size;
+    tell("ui.removeAttachment", { ids: [file.id] });
+  }
+
+  private async upload(file: File): Promise<void> {
+    file.uploading = true;
+    file.failed = false;
+    this.show(file);
+    this.watch();
+    const answer: Partial<Upload> = await event("uploadHugeAttachment", { attach_id: file.id }).catch(() => ({}));
+    if (!file.uploading) return;  // removed meanwhile
+    file.uploading = false;
+    file.failed = !answer.hugeLink;
+    if (answer.hugeLink) {
+      file.hugeLink = answer.hugeLink;
+      file.hugeExpiredDate = answer.hugeExpiredDate;
+      file.size = answer.fileSize || file.size;
+    }
+    this.show(file);
+  }
+
+  private watch(): void {
+    this.timer ||= setTimeout(async () => {
+      const attachIds = [...this.files.values()].filter(file => file.uploading).map(file => file.id);
+      if (attachIds.length) {
+        const { attachsProgress = [] } = await event("getUploadAttachsProgress", { attachIds }).catch(() => ({}));
+        for (const { attachmentId, transformSize, fileSize } of attachsProgress) {
+          const file = this.files.get(String(attachmentId));
+          if (file?.uploading) this.show(file, Number(transformSize), Number(fileSize));
+        }
+      }
+      this.timer = 0;
+      if (attachIds.length) this.watch();
+    }, 1000);
+  }
+
+  private show(file: File, done = 0, all = Number(file.size)): void {
+    const huge = file.type === 3;
+    const bad = file.missing ? "找不到这个文件" : file.failed ? "上传失败" : "";
+    const size = file.uploading ? `${sizeText(done)} / ${sizeText(all)}` : sizeText(file.size);
+    file.note.textContent = bad || [huge ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
+    file.card.classList.toggle("bad", bad !== "");
+    file.retry.hidden = !file.failed;
+    file.bar.hidden = !file.uploading;
+    file.bar.style.width = `${all ? Math.min(100, done / all * 100) : 0}%`;
+  }
+}

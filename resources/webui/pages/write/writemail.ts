@@ -1,0 +1,209 @@
+// The compose page: the text, the mail it answers, and the files.
+import { ask, data, expose, ready, tell } from "../../common/bridge";
+import { byId, el } from "../../common/dom";
+import { Editor, line, textOf } from "../../common/editor/editor";
+import { fillMarks, findMarks, focusCursorMark, makeSignature, putSignature, replaceOwnText, type TemplateValues } from "../../common/editor/marks";
+import { purify } from "../../common/foreign";
+import type { Attachment, Mail } from "../../common/mail/types";
+import { FileArea } from "./files";
+import { makeOriginal, unwrapDraft } from "./original";
+
+interface Compose {
+  fontFamily: string;
+  originFontFamily: string;
+  fontSize: string;
+  origin: string;
+  meta: TemplateValues & {
+    type: "normal" | "reply" | "forward" | "edit" | "modifyMeeting";
+    reference?: Mail;
+    attachment?: Attachment[];
+    language?: string;
+    htmlContent?: string;
+  };
+}
+
+const { meta, origin, ...fonts } = data<Compose>("compose");
+const files = new FileArea(byId("files"));
+const text = byId("text");
+text.classList.add("writing");
+const options = { ...fonts, onChange: () => tell("ui.setEditTextChanged") };
+const editor = new Editor(text, options);
+
+// After every key the engine reads the whole text that has the focus. A long original gets an editor of its own, so
+// that writing above it stays quick.
+const longOriginal = 60000;
+let below: Editor | null = null;
+let active = editor;
+
+function moveLongOriginal(): void {
+  const original = text.querySelector(":scope > .qx-original");
+  if (!original || original.innerHTML.length < longOriginal) return;
+  const root = byId("below");
+  root.classList.add("writing");
+  root.hidden = false;
+  below = new Editor(root, options);
+  below.quietly(() => root.replaceChildren(original));
+  below.forgetHistory();
+  text.addEventListener("focus", () => { active = editor; });
+  root.addEventListener("focus", () => { active = below!; });
+}
+
+function build(): void {
+  const answers = meta.type === "reply" || meta.type === "forward";
+  const whole = meta.type === "edit" || meta.type === "modifyMeeting";
+  const parts: (Node | null)[] = [];
+  if (whole) {
+    parts.push(...unwrapDraft(origin));
+  } else {
+    parts.push(meta.htmlContent ? purify(meta.htmlContent) : line());
+    if (!answers && origin) parts.push(...unwrapDraft(origin));  // the text of a mailto link
+    parts.push(makeSignature(meta.signature ?? ""));
+    if (answers) {
+      parts.push(makeOriginal(origin, meta.reference, meta.type === "reply", meta.language ?? "chs", fonts.originFontFamily));
+    }
+  }
+  editor.quietly(() => {
+    text.replaceChildren(...parts.filter(part => part !== null));
+    if (!text.firstChild) text.append(line());
+    if (meta.htmlContent && !whole) fillMarks(text, meta);
+    editor.lock();
+    moveLongOriginal();
+  });
+  editor.squire.moveCursorToStart();
+  editor.forgetHistory();
+  files.add(meta.attachment ?? []);
+}
+
+// Without signature and the mail that is answered.
+function ownText(copy: HTMLElement): string {
+  const others = [...copy.querySelectorAll(".qx-original, .qx-signature")].filter(one => !one.parentElement!.closest(".qx-original"));
+  const places = others.map(other => {
+    const place = document.createComment("");
+    other.replaceWith(place);
+    return place;
+  });
+  const text = copy.textContent ?? "";
+  places.forEach((place, i) => place.replaceWith(others[i]));
+  return text;
+}
+
+function getMailContent({ format }: { format: number }) {
+  const copy = editor.copy();
+  if (below) copy.append(...below.copy().childNodes);
+  const mentions = [...copy.querySelectorAll<HTMLElement>(".qx-at")].map(at => at.dataset.email ?? "");
+  const own = ownText(copy);
+  if (format === 0) {
+    for (const mark of findMarks(copy, "cursor")) mark.remove();
+    for (const mark of copy.querySelectorAll(".qx-macro, .qx-at")) mark.replaceWith(...mark.childNodes);
+  }
+  const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
+  mail.style.fontFamily = fonts.fontFamily;
+  mail.style.fontSize = fonts.fontSize;
+  return {
+    content: textOf(el("div", null, mail)),
+    attachmentIds: files.ids,
+    attachSignDetected: /附件|附上|attach|enclosed/i.test(own),
+    mailList: [...new Set(mentions.filter(Boolean))],
+  };
+}
+
+// The address of a file that this mail refers to, below the id that native code gave it.
+const partUrl = ({ id, name }: Attachment) => `quorvane://webui/mailvpart/0/${id}/` +
+  encodeURIComponent(name || "part.do").replace(/[!'()*]/g, c => `%${c.charCodeAt(0).toString(16).toUpperCase()}`);
+
+function addInlineAttachment(list: Attachment[], atCaret: boolean): void {
+  if (atCaret) {
+    active.squire.saveUndoState();
+    for (const { url } of list) if (url) active.squire.insertImage(url, {});
+    return;
+  }
+  for (const one of list) {
+    for (const picture of document.querySelectorAll<HTMLImageElement>(".writing img")) {
+      if (picture.getAttribute("src") === one.url) picture.src = partUrl(one);
+    }
+  }
+}
+
+// The text that the caret stands in, and how far.
+function textAtCaret(): [Text | null, number] {
+  const { startContainer: node, startOffset: offset } = editor.squire.getSelection();
+  if (node instanceof Text) return [node, offset];
+  const before = node.childNodes[offset - 1];
+  return before instanceof Text ? [before, before.length] : [null, 0];
+}
+
+// "@" after a blank or at a line's start offers the contacts, beside the caret.
+function offerContacts(): void {
+  const [node, offset] = textAtCaret();
+  if (!node || !/(?:^|\s)@$/.test(node.data.slice(0, offset).replaceAll("\u200B", ""))) return;
+  const place = document.createRange();
+  place.setStart(node, offset - 1);
+  place.setEnd(node, offset);
+  const { left, top, width, height } = place.getBoundingClientRect();
+  const [x, y, w, h] = [left, top, width, height].map(Math.round);
+  void ask("ui.writeMailEvent", { getAtContact: { left: x, top: y, width: w, height: h } }).catch(() => {});
+}
+
+function insertMention({ name, email }: { name: string; email: string }): void {
+  editor.change(() => {
+    const [node, offset] = textAtCaret();
+    const range = editor.squire.getSelection();
+    if (node?.data[offset - 1] === "@") {
+      node.deleteData(offset - 1, 1);
+      range.setStart(node, offset - 1);
+      range.collapse(true);
+    }
+    const blank = document.createTextNode("\u00A0");
+    range.insertNode(blank);
+    range.insertNode(el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`));
+    editor.setCaret(blank, 1);
+  });
+}
+
+build();
+text.addEventListener("input", event => {
+  if ((event as InputEvent).data?.endsWith("@")) offerContacts();
+});
+// The empty ground below the text belongs to it.
+byId("page").addEventListener("mousedown", event => {
+  if (event.target !== byId("page")) return;
+  event.preventDefault();
+  editor.squire.focus();
+});
+
+expose({
+  webui: {
+    alignContent: value => active.webui.alignContent(value),
+    insertTable: value => active.webui.insertTable(value),
+    useSpellCheck: on => [editor, below].forEach(one => one?.webui.useSpellCheck(on)),
+    insertText: ({ content }) => active.insertText(content),
+    pasteAsPlaintext: ({ content }) => active.insertText(content),
+    insertAtElement: insertMention,
+    addHugeAttachment: ({ hugeAttachments }) => files.add(hugeAttachments.map((one: Attachment) => ({ ...one, type: 3 })), true),
+    removeAllHugeAttach: () => files.removeHuge(),
+    locateAtAttachmentArea: () => files.locate(),
+    senderChanged: () => {},  // the signature comes by its own call
+    setFocusinTable: () => void active.squire.focus(),
+    updateAttachStatus: ({ status }) => files.setStatus(status),
+  },
+  groups: {
+    cmd: Object.fromEntries(Object.keys(editor.commands).map(name =>
+      [name, (...values: unknown[]) => active.commands[name](...values)])),
+    writeMail: {
+      addAttachment: (list: Attachment[]) => files.add(list),
+      addInlineAttachment,
+      changeMailTemplate: ({ htmlContent }: { htmlContent: string }) => editor.change(() => {
+        const content = purify(htmlContent);
+        replaceOwnText(text, content.childNodes.length ? content : line());
+        editor.lock();
+      }),
+      fillMailTemplate: (values: TemplateValues) => editor.change(() => fillMarks(text, values)),
+      cursorFocus: () => focusCursorMark(editor),
+    },
+    signature: {
+      resetContent: ({ signature }: { signature: string }) => editor.quietly(() => putSignature(text, signature)),
+    },
+  },
+  webApp: { getMailContent },
+});
+ready();
