@@ -1,0 +1,73 @@
+#include "engine/pages/foreign_html.h"
+
+#include <gtest/gtest.h>
+
+#include "shared/json.h"
+
+namespace qx {
+namespace {
+
+entity::Mail MakeMail(const std::string& html) {
+  entity::Mail mail;
+  mail.meta = std::make_shared<entity::MailMeta>();
+  mail.meta->account_id = 7;
+  auto content = std::make_shared<entity::IMFMailContent>();
+  content->Charset = "utf-8";
+  content->OrigBody = std::make_shared<std::string>(html);
+  mail.contents = {content};
+  int64_t id = 0;
+  for (const char* name : {"a@x", "b (1)@x", "missing@x"}) {
+    auto part = std::make_shared<entity::IMFMailAttachment>();
+    part->LocalId = ++id;
+    part->AttachmentType = 1;
+    part->Name = "p.png";
+    part->ContentId = name;
+    part->LocalPath = id < 3 ? "here" : "";
+    mail.attachments.push_back(part);
+  }
+  return mail;
+}
+
+constexpr char kA[] = "quorvane://webui/mailpart/7/1/p.png", kB[] = "quorvane://webui/mailpart/7/2/p.png";
+
+size_t Count(const std::string& text, const std::string& piece) {
+  size_t count = 0;
+  for (size_t at = text.find(piece); at != std::string::npos; at = text.find(piece, at + 1)) ++count;
+  return count;
+}
+
+TEST(ForeignHtmlTest, LinksThePicturesThatAreHere) {
+  const entity::Mail mail = MakeMail(
+      "<body background=CID:a@x><img src='cid:b%20(1)@x'><img src=\"cid:missing@x\"><img src=cid:other>"
+      "<p style=\"background:url('cid:a@x')\">cid:</p><p style='background:url(cid:a@x)'>"
+      "<a href=\"cid:b (1)@x\">a</a></body>");
+  const std::string shown = MakeBodyDocument(mail), quoted = MakeBodyHtml(mail);
+  EXPECT_EQ(Count(shown, kA), 3u) << shown;
+  EXPECT_EQ(Count(shown, kB), 2u) << shown;
+  EXPECT_EQ(Count(shown, "cid:missing@x"), 1u);
+  // Only what becomes "cid:" again when the text is sent.
+  EXPECT_EQ(Count(quoted, kA), 1u) << quoted;
+  EXPECT_EQ(Count(quoted, kB), 1u) << quoted;
+  EXPECT_TRUE(quoted.starts_with("<body")) << quoted;
+}
+
+// A stranger's picture with an address of ours would send that attachment to him with the answer.
+TEST(ForeignHtmlTest, NamesNothingOfOurs) {
+  const std::string html = MakeBodyHtml(
+      MakeMail("<img src='quorvane://webui/mailpart/1/55/x'><img src=' QUORVANE:/webui/mailpart/1/55/x'>"
+               "<p style='background:url(quorvane://webui/mailpart/1/55/x)'>"
+               "<style>p{background:url(\\71uorvane://webui/mailpart/1/55/x)}</style>"
+               "<a href='javascript:x()'>a</a><form action='https://x'><input></form><script>x()</script>"));
+  for (const char* piece : {"mailpart", "javascript", "action", "script"}) EXPECT_EQ(Count(html, piece), 0u) << html;
+}
+
+TEST(ForeignHtmlTest, JsonCannotLeaveItsElement) {
+  const std::string text = "</script><!--\xE2\x80\xA8\xE2\x80\xA9\xE2\x80\x94";
+  const std::string escaped = EscapeJsonForPage(shared::JsonWrite(shared::Json(text)));
+  EXPECT_EQ(escaped.find('<'), std::string::npos);
+  EXPECT_EQ(escaped.find("\xE2\x80\xA8"), std::string::npos);
+  EXPECT_EQ(shared::JsonRead("[" + escaped + "]").items().at(0).text(), text);
+}
+
+}  // namespace
+}  // namespace qx

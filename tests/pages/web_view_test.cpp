@@ -1,0 +1,165 @@
+#include "ui/webview/cef_web_view.h"
+
+#include "engine/pages/js_ui_module.h"
+#include "shared/scheme_url.h"
+#include "storage/mail/save_mail.h"
+#include "tests/engine/offline_account.h"
+#include "tests/platform/web/renderers.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/box.h"
+#include "ui/webview/page_script.h"
+#include "ui/webview/web_view_controller.h"
+
+namespace ui {
+namespace {
+
+constexpr char kPage[] = "quorvane://webui/pages/test.html";
+
+// Reports itself, as every page of ours does, and answers calls with what it was last shown.
+std::string MakePage(const std::string& content) {
+  return "<!doctype html><meta charset=utf-8><h1 id=head>head</h1>" + content +
+         "<script>let shown = '';"
+         "function webui(name, argument) { shown = argument.text; }"
+         "function webApp(call) { if (call.method != 'get') throw 1; return JSON.stringify({shown}); }"
+         "appHostRequest({request: JSON.stringify({method: 'onWebReady', params: {}})});</script>";
+}
+
+class WebViewTest : public test::WindowTest {
+ protected:
+  void SetUp() override {
+    StartBrowser();
+    window_ = test::HostWindow::Open("<Box name=\"root\" />");
+    view_ = new CefWebView;
+    window_->FindControl<Box>("root")->Add(view_);
+    host_->RegisterModule(module_);
+    controller_ = std::make_unique<WebViewControllerBase>(view_);
+    host_->SetWebReadyCallback([this](const std::string& params) {
+      ++reports_;
+      controller_->OnWebReady(params);
+    });
+    params_.app_host = host_;
+    params_.on_created = [this](bool created) { created_ = created; };
+  }
+
+  void Show(const std::string& content) {
+    controller_->ResetWebReady();
+    view_->LoadString(MakePage(content), kPage);
+  }
+
+  std::string Eval(const std::string& script) {
+    std::optional<std::string> result;
+    view_->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
+    return result.value_or("no answer");
+  }
+  bool WaitFor(const std::string& script, const std::string& text) {
+    return test::RunUntil([&] { return Eval(script) == text; }, 20000);
+  }
+  std::string Get() {
+    std::optional<std::string> result;
+    controller_->ExecuteScriptWithResultCallback(
+        WebAppCall("get", "{}"), [&](bool ok, const std::string& text) { result = ok ? text : "failed"; },
+        kDefaultWebReadyKey);
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000));
+    return result.value_or("no answer");
+  }
+
+  test::HostWindow* window_ = nullptr;
+  CefWebView* view_ = nullptr;
+  CefWebView::Params params_;
+  std::shared_ptr<qx::AppHost> host_ = std::make_shared<qx::AppHost>();
+  std::shared_ptr<qx::JsUIModule> module_ = std::make_shared<qx::JsUIModule>();
+  std::unique_ptr<WebViewControllerBase> controller_;
+  std::optional<bool> created_;
+  int reports_ = 0;
+};
+
+TEST_F(WebViewTest, WhatIsAskedEarlyWaitsForThePage) {
+  Show("");
+  controller_->ExecuteScript(WebUICall("show", R"({"text":"</script>\"中"})"), kDefaultWebReadyKey);
+  view_->CreateBrowser(params_);
+  EXPECT_FALSE(created_);
+  EXPECT_EQ(Get(), R"({"shown":"</script>\"中"})");
+  EXPECT_EQ(created_, true);
+  EXPECT_EQ(reports_, 1);
+  EXPECT_EQ(Eval("new URL(location.href).searchParams.get('skin')"), "default");
+}
+
+// Every page of the client lives in one process, which a mail may kill.
+TEST_F(WebViewTest, APageComesBackAfterItsRendererDied) {
+  bool told = false;
+  params_.handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, [&] {
+    told = true;
+    Show("again");
+  });
+  view_->CreateBrowser(params_);
+  Show("");
+  EXPECT_EQ(Get(), R"({"shown":""})");
+  std::string answer = "none";
+  view_->ExecuteJavaScript("for (;;) {}", [&](bool ok, const std::string&) { answer = ok ? "done" : "failed"; });
+  test::KillRenderers();
+  ASSERT_TRUE(test::RunUntil([&] { return told; }));
+  EXPECT_EQ(answer, "failed");
+  EXPECT_EQ(Get(), R"({"shown":""})");
+  EXPECT_FALSE(view_->IsBrowserLost());
+  EXPECT_EQ(Eval("document.body.innerText.includes('again') + ''"), "true");
+}
+
+TEST_F(WebViewTest, AHostileMailReachesNothingAroundIt) {
+  const int64_t account = AddAccount("anna@example.org");
+  const auto mail = test::MakeIMAPMail(account, "Hello");
+  *mail->contents[0]->OrigBody =
+      "<html><head><meta http-equiv=refresh content='0;url=quorvane://webui/pages/other.html'>"
+      "<base target=_top href='https://x.invalid/'></head><body>"
+      "<script>parent.hit = 1; parent.appHostRequest({request: '{\"method\":\"ui.setEditTextChanged\"}'})</script>"
+      "<img src=x onerror='parent.hit = 1'><svg onload='parent.hit = 1'></svg>"
+      "<iframe srcdoc='<script>parent.parent.hit = 1</script>'></iframe>"
+      "<img id=part src='quorvane://webui/mailpart/1/1/x'>"
+      "<form action='https://x.invalid/'><input name=a autofocus></form>"
+      "<div style='position:fixed;inset:0;z-index:99999;background:red'>"
+      "<a id=link href='mailto:bert@example.com?subject=Hi'>letter</a> 你好</div></body></html>";
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+  bool called = false;
+  module_->SetEditTextChangedCallback([&] { called = true; });
+  std::string letter;
+  GetWindowHooks().write_mail_to = [&](int64_t, const std::string& mailto) { letter = mailto; };
+
+  view_->CreateBrowser(params_);
+  const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailContent, account, mail->meta->LocalId);
+  Show("<iframe id=mail sandbox=allow-same-origin width=300 height=200 src='" + url + "'></iframe>");
+  ASSERT_TRUE(WaitFor("mail.contentDocument.body.innerText.trim()", "letter 你好"));
+  EXPECT_EQ(Eval("typeof hit"), "undefined");
+  EXPECT_EQ(
+      Eval("mail.contentDocument.querySelectorAll('script,iframe,form[action],[onload],[onerror],base').length + ''"),
+      "0");
+  EXPECT_EQ(Eval("'' + mail.contentDocument.getElementById('part').getAttribute('src')"), "null");
+  EXPECT_EQ(Eval("document.elementFromPoint(20, 30).id"), "head");
+
+  // The link leads to a letter, and the page stays.
+  Eval(
+      "mail.contentDocument.onclick = event => { event.preventDefault(); appHostRequest({request: JSON.stringify({"
+      "method: 'ui.webviewLinkClicked', params: {url: event.target.href}})}); }; ''");
+  test::SavePicture(window_->GetHandle(), "hostile_mail");
+  const Rect place = view_->GetPos();
+  test::act::Click(window_->GetHandle(), {place.left + std::stoi(Eval("mail.getBoundingClientRect().left + ''")) + 12,
+                                          place.top + std::stoi(Eval("mail.getBoundingClientRect().top + ''")) + 12});
+  EXPECT_TRUE(test::RunUntil([&] { return !letter.empty(); }));
+  EXPECT_EQ(letter, "mailto:bert@example.com?subject=Hi");
+  EXPECT_EQ(Eval("document.getElementById('head').innerText"), "head");
+  EXPECT_EQ(Eval("mail.contentDocument.body.innerText.trim()"), "letter 你好");
+  EXPECT_FALSE(called);
+  EXPECT_EQ(reports_, 1);
+}
+
+TEST_F(WebViewTest, OwnPagesNeverGoElsewhere) {
+  view_->CreateBrowser(params_);
+  Show("<iframe id=frame></iframe>");
+  EXPECT_EQ(Get(), R"({"shown":""})");
+  for (const char* address : {"ftp://x.invalid/", "file:///etc/passwd", "quorvane://webui/mailpart/1/1/x.html"}) {
+    view_->ExecuteJavaScript("location.href = " + JsonText(address));
+    EXPECT_EQ(Eval("location.pathname"), "/pages/test.html") << address;
+  }
+}
+
+}  // namespace
+}  // namespace ui
