@@ -20,14 +20,14 @@ struct Mail {
   MailContentPtr GetCalendarContent() const;
   std::vector<MailAttachmentPtr> GetAttachmentsOfType1() const;  // inline
   std::vector<MailAttachmentPtr> GetAttachmentsOfType2() const;  // listed
-  std::string GetBodyAsHtml() const;                             // UTF-8; "" when there is no body
+  std::string GetBodyAsHtml() const;                             // all that a reader sees, in UTF-8; "" for nothing
   void UpdateHasAttachments();                                   // a listed or a huge attachment exists
 
   std::shared_ptr<MailMeta> meta;  // this mail's own copy, so it may be changed
   std::vector<MailContentPtr> contents;
   std::vector<MailAttachmentPtr> attachments;       // types 1 and 2
   std::vector<MailAttachmentPtr> huge_attachments;  // type 3
-  std::shared_ptr<const std::string> plain_text;    // visible text of the body, once it was made
+  std::shared_ptr<const std::string> plain_text;    // visible text of all bodies, once it was made
 };
 using MailPtr = std::shared_ptr<const Mail>;  // published; who builds one holds a shared_ptr<Mail>
 

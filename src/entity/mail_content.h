@@ -8,6 +8,13 @@
 
 namespace entity {
 
+// What a text is among those of its mail. As stored; 0 in a row of an earlier version.
+enum TextForm : uint8_t {
+  kFormNotKnown = 0,
+  kShownForm = 1,  // a reader sees it
+  kOtherForm = 2,  // another form of one that he sees
+};
+
 // One body part. Made shared, as the class of its account kind.
 struct MailContent {
   virtual ~MailContent() = default;
@@ -21,8 +28,9 @@ struct MailContent {
   int64_t LocalId = 0, MailId = 0;
   uint8_t ContentType = 1;                // 0 plain text, 1 HTML, 2 iCalendar
   std::shared_ptr<std::string> OrigBody;  // null: not fetched
-  uint8_t CompressType = 0;               // 0 plain, 1 zlib; a record handed out is plain
-  uint8_t calendar_kind = 0;              // 0 unknown, 1 request, 2 reply, 3 cancel; not stored
+  TextForm Form = kFormNotKnown;
+  uint8_t CompressType = 0;   // 0 plain, 1 zlib; a record handed out is plain
+  uint8_t calendar_kind = 0;  // 0 unknown, 1 request, 2 reply, 3 cancel; not stored
 };
 using MailContentPtr = std::shared_ptr<MailContent>;
 

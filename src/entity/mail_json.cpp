@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "entity/visible_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
@@ -12,8 +13,6 @@
 
 namespace shared {
 namespace {
-
-constexpr uint8_t kPlainText = 0, kHtml = 1;
 
 std::string Format(const platform::CalendarTime& time) {
   char text[64];
@@ -127,13 +126,8 @@ std::string MakeMailSortKey(const entity::MailMeta& meta) {
 }
 
 bool IsMailContentReady(const std::vector<entity::MailContentPtr>& contents) {
-  for (const uint8_t type : {kHtml, kPlainText}) {
-    const auto is_type = [type](const entity::MailContentPtr& content) { return content->ContentType == type; };
-    if (std::ranges::none_of(contents, is_type)) continue;
-    return std::ranges::all_of(
-        contents, [&](const entity::MailContentPtr& content) { return !is_type(content) || content->OrigBody; });
-  }
-  return !contents.empty();
+  return !contents.empty() && std::ranges::all_of(entity::GetShownForms(contents),
+                                                  [](const auto& text) { return text->OrigBody != nullptr; });
 }
 
 std::vector<std::string> AssignAttachmentFileNames(const std::vector<entity::MailAttachmentPtr>& attachments) {

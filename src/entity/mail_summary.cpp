@@ -4,6 +4,7 @@
 
 #include "entity/attachment_scanners.h"
 #include "entity/mail.h"
+#include "entity/visible_text.h"
 #include "shared/charset.h"
 #include "shared/html_text.h"
 #include "shared/text.h"
@@ -12,7 +13,7 @@
 namespace shared {
 namespace {
 
-constexpr uint8_t kPlainText = 0, kHtml = 1;
+constexpr uint8_t kHtml = 1;
 
 // "" when only the text itself tells.
 std::string CharsetOf(const entity::MailContent& content) {
@@ -29,11 +30,6 @@ std::string MakeSummary(std::string_view text) {
   return summary;
 }
 
-void SetText(entity::Mail* mail, std::string text) {
-  mail->meta->Summary = std::make_shared<const std::string>(MakeSummary(text));
-  mail->plain_text = std::make_shared<const std::string>(std::move(text));
-}
-
 void AddHugeAttachments(const HtmlAttachmentScanner::HugeAttachments& found, entity::Mail* mail) {
   for (const auto& attachment : found) {
     const bool known = std::ranges::any_of(mail->huge_attachments, [&](const entity::MailAttachmentPtr& other) {
@@ -47,24 +43,28 @@ void AddHugeAttachments(const HtmlAttachmentScanner::HugeAttachments& found, ent
   }
 }
 
-// `scanner` null: the first body is enough.
+// `scanner` null: only what a reader sees is of interest.
 void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
-  const bool is_html = mail->FindContent(kHtml) != nullptr;
-  bool first = true;
-  for (const entity::MailContentPtr& content : mail->GetContentsOfType(is_html ? kHtml : kPlainText)) {
-    const std::string_view body = content->OrigBody ? std::string_view(*content->OrigBody) : std::string_view();
-    std::string text, converted;
-    if (is_html) {
-      const std::string_view html = ConvertHtmlToUtf8(body, CharsetOf(*content), &converted);
-      if (first) StripHtmlTags(html, &text);
-      if (scanner) scanner->Scan(html);
-    } else {
-      text = ConvertCharsetToUtf8(body, CharsetOf(*content));
-    }
-    if (std::exchange(first, false)) SetText(mail, std::move(text));
-    if (!scanner) break;
+  std::string all, first;
+  const std::vector<entity::MailContentPtr> visible = entity::GetVisibleTexts(mail->contents);
+  auto next = visible.begin();  // they stand in the same order
+  for (const entity::MailContentPtr& content : mail->contents) {
+    const bool is_visible = next != visible.end() && *next == content;
+    if (is_visible) ++next;
+    const bool is_html = content->ContentType == kHtml && content->OrigBody;
+    if (!is_visible && !(scanner && is_html)) continue;
+    std::string converted, text;
+    const std::string_view html =
+        is_html ? ConvertHtmlToUtf8(*content->OrigBody, CharsetOf(*content), &converted) : std::string_view();
+    if (scanner && is_html) scanner->Scan(html);
+    if (!is_visible) continue;
+    is_html ? StripHtmlTags(html, &text) : void(text = entity::ReadVisibleText(*content));
+    if (first.empty()) first = MakeSummary(text);
+    if (!all.empty() && !all.ends_with('\n')) all += '\n';
+    all.empty() ? void(all = std::move(text)) : void(all += text);
   }
-  if (first) SetText(mail, "");
+  mail->meta->Summary = std::make_shared<const std::string>(std::move(first));
+  mail->plain_text = std::make_shared<const std::string>(std::move(all));
 }
 
 }  // namespace

@@ -14,8 +14,41 @@ enum AttachmentType { kInline = 1, kListed = 2 };
 struct Leaf {
   const Part* part;
   bool must_be_body;  // if it is a text, whatever its name: it is all there is, or stands beside other forms of itself
+  bool is_other_form = false;  // a reader sees another one in its place
   bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(must_be_body); }
 };
+
+// How well the part shows its text, among the forms of an alternative.
+int RateForm(const Part& form) {
+  int best = 0;
+  std::vector<const Part*> waiting{&form};
+  while (!waiting.empty()) {
+    const Part& part = *waiting.back();
+    waiting.pop_back();
+    for (const Part& child : part.children) waiting.push_back(&child);
+    if (part.kind != Part::Kind::Single || part.is_attachment || part.IsCalendar() || part.size == 0) continue;
+    if (part.IsText(true)) best = std::max(best, part.IsHTML() ? 3 : part.type == "text/plain" ? 2 : 1);
+  }
+  return best;
+}
+
+const Part* FindBestForm(const Part& alternative) {
+  const Part* best = nullptr;
+  int best_rate = 0;
+  for (const Part& form : alternative.children) {
+    if (const int rate = RateForm(form); rate >= best_rate) {
+      best = &form;
+      best_rate = rate;
+    }
+  }
+  return best;
+}
+
+// A text that the first part of a "related" refers to, as a style sheet.
+bool IsResource(const Part& parent, const Part& child) {
+  return parent.kind == Part::Kind::Related && &child != &parent.children.front() &&
+         !(child.content_id.empty() && child.content_location.empty());
+}
 
 std::vector<Leaf> CollectLeaves(const Part& root) {
   std::vector<Leaf> leaves, waiting{{&root, true}};
@@ -27,8 +60,10 @@ std::vector<Leaf> CollectLeaves(const Part& root) {
       continue;
     }
     const bool alternative = next.part->kind == Part::Kind::Alternative;
+    const Part* const best = alternative ? FindBestForm(*next.part) : nullptr;
     for (auto child = next.part->children.rbegin(); child != next.part->children.rend(); ++child) {
-      waiting.push_back({&*child, alternative});
+      const bool is_other = (alternative && &*child != best) || IsResource(*next.part, *child);
+      waiting.push_back({&*child, alternative, next.is_other_form || is_other});
     }
   }
   return leaves;
@@ -139,6 +174,7 @@ void FillMailFromStructure(
     if (is_body || is_calendar) {
       const ContentType type = is_calendar ? kCalendar : part.IsHTML() ? kHtml : kPlain;
       mail->contents.push_back(MakeContent(part, account_kind, type));
+      mail->contents.back()->Form = leaf.is_other_form ? entity::kOtherForm : entity::kShownForm;
       if (made) made(part, mail->contents.back().get(), nullptr);
     } else {
       mail->attachments.push_back(MakeAttachment(part, account_kind));

@@ -112,6 +112,33 @@ Node MakeFile(const entity::MailAttachment& attachment) {
   return node;
 }
 
+// The forms of each text. Where it is not known which belong together, the first plain one and the first HTML do.
+std::vector<std::vector<Node>> MakeTexts(const entity::Mail& mail) {
+  const entity::MailContentPtr first_plain = mail.FindContent(kPlain), first_html = mail.FindContent(kHtml);
+  std::vector<entity::MailContentPtr> contents = mail.contents;
+  std::erase_if(contents, [](const auto& content) { return content->ContentType == kCalendar || !content->OrigBody; });
+  const bool known = std::ranges::none_of(
+      contents, [](const entity::MailContentPtr& content) { return content->Form == entity::kFormNotKnown; });
+  if (!known) {
+    std::ranges::stable_sort(contents, {}, [&](const entity::MailContentPtr& content) {
+      return content == first_plain ? 0 : content == first_html ? 1 : 2;
+    });
+  }
+  std::vector<std::vector<Node>> texts;
+  std::vector<Node> forms;
+  const bool lacks_plain = first_html && mail.plain_text && (!first_plain || !first_plain->OrigBody);
+  if (lacks_plain) forms.push_back(MakeText("text/plain", "; charset=utf-8", mail.plain_text));
+  for (const entity::MailContentPtr& content : contents) {
+    forms.push_back(MakeContent(*content));
+    const bool is_other = known ? content->Form == entity::kOtherForm : first_html && content == first_plain;
+    if (!is_other) texts.push_back(std::exchange(forms, {}));
+  }
+  if (texts.empty() && !forms.empty()) texts.emplace_back();
+  // The last form of an alternative is the one to be seen.
+  if (!forms.empty()) texts.back().insert(texts.back().begin(), forms.begin(), forms.end());
+  return texts;
+}
+
 }  // namespace
 
 std::string FormatField(std::string_view name, std::string_view value) {
@@ -132,29 +159,26 @@ bool ReadPieces(const std::string& path, const Sink& sink) {
 }
 
 std::optional<Node> MakeTree(const entity::Mail& mail) {
-  std::vector<Node> bodies, more_bodies;
-  for (const uint8_t type : {kPlain, kHtml, kCalendar}) {
-    const size_t before = bodies.size();
-    for (const entity::MailContentPtr& content : mail.GetContentsOfType(type)) {
-      if (content->OrigBody) (bodies.size() == before ? bodies : more_bodies).push_back(MakeContent(*content));
-    }
-    if (type == kPlain && bodies.empty() && mail.plain_text && mail.FindContent(kHtml)) {
-      bodies.push_back(MakeText("text/plain", "; charset=utf-8", mail.plain_text));
-    }
+  std::vector<std::vector<Node>> texts = MakeTexts(mail);
+  const entity::MailContentPtr first_calendar = mail.GetCalendarContent();
+  for (const entity::MailContentPtr& calendar : mail.GetContentsOfType(kCalendar)) {
+    if (!calendar->OrigBody) continue;
+    if (calendar != first_calendar || texts.empty()) texts.emplace_back();
+    (calendar == first_calendar ? texts.front() : texts.back()).push_back(MakeContent(*calendar));
   }
   // The plain text is only another form of the others.
   const bool lacks_body = std::ranges::any_of(mail.contents, [](const entity::MailContentPtr& content) {
     return !content->OrigBody && content->ContentType != kPlain;
   });
-  if (lacks_body || (bodies.empty() && !mail.contents.empty())) return std::nullopt;
+  if (lacks_body || (texts.empty() && !mail.contents.empty())) return std::nullopt;
 
   std::vector<Node> related, mixed;
-  if (!bodies.empty()) related.push_back(MakeMultipart("alternative", std::move(bodies)));
+  if (!texts.empty()) related.push_back(MakeMultipart("alternative", std::move(texts.front())));
   for (const entity::MailAttachmentPtr& attachment : mail.GetAttachmentsOfType1()) {
     related.push_back(MakeFile(*attachment));
   }
   if (!related.empty()) mixed.push_back(MakeMultipart("related", std::move(related)));
-  std::ranges::move(more_bodies, std::back_inserter(mixed));
+  for (size_t i = 1; i < texts.size(); ++i) mixed.push_back(MakeMultipart("alternative", std::move(texts[i])));
   for (const entity::MailAttachmentPtr& attachment : mail.GetAttachmentsOfType2()) {
     mixed.push_back(MakeFile(*attachment));
   }

@@ -133,6 +133,7 @@ constexpr RecordColumn<MailContent> kContentColumns[] = {
     Body<&entity::IMFMailContent::Charset>("Charset", "TEXT", kAllButWebmail),
     Body<&entity::IMFMailContent::TransferEncoding>("TransferEncoding", "TEXT", kAllButWebmail),
     Body<&MailContent::CompressType>("CompressType", "INTEGER DEFAULT 0"),
+    Body<&MailContent::Form>("Form", "INTEGER DEFAULT 0"),
 };
 
 }  // namespace
@@ -215,11 +216,17 @@ MailContentTable::MailContentTable(Connection2* connection, entity::AccountKind 
     : RecordTable(connection, "MailContent", account_kind, kContentColumns), account_kind_(account_kind) {}
 
 bool MailContentTable::CreateTable() {
-  if (!CreateColumns(kContentSchema)) return false;
+  if (!CreateColumns(kContentSchema) || !AddForm()) return false;
   // An index has the schema in its own name.
   connection()->Execute("CREATE INDEX IF NOT EXISTS " + std::string(kContentSchema) + "." + IndexName({"MailId"}) +
                         " ON " + name() + "(MailId)");
   return true;
+}
+
+// No step of an upgrade: earlier versions go on reading and writing such a table.
+bool MailContentTable::AddForm() {
+  const std::vector<std::string> columns = ReadColumnNames();
+  return std::ranges::find(columns, "Form") != columns.end() || AddColumn("Form INTEGER DEFAULT 0", kContentSchema);
 }
 
 bool MailContentTable::AddCompressType() {

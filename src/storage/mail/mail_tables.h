@@ -58,6 +58,8 @@ class MailContentTable final : public RecordTable<entity::MailContent> {
   bool AddCompressType();
 
  private:
+  bool AddForm();
+
   const entity::AccountKind account_kind_;
 };
 

@@ -1,33 +1,50 @@
 #include "storage/mail/mail_text.h"
 
+#include <algorithm>
+
+#include "entity/visible_text.h"
 #include "shared/charset.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
-#include "shared/text_to_html.h"
 
 namespace storage {
+namespace {
+
+constexpr uint8_t kHtml = 1;
+
+bool HasCome(const std::vector<entity::MailContentPtr>& contents) {
+  return std::ranges::any_of(contents,
+                             [](const entity::MailContentPtr& content) { return content->OrigBody != nullptr; });
+}
+
+}  // namespace
 
 bool ConvertContentToText(const std::vector<entity::MailContentPtr>& contents, std::string* text,
                           std::string* charset) {
   text->clear();
-  if (contents.empty() || !contents.front()->OrigBody) return false;
-  const std::string& body = *contents.front()->OrigBody;
-  // What the user chose counts, whatever the text looks like.
-  if (!charset->empty() && shared::ConvertFromCharset(body, *charset, false, text)) return true;
-  const auto* part = dynamic_cast<const entity::IMFMailContent*>(contents.front().get());
+  if (!HasCome(contents)) return false;
+  const std::vector<entity::MailContentPtr> texts = entity::GetVisibleTexts(contents);
+  const auto is_html = [](const entity::MailContentPtr& content) { return content->ContentType == kHtml; };
+  if (texts.size() > 1 && std::ranges::any_of(texts, is_html)) {
+    *text = entity::GetVisibleHtml(contents, *charset);
+  } else {
+    for (const entity::MailContentPtr& content : texts) {
+      if (!text->empty() && !text->ends_with('\n')) *text += '\n';
+      *text += entity::ReadBody(*content, *charset);
+    }
+  }
+  if (texts.empty() || !charset->empty()) return true;
+  const auto* part = dynamic_cast<const entity::IMFMailContent*>(texts.front().get());
   *charset = part ? part->Charset : "utf-8";
-  if (charset->empty()) *charset = shared::DetectCharset(body);
-  *text = shared::ConvertCharsetToUtf8(body, *charset);
+  if (charset->empty()) *charset = shared::DetectCharset(*texts.front()->OrigBody);
   return true;
 }
 
 bool ConvertContentToHtml(const std::vector<entity::MailContentPtr>& contents, const std::string& charset,
                           std::string* html) {
-  constexpr uint8_t kPlainText = 0;
-  std::string text, used = charset;
   html->clear();
-  if (!ConvertContentToText(contents, &text, &used)) return false;
-  if (contents.front()->ContentType == kPlainText) text = shared::ConvertTextToHtml(text);
+  if (!HasCome(contents)) return false;
+  const std::string text = entity::GetVisibleHtml(contents, charset);
   const shared::GumboParser parser(text);
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
   if (!rewriter.styles().empty()) *html = "<style type=\"text/css\">" + rewriter.styles() + "</style>";

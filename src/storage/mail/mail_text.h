@@ -7,9 +7,10 @@
 
 namespace storage {
 
-// UTF-8 text of the first given part. charset: in "" or the user's choice, out the one used.
+// All visible texts in UTF-8; as HTML when one of them is. charset: in "" or the user's choice, out that of the first.
+// False: none has come.
 bool ConvertContentToText(const std::vector<entity::MailContentPtr>& contents, std::string* text, std::string* charset);
-// The same as HTML for display and reuse: a body element, with the styles of its head in front.
+// The same, always as HTML for display and reuse: a body element, with the styles of its head in front.
 bool ConvertContentToHtml(const std::vector<entity::MailContentPtr>& contents, const std::string& charset,
                           std::string* html);
 

@@ -1,9 +1,9 @@
 #include "storage/search/search_storage.h"
 
+#include "entity/visible_text.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/sql/full_text.h"
-#include "shared/html_text.h"
 #include "shared/utf8.h"
 #include "storage/base/connection.h"
 #include "storage/search/match_expression.h"
@@ -20,8 +20,7 @@ constexpr int kMostTerms = 32;
 constexpr size_t kMostText = 256 << 10;
 
 std::string GetVisibleText(const entity::Mail& mail) {
-  std::string text;
-  shared::StripHtmlTags(mail.GetBodyAsHtml(), &text);
+  std::string text = entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset);
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
   return text;
 }

@@ -3,11 +3,17 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <regex>
+
+#include "entity/visible_text.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
+#include "protocol/mime/message_builder.h"
 #include "shared/charset.h"
+#include "shared/html_text.h"
+#include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "tests/protocol/mime/python_reader.h"
 #include "tests/support/test_support.h"
@@ -94,6 +100,43 @@ TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
     const auto mail = Parse(raw, folder.path());
     ASSERT_TRUE(mail) << raw;
     EXPECT_EQ(Describe(*mail), expected) << raw;
+  }
+}
+
+// One form of each text, and all texts, wherever they stand.
+TEST(MessageParser, AReaderSeesAllTexts) {
+  const test::TemporaryFolder folder;
+  const auto alternative = [](const std::string& boundary, const std::string& plain, const std::string& html) {
+    return "--b\nContent-Type: multipart/alternative; boundary=" + boundary + "\n\n--" + boundary + "\n\n" + plain +
+           "\n--" + boundary + "\nContent-Type: text/html\n\n" + html + "\n--" + boundary + "--\n";
+  };
+  const std::string photo = "--b\nContent-Type: image/png; name=p.png\n\nP\n",
+                    html = "--b\nContent-Type: text/html\n\n";
+  const std::pair<std::string, const char*> cases[] = {
+      {Multipart("mixed", "--b\n\nA\n" + photo + "--b\n\nB\n--b--"), "A\nB"},
+      {Multipart("mixed",
+                 alternative("c", "no HTML?", "<b>A") + photo + alternative("d", "B", "<i>B") + "--b\n\nC\n--b--"),
+       "A\nB\nC"},
+      {Multipart("mixed", "--b\n\nA\n" + html + "<title>never closed\n" + html + "<p>C\n--b--"), "A\nC"},
+      {Multipart("alternative",
+                 "--b\n\nA\n--b\nContent-Type: multipart/mixed; boundary=c\n\n--c\nContent-Type: "
+                 "text/html\n\n<b>A</b>\n--c\nContent-Type: image/png; name=p.png\n\nP\n--c\nContent-Type: "
+                 "text/html\n\nB\n--c--\n--b--"),
+       "A\nB"},
+      {Multipart("alternative", "--b\n\nA\n--b\nContent-Type: text/x-amp-html\n\n<amp>\n--b--"), "A"},
+      {Multipart("related", html + "A\n--b\nContent-Type: text/css\nContent-ID: <s>\n\np {}\n--b--"), "A"},
+  };
+  for (const auto& [raw, text] : cases) {
+    const auto mail = Parse(raw, folder.path());
+    EXPECT_EQ(entity::GetVisibleText(mail->contents), text) << raw;
+    std::string html_text;
+    shared::StripHtmlTags(mail->GetBodyAsHtml(), &html_text);
+    shared::NormalizeWhitespace(&html_text);
+    EXPECT_EQ(html_text, std::regex_replace(text, std::regex("\n"), " ")) << mail->GetBodyAsHtml();
+    // Nobody who gets it from us sees less.
+    std::string built;
+    EXPECT_EQ(MessageBuilder(*mail).Write(&built), kBuilt);
+    EXPECT_EQ(entity::GetVisibleText(Parse(built, folder.path())->contents), text) << built;
   }
 }
 

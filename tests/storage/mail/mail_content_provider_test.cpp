@@ -27,6 +27,20 @@ class MailContentProviderTest : public testing::Test {
   Connection2 connection_;
 };
 
+TEST_F(MailContentProviderTest, ATableOfAnEarlierVersionLearnsWhichTextsAreSeen) {
+  MailContentProvider provider({1, entity::kImap}, &connection_);
+  ASSERT_TRUE(provider.Initialize() && provider.Insert({MakeContent(entity::kImap, 5, "old")}));
+  ASSERT_TRUE(connection_.Execute("ALTER TABLE content.MailContent DROP COLUMN Form") && provider.Initialize());
+  const entity::MailContentPtr content = MakeContent(entity::kImap, 5, "new");
+  content->Form = entity::kOtherForm;
+  ASSERT_TRUE(provider.Insert({content}));
+  std::vector<entity::MailContentPtr> read;
+  ASSERT_TRUE(provider.QueryByMailId(5, false, &read));
+  ASSERT_EQ(read.size(), 2u);
+  EXPECT_EQ(read[0]->Form, entity::kFormNotKnown);
+  EXPECT_EQ(read[1]->Form, entity::kOtherForm);
+}
+
 TEST_F(MailContentProviderTest, LongBodiesAreStoredCompressed) {
   for (const entity::AccountKind kind : {entity::kWebmail, entity::kImap, entity::kActiveSync}) {
     MailContentProvider provider({1, kind}, &connection_);

@@ -1,0 +1,128 @@
+#include "entity/visible_text.h"
+
+#include <algorithm>
+
+#include "entity/ical_component.h"
+#include "entity/mail.h"
+#include "shared/charset.h"
+#include "shared/html_parser.h"
+#include "shared/html_rewriter.h"
+#include "shared/html_text.h"
+#include "shared/text_to_html.h"
+
+namespace entity {
+namespace {
+
+enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
+
+bool IsHtml(const MailContentPtr& content) {
+  return content->ContentType == kHtml;
+}
+bool HasText(const MailContentPtr& content) {
+  return content->OrigBody && !content->OrigBody->empty();
+}
+
+std::string GetDescriptionOfEvent(const std::string& calendar) {
+  const std::optional<std::vector<ical::Component>> components = ical::ParseComponents(calendar);
+  if (!components || components->empty()) return {};
+  for (const ical::Component& component : components->front().components) {
+    if (component.name != "VEVENT") continue;
+    const std::string html = component.GetText("X-ALT-DESC");
+    return html.empty() ? shared::ConvertTextToHtml(component.GetText("DESCRIPTION")) : html;
+  }
+  return {};
+}
+
+std::string ReadAsHtml(const MailContent& content, const std::string& chosen_charset) {
+  std::string text = ReadBody(content, chosen_charset);
+  if (content.ContentType == kHtml) return text;
+  return content.ContentType == kPlain ? shared::ConvertTextToHtml(text) : GetDescriptionOfEvent(text);
+}
+
+// Whatever one text leaves open must not reach into the next.
+std::string JoinHtml(const std::vector<std::string>& texts) {
+  constexpr std::string_view kBegin = "<body", kEnd = "</body>";
+  std::string styles, bodies;
+  for (const std::string& text : texts) {
+    const shared::GumboParser parser(text);
+    shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kBodyOnly);
+    std::string_view body = rewriter.html();
+    if (!body.starts_with(kBegin) || !body.ends_with(kEnd)) continue;
+    body = body.substr(kBegin.size(), body.size() - kBegin.size() - kEnd.size());
+    bodies.append("<div").append(body).append("</div>\n");
+    styles += rewriter.styles();
+  }
+  return styles.empty() ? bodies : "<style type=\"text/css\">" + styles + "</style>" + bodies;
+}
+
+}  // namespace
+
+std::vector<MailContentPtr> GetShownForms(const std::vector<MailContentPtr>& contents) {
+  std::vector<MailContentPtr> texts;
+  std::ranges::copy_if(contents, std::back_inserter(texts),
+                       [](const MailContentPtr& content) { return content->ContentType <= kHtml; });
+  // Mails that others or earlier versions have stored, and what was packed: HTML is the form to be seen.
+  const bool known =
+      std::ranges::none_of(texts, [](const MailContentPtr& text) { return text->Form == kFormNotKnown; });
+  if (known) {
+    std::erase_if(texts, [](const MailContentPtr& text) { return text->Form == kOtherForm; });
+  } else if (std::ranges::any_of(texts, IsHtml)) {
+    std::erase_if(texts, std::not_fn(IsHtml));
+  }
+  return texts;
+}
+
+std::vector<MailContentPtr> GetVisibleTexts(const std::vector<MailContentPtr>& contents) {
+  std::vector<MailContentPtr> texts = GetShownForms(contents), found;
+  const auto is_read_html = [](const MailContentPtr& text) { return IsHtml(text) && HasText(text); };
+  if (std::ranges::any_of(texts, IsHtml) && std::ranges::none_of(texts, is_read_html)) {
+    std::ranges::copy_if(contents, std::back_inserter(found), [](const MailContentPtr& content) {
+      return content->ContentType == kPlain && HasText(content);
+    });
+  }
+  if (found.empty()) std::ranges::copy_if(texts, std::back_inserter(found), HasText);
+  if (!found.empty()) return found;
+  const auto calendar = std::ranges::find_if(
+      contents, [](const MailContentPtr& content) { return content->ContentType == kCalendar && HasText(content); });
+  if (calendar != contents.end()) found.push_back(*calendar);
+  return found;
+}
+
+std::string ReadBody(const MailContent& content, const std::string& chosen_charset) {
+  if (!content.OrigBody) return {};
+  std::string text;
+  // What the user chose counts, whatever the text looks like.
+  if (!chosen_charset.empty() && shared::ConvertFromCharset(*content.OrigBody, chosen_charset, false, &text)) {
+    return text;
+  }
+  const auto* part = dynamic_cast<const IMFMailContent*>(&content);
+  return shared::ConvertCharsetToUtf8(*content.OrigBody, part ? part->Charset : "utf-8");
+}
+
+std::string ReadVisibleText(const MailContent& content, const std::string& chosen_charset) {
+  if (content.ContentType == kPlain) return ReadBody(content, chosen_charset);
+  std::string text;
+  shared::StripHtmlTags(ReadAsHtml(content, chosen_charset), &text);
+  return text;
+}
+
+std::string GetVisibleHtml(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {
+  std::vector<std::string> texts;
+  for (const MailContentPtr& text : GetVisibleTexts(contents)) texts.push_back(ReadAsHtml(*text, chosen_charset));
+  return texts.size() == 1 ? std::move(texts.front()) : JoinHtml(texts);
+}
+
+std::string GetVisibleText(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {
+  std::string all;
+  for (const MailContentPtr& text : GetVisibleTexts(contents)) {
+    if (!all.empty() && !all.ends_with('\n')) all += '\n';
+    all += ReadVisibleText(*text, chosen_charset);
+  }
+  return all;
+}
+
+std::string Mail::GetBodyAsHtml() const {
+  return GetVisibleHtml(contents, meta ? meta->PreferredCharset : "");
+}
+
+}  // namespace entity
