@@ -3,6 +3,7 @@
 #include <unicode/normalizer2.h>
 #include <unicode/ucnv.h>
 #include <unicode/ucnv_cb.h>
+#include <unicode/uscript.h>
 #include <unicode/ustring.h>
 
 #include <algorithm>
@@ -124,32 +125,65 @@ bool IsDoubleByte(std::string_view name) {
 
 // Whether the text can be UTF-8 in spite of its label, and not by chance: Chinese words may read as UTF-8 characters of
 // two bytes, but hardly of three.
-bool CanTellUtf8(std::string_view bytes, const std::string& declared) {
-  if (declared.starts_with("utf-16") || declared.starts_with("utf-32")) return false;
-  const int least = IsDoubleByte(declared) ? 0xE0 : 0x80;
+bool CanTellUtf8(std::string_view bytes, const std::string& label) {
+  const int least = IsDoubleByte(label) ? 0xE0 : 0x80;
   return std::ranges::any_of(bytes, [least](char c) { return static_cast<uint8_t>(c) >= least; });
 }
 
-// In Western text single accented letters stand between others. Where high bytes come in a row, the label is a default
-// of the sender's program.
-bool IsWestern(std::string_view bytes) {
-  int high = 0, in_rows = 0, run = 0;
-  for (size_t i = 0; i <= bytes.size(); ++i) {
-    if (i < bytes.size() && static_cast<uint8_t>(bytes[i]) >= 0x80) {
-      ++run;
-      continue;
-    }
-    high += run;
-    if (run >= 3) in_rows += run;
-    run = 0;
+// Bytes below 0x80 that are no ASCII in these.
+bool HidesInAscii(std::string_view name) {
+  return name.starts_with("utf-7") || name.starts_with("utf-16") || name.starts_with("utf-32") ||
+         name.starts_with("iso-2022-") || name.starts_with("hz") || name.starts_with("ucs-") ||
+         name == "imap-mailbox-name";
+}
+
+bool IsPlainAscii(std::string_view bytes) {
+  return std::ranges::all_of(bytes, [](char c) { return c > 0 && c != '\x1B'; });
+}
+
+// What makes no sense in any text: invalid bytes, codes left to private use, control characters.
+bool IsSenseless(char16_t c) {
+  return c == 0xFFFD || (c >= 0xE000 && c < 0xF900) || (c < 0x20 && !(c >= '\t' && c <= '\r')) ||
+         (c >= 0x7F && c < 0xA0 && c != 0x85);
+}
+
+int GetScript(char16_t c) {
+  if (c >= 0x3040 && c < 0xD7B0) return USCRIPT_HAN;  // they stand together in one text
+  UErrorCode status = U_ZERO_ERROR;
+  const UScriptCode script = uscript_getScript(c, &status);
+  return script == USCRIPT_INHERITED ? USCRIPT_COMMON : script;
+}
+
+// Letters of two scripts side by side, as a double-byte text has them in another such charset.
+int CountMixedLetters(std::u16string_view text) {
+  constexpr size_t kEnough = 2000;
+  int mixed = 0, last = USCRIPT_COMMON;
+  for (const char16_t c : text.substr(0, kEnough)) {
+    const int script = c < 0x80 || U16_IS_SURROGATE(c) ? USCRIPT_COMMON : GetScript(c);
+    mixed += last != USCRIPT_COMMON && script != USCRIPT_COMMON && script != last;
+    last = script;
   }
-  return high < 4 || in_rows * 3 < high;
+  return mixed;
+}
+
+// In Western text single accented letters stand between others, and marks around them.
+int CountLettersInRows(std::u16string_view text) {
+  constexpr std::u16string_view kAround = u"¡¿«»‹›“”„‘’‚…–—•";
+  int in_rows = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const size_t begin = i;
+    while (i < text.size() && text[i] >= 0x80) ++i;
+    std::u16string_view row = text.substr(begin, i - begin);
+    row.remove_prefix(std::min(row.find_first_not_of(kAround), row.size()));
+    row = row.substr(0, row.find_last_not_of(kAround) + 1);
+    if (row.size() >= 3 && row.find_first_not_of(row[0]) != row.npos) in_rows += static_cast<int>(row.size());
+  }
+  return in_rows;
 }
 
 struct Reading {
   std::string text;
-  int lost = 0;     // characters that mean nothing: invalid bytes, and codes left to private use
-  int foreign = 0;  // characters beyond ASCII, these included
+  double doubt = 0;  // the share of the characters beyond ASCII that nobody would have written there
 };
 
 std::optional<Reading> Read(std::string_view bytes, const std::string& name) {
@@ -162,17 +196,12 @@ std::optional<Reading> Read(std::string_view bytes, const std::string& name) {
     return std::nullopt;
   }
   const std::u16string_view all(units.getBuffer(), units.length());
-  reading.lost = std::ranges::count_if(all, [](char16_t c) { return (c >= 0xE000 && c < 0xF900) || c == 0xFFFD; });
-  reading.foreign = std::ranges::count_if(all, [](char16_t c) { return c >= 0x80; });
+  const auto senseless = std::ranges::count_if(all, IsSenseless);
+  const auto foreign = std::ranges::count_if(all, [](char16_t c) { return c >= 0x80 || IsSenseless(c); });
+  int odd = CountMixedLetters(all);
+  if (name == "windows-1252" && foreign >= 4) odd = CountLettersInRows(all);
+  if (foreign > 0) reading.doubt = std::min(1.0, static_cast<double>(senseless + odd) / static_cast<double>(foreign));
   return reading;
-}
-
-std::string ReadDetected(std::string_view bytes) {
-  if (IsUtf8(bytes) && bytes.find('\x1B') == std::string_view::npos) return std::string(bytes);  // nearly all mail
-  const std::string name = ConverterName(DetectCharset(bytes));
-  if (name == "utf-8") return ToValidUtf8(bytes);
-  const std::optional<Reading> reading = Read(bytes, name);
-  return reading ? reading->text : ToValidUtf8(bytes);
 }
 
 }  // namespace
@@ -194,20 +223,25 @@ std::string NormalizeCharsetName(std::string_view label) {
 }
 
 std::string ConvertCharsetToUtf8(std::string_view bytes, std::string_view charset) {
-  const std::string name = ConverterName(TrimAscii(charset));
-  if (name.empty() || (name == "windows-1252" && !IsWestern(bytes))) return ReadDetected(bytes);
-  if (CanTellUtf8(bytes, name)) {
-    if (IsUtf8(bytes)) return std::string(bytes);
+  const std::string label = ConverterName(TrimAscii(charset));
+  const std::string wide_charset = FindUtf16(bytes, label);
+  const bool wide = !wide_charset.empty();
+  if (wide && (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))) bytes.remove_prefix(2);
+  if (!wide && IsPlainAscii(bytes) && !HidesInAscii(label)) return std::string(bytes);
+  if (!wide && CanTellUtf8(bytes, label)) {
+    if (IsUtf8(bytes)) return std::string(bytes);  // nearly all mail
     if (IsDamagedUtf8(bytes)) return ToValidUtf8(bytes);
   }
-  std::optional<Reading> declared = Read(bytes, name);
-  if (!declared) return ReadDetected(bytes);
-  if (declared->lost == 0) return std::move(declared->text);
-  // Either a damaged text or a wrong label. That a single-byte charset loses less proves nothing: it reads all bytes.
-  const std::string guess = ConverterName(DetectCharset(bytes));
-  const bool telling = declared->lost * (IsDoubleByte(guess) ? 6 : 2) > declared->foreign;
-  std::optional<Reading> detected = telling ? Read(bytes, guess) : std::nullopt;
-  return std::move(detected && detected->lost < declared->lost ? detected->text : declared->text);
+  // The label counts, unless another charset makes clearly more sense of the bytes. That one of single bytes does
+  // proves little: it reads anything.
+  std::optional<Reading> best = label.empty() || wide ? std::nullopt : Read(bytes, label);
+  constexpr double kLeastDoubt = 1.0 / 6;
+  if (best && best->doubt <= kLeastDoubt) return std::move(best->text);
+  const std::string guess = ConverterName(wide ? wide_charset : DetectCharset(bytes));
+  const double handicap = !best ? 0 : IsDoubleByte(guess) || HidesInAscii(guess) ? kLeastDoubt : 0.5;
+  std::optional<Reading> guessed = Read(bytes, guess);
+  if (!best && !guessed) return ToValidUtf8(bytes);
+  return std::move(!best || (guessed && guessed->doubt + handicap < best->doubt) ? guessed->text : best->text);
 }
 
 bool ConvertFromCharset(std::string_view bytes, std::string_view charset, bool strict, std::string* utf8) {

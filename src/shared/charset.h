@@ -12,6 +12,8 @@ std::string NormalizeCharsetName(std::string_view label);
 // The most likely charset of a text without a label: what an HTML text says of itself, else what it looks like; "gbk"
 // when nothing tells.
 std::string DetectCharset(std::string_view bytes);
+// "utf-16le" or "utf-16be" for a text in 16-bit units, whatever its label says of them; "" for any other.
+std::string FindUtf16(std::string_view bytes, std::string_view label = {});
 // UTF-8 with a few broken characters, or cut within the last one. In no other charset would so much of it fit by
 // chance.
 bool IsDamagedUtf8(std::string_view bytes);

@@ -157,6 +157,32 @@ std::string Answer(const std::string& name) {
 
 }  // namespace
 
+std::string FindUtf16(std::string_view bytes, std::string_view label) {
+  constexpr size_t kEnough = 4000;
+  if (bytes.starts_with("\xFF\xFE")) return "utf-16le";
+  if (bytes.starts_with("\xFE\xFF")) return "utf-16be";
+  const bool is_labelled = platform::EqualsIgnoringCase(label.substr(0, 6), "utf-16");
+  if (!is_labelled && !bytes.substr(0, kEnough).contains('\0')) return {};
+  size_t counts[2][256] = {};
+  const size_t size = std::min(bytes.size(), kEnough) / 2 * 2;
+  for (size_t i = 0; i < size; ++i) ++counts[i % 2][static_cast<uint8_t>(bytes[i])];
+  // The letters of a text lie close together, so their high bytes repeat more often.
+  size_t repeated[2] = {};
+  for (int i = 0; i < 2; ++i) {
+    for (const size_t count : counts[i]) repeated[i] += count * count;
+  }
+  const int high = counts[0][0] > counts[1][0] ? 0 : 1;
+  const size_t zeros = counts[high][0];
+  if (!is_labelled && zeros * 4 < size) {
+    // Elsewhere a zero is a slip. Chinese in 16-bit units has few of them, but is nothing else then.
+    if (zeros < 2 || counts[1 - high][0] * 2 > zeros || repeated[high] < repeated[1 - high] * 2) return {};
+    if (IsUtf8(bytes)) return {};
+  }
+  const bool says_big = platform::EqualsIgnoringCase(label, "utf-16be");
+  const bool is_big = says_big ? repeated[0] * 2 > repeated[1] : repeated[0] > repeated[1] * 2;
+  return is_big ? "utf-16be" : "utf-16le";
+}
+
 bool IsDamagedUtf8(std::string_view bytes) {
   constexpr size_t kEnough = 6, kRightForBroken = 10;
   size_t right = 0, broken = 0;  // bytes that continue a character, pieces that are none
@@ -172,6 +198,7 @@ bool IsDamagedUtf8(std::string_view bytes) {
 }
 
 std::string DetectCharset(std::string_view bytes) {
+  if (std::string wide = FindUtf16(bytes); !wide.empty()) return wide;
   if (IsUtf8(bytes)) return bytes.find("\x1B$") == std::string_view::npos ? "utf-8" : "iso-2022-jp";
   if (IsDamagedUtf8(bytes)) return "utf-8";
   if (std::string declared = FindDeclaredCharset(bytes); !declared.empty()) return declared;

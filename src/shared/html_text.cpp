@@ -3,10 +3,11 @@
 #include <gumbo.h>
 
 #include <algorithm>
+#include <map>
 
 #include "platform/base/ascii.h"
 #include "shared/charset.h"
-#include "shared/html_entities.h"
+#include "shared/html_parser.h"
 #include "shared/html_tokens.h"
 #include "shared/regex.h"
 #include "shared/text.h"
@@ -69,9 +70,46 @@ Effect EffectOf(GumboTag tag) {
   }
 }
 
+// "&eacute" and what follows it, read by the parser itself: it knows 2,000 names, which of them need no ";", and what
+// "&#146;" was meant to be. A mail repeats the same few.
+const std::string& ReadReference(std::string_view written) {
+  constexpr size_t kMostKept = 500;
+  thread_local std::map<std::string, std::string, std::less<>> known;
+  if (const auto found = known.find(written); found != known.end()) return found->second;
+  if (known.size() >= kMostKept) known.clear();
+  std::string& text = known[std::string(written)];
+  const std::string source = "<p>|" + std::string(written);  // "|" keeps a blank from being dropped
+  const GumboParser parser(source);
+  for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
+    const GumboNodeType type = walk.node()->type;
+    if (type == GUMBO_NODE_TEXT || type == GUMBO_NODE_WHITESPACE) text += walk.node()->v.text.text;
+  }
+  if (!text.empty()) text.erase(0, 1);
+  return text;
+}
+
+bool IsOfReference(char c) {
+  return (c >= '0' && c <= '9') || (platform::ToLowerAscii(c) >= 'a' && platform::ToLowerAscii(c) <= 'z') || c == '#';
+}
+
+void AppendWithReferences(std::string_view piece, std::string* text) {
+  constexpr size_t kLongest = 40;
+  for (size_t start; (start = piece.find('&')) != std::string_view::npos;) {
+    text->append(piece, 0, start);
+    size_t end = start + 1;
+    const size_t limit = std::min(piece.size(), start + kLongest);
+    while (end < limit && IsOfReference(piece[end])) ++end;
+    if (end < limit && piece[end] == ';') ++end;
+    const std::string_view written = piece.substr(start, end - start);
+    written.size() > 1 ? text->append(ReadReference(written)) : text->append(written);
+    piece.remove_prefix(end);
+  }
+  text->append(piece);
+}
+
 void AppendText(std::string_view piece, std::string* text) {
   if (!std::ranges::all_of(piece, IsAsciiSpace)) {
-    piece.find('&') == std::string_view::npos ? text->append(piece) : text->append(UnescapeHtmlEntities(piece));
+    AppendWithReferences(piece, text);
   } else if (!text->empty() && !IsAsciiSpace(text->back())) {
     *text += ' ';  // it may be all that parts two words: <b>a</b> <i>b</i>
   }

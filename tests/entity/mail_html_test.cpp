@@ -52,6 +52,7 @@ TEST(MailSummaryTest, ComesFromTheBody) {
       {"<p>Dear&nbsp;all,</p>\r\n<p>  see\tyou </p>", "Dear all, see you"},
       {"<p>" + std::string(150, 'x') + "</p>", std::string(100, 'x')},
       {" \r\n ", ""},
+      {"it&#146;s &copy5 &eacute &#x80;&#32;&notit; &hearts; a&b&unknown; &", "it’s ©5 é € ¬it; ♥ a&b&unknown; &"},
   };
   for (const auto& [html, summary] : cases) {
     const auto mail = MakeMail({{0, "plain"}, {1, html}});

@@ -79,6 +79,20 @@ add("gb2312", "gbk", "一些")  # which also reads as UTF-8
 add("gb2312", "big5", LONG["tw"])
 add("Big5", "utf_8", LONG["tw"])
 add("windows-1251", "utf_8", LONG["ru"])
+add("iso-8859-1", "cp1252", "¡¡¡Feliz cumpleaños!!!")
+add("iso-8859-1", "cp1252", "¡¡¡Última oportunidad!!! «¿Qué?»")
+for label in ("utf-8", "gb2312", "iso-8859-1", "Shift_JIS"):
+    add(label, "iso2022_jp", LONG["ja"])
+
+# Units of 16 bits: with a mark, without one, in the order that the label denies, and under another label.
+for text in ("Dear all,\u00a0see you", LONG["zh"], LONG["ru"], "N,胜利 2024"):
+    for codec in ("utf_16_le", "utf_16_be"):
+        rows.append(("utf-16", text.encode(codec).hex(), text))
+        rows.append(("iso-8859-1", ("\ufeff" + text).encode(codec).hex(), text))
+    rows.append(("utf-16be", text.encode("utf_16_le").hex(), text))
+for label in ("", "utf-8", "gb2312", "iso-8859-1"):
+    add(label, "utf_16_le", "Dear all, see you")
+    add(label, "utf_16_be", LONG["zh"] + " 10:00 " + LONG["tw"] + " 2024")
 
 lines = ["\t".join(row) + "\n" for row in rows]
 pathlib.Path(__file__).with_name("charsets.tsv").write_text("".join(lines), encoding="utf-8")
