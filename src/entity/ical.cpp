@@ -116,6 +116,11 @@ std::string Calendar::ToICalString() const {
   if (method > 0 && method <= 3) text += std::string("METHOD:") + kMethods[method] + "\r\n";
   text += "PRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\n";
   for (const std::string& tzid : tzids) text += WriteZone(tzid, first);
+  std::set<std::string> own_zones;  // that go by their VTIMEZONE
+  for (const EventPtr& event : events) {
+    if (GetTzid(event->TimeZone) != event->TimeZone) own_zones.insert(event->TimeZone);
+  }
+  for (const std::string& zone : own_zones) text += zone;
   return text + body + "END:VCALENDAR\r\n";
 }
 

@@ -68,6 +68,11 @@ class TimeReader {
     has_foreign_zone_ |= zone.empty() && !tzid.empty();
     return zone;
   }
+  // "" when the file does not explain it either.
+  std::string GetForeignZone(const ContentLine& line) const {
+    const auto rules = rules_.find(line.GetParameter("TZID"));
+    return rules == rules_.end() ? "" : rules->second.source();
+  }
   int64_t ToSeconds(const ContentLine& line, const TimeValue& value) {
     if (value.is_date) return FromWallClock(value.time, "");
     if (value.is_utc) return FromWallClock(value.time, "UTC");
@@ -248,6 +253,8 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
     const std::optional<TimeValue> value = ParseTime(start->value());
     event.AllDay = value && value->is_date;
     if (value && !value->is_date) event.TimeZone = value->is_utc ? "UTC" : times.GetZone(*start);
+    // A single event needs it no more: its times are those of the whole world.
+    if (value && event.TimeZone.empty() && vevent.Find("RRULE")) event.TimeZone = times.GetForeignZone(*start);
   }
   event.DTStart = times.Read(vevent, "DTSTART");
   event.DTEnd = times.Read(vevent, "DTEND");

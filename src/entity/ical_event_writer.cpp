@@ -16,6 +16,15 @@ const Component* FindEvent(const std::vector<Component>& components, const std::
   return nullptr;
 }
 
+// Of a zone that goes by its VTIMEZONE.
+ZoneRulesByTzid GetOwnRules(const std::string& zone) {
+  ZoneRulesByTzid rules;
+  const std::optional<std::vector<Component>> components = ParseComponents(zone);
+  if (!components || components->empty()) return rules;
+  if (ZoneRules own(components->front()); own.ok()) rules.emplace(own.tzid(), std::move(own));
+  return rules;
+}
+
 // Writes what a record says into the VEVENT from which it was made, line by line and only where they differ.
 class EventWriter {
  public:
@@ -24,7 +33,7 @@ class EventWriter {
     const Component* own = stored ? FindEvent(*stored, event.Uid) : nullptr;
     if (!own) return;
     vevent_ = *own;
-    ReadEventResult read = ReadEvent(vevent_, {});
+    ReadEventResult read = ReadEvent(vevent_, GetOwnRules(event.TimeZone));
     old_ = std::move(read.event);
     is_new_ = false;
     has_foreign_zone_ = read.has_foreign_zone;
@@ -79,7 +88,7 @@ class EventWriter {
     }
     if (zone.empty() || zone == "UTC") return ContentLine(name, FormatUtc(seconds));
     ContentLine line(name, FormatDateTime(ToWallClock(seconds, zone)));
-    line.SetParameter("TZID", zone);
+    line.SetParameter("TZID", GetTzid(zone));
     return line;
   }
   void SetUtc(const char* name, int64_t seconds, int64_t old) {

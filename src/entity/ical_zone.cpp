@@ -2,6 +2,10 @@
 
 #include <unicode/vtzone.h>
 
+#include <optional>
+
+#include "entity/ical_zone_rules.h"
+
 namespace ical {
 namespace {
 
@@ -33,9 +37,29 @@ int64_t FromWallClockIn(const icu::BasicTimeZone& zone, const platform::Calendar
   return (wall_ms - raw - saving) / 1000;
 }
 
+// Null for a zone that goes by its name.
+const ZoneRules* FindOwnRules(const std::string& zone) {
+  if (!zone.starts_with("BEGIN:VTIMEZONE")) return nullptr;
+  // A series asks for each of its occurrences.
+  thread_local std::string last_zone;
+  thread_local std::optional<ZoneRules> last;
+  if (!last || last_zone != zone) {
+    const std::optional<std::vector<Component>> components = ParseComponents(zone);
+    last.emplace(components && !components->empty() ? components->front() : Component());
+    last_zone = zone;
+  }
+  return last->ok() ? &*last : nullptr;
+}
+
 }  // namespace
 
+std::string GetTzid(const std::string& zone) {
+  const ZoneRules* const own = FindOwnRules(zone);
+  return own ? own->tzid() : zone;
+}
+
 std::string FindZone(std::string_view tzid) {
+  if (const std::string zone(tzid); FindOwnRules(zone)) return zone;
   for (std::string_view name = tzid; !name.empty();) {  // "/example.org/2005/Europe/Berlin"
     UErrorCode status = U_ZERO_ERROR;
     icu::UnicodeString known;
@@ -57,6 +81,7 @@ std::string GetLocalZone() {
 }
 
 int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zone) {
+  if (const ZoneRules* const own = FindOwnRules(zone)) return own->FromWallClock(time);
   const ZonePtr rules = zone.empty() || zone == "UTC" ? nullptr : MakeZone(zone);
   if (rules) return FromWallClockIn(*rules, time);
   return (zone.empty() ? platform::FromLocal(time) : platform::FromUtc(time)) / 1000;
@@ -64,6 +89,7 @@ int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zon
 
 platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone) {
   if (zone.empty()) return platform::ToLocal(seconds * 1000);
+  if (const ZoneRules* const own = FindOwnRules(zone)) return own->ToWallClock(seconds);
   int32_t raw = 0, saving = 0;
   if (const ZonePtr rules = MakeZone(zone)) {
     UErrorCode status = U_ZERO_ERROR;

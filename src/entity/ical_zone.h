@@ -6,19 +6,21 @@
 
 #include "platform/base/time.h"
 
-// Time zones of calendars, by the names of the zone database ("Asia/Shanghai", "UTC"). "" is the local zone.
+// Time zones of calendars, by the names of the zone database ("Asia/Shanghai", "UTC"). "" is the local zone. One that
+// only its calendar explains goes by the text of its VTIMEZONE.
 namespace ical {
 
 // The name for a TZID, which may also be a Windows name or one with a prefix of its maker; "" when nobody knows it.
 std::string FindZone(std::string_view tzid);
 std::string GetLocalZone();
+std::string GetTzid(const std::string& zone);  // under which lines of a calendar name it
 
 // Wall clock and seconds since 1970. A time that a change of the clock skips is moved on; of a doubled one the first
 // counts.
 int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zone);
 platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone);
 
-// A VTIMEZONE for this TZID, good from that time on; "" when FindZone does not know it.
+// A VTIMEZONE for this TZID, good from that time on; "" when the zone database does not know it.
 std::string WriteZone(const std::string& tzid, int64_t from);
 
 }  // namespace ical

@@ -26,7 +26,9 @@ std::optional<int64_t> ParseOffset(const std::string& text) {
 
 }  // namespace
 
-ZoneRules::ZoneRules(const Component& vtimezone) {
+ZoneRules::ZoneRules(const Component& vtimezone) : tzid_(vtimezone.GetText("TZID")) {
+  constexpr size_t kLongestKept = 8000;  // each event of a series carries it
+  if (vtimezone.source.size() <= kLongestKept) source_ = vtimezone.Write();
   for (const Component& observance : vtimezone.components) {
     if (observance.name == "STANDARD" || observance.name == "DAYLIGHT") AddChanges(observance);
   }
@@ -62,6 +64,12 @@ int64_t ZoneRules::FromWallClock(const platform::CalendarTime& time) const {
   const Change& last = next[-1];
   const bool is_skipped = clock < last.time + last.to - last.from;
   return clock - (is_skipped ? last.from : last.to);
+}
+
+platform::CalendarTime ZoneRules::ToWallClock(int64_t seconds) const {
+  const auto next =
+      std::ranges::upper_bound(changes_, seconds, {}, [](const Change& change) { return change.time - change.from; });
+  return platform::ToUtc((seconds + (next == changes_.begin() ? next->from : next[-1].to)) * 1000);
 }
 
 }  // namespace ical

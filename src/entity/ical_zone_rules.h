@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "entity/ical_component.h"
@@ -13,7 +14,10 @@ class ZoneRules {
  public:
   explicit ZoneRules(const Component& vtimezone);
   bool ok() const { return !changes_.empty(); }
-  int64_t FromWallClock(const platform::CalendarTime& time) const;  // as the function in ical_zone.h
+  const std::string& tzid() const { return tzid_; }
+  const std::string& source() const { return source_; }             // its text; "" when that is too long to be kept
+  int64_t FromWallClock(const platform::CalendarTime& time) const;  // as the functions in ical_zone.h
+  platform::CalendarTime ToWallClock(int64_t seconds) const;
 
  private:
   // The clock is put from one offset to another, in seconds east of Greenwich.
@@ -24,6 +28,7 @@ class ZoneRules {
   };
   void AddChanges(const Component& observance);
 
+  std::string tzid_, source_;
   std::vector<Change> changes_;  // in ascending order
 };
 

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/time.h"
 #include "tests/support/test_support.h"
 
@@ -38,6 +39,23 @@ class EventInstancesTest : public testing::Test {
   }
   using Texts = std::vector<std::string>;
 };
+
+// Its zone is in no database, and the computer is elsewhere.
+TEST_F(EventInstancesTest, RepeatByTheClockOfAZoneThatOnlyTheInvitationExplains) {
+  std::string zone = ical::WriteZone("Europe/Berlin", 0);
+  zone.replace(zone.find("Europe/Berlin"), 13, "My zone");
+  ical::Calendar calendar;
+  ASSERT_TRUE(calendar.Parse("BEGIN:VCALENDAR\n" + zone +
+                             "BEGIN:VEVENT\nUID:u\nDTSTART;TZID=My zone:20250328T090000\nRRULE:FREQ=DAILY;COUNT=4\n"
+                             "EXDATE;TZID=My zone:20250329T090000\nEND:VEVENT\nEND:VCALENDAR\n"));
+  const Texts expected = {"20250328T080000Z", "20250330T070000Z", "20250331T070000Z"};
+  EXPECT_EQ(List(*calendar.events.at(0), "20250301", "20250501"), expected);
+  // So it does for whoever gets it from us, also after a change.
+  calendar.events[0]->Summary = "x";
+  ical::Calendar sent;
+  ASSERT_TRUE(sent.Parse(calendar.ToICalString()));
+  EXPECT_EQ(List(*sent.events.at(0), "20250301", "20250501"), expected) << calendar.ToICalString();
+}
 
 TEST_F(EventInstancesTest, RepeatAsDateutilSays) {
   std::istringstream table(test::ReadText(test::DataFile("recurrences.tsv")));
