@@ -11,14 +11,37 @@ bool IsBlank(char c) {
   return kBlanks.find(c) != kBlanks.npos;
 }
 
+// "root", as programs on the server itself address their mail.
+bool IsLocalPart(std::string_view text) {
+  constexpr size_t kLongest = 64;
+  return !text.empty() && text.size() <= kLongest && std::ranges::all_of(text, [](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '.' || c == '_' ||
+           c == '+' || c == '-';
+  });
+}
+
+// john@example.com(at work)
+void RemoveComments(std::string* address) {
+  for (size_t begin; (begin = address->find('(')) != address->npos;) {
+    size_t end = begin;
+    for (int depth = 0; end < address->size(); ++end) {
+      if ((*address)[end] == '(') ++depth;
+      if ((*address)[end] == ')' && --depth == 0) break;
+    }
+    if (end == address->size()) return;
+    address->erase(begin, end + 1 - begin);
+  }
+}
+
 }  // namespace
 
-AddressParser::AddressParser(std::string_view text, size_t most)
-    : text_(text), most_(most), is_utf8_(shared::IsUtf8(text)) {}
+AddressParser::AddressParser(std::string_view text, size_t most, bool takes_local_parts)
+    : text_(text), most_(most), takes_local_parts_(takes_local_parts), is_utf8_(shared::IsUtf8(text)) {}
 
 std::vector<MailAddress> AddressParser::Run() {
   while (position_ < text_.size() && addresses_.size() < most_) Step();
   EndEntry(';');
+  DropFalseLocalParts();
   return std::move(addresses_);
 }
 
@@ -42,7 +65,7 @@ void AddressParser::Step() {
 }
 
 AddressParser::Word& AddressParser::GetWord() {
-  if (!in_word_) words_.push_back({.begin = position_});
+  if (!in_word_) words_.emplace_back();
   in_word_ = true;
   return words_.back();
 }
@@ -50,8 +73,8 @@ AddressParser::Word& AddressParser::GetWord() {
 void AddressParser::TakeLiteral(size_t count) {
   Word& word = GetWord();
   word.text += text_.substr(position_, count);
+  word.written += text_.substr(position_, count);
   position_ += count;
-  word.end = position_;
 }
 
 bool AddressParser::TakeQuoted() {
@@ -73,7 +96,8 @@ bool AddressParser::TakeQuoted() {
   Word& word = GetWord();
   word.is_quoted_address = content.find('@') != content.npos && std::ranges::none_of(content, IsBlank);
   word.text += content;
-  position_ = word.end = at + 1;
+  word.written += text_.substr(position_, at + 1 - position_);
+  position_ = at + 1;
   return true;
 }
 
@@ -108,7 +132,10 @@ void AddressParser::TakeAngle() {
 
   const size_t end = std::min(text_.find_first_of("<>,;", search), text_.size());
   angle_ = text_.substr(begin, end - begin);
-  if (search == begin) std::erase_if(angle_, IsBlank);
+  if (search == begin) {
+    std::erase_if(angle_, IsBlank);
+    RemoveComments(&angle_);
+  }
   has_angle_ = true;
   position_ = end < text_.size() && text_[end] == '>' ? end + 1 : end;
 }
@@ -116,7 +143,8 @@ void AddressParser::TakeAngle() {
 void AddressParser::TakeColon() {
   const bool has_address = has_angle_ || std::ranges::any_of(words_, &Word::is_address);
   if (has_address) return TakeLiteral(1);  // user@[IPv6:::1]
-  words_.clear();                          // the name of a group, whose members follow
+  AddLocalPart(0, carried_);
+  words_.clear();  // the name of a group, whose members follow
   comment_.clear();
   carried_ = 0;
   in_word_ = false;
@@ -140,11 +168,14 @@ void AddressParser::EndEntry(char separator) {
   } else {
     AddBareAddresses();
   }
-  const bool carry = separator == ',' && addresses_.size() == before && words_.size() > carried_;
+  const bool found = addresses_.size() > before;
+  const bool carry = separator == ',' && !found && words_.size() > carried_;
+  if (!found) AddLocalPart(0, carried_);
   if (carry) {
     words_.erase(words_.begin(), words_.begin() + carried_);
     words_.back().text += ',';
   } else {
+    if (!found) AddLocalPart(carried_, words_.size());
     words_.clear();
   }
   carried_ = words_.size();
@@ -167,10 +198,32 @@ void AddressParser::AddBareAddresses() {
   for (size_t i = carried_; i < words_.size(); ++i) {
     const Word& word = words_[i];
     if (!(word.*kind)) continue;
-    std::string mail = word.is_address ? std::string(text_.substr(word.begin, word.end - word.begin)) : word.text;
+    if (name_begin == carried_) AddLocalPart(0, std::exchange(carried_, 0));
+    std::string mail = word.is_address ? word.written : word.text;
     if (mail.size() > 2 && mail.front() == '\'' && mail.back() == '\'') mail = mail.substr(1, mail.size() - 2);
     Add(name_begin == i ? comment_ : JoinWords(name_begin, i), std::move(mail));
     name_begin = i + 1;
+  }
+}
+
+// An entry that is no address with a domain.
+void AddressParser::AddLocalPart(size_t begin, size_t end) {
+  if (begin == end || !takes_local_parts_) return;
+  const std::string mail = words_[begin].written;
+  if (end - begin > 1 || !IsLocalPart(mail)) {
+    has_lone_name_ = true;
+    return;
+  }
+  local_parts_.push_back(addresses_.size());
+  Add("", mail);
+}
+
+// Among names that have no address the single words are names, too.
+void AddressParser::DropFalseLocalParts() {
+  if (!has_lone_name_) return;
+  while (!local_parts_.empty()) {
+    if (local_parts_.back() < addresses_.size()) addresses_.erase(addresses_.begin() + local_parts_.back());
+    local_parts_.pop_back();
   }
 }
 

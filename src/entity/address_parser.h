@@ -12,14 +12,15 @@ namespace entity {
 // is. Encoded words stay as they are, because a decoded name may hold a comma.
 class AddressParser {
  public:
-  AddressParser(std::string_view text, size_t most);
+  // takes_local_parts: also addresses without a domain.
+  AddressParser(std::string_view text, size_t most, bool takes_local_parts);
   std::vector<MailAddress> Run();
 
  private:
   struct Word {
-    std::string text;           // without quotes
-    size_t begin = 0, end = 0;  // where it stands
-    bool is_address = false;    // holds an "@" outside quotes
+    std::string text;         // without quotes
+    std::string written;      // with them, but without comments
+    bool is_address = false;  // holds an "@" outside quotes
     bool is_quoted_address = false;
   };
 
@@ -35,12 +36,14 @@ class AddressParser {
   void EndEntry(char separator);
   void AddAngleAddress(size_t name_words);
   void AddBareAddresses();
+  void AddLocalPart(size_t begin, size_t end);
+  void DropFalseLocalParts();
   std::string JoinWords(size_t begin, size_t end) const;
   void Add(std::string name, std::string mail);
 
   const std::string_view text_;
   const size_t most_;
-  const bool is_utf8_;
+  const bool takes_local_parts_, is_utf8_;
   size_t position_ = 0;
   bool quotes_close_ = true, comments_close_ = true;  // false once one did not, so that nobody searches again
 
@@ -53,6 +56,8 @@ class AddressParser {
   size_t name_words_ = 0;  // before the angle
 
   std::vector<MailAddress> addresses_;
+  std::vector<size_t> local_parts_;  // addresses without a domain
+  bool has_lone_name_ = false;
 };
 
 }  // namespace entity

@@ -41,12 +41,12 @@ std::string MailAddress::Format() const {
 }
 
 MailAddress ParseMailAddress(std::string_view text) {
-  std::vector<MailAddress> addresses = AddressParser(text, 1).Run();
+  std::vector<MailAddress> addresses = AddressParser(text, 1, false).Run();
   return addresses.empty() ? MailAddress(std::string(text), "") : std::move(addresses.front());
 }
 
 std::vector<MailAddress> ParseMailAddressList(std::string_view text) {
-  return AddressParser(text, 10000).Run();
+  return AddressParser(text, 10000, true).Run();
 }
 
 }  // namespace entity

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/ids.h"
+#include "platform/http/url.h"
 #include "shared/text.h"
 
 namespace shared {
@@ -49,6 +50,16 @@ bool SplitMailAddress(std::string_view address, std::string* user, std::string* 
   *user = address.substr(0, at);
   *domain = address.substr(at + 1);
   return true;
+}
+
+std::string ToAsciiAddress(const std::string& address) {
+  const auto is_ascii = [](std::string_view text) { return std::ranges::all_of(text, [](char c) { return c >= 0; }); };
+  const size_t at = address.rfind('@');
+  if (at == address.npos || !is_ascii(address.substr(0, at)) || is_ascii(address.substr(at))) return address;
+  const std::string domain = address.substr(at + 1);
+  if (domain.find_first_of("/\\?#:@[] ") != domain.npos) return address;
+  const std::optional<platform::http::Url> url = platform::http::Url::Parse("http://" + domain);
+  return url ? address.substr(0, at + 1) + url->host() : address;
 }
 
 std::string GetMailUser(std::string_view address) {

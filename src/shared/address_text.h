@@ -10,6 +10,8 @@ std::string_view GetMailAddressPattern();
 
 // False, and both untouched: the whole text is no valid address.
 bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain);
+// With the domain in ASCII, as every server takes it; unchanged when it has none, or when the user's name is not ASCII.
+std::string ToAsciiAddress(const std::string& address);
 std::string GetMailUser(std::string_view address);  // "" for an invalid address
 std::string GetMailDomain(std::string_view address);
 bool IsMailUser(std::string_view text);  // may stand before the "@"

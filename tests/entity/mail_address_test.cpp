@@ -34,6 +34,10 @@ TEST(MailAddressTest, ListsOfRealMail) {
       {"\"\xD5\x5C\" <a@example.com>", "[\xD5\x5C|a@example.com]"},  // GBK; its second byte is a backslash
       {"a@example.com =?utf?", "[|a@example.com]"},
       {"nobody, just a name", ""},
+      {"root, a@example.com, Friends: postmaster, b@example.com;",
+       "[|root][|a@example.com][|postmaster][|b@example.com]"},
+      {"john(at (the) office)@example.com, <bo@example.com (Bo)>",
+       "[at (the) office|john@example.com][|bo@example.com]"},
       {" ,,; <>, :;\t", ""},
   };
   for (const auto& [text, expected] : kCases) EXPECT_EQ(Show(ParseMailAddressList(text)), expected) << text;

@@ -6,6 +6,7 @@
 #include "platform/base/ascii.h"
 #include "platform/crypto/crypto.h"
 #include "protocol/mime/transfer_encoding.h"
+#include "shared/address_text.h"
 #include "shared/charset.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
@@ -180,7 +181,8 @@ std::string Fold(std::string_view text, size_t column) {
   return result;
 }
 
-std::string FormatAddress(const entity::MailAddress& address, size_t column) {
+std::string FormatAddress(entity::MailAddress address, size_t column) {
+  address.mail = shared::ToAsciiAddress(address.mail);
   constexpr size_t kLongestName = 200;  // words can be folded, a quoted name cannot
   std::string name = shared::ToValidUtf8(address.name);
   std::ranges::replace_if(name, IsControl, ' ');

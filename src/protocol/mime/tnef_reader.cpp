@@ -51,6 +51,7 @@ class ByteReader {
   explicit ByteReader(std::string_view data) : data_(data) {}
   bool ok() const { return ok_; }
   bool AtEnd() const { return data_.empty(); }
+  std::string_view rest() const { return data_; }
 
   std::string_view Take(size_t size) {
     if (size > data_.size()) {
@@ -144,6 +145,15 @@ bool ReadProperties(std::string_view data, Take take) {
   return reader.ok();
 }
 
+// What some servers append: a signature, or line ends. No file may begin in it, else the stream is damaged.
+bool IsGarbage(std::string_view rest) {
+  constexpr std::string_view kFileBegins("\x02\x02\x90\x06\x00", 5);
+  ByteReader reader(rest);
+  const uint32_t level = reader.TakeNumber(1), attribute = reader.TakeNumber(4);
+  const bool is_attribute = reader.ok() && (level == 1 || level == 2) && attribute >> 16 <= 9;
+  return !is_attribute && !rest.contains(kFileBegins);
+}
+
 bool ReadMessageProperties(std::string_view data, TNEFContent* content) {
   return ReadProperties(data, [content](uint16_t id, const Value& value) {
     if (id == kPlainBody) content->plain = value.GetBytes();
@@ -167,7 +177,7 @@ bool ReadTNEF(std::string_view stream, TNEFContent* content) {
   ByteReader reader(stream);
   if (reader.TakeNumber(4) != kSignature) return false;
   reader.TakeNumber(2);  // a key that nobody needs
-  while (!reader.AtEnd()) {
+  while (!reader.AtEnd() && !IsGarbage(reader.rest())) {
     reader.TakeNumber(1);  // level: the attributes of files have numbers of their own
     const uint32_t attribute = reader.TakeNumber(4);
     const std::string_view data = reader.Take(reader.TakeNumber(4));

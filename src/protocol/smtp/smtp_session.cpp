@@ -6,6 +6,7 @@
 #include "platform/base/ascii.h"
 #include "protocol/base/sasl_login.h"
 #include "protocol/base/session_services.h"
+#include "shared/address_text.h"
 #include "shared/text.h"
 
 namespace mail {
@@ -168,9 +169,12 @@ void SMTPSession::Reset() {
   if (stream()) Command("RSET", &reply);
 }
 
-ErrorCode SMTPSession::SendEnvelope(const std::string& sender, const std::vector<std::string>& recipients,
+ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<std::string>& to,
                                     const MessageSource* message) {
   result_ = {};
+  const std::string sender = shared::ToAsciiAddress(from);
+  std::vector<std::string> recipients;
+  std::ranges::transform(to, std::back_inserter(recipients), shared::ToAsciiAddress);
   if (recipients.empty() || (!sender.empty() && !IsAddress(sender))) return ErrorCode::Send;
   const bool takes_utf8 = extensions_.contains("SMTPUTF8");
   bool needs_utf8 = !IsAscii(sender);

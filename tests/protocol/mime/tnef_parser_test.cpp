@@ -77,6 +77,8 @@ TEST(TNEFParser, APackedMailLooksLikeAnyOther) {
   const test::TemporaryFolder folder;
   const std::string files = "2first=F|2a long name.txt=file one|1b.png=file two|";
   EXPECT_EQ(Describe(Message("", kPacked), folder.path()), "0Hi|1<b>Hi</b>|" + files);
+  // Some servers append a signature.
+  EXPECT_EQ(Describe(Message("", kPacked + "\r\n-- \r\nscanned"), folder.path()), "0Hi|1<b>Hi</b>|" + files);
   // A body that the mail has already does not come twice.
   EXPECT_EQ(Describe(Message("--b\n\nHello\n", kPacked), folder.path()), "0Hello|1<b>Hi</b>|" + files);
 }
@@ -96,7 +98,8 @@ TEST(TNEFParser, ABodyInRtfOnlyIsAFile) {
 
 TEST(TNEFParser, ADamagedPartStaysAsItIs) {
   const test::TemporaryFolder folder;
-  for (const std::string& packed : {std::string("no TNEF"), kPacked.substr(0, kPacked.size() / 2), kBegin}) {
+  for (const std::string& packed : {std::string("no TNEF"), kPacked.substr(0, kPacked.size() / 2), kBegin,
+                                    kBegin + "?" + kPacked.substr(kBegin.size())}) {
     EXPECT_EQ(Describe(Message("", packed), folder.path()), "2first=F|2winmail.dat=" + packed + "|");
     std::vector<entity::MailAttachmentPtr> attachments;
     std::vector<entity::MailContentPtr> contents;

@@ -148,6 +148,16 @@ TEST_F(SMTPOperationsTest, AHostileAddressIsNoCommand) {
   for (const std::string& line : server.heard()) EXPECT_FALSE(line.starts_with("RCPT")) << line;
 }
 
+TEST_F(SMTPOperationsTest, EveryServerTakesADomainOfOtherLetters) {
+  const ScriptedSMTP server({});
+  auto mail = MakeMail();
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"", "info@müller.example"}};
+  EXPECT_EQ(Send(Info(server.port()), mail).code, ErrorCode::None);
+  const auto heard = server.heard();
+  EXPECT_EQ(std::ranges::count(heard, "RCPT TO:<info@xn--mller-kva.example>"), 1);
+  EXPECT_EQ(std::ranges::count(heard, "To: info@xn--mller-kva.example"), 1);
+}
+
 TEST_F(SMTPOperationsTest, EachRecipientGetsAMailOfHisOwn) {
   const auto mail = MakeMail();
   mail->meta->ShowOneRcpt = true;
