@@ -4,6 +4,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "entity/mailbox.h"
@@ -100,7 +101,41 @@ class MailModel final : public Model<cache::MailId> {
   void UpdateOldestTime(int64_t ms);  // below 0: forgets it; a later one changes nothing
 
  private:
+  // What one row stands for. A conversation also has its mails of other folders, but never one of those as its face.
+  struct Group {
+    MailCollectionType type = kMailRow;
+    std::string name;  // of groups_
+    std::string key;   // of the rule
+    std::vector<cache::MailId> mails;
+    MailInfoPtr row;
+  };
+  using GroupPtr = std::shared_ptr<Group>;
+  struct Hash {
+    size_t operator()(const cache::MailId& mail) const {
+      return std::hash<int64_t>()(mail.mail_id * 64 + mail.account_id);
+    }
+  };
+  using Groups = std::set<GroupPtr>;
+
+  bool PromotionsApply() const;
+  bool RulesApply() const;
+  bool ConversationsApply() const;
+  bool Accepts(const entity::MailMeta& mail) const;
+  bool BelongsHere(const entity::MailMeta& mail, bool filtered) const;
+
+  void Classify(entity::MailMetas mails, bool filtered);
+  GroupPtr GetGroup(MailCollectionType type, const std::string& name, const std::string& key = {});
+  void Join(const GroupPtr& group, const entity::MailMetas& mails, Groups* touched);
+  void RebuildRows(const Groups& touched);
+  MailInfoPtr BuildRow(const Group& group) const;
+  void ReplaceRows(const MailInfos& old_rows, MailInfos new_rows);
+  int FindIndex(const MailInfo& row) const;
+
   MailListKey key_;
+  MailInfos rows_;  // sorted
+  std::unordered_map<std::string, GroupPtr> groups_;
+  std::unordered_map<cache::MailId, GroupPtr, Hash> group_of_;  // every mail that is known
+  int64_t oldest_time_ = INT64_MAX;
 };
 
 }  // namespace ui

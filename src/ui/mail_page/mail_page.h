@@ -19,7 +19,6 @@
 
 namespace ui {
 
-class Button;
 class LoadingState;
 class MailFolderController;
 class MailFolderTreeView;
