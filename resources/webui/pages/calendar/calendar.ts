@@ -1,0 +1,240 @@
+// The calendar: month, week or day beside the list of calendars.
+import { Calendar as FullCalendar, type DateSelectArg, type EventApi, type EventInput } from "@fullcalendar/core";
+import chineseLocale from "@fullcalendar/core/locales/zh-cn";
+import dayGrid from "@fullcalendar/daygrid";
+import interaction from "@fullcalendar/interaction";
+import timeGrid from "@fullcalendar/timegrid";
+import { expose, ready } from "../../common/bridge";
+import { byId, el, icon } from "../../common/dom";
+import { chineseDay, sameDay, smallMonth } from "./days";
+import { calendarList, event } from "./list";
+import { cssColour, seconds, tint, type Calendar, type CalendarAccount, type Events, type Setting } from "./types";
+
+const views = { month: "dayGridMonth", week: "timeGridWeek", day: "timeGridDay" } as const;
+type View = keyof typeof views;
+
+let setting: Setting = { is24HoursFormat: true, firstDayIsMonday: true, calendarDuration: 60, enableChineseFestival: true };
+let accounts: CalendarAccount[] = [];
+let chosen = new Date(), month = new Date();
+let view: View = "month";
+const busy = new Set<string>();
+const [side, head] = [byId("side"), byId("head")];
+
+const request = async <T>(action: string, value: object = {}): Promise<T | null> => {
+  const text = await event(action, value).catch(() => "");
+  return text ? JSON.parse(text) as T : null;
+};
+const findCalendar = (id: number) => accounts.flatMap(account => account.calendarList).find(one => one.calendarId === id);
+const firstWritable = () => accounts.flatMap(account => account.calendarList)
+  .sort((a, b) => Number(b.select) - Number(a.select)).find(one => !(one.eventPermission & 1));
+
+const clock = (date: Date) => date.toLocaleTimeString("zh-CN", { hour: "numeric", minute: "2-digit", hour12: !setting.is24HoursFormat });
+
+const shownEvents = new WeakMap<Element, EventApi>();
+const grid = new FullCalendar(byId("grid"), {
+  plugins: [dayGrid, timeGrid, interaction],
+  locale: chineseLocale,
+  initialView: views.month,
+  headerToolbar: false,
+  height: "100%",
+  dayMaxEvents: true,
+  fixedWeekCount: false,
+  nowIndicator: true,
+  scrollTime: "08:00:00",
+  selectable: true,
+  selectMirror: true,
+  unselectCancel: ".editor",
+  eventInteractive: true,
+  eventDisplay: "block",
+  moreLinkContent: ({ num }) => `还有${num}个`,
+  dayHeaderContent: ({ date, view }) => view.type === views.month ? `星期${"日一二三四五六"[date.getDay()]}`
+    : `星期${"日一二三四五六"[date.getDay()]} ${date.getDate()}`,
+  dayCellContent: ({ date, view }) => view.type !== views.month ? true
+    : { domNodes: [el("b", null, date.getDate()), el("span", null, setting.enableChineseFestival ? chineseDay(date) : "")] },
+  // Text nodes: the titles come from other people's invitations.
+  eventContent: ({ event, isStart }) => ({ domNodes: [
+    ...!event.allDay && event.start && isStart ? [el("u", null, clock(event.start))] : [], document.createTextNode(event.title)] }),
+  eventDidMount: ({ event: one, el: element }) => {
+    shownEvents.set(element, one);
+    element.style.setProperty("--c", one.textColor);
+    element.title = one.title;
+  },
+  datesSet: ({ view: shown }) => {
+    if (!sameDay(month, grid.getDate())) month = grid.getDate();
+    if (!(chosen >= shown.currentStart && chosen < shown.currentEnd)) chosen = grid.getDate();
+    drawHead();
+    drawSide();
+    void readEvents();
+  },
+  dateClick: ({ date }) => {
+    chosen = date;
+    drawSide();
+  },
+  select: createEvent,
+  eventClick: ({ event: one, el: element, jsEvent }) => {
+    const place = element.getBoundingClientRect();
+    const mouse = jsEvent.clientX || jsEvent.clientY;
+    void event("lookEvent", { x: Math.round(mouse ? jsEvent.clientX : place.left), y: Math.round(mouse ? jsEvent.clientY : place.bottom), ...times(one) }).catch(() => {});
+  },
+  eventDrop: move,
+  eventResize: move,
+});
+
+const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
+const endOf = (one: EventApi) => one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
+const times = (one: EventApi) => ({ eventId: idOf(one), startDate: seconds(one.start), endDate: seconds(endOf(one)) });
+
+function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
+  const calendar = firstWritable();
+  if (!calendar) return grid.unselect();
+  const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one => one.getBoundingClientRect());
+  const place = marked.at(-1) ?? new DOMRect(jsEvent?.clientX, jsEvent?.clientY);
+  const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(Math.round);
+  // In a week, an end means whole days.
+  const timed = view === "week" && !allDay;
+  void event("createEvent", { rect: { left, top, right, bottom }, startDate: seconds(start), endDate: timed ? "0" : seconds(end),
+    calendarId: calendar.calendarId, viewType: view }).catch(() => {}).then(() => grid.unselect());
+}
+
+async function move({ event: one, oldEvent, revert }: { event: EventApi; oldEvent: EventApi; revert: () => void }): Promise<void> {
+  const originalStartTime = one.extendedProps.repeats ? seconds(oldEvent.start) : "0";
+  try {
+    await event("offsetEvent", { eventId: idOf(one), startTime: seconds(one.start), endTime: seconds(endOf(one)), originalStartTime });
+  } catch {
+    revert();
+  }
+}
+
+const utc = (text: string) => new Date(`${text.replace(" ", "T")}Z`);
+const midnight = (date: Date) => !date.getHours() && !date.getMinutes() && !date.getSeconds();
+
+function toInput(events: Events): EventInput[] {
+  return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) => list.flatMap(item => {
+    const calendar = findCalendar(item.calendarId);
+    if (!calendar?.select) return [];
+    return item.instances.map(([from, to]) => {
+      const [start, end] = [utc(from), utc(to)];
+      const allDay = midnight(start) && midnight(end) && end > start;
+      const long = end.getTime() - start.getTime() > 864e5 || (!sameDay(start, end) && !allDay);
+      return { title: item.subject, start, end, allDay, editable: !(calendar.eventPermission & 2), classNames: long ? ["long"] : [],
+        textColor: cssColour(calendar.color), backgroundColor: tint(calendar.color, long ? .2 : .12),
+        extendedProps: { eventId: item.eventId, repeats: kind === "repeat", mayDelete: !(calendar.eventPermission & 4) } };
+    });
+  }));
+}
+
+let asked = 0;
+async function readEvents(): Promise<void> {
+  const number = ++asked, { activeStart, activeEnd } = grid.view;
+  const events = await request<Events>("queryCalendarEvents", { startDate: seconds(activeStart), endDate: seconds(activeEnd) });
+  if (!events || number !== asked) return;  // what is shown stays
+  const input = toInput(events);
+  grid.batchRendering(() => {
+    grid.removeAllEvents();
+    for (const source of grid.getEventSources()) source.remove();
+    grid.addEventSource(input);
+  });
+}
+
+async function readCalendars(): Promise<void> {
+  accounts = (await request<{ calendars: CalendarAccount[] }>("queryCalendars"))?.calendars ?? accounts;
+  busy.clear();
+  drawSide();
+  await readEvents();
+}
+
+async function readSetting(): Promise<void> {
+  setting = await request<Setting>("queryCalendarSetting") ?? setting;
+  const hour12 = !setting.is24HoursFormat;
+  grid.batchRendering(() => {
+    grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
+    grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hour12 });
+    grid.setOption("defaultTimedEventDuration", { minutes: setting.calendarDuration || 60 });
+  });
+  drawSide();
+}
+
+function show(next: View): void {
+  view = next;
+  grid.changeView(views[next], chosen);
+}
+
+function drawHead(): void {
+  const date = grid.getDate();
+  const title = view === "month" ? `${date.getFullYear()}年${date.getMonth() + 1}月` : grid.view.title;
+  const focused = head.contains(document.activeElement) ? document.activeElement?.getAttribute("aria-label") : null;
+  const button = (text: string, run: () => void, content: Node | string, kind: string, on?: boolean) =>
+    el("button", { className: `${kind}${on ? " on" : ""}`, title: text, "aria-label": text, "aria-pressed": on, onclick: run }, content);
+  head.replaceChildren(el("h1", null, title),
+    button("往前", () => grid.prev(), icon("chevron-left", "i14"), "t square"),
+    button("今天", () => {
+      chosen = new Date();
+      grid.today();
+      drawSide();
+    }, "今天", "b small"),
+    button("往后", () => grid.next(), icon("chevron-right", "i14"), "t square"),
+    el("div", { className: "views", role: "group", "aria-label": "视图" }, ([["month", "月"], ["week", "周"], ["day", "日"]] as const).map(([name, text]) =>
+      button(`${text}视图`, () => {
+        show(name);
+        void event("updateViewType", { viewType: name }).catch(() => {});
+      }, text, "", view === name))));
+  if (focused) head.querySelector<HTMLElement>(`[aria-label="${focused}"]`)?.focus();
+}
+
+function drawSide(): void {
+  const top = side.scrollTop;
+  side.replaceChildren(smallMonth(month, chosen, setting.firstDayIsMonday, day => {
+    chosen = day;
+    grid.gotoDate(day);
+    drawSide();
+    side.querySelector<HTMLElement>(".chosen")?.focus();
+  }, other => {
+    month = other;
+    drawSide();
+  }), ...calendarList(accounts, busy, () => void readCalendars()),
+  el("button", { className: "t small", style: "margin-top: 14px", onclick: () => void event("changeToCalendar").catch(() => {}) }, icon("gear", "i14"), "日历设置"));
+  side.scrollTop = top;
+}
+
+// Delete and Enter on an event that has the focus.
+byId("grid").addEventListener("keydown", press => {
+  if (press.key !== "Delete" && press.key !== "F2") return;
+  const element = (press.target as Element).closest(".fc-event");
+  const one = element && shownEvents.get(element);
+  if (!one) return;
+  if (press.key === "F2") void event("editEvent", times(one)).catch(() => {});
+  else if (one.extendedProps.mayDelete) {
+    void event("deleteEvent", { eventId: idOf(one), originalStartTime: one.extendedProps.repeats ? seconds(one.start) : "0" }).catch(() => {});
+  }
+});
+expose({ webui: {
+  notify_createEvent: () => {
+    const calendar: Calendar | undefined = firstWritable();
+    const day = new Date(chosen.getFullYear(), chosen.getMonth(), chosen.getDate());
+    if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date: seconds(day) }).catch(() => {});
+  },
+  notify_queryCalendars: () => void readCalendars(),
+  notify_queryCalendarEvents: () => void readEvents(),
+  notify_refreshTime: () => {
+    grid.render();
+    drawSide();
+  },
+  setAccountCalendarLoading: ({ accountId }) => {
+    busy.add(String(accountId));
+    drawSide();
+  },
+} });
+
+document.addEventListener("visibilitychange", () => {
+  if (!document.hidden) void readSetting();
+});
+new ResizeObserver(() => grid.updateSize()).observe(byId("grid"));
+
+void (async () => {
+  const [type] = await Promise.all([request<{ viewType: View }>("queryCalendarViewType"), readSetting()]);
+  if (type?.viewType && type.viewType in views) view = type.viewType;
+  grid.render();
+  if (view !== "month") show(view);
+  await readCalendars();
+})();
+ready();
