@@ -6,6 +6,7 @@ import { mailFrame, openLink } from "../foreign";
 import { fullTime, whenText } from "../format";
 import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
+import { read, replacePicture } from "./read";
 import { recipients, shownName, viewContact } from "./people";
 import { isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
 
@@ -180,11 +181,12 @@ export class MailView {
   private draw(): void {
     const { mail, open } = this;
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
-    const from = mail.from ?? mail.sender ?? (mail.to?.[0] && { mail: "", name: "" });
+    const from = mail.from ?? mail.sender;
     const name = shownName(from, mail);
     const time = el("time", { className: "num", title: fullTime(mail.date) }, whenText(mail.date));
     const disc = portrait(name, this.photo, open ? 40 : 28);
-    if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
+    if (!from && !mail.date) this.head.replaceChildren();  // the head has not come yet
+    else if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
     else {
       const line = el("button", { className: "line", "aria-expanded": false }, disc,
         el("b", { className: "one name" }, name), this.isNew ? el("span.newmark", null, "新") : null,
@@ -275,32 +277,6 @@ export class MailView {
     if (!isFake(this.mail)) return true;
     const answer = await askJson<{ continue: boolean }>("ui.readMailEvent", { reconfirmOpenFakeMailAttach: {} }).catch(() => null);
     return answer?.continue === true;
-  }
-}
-
-function read(url: string): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const request = new XMLHttpRequest();  // fetch refuses the scheme
-    request.open("GET", url);
-    request.onload = () => resolve(request.responseText);
-    request.onerror = () => reject(new Error("no answer"));
-    request.send();
-  });
-}
-
-function replacePicture(inside: Document, id: string, url: string): void {
-  const plain = (text: string) => {
-    try {
-      return decodeURIComponent(text);
-    } catch {
-      return text;
-    }
-  };
-  const wanted = plain(id.replace(/^<|>$/g, ""));
-  for (const name of ["src", "background"]) {
-    for (const element of inside.querySelectorAll(`[${name}^="cid:" i]`)) {
-      if (plain(element.getAttribute(name)!.slice(4)) === wanted) element.setAttribute(name, url);
-    }
   }
 }
 

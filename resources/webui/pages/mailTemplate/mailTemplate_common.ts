@@ -1,0 +1,1 @@
+import "./mailTemplate";  // the page itself says that it is fixed
