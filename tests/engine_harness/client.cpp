@@ -73,11 +73,11 @@ int64_t StoreAccount(entity::AccountInfo* account) {
 
 }  // namespace
 
-Client::Client(const std::string& profile, const MakeLoop& make_loop)
+Client::Client(const std::string& profile, const MakeLoop& make_loop, Keys keys)
     : profile_(profile), loop_(make_loop ? make_loop() : std::make_shared<platform::PlainLoop>()) {
   setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
   shared::RegisterPathProvider(profile);
-  shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
+  if (keys == kForTests) shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   shared::SetAppVersionGetter([] { return "1.2.3.4"; });
   platform::DiskActivity::HideForTests();  // else fetching in the background rests as long as other tests write
   Start();

@@ -25,7 +25,9 @@ namespace test {
 class Client {
  public:
   using MakeLoop = std::function<std::shared_ptr<void>()>;  // empty: one without windows
-  explicit Client(const std::string& profile, const MakeLoop& make_loop = {});
+  // kInstalled: what it stores can be read by the client of an ordinary start.
+  enum Keys { kForTests, kInstalled };
+  explicit Client(const std::string& profile, const MakeLoop& make_loop = {}, Keys keys = kForTests);
   ~Client();  // in order, when everything that was asked has its answer
   Client(const Client&) = delete;
 

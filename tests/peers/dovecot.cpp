@@ -1,5 +1,6 @@
 #include "tests/peers/dovecot.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
@@ -181,7 +182,8 @@ std::string Dovecot::FolderPath(const std::string& user, const std::string& fold
   return path;
 }
 
-void Dovecot::Deliver(const std::string& user, const std::string& folder, const std::string& message, bool seen) {
+std::string Dovecot::PutIntoFolder(const std::string& user, const std::string& folder, const std::string& message,
+                                   const std::string& flags) {
   const std::string path = FolderPath(user, folder);
   for (const std::string& each :
        {folder_ / "home/" + user, FolderPath(user, "INBOX"), path, path + "/tmp", path + "/new", path + "/cur"}) {
@@ -194,7 +196,20 @@ void Dovecot::Deliver(const std::string& user, const std::string& folder, const 
   snprintf(name, sizeof name, "%lld.M%08d.test", static_cast<long long>(seconds), ++delivered_);
   WriteText(path + "/tmp/" + name, message);
   GiveAway(path + "/tmp/" + name);
-  std::filesystem::rename(path + "/tmp/" + name, path + (seen ? "/cur/" : "/new/") + name + (seen ? ":2,S" : ""));
+  const std::string file = path + (flags.empty() ? "/new/" : "/cur/") + name + (flags.empty() ? "" : ":2," + flags);
+  std::filesystem::rename(path + "/tmp/" + name, file);
+  return file;
+}
+
+void Dovecot::Deliver(const std::string& user, const std::string& folder, const std::string& message, bool seen) {
+  PutIntoFolder(user, folder, message, seen ? "S" : "");
+}
+
+void Dovecot::DeliverAs(const std::string& user, const std::string& folder, const std::string& message,
+                        const std::string& flags, int64_t received) {
+  const std::string file = PutIntoFolder(user, folder, message, flags);
+  const timespec times[2] = {{received, 0}, {received, 0}};
+  utimensat(AT_FDCWD, file.c_str(), times, 0);
 }
 
 std::vector<std::string> Dovecot::ReadMails(const std::string& user, const std::string& folder) const {

@@ -26,6 +26,9 @@ class Dovecot {
   void AddUser(const std::string& name, const std::string& password);  // also to change the password
   // Folders are named "INBOX" and "Work/Done". It is there at once, and clients that wait are told. seen: read already.
   void Deliver(const std::string& user, const std::string& folder, const std::string& message, bool seen = false);
+  // The same with all its flags, in Maildir's letters and their order ("FS": starred, read), and the time it came (s).
+  void DeliverAs(const std::string& user, const std::string& folder, const std::string& message,
+                 const std::string& flags, int64_t received);
   std::vector<std::string> ReadMails(const std::string& user, const std::string& folder) const;  // in no order
   std::string mail_folder(const std::string& user) const { return FolderPath(user, "INBOX"); }
   void RebuildFolder(const std::string& user, const std::string& folder);  // which gets another UIDVALIDITY
@@ -36,6 +39,8 @@ class Dovecot {
   std::string ReadLog() const;
 
  private:
+  std::string PutIntoFolder(const std::string& user, const std::string& folder, const std::string& message,
+                            const std::string& flags);  // its file
   std::string FolderPath(const std::string& user, const std::string& folder) const;
   void GiveAway(const std::string& path) const;  // to the user as whom it works on mails
   void WriteConfiguration(const std::string& settings) const;

@@ -116,17 +116,45 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnLoadRemoteNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnListMailProgressCallback(int done, int total);
+  void DownlinkNewMails(const MailListKey& key);
   void MergeMails(const entity::MailMetas& mails);
+
+  // What these steps share.
+  entity::AccountKey GetAccount() const;
+  bool IsConversationMode() const;
+  bool CanRefresh() const;
+  int GetStoreFilter() const;
+  void ClearView();
+  void ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
+  void TakeServerPosition(const qx::ListMailResult& result, bool from_here);
+  void SyncStates(const entity::MailMetas& mails, entity::AccountKind only);
+  void LoadMoreWhenShort();
+  void RestoreSelection(const MailInfos& selected);
+  void SelectAwaited();
+  entity::MailMetas GetFreeMails(const std::vector<cache::MailId>& mails) const;
 
   // Older mails, and a refresh.
   void LoadLocalMoreMails();
   void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
-  void LoadMoreSearchResults();
+  void ListOlderOfServer(bool local_page_had_mails);
   void DownlinkTopMails();
+
+  // Found mails.
+  void BindSearchCallbacks();
+  void ClearSearchState();
+  void LoadMoreSearchResults();
+  void RestoreFoundMails(const entity::MailMetas& mails);
 
   // Tips.
   void UpdateListTips();
+  void ShowLoadingNewTips();
+  void ShowLoadingTopTips();
+  void ShowLoadingMoreTips();
+  void RemoveLoadingTopTips();
+  void RemoveLoadingMoreTips();
+  void RemovePopLoadingTips();
+  void RemoveAllTips();
   void AddMailLoadTips(const std::string& text_id, const std::string& text, bool from_top, const std::string& color);
   void ProbeNetwork(WeakCallbackFlag* step, std::function<void()> end, bool from_top);
 
@@ -134,6 +162,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool CanPreload(entity::AccountKey* account) const;
   void PreloadAction(bool suspend);
   void CheckInline(const entity::MailMetas& mails);
+  void MarkToPreload(const entity::MailMetas& mails);
+  template <class Wanted>
+  entity::MailKey FindToPreload(Wanted wanted);
   void QueryFailMails(const entity::MailMetas& mails);
 
   Box *tips_ = nullptr, *new_tips_ = nullptr;
@@ -147,6 +178,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   bool blocked_ = false;
   bool preload_aborted_ = false;
+  int preload_cursor_ = 0;  // rows before it have been offered
+  cache::MailId awaited_;   // to be selected once it is listed
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
 

@@ -1,0 +1,85 @@
+#include "ui/mail_page/mail_controller.h"
+
+#include <algorithm>
+
+#include "model/cache/pending_mail_set.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_list_cache_util.h"
+#include "ui/mail_page/mail_operation.h"
+
+namespace ui {
+
+MailController::MailController(MailList* list, std::shared_ptr<MailModel> model) : Controller(list, std::move(model)) {}
+
+MailController::~MailController() {
+  MailOperationScheduler::GetInstance()->RemoveObserver(this);
+}
+
+void MailController::SetTipsContainers(Box* tips, Box* new_tips) {
+  tips_ = tips;
+  new_tips_ = new_tips;
+}
+
+void MailController::OnModelChanged(const cache::MailId&, int index) {
+  view_->RefreshRow(index);
+}
+
+void MailController::BindCallbacks() {
+  account_events_.account_verified = [this](const entity::AccountMeta& account) {
+    entity::AccountKey key;
+    if (CanPreload(&key) && key.id == account.id) PreloadAction(false);
+  };
+  mail_events_.topic_id_changed = [this](const entity::MailMetaPtr& mail) {
+    const MailInfos selected = view_->GetSelectedRows();
+    if (!model_->UpdateConversationOf(mail)) return;
+    RestoreSelection(selected);
+    view_->Refresh();
+  };
+  BindSearchCallbacks();
+  MailOperationScheduler::GetInstance()->AddObserver(
+      this, {.pending =
+                 [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
+                   std::vector<cache::MailId> hidden;
+                   for (const entity::MailMetaPtr& mail : mails) hidden.push_back(mail->key());
+                   view_->RemoveFromList(hidden);
+                 },
+             .undone =
+                 [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
+                   GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : MergeMails(mails);
+                 }});
+}
+
+bool MailController::IsBusy(const cache::MailId& mail) const {
+  constexpr int64_t kBeingSent = 1;
+  return model_->GetListEntry(mail).send_state == kBeingSent || qx::PendingMailSet::GetInstance()->Contains(mail);
+}
+
+// The rows are other objects than before; the mails are the same.
+void MailController::RestoreSelection(const MailInfos& selected) {
+  MailInfos rows;
+  for (const MailInfoPtr& old : selected) {
+    const MailInfoPtr row = model_->FindRow(old->id);
+    if (row && std::ranges::find(rows, row) == rows.end()) rows.push_back(row);
+  }
+  const std::vector<cache::MailId> before = view_->GetSelectedMailIds();
+  view_->SetSelectedRows(rows);
+  if (view_->GetSelectedMailIds() != before) view_->FireSelection(MailList::kBothTold);
+}
+
+void MailController::SelectWhenListed(const cache::MailId& mail) {
+  awaited_ = mail;
+  SelectAwaited();
+}
+
+void MailController::SelectAwaited() {
+  if (awaited_ == cache::MailId()) return;
+  const MailInfoPtr row = model_->FindRow(awaited_);
+  if (!row) return;
+  awaited_ = {};
+  view_->SetSelectedRows({row});
+  view_->EnsureVisible(model_->IndexOf(row->id), false);
+  view_->UpdateItemStates(false);
+  view_->FireSelection(MailList::kBothTold);
+}
+
+}  // namespace ui

@@ -1,0 +1,161 @@
+#include <algorithm>
+
+#include "engine/folders/empty_mailbox_flow.h"
+#include "engine/rules/aggregation_rules.h"
+#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/uplink_service.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/update_cache.h"
+#include "model/notify/notification_center.h"
+#include "platform/window/screen.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_menu_handler.h"
+
+namespace ui {
+namespace {
+
+// QX_DB. The starred mails of other folders than these.
+entity::MailMetas ReadUnreadStarred(int64_t account, const std::set<std::string>& hidden) {
+  entity::MailMetas mails;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  constexpr int kAll = std::numeric_limits<int>::max();
+  if (provider) provider->GetStarredMails(hidden, 0, kAll, qx::kUnreadMails, &mails);
+  return mails;
+}
+
+}  // namespace
+
+void MailController::MarkAllRead() {
+  const MailListKey& key = GetListKey();
+  if (key.mode == MailListKey::kMailbox) return MarkAllRead(key.mailbox);
+  entity::MailMetas unread = model_->GetAllMetas();
+  std::erase_if(unread, [](const entity::MailMetaPtr& mail) { return !mail->Unread; });
+  qx::SyncMail::MarkRead(unread);
+}
+
+void MailController::MarkAllRead(const entity::Mailbox& mailbox) {
+  constexpr int kPriority = 2;
+  if (mailbox.Id.empty() || mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox) return;
+  if (mailbox.Type != entity::kStarred) return qx::SyncUplinkService().MarkAllRead(mailbox, kPriority);
+  std::set<std::string> hidden;
+  for (const entity::Mailbox& other :
+       cache::SelectMailboxes(mailbox.account_id,
+                              {entity::kDeletedItems, entity::kAdvertisements, entity::kSpam, entity::kDrafts}, true)) {
+    hidden.insert(other.Id);
+  }
+  shared::PostTaskForResult(
+      shared::QX_DB, [account = mailbox.account_id, hidden] { return ReadUnreadStarred(account, hidden); },
+      [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
+}
+
+void MailController::EmptyMailbox() {
+  if (GetListKey().mode == MailListKey::kMailbox) EmptyMailbox(GetListKey().mailbox);
+}
+
+void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
+  constexpr int kPriority = 2;
+  if (mailbox.Type != entity::kDeletedItems && mailbox.Type != entity::kSpam) return;
+  const MailListKey& key = GetListKey();
+  const bool shown =
+      key.mode == MailListKey::kMailbox && key.mailbox.account_id == mailbox.account_id && key.mailbox.Id == mailbox.Id;
+  if (shown && model_->GetCount() > 0) {
+    ResetLoadState();
+    model_->Clear();
+    ClearView();
+    UpdateListTips();
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox, 0);
+  }
+  std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({});
+}
+
+entity::MailMetas MailController::GetFreeMails(const std::vector<cache::MailId>& mails) const {
+  std::vector<cache::MailId> free;
+  std::ranges::copy_if(mails, std::back_inserter(free), [this](const cache::MailId& mail) { return !IsBusy(mail); });
+  return model_->GetMetas(free);
+}
+
+void MailController::MarkRead(const std::vector<cache::MailId>& mails) {
+  entity::MailMetas unread = GetFreeMails(mails);
+  std::erase_if(unread, [](const entity::MailMetaPtr& mail) { return !mail->Unread; });
+  if (!unread.empty()) qx::SyncMail::MarkRead(unread);
+}
+
+void MailController::SetStarred(const std::vector<cache::MailId>& mails, bool starred) {
+  entity::MailMetas changed = GetFreeMails(mails);
+  std::erase_if(changed, [starred](const entity::MailMetaPtr& mail) { return mail->Starred == starred; });
+  if (changed.empty()) return;
+  starred ? qx::SyncMail::MarkFlagged(changed) : qx::SyncMail::MarkUnflagged(changed);
+}
+
+void MailController::DeleteMails(const entity::MailMetas& mails) {
+  if (!mails.empty()) MailMenuHandler::DeleteMails(MailMenuHandler::kMailListMenu, mails);
+}
+
+void MailController::OpenMails(const OpenRequest& request) {
+  const bool busy = std::ranges::any_of(request.mails, [this](const cache::MailId& mail) { return IsBusy(mail); });
+  if (!request.mails.empty() && !busy && open_mails_) open_mails_(request);
+}
+
+void MailController::ShowListMenu() {
+  constexpr auto kFrom = MailMenuHandler::kMailListMenu;
+  const MailInfos rows = view_->GetSelectedRows();
+  const std::vector<cache::MailId> ids = view_->GetSelectedMailIds();
+  if (rows.empty() || std::ranges::any_of(ids, [this](const cache::MailId& mail) { return IsBusy(mail); })) return;
+  const WindowId owner = view_->GetWindow()->GetHandle();
+  const MailListKey& key = GetListKey();
+  const bool in_mailbox = key.mode == MailListKey::kMailbox;
+  if (rows.size() > 1) {
+    MailMenuHandler::SelectionItems items;
+    for (const MailInfoPtr& row : rows) {
+      MailMenuHandler::AppendSelectionItem(row->type, model_->GetMetas(row->GetMailIds()), &items);
+    }
+    return MailMenuHandler::ShowMultiMenu(owner, !in_mailbox, items, key.mailbox, kFrom);
+  }
+  const MailInfo& row = *rows.front();
+  const entity::MailMetas mails = model_->GetMetas(ids);
+  if (mails.empty()) return;
+  if (row.type == kPromotionCollection) return MailMenuHandler::ShowPromotionMenu(owner, mails, key.mailbox);
+  if (row.type == kRuleCollection) {
+    const qx::MailManageRule rule = qx::GetMailManageRule(key.mailbox.account_id, row.key);
+    const auto kind = rule.Type == qx::MailManageRule::kSender    ? MailMenuHandler::kContactRule
+                      : rule.Type == qx::MailManageRule::kSubject ? MailMenuHandler::kSubjectRule
+                                                                  : MailMenuHandler::kConversation;
+    return MailMenuHandler::ShowCollectionMenu(owner, mails, key.mailbox, kFrom, kind, row.key);
+  }
+  if (row.IsCollection()) {
+    return MailMenuHandler::ShowCollectionMenu(owner, mails, key.mailbox, kFrom, MailMenuHandler::kConversation, "");
+  }
+  MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.front(), true, kFrom, in_mailbox);
+}
+
+void MailController::QueryFailMails(const entity::MailMetas& mails) {
+  std::map<int64_t, std::vector<int64_t>> by_account;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (cache::GetMailboxById(mail->account_id, mail->Mailbox).Type != entity::kOutbox) continue;
+    by_account[mail->account_id].push_back(mail->LocalId);
+  }
+  if (by_account.empty()) return;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [by_account] {
+        std::map<entity::MailKey, int64_t> states;
+        for (const auto& [account, ids] : by_account) {
+          std::map<int64_t, int64_t> found;
+          storage::MailPropertyProvider* const provider = storage::GetMailPropertyProvider(account);
+          if (provider) provider->GetProperties(ids, &found);
+          for (const auto& [mail, state] : found) {
+            if (state) states[{account, mail}] = state;
+          }
+        }
+        return states;
+      },
+      [](const std::map<entity::MailKey, int64_t>& states) { qx::NotifySendStatus(states); });
+}
+
+}  // namespace ui

@@ -1,0 +1,235 @@
+#include <algorithm>
+
+#include "engine/conversations/list_session_service.h"
+#include "engine/downlink/downlink_service.h"
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
+#include "platform/base/log.h"
+#include "ui/base/sys_setting.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_list_cache_util.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/network/proxy_check.h"
+
+namespace ui {
+namespace {
+
+constexpr int kShortList = 24;  // rows: more are fetched at once
+
+}  // namespace
+
+bool MailController::ShowList(const MailListKey& key) {
+  if (key.mode != MailListKey::kSearch && key == model_->key()) return false;
+  model_->SetKey(key);
+  awaited_ = {};
+  MailOperationScheduler::GetInstance()->Flush();
+  ResetLoadState();
+  if (key.mode == MailListKey::kSearch) {
+    model_->Clear();
+    ClearView();
+    ShowLoadingNewTips();
+    more_load_.Cancel();
+    return true;
+  }
+  if (key.filter != MailListKey::kAtMe) {
+    LoadLocalNewMails();
+    return true;
+  }
+  // Only of the mails that are here.
+  model_->ApplyFilterToAll();
+  if (model_->GetCount() == 0) {
+    view_->ClearSelectionAndReset();
+  } else {
+    view_->ClearSelection();
+    view_->Refresh();
+  }
+  SetBlocked(false);
+  UpdateListTips();
+  PreloadAction(false);
+  more_available_ = false;
+  return true;
+}
+
+void MailController::ClearList() {
+  ResetLoadState();
+  model_->Clear();
+  model_->SetKey({});
+  ClearView();
+}
+
+void MailController::ClearView() {
+  view_->ClearSelectionAndReset();
+  MailListCacheUtil::ClearAll();
+  SearchMailCacheUtil::ClearAll();
+  SetBlocked(false);
+}
+
+// First what still runs: an answer for the last list must never reach the next one.
+void MailController::ResetLoadState() {
+  for (WeakCallbackFlag* const step : {&new_load_, &more_load_, &top_pull_, &top_load_, &progress_, &sync_}) {
+    step->Cancel();
+  }
+  more_available_ = true;
+  older_time_ = older_position_ = 0;
+  ClearSearchState();
+  RemoveAllTips();
+  PreloadAction(true);
+  failed_ids_.clear();
+  preload_aborted_ = false;
+  SetBlocked(true);
+}
+
+void MailController::SetBlocked(bool blocked) {
+  if (std::exchange(blocked_, blocked) == blocked) return;
+  view_->SetMouseEnabled(!blocked);
+  view_->SetKeyboardEnabled(!blocked);
+}
+
+bool MailController::IsConversationMode() const {
+  const entity::MailboxType type = GetListKey().mailbox.Type;
+  return GetListKey().mode == MailListKey::kMailbox && GetSysSettingConfig().ApplySession &&
+         (type == entity::kInbox || type == entity::kUserFolder);
+}
+
+int MailController::GetStoreFilter() const {
+  return GetListKey().filter == MailListKey::kAtMe ? qx::kAllMails : int{GetListKey().filter};
+}
+
+// The mails of a pending operation are hidden, so a page has to be that much longer.
+void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
+  constexpr int kPage = 50;
+  step->Cancel();
+  const int count = kPage + MailOperationScheduler::GetInstance()->GetPendingCount();
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  IsConversationMode()
+      ? qx::ListSessionService::ListSessions(mailbox, before, count, GetStoreFilter(),
+                                             step->ToWeakCallback(std::move(callback)))
+      : qx::ListLocalMails(mailbox, before, count, GetStoreFilter(), step->ToWeakCallback(std::move(callback)));
+}
+
+void MailController::LoadLocalNewMails() {
+  model_->UpdateOldestTime(-1);
+  ListStoredMails(
+      0, &new_load_,
+      [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
+        if (!error) model_->UpdateOldestTime(result.oldest_received);
+        OnLoadLocalNewMails(error, mails);
+      });
+}
+
+void MailController::OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  const MailListKey key = GetListKey();
+  VLOG(2) << "OnLoadLocalNewMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
+  MailListCacheUtil::ClearAll();
+  SearchMailCacheUtil::ClearAll();
+  SetBlocked(false);
+  view_->ClearSelection();
+  model_->Clear();
+  if (!error && !mails.empty()) {
+    MergeMails(mails);
+    CheckInline(mails);
+    view_->HomeUp();
+  } else {
+    view_->ClearSelectionAndReset();
+  }
+  const bool of_server = key.mode == MailListKey::kMailbox && key.filter == MailListKey::kAll;
+  if (of_server && qx::CanListNewMails(key.mailbox)) return DownlinkNewMails(key);
+  new_load_.Cancel();
+  UpdateListTips();
+  PreloadAction(false);
+  if (key.filter == MailListKey::kUnread) LoadMoreWhenShort();
+}
+
+void MailController::DownlinkNewMails(const MailListKey& key) {
+  constexpr int kPriority = 3;
+  if (model_->GetCount() == 0) ShowLoadingNewTips();
+  new_load_.Cancel();
+  qx::SyncDownlinkCallbacks callbacks;
+  callbacks.listed = new_load_.ToWeakCallback(
+      [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
+        if (!error) TakeServerPosition(result, model_->GetCount() == 0);
+        OnLoadRemoteNewMails(error, mails);
+      });
+  callbacks.done = new_load_.ToWeakCallback([this, key](const shared::ErrorPtr& error) {
+    LOG(INFO) << "End downlink new mails, " << key.mailbox;
+    new_load_.Cancel();
+    UpdateListTips();
+    PreloadAction(false);
+    if (error) CheckProxyValidity();
+  });
+  if (key.mailbox.account_kind == entity::kPop) {
+    progress_.Cancel();
+    callbacks.progress =
+        progress_.ToWeakCallback([this](int done, int total) { OnListMailProgressCallback(done, total); });
+  }
+  LOG(INFO) << "Begin downlink new mails, " << key.mailbox;
+  IsConversationMode() ? qx::ListSessionService::DownlinkNewSessions(key.mailbox, kPriority, std::move(callbacks))
+                       : qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(
+                             key.mailbox, kPriority, std::move(callbacks));
+}
+
+// Where the next page of the server begins. from_here: the store had nothing before it.
+void MailController::TakeServerPosition(const qx::ListMailResult& result, bool from_here) {
+  if (GetListKey().mailbox.account_kind == entity::kImap) older_position_ = result.cursor;
+  if (from_here) model_->UpdateOldestTime(result.oldest_received);
+  older_time_ = result.oldest_received > 0 ? result.oldest_received : model_->GetOldestTime();
+}
+
+void MailController::OnLoadRemoteNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  VLOG(2) << "OnLoadRemoteNewMails: Mailbox=" << GetListKey().mailbox << ", count=" << mails.size();
+  if (!error) {
+    MergeMails(mails);
+    SyncStates(mails, entity::kWebmail);
+  }
+  UpdateListTips();
+  progress_.Cancel();
+  RemovePopLoadingTips();
+  LoadMoreWhenShort();
+}
+
+void MailController::LoadMoreWhenShort() {
+  if (model_->GetCount() > 0 && model_->GetCount() <= kShortList) LoadingMore(false);
+}
+
+void MailController::SyncStates(const entity::MailMetas& mails, entity::AccountKind only) {
+  constexpr int kPriority = 2;
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  if (mails.empty() || mailbox.account_kind != only || !qx::IsListableRemoteMailbox(mailbox)) return;
+  qx::SyncMailsStatus(mailbox, mails, kPriority, {});
+}
+
+void MailController::MergeMails(const entity::MailMetas& mails) {
+  if (blocked_ || mails.empty()) return;
+  const entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
+  MailListCacheUtil::AddMails(shown);
+  const bool was_empty = model_->GetCount() == 0;
+  const MailInfos selected = view_->GetSelectedRows();
+  const MailList::Anchor anchor = view_->GetScrollAnchor();
+  const bool at_top = view_->GetScrollPos().height == 0;
+  if (model_->AddMails(shown)) {
+    RestoreSelection(selected);
+    view_->Refresh();
+    if (!at_top) view_->RestoreScrollAnchor(anchor);
+    UpdateListTips();
+    if (GetListKey().mailbox.Type == entity::kOutbox) QueryFailMails(shown);
+    MarkToPreload(shown);
+    SelectAwaited();
+  }
+  if (was_empty && !view_->HasNoSelection()) view_->FireSelection(MailList::kBothTold);
+}
+
+void MailController::ReloadForConversationMode() {
+  const MailListKey key = GetListKey();
+  if (key.mode == MailListKey::kSearch ||
+      (key.mailbox.Type != entity::kInbox && key.mailbox.Type != entity::kUserFolder)) {
+    return;
+  }
+  model_->SetKey({.mode = MailListKey::kSearch});  // so that it is another list
+  ShowList(key);
+}
+
+}  // namespace ui

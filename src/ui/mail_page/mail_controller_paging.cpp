@@ -1,0 +1,244 @@
+#include <algorithm>
+
+#include "engine/conversations/list_session_service.h"
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "shared/thread_manager.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/network/proxy_check.h"
+#include "ui/utils/reverify_util.h"
+
+namespace ui {
+namespace {
+
+using SyncScheduler = qx::SyncDownlinkFlowScheduler;
+
+bool IsConnectionError(const entity::AccountKey& account, const shared::ErrorPtr& error) {
+  if (account.kind == entity::kActiveSync) return true;
+  if (account.kind == entity::kWebmail) return error->domain == "XQPChannelErrorDomain";
+  return mail::CodeOf(error) == mail::ErrorCode::Connection;
+}
+
+bool Matches(MailListKey::Filter filter, const entity::MailMeta& mail) {
+  switch (filter) {
+    case MailListKey::kUnread:
+      return mail.Unread;
+    case MailListKey::kStarred:
+      return mail.Starred;
+    case MailListKey::kWithAttachments:
+      return mail.HasAttachments;
+    case MailListKey::kAtMe:
+      return mail.IsAtMe();
+    default:
+      return true;
+  }
+}
+
+void TellVerified(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  if (!config || config->Authentication) return;
+  cache::UpdateAccountAuthentication(account, true);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                 *cache::GetAccountMeta(account));
+}
+
+}  // namespace
+
+entity::AccountKey MailController::GetAccount() const {
+  return {GetListKey().mailbox.account_id, GetListKey().mailbox.account_kind};
+}
+
+void MailController::LoadingMore(bool by_user) {
+  constexpr int64_t kDelayMs = 500;
+  if (blocked_ || !more_available_ || more_load_.HasUsed()) return;
+  if (by_user) {
+    ShowLoadingMoreTips();
+    qx::Statistics::IncreaseCount("op_maillist_scroll_loadmore");
+  }
+  platform::Task load = more_load_.ToWeakCallback([this] {
+    more_load_.Cancel();
+    GetListKey().mode == MailListKey::kSearch ? LoadMoreSearchResults() : LoadLocalMoreMails();
+  });
+  by_user ? void(shared::PostDelayedTask(shared::QX_MAIN, std::move(load), kDelayMs)) : load();
+}
+
+void MailController::LoadLocalMoreMails() {
+  ListStoredMails(
+      model_->GetOldestTime(), &more_load_,
+      [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
+        if (!error) model_->UpdateOldestTime(result.oldest_received);
+        OnLoadLocalMoreMails(error, mails);
+      });
+}
+
+void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  const MailListKey& key = GetListKey();
+  VLOG(2) << "OnLoadLocalMoreMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
+  const bool any = !mails.empty();
+  if (!error && any) {
+    RemoveLoadingMoreTips();
+    MergeMails(mails);
+    CheckInline(mails);
+    SyncStates(mails, entity::kWebmail);
+    SyncStates(mails, entity::kImap);
+  }
+  if (key.mode == MailListKey::kMailbox && key.filter == MailListKey::kAll &&
+      key.mailbox.account_kind != entity::kActiveSync && qx::IsListableRemoteMailbox(key.mailbox)) {
+    return ListOlderOfServer(any);
+  }
+  more_load_.Cancel();
+  RemoveLoadingMoreTips();
+  UpdateListTips();
+  PreloadAction(false);
+  more_available_ = any;
+}
+
+void MailController::ListOlderOfServer(bool local_page_had_mails) {
+  constexpr int kPriority = 2;
+  PreloadAction(true);
+  more_load_.Cancel();
+  const qx::ListMailOptions from{.date_cursor = older_time_, .uid_cursor = older_position_};
+  const auto listed = more_load_.ToWeakCallback([this, local_page_had_mails](const shared::ErrorPtr& error,
+                                                                             const entity::MailMetas& mails,
+                                                                             const qx::ListMailResult& result) {
+    const bool refused = error && PromptIfVerifyFailed(GetAccount(), error);
+    if (error && !refused && IsConnectionError(GetAccount(), error)) {
+      return ProbeNetwork(
+          &more_load_,
+          [this] {
+            more_load_.Cancel();
+            RemoveLoadingMoreTips();
+            UpdateListTips();
+            PreloadAction(false);
+          },
+          false);
+    }
+    more_load_.Cancel();
+    if (!error) {
+      more_available_ = local_page_had_mails || result.has_more;
+      TakeServerPosition(result, !local_page_had_mails);
+    }
+    OnLoadRemoteMoreMails(error, mails);
+    PreloadAction(false);
+  });
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  IsConversationMode() ? qx::ListSessionService::ListOldSessions(mailbox, from, GetStoreFilter(), kPriority, listed)
+                       : qx::ListOldMails(mailbox, from, GetStoreFilter(), kPriority, listed);
+}
+
+void MailController::OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  VLOG(2) << "OnLoadRemoteMoreMails: Mailbox=" << GetListKey().mailbox << ", count=" << mails.size();
+  if (!error) {
+    MergeMails(mails);
+    SyncStates(mails, entity::kWebmail);
+  }
+  RemoveLoadingMoreTips();
+  UpdateListTips();
+}
+
+void MailController::CheckLoadMore() {
+  constexpr int kFewRows = 20;
+  if (blocked_ || !more_available_) return UpdateListTips();
+  if (more_load_.HasUsed() || model_->GetCount() >= kFewRows) return;
+  if (model_->GetCount() == 0) ShowLoadingNewTips();
+  GetListKey().mode == MailListKey::kSearch ? LoadMoreSearchResults() : LoadLocalMoreMails();
+}
+
+bool MailController::CanRefresh() const {
+  const MailListKey& key = GetListKey();
+  if (blocked_ || key.mode != MailListKey::kMailbox || key.filter != MailListKey::kAll || key.mailbox.Id.empty()) {
+    return false;
+  }
+  return qx::CanListNewMails(key.mailbox) && (key.mailbox.account_kind != entity::kPop || !progress_.HasUsed());
+}
+
+void MailController::LoadingTop() {
+  constexpr int64_t kDelayMs = 1000, kPauseMs = 5000;
+  if (top_pull_.HasUsed() || top_load_.HasUsed() || !CanRefresh()) return;
+  CheckProxyValidity();
+  qx::Statistics::IncreaseCount("op_maillist_scroll_refresh");
+  ShowLoadingTopTips();
+  shared::PostDelayedTask(shared::QX_MAIN, top_pull_.ToWeakCallback([this] { DownlinkTopMails(); }), kDelayMs);
+  shared::PostDelayedTask(shared::QX_MAIN, top_pull_.ToWeakCallback([this] { top_pull_.Cancel(); }), kPauseMs);
+}
+
+void MailController::DownlinkTopMails() {
+  constexpr int kPriority = 2;
+  PreloadAction(true);
+  top_load_.Cancel();
+  const entity::Mailbox mailbox = GetListKey().mailbox;
+  const auto listed = top_load_.ToWeakCallback(
+      [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult&) {
+        if (!error) MergeMails(mails);
+        RemoveLoadingTopTips();
+      });
+  const auto end = [this] {
+    top_load_.Cancel();
+    RemoveLoadingTopTips();
+    PreloadAction(false);
+  };
+  const auto done = top_load_.ToWeakCallback([this, mailbox, end](const shared::ErrorPtr& error) {
+    LOG(INFO) << "End downlink top mails, " << mailbox;
+    if (!error) TellVerified(mailbox.account_id);
+    const bool refused = error && PromptIfVerifyFailed(GetAccount(), error);
+    if (error && !refused && IsConnectionError(GetAccount(), error)) return ProbeNetwork(&top_load_, end, true);
+    end();
+  });
+  LOG(INFO) << "Begin downlink top mails, " << mailbox;
+  qx::FlowManager::GetInstance()->Get<SyncScheduler>()->Start(mailbox, kPriority, {.listed = listed, .done = done});
+}
+
+void MailController::SyncMailbox(const entity::Mailbox& mailbox) {
+  const entity::Mailbox& shown = GetListKey().mailbox;
+  if (mailbox.Id.empty() || sync_.HasUsed() || !CanRefresh() || mailbox.account_id != shown.account_id ||
+      mailbox.Id != shown.Id) {
+    return;
+  }
+  const auto listed = sync_.ToWeakCallback(
+      [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult&) {
+        if (!error) MergeMails(mails);
+        PreloadAction(false);
+      });
+  const auto done = sync_.ToWeakCallback([this, mailbox](const shared::ErrorPtr&) {
+    LOG(INFO) << "SyncMailbox: End sync mailbox, " << mailbox;
+    sync_.Cancel();
+  });
+  LOG(INFO) << "SyncMailbox: Begin sync mailbox, " << mailbox;
+  qx::FlowManager::GetInstance()->Get<SyncScheduler>()->Start(mailbox, 1, {.listed = listed, .done = done});
+}
+
+void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails) {
+  const MailListKey key = GetListKey();
+  if (mails.empty() || key.mode == MailListKey::kSearch || key.mailbox.account_id != account) return;
+  const bool starred_view = key.mailbox.Type == entity::kStarred;
+  const std::string sent = IsConversationMode() ? cache::GetMailboxByType(account, entity::kSent).Id : "";
+  std::set<std::string> hidden;
+  if (starred_view) {
+    for (const entity::Mailbox& mailbox : cache::SelectMailboxes(
+             account, {entity::kDeletedItems, entity::kAdvertisements, entity::kSpam, entity::kDrafts}, true)) {
+      hidden.insert(mailbox.Id);
+    }
+  }
+  entity::MailMetas taken;
+  std::ranges::copy_if(mails, std::back_inserter(taken), [&](const entity::MailMetaPtr& mail) {
+    if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
+    if (mail->Mailbox == key.mailbox.Id) return Matches(key.filter, *mail);
+    return !sent.empty() && mail->Mailbox == sent && key.filter == MailListKey::kAll;
+  });
+  if (taken.empty()) return;
+  if (starred_view || !IsConversationMode()) return MergeMails(taken);
+  qx::ListSessionService::GroupNewMails(key.mailbox, taken, weak_.Bind([this, key](const entity::MailMetas& grouped) {
+    if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
+  }));
+}
+
+}  // namespace ui

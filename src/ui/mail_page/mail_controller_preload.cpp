@@ -1,0 +1,164 @@
+#include <algorithm>
+
+#include "engine/fetching/mail_list_preload_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/mail_util.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/update_cache.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/server_ids.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_list_cache_util.h"
+
+namespace ui {
+namespace {
+
+qx::MailListPreloadFlowScheduler* GetScheduler() {
+  return qx::FlowManager::GetInstance()->Get<qx::MailListPreloadFlowScheduler>();
+}
+
+bool IsAccountError(const shared::ErrorPtr& error) {
+  using enum mail::ErrorCode;
+  constexpr mail::ErrorCode kCodes[] = {Authentication,
+                                        GmailIMAPNotEnabled,
+                                        GmailExceededBandwidthLimit,
+                                        GmailTooManySimultaneousConnections,
+                                        YahooUnavailable,
+                                        GmailApplicationSpecificPasswordRequired};
+  return std::ranges::count(kCodes, mail::CodeOf(error)) > 0;
+}
+
+}  // namespace
+
+bool MailController::CanPreload(entity::AccountKey* account) const {
+  if (blocked_ || model_->GetCount() == 0) return false;
+  *account = GetAccount();
+  if (GetListKey().mode == MailListKey::kSearch) {
+    const cache::SearchMailCondition& search = cache::GetSearchMailCache()->GetCondition();
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(search.account_id);
+    if (search.range == 0 || !meta || (search.range == 1 && meta->type != entity::kWebmail)) return false;
+    *account = meta->key();
+  }
+  const platform::CommandLine& line = platform::CommandLine::ForProcess();
+  switch (account->kind) {
+    case entity::kImap:
+      return !line.Has("no-imap-preload");
+    case entity::kActiveSync:
+      return !line.Has("no-exchange-preload");
+    case entity::kWebmail:
+      return !line.Has("no-rorav-preload");
+    default:
+      return false;
+  }
+}
+
+void MailController::PreloadAction(bool suspend) {
+  constexpr int kPriority = 1;
+  if (suspend) return GetScheduler()->RemoveRequester(this);
+  entity::AccountKey account;
+  if (!CanPreload(&account) || new_load_.HasUsed() || more_load_.HasUsed() || top_load_.HasUsed()) return;
+  preload_aborted_ = false;
+  preload_cursor_ = 0;
+  GetScheduler()->AddRequester(shared_from_this(), kPriority);
+}
+
+void MailController::MarkToPreload(const entity::MailMetas& mails) {
+  entity::AccountKey account;
+  if (!CanPreload(&account)) return;
+  if (account.kind == entity::kImap) return PreloadAction(false);
+  storage::ContentUtil::CheckExist(account.id, mails, weak_.Bind([this, account](const entity::MailMetas& missing) {
+    std::set<int64_t> ids;
+    for (const entity::MailMetaPtr& mail : missing) ids.insert(mail->LocalId);
+    GetListKey().mode == MailListKey::kSearch ? SearchMailCacheUtil::MarkContentToPreload(account.id, ids)
+                                              : MailListCacheUtil::MarkContentToPreload(account.id, ids);
+    PreloadAction(false);
+  }));
+}
+
+// What is on the screen comes first, then the rest, from where the last question ended.
+template <class Wanted>
+entity::MailKey MailController::FindToPreload(Wanted wanted) {
+  const std::vector<cache::MailId> visible = view_->GetVisibleMailIds();
+  if (visible.empty()) return {};
+  for (const cache::MailId& mail : visible) {
+    if (wanted(mail)) return mail;
+  }
+  for (const int count = model_->GetCount(); preload_cursor_ < count; ++preload_cursor_) {
+    const cache::MailId mail = model_->GetKey(preload_cursor_);
+    if (wanted(mail)) return mail;
+  }
+  return {};
+}
+
+entity::MailKey MailController::GetNextSummaryMail() {
+  entity::AccountKey account;
+  if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
+  return FindToPreload([this](const cache::MailId& id) {
+    const entity::MailMetaPtr mail = model_->GetMeta(id);
+    return mail && !mail->Summary && storage::IsValidRemoteId(mail->RemoteId) && !failed_ids_.contains(id);
+  });
+}
+
+entity::MailKey MailController::GetNextInlineMail() {
+  entity::AccountKey account;
+  if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
+  preload_cursor_ = 0;
+  return FindToPreload([](const cache::MailId& id) {
+    const cache::MailListEntry entry = MailListCacheUtil::GetMailState(id, true, false);
+    return entry.meta && !entry.inline_ready && storage::IsValidRemoteId(entry.meta->RemoteId);
+  });
+}
+
+entity::MailKey MailController::GetNextMail() {
+  entity::AccountKey account;
+  if (!CanPreload(&account) || (account.kind != entity::kWebmail && account.kind != entity::kActiveSync)) return {};
+  return FindToPreload([this](const cache::MailId& id) {
+    if (const cache::SearchResultPtr found = model_->GetSearchEntry(id)) {
+      return !std::exchange(found->content_ready, true);
+    }
+    const cache::MailListEntry entry = MailListCacheUtil::GetMailState(id, true, true);
+    return entry.meta && !entry.content_ready && storage::IsValidRemoteId(entry.meta->RemoteId);
+  });
+}
+
+void MailController::OnPreloadFinished(const entity::MailKey& mail, const shared::ErrorPtr& error,
+                                       const entity::MailMetaPtr& meta, bool lacks_pictures) {
+  PreloadMailDelegateWrapper::OnPreloadFinished(mail, error, meta, lacks_pictures);
+  if (error) {
+    LOG(ERROR) << "Preload Failed, MailId=" << mail.mail_id << ", Error=" << error;
+    preload_aborted_ = GetAccount().kind == entity::kImap && IsAccountError(error);
+    if (preload_aborted_) LOG(WARNING) << "Preload Abort.";
+    return;
+  }
+  if (meta && meta->Summary) qx::UpdateSummaries(mail.account_id, {{mail.mail_id, *meta->Summary}});
+  if (lacks_pictures) MailListCacheUtil::MarkInlineToPreload(mail.account_id, {mail.mail_id});
+}
+
+void MailController::CheckInline(const entity::MailMetas& mails) {
+  entity::AccountKey account;
+  if (mails.empty() || !CanPreload(&account) || account.kind != entity::kImap) return;
+  std::set<int64_t> ids;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (mail->account_id == account.id) ids.insert(mail->LocalId);
+  }
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account.id, ids] {
+        std::set<int64_t> lacking = ids;
+        if (!storage::FilterMailsWithMissingInline(account, &lacking)) lacking.clear();
+        return lacking;
+      },
+      weak_.Bind([this, account = account.id](const std::set<int64_t>& lacking) {
+        if (lacking.empty()) return;
+        MailListCacheUtil::MarkInlineToPreload(account, lacking);
+        PreloadAction(false);
+      }));
+}
+
+}  // namespace ui

@@ -1,0 +1,122 @@
+// The living client for whoever works on it: a mail server on this machine with a few hundred sample mails, and the
+// client on it in a home of its own. See tools/demo.
+#include <fcntl.h>
+#include <signal.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <iostream>
+#include <set>
+
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "tests/engine_harness/client.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kUser[] = "lin@example.org", kSecondUser[] = "anna@example.org", kPassword[] = "demo";
+
+volatile sig_atomic_t ended = 0;
+
+struct Options {
+  std::string mails;          // the folder with the sample mails
+  bool has_account = true;    // false: the login window opens
+  std::vector<char*> client;  // the client's own arguments
+};
+
+Options ReadOptions(int argc, char** argv) {
+  Options options;
+  for (int i = 1; i < argc; ++i) {
+    if (strcmp(argv[i], "--mails") == 0 && i + 1 < argc) {
+      options.mails = argv[++i];
+    } else if (strcmp(argv[i], "--no-account") == 0) {
+      options.has_account = false;
+    } else {
+      options.client.push_back(argv[i]);
+    }
+  }
+  return options;
+}
+
+// Files lie in <mail folder>/ and are named "<time>-<number>.<flags>.eml".
+void DeliverSamples(test::Dovecot* server, const std::string& folder) {
+  std::vector<fs::path> files;
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (entry.path().extension() == ".eml") files.push_back(entry.path());
+  }
+  std::ranges::sort(files, {}, [](const fs::path& file) { return file.filename(); });
+  for (const fs::path& file : files) {
+    const std::string flags = file.stem().extension().string();  // ".FS", or "." for none
+    server->DeliverAs(kUser, fs::relative(file.parent_path(), folder), test::ReadText(file),
+                      flags.size() > 1 ? flags.substr(1) : "", std::stoll(file.filename()));
+  }
+}
+
+void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending) {
+  test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
+  client.AddIMAPAccount(server, kUser, kPassword, sending);
+}
+
+pid_t StartClient(std::vector<char*> arguments) {
+  std::string program = platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kProgram), "quorvane");
+  arguments.insert(arguments.begin(), program.data());
+  arguments.push_back(nullptr);
+  const pid_t process = fork();
+  if (process == 0) {
+    execv(program.c_str(), arguments.data());
+    _exit(127);
+  }
+  return process;
+}
+
+// What the client sends arrives at the users of this server.
+void HandOn(const test::Postfix& sending, size_t* done, test::Dovecot* server) {
+  const auto mails = sending.sink().mails();
+  for (; *done < mails.size(); ++*done) {
+    for (const std::string& recipient : mails[*done].recipients) {
+      const bool is_user = recipient == kUser || recipient == kSecondUser;
+      std::cout << "Sent to " << recipient << (is_user ? "" : ", who is not here") << std::endl;
+      if (is_user) server->Deliver(recipient, "INBOX", mails[*done].data);
+    }
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const Options options = ReadOptions(argc, argv);
+  signal(SIGINT, [](int) { ended = 1; });
+  signal(SIGTERM, [](int) { ended = 1; });
+
+  const test::TemporaryFolder home;
+  test::Dovecot server;
+  server.AddUser(kUser, kPassword);
+  server.AddUser(kSecondUser, kPassword);
+  DeliverSamples(&server, options.mails);
+  std::optional<test::Postfix> sending;
+  if (test::Postfix::IsAvailable()) sending.emplace(server);
+
+  mkdir((home / "run").c_str(), 0700);
+  setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
+  if (options.has_account) MakeAccount(home.path(), server, sending ? &*sending : nullptr);
+  setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
+
+  std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
+            << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP "
+            << (sending ? std::to_string(sending->smtp_port()) : "none (Postfix starts as root only)")
+            << "; with TLS: IMAP " << server.imaps_port() << "\nThe client's files: " << home.path() << std::endl;
+  const pid_t client = StartClient(options.client);
+  int status = 0;
+  for (size_t handed_on = 0; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
+    if (sending) HandOn(*sending, &handed_on, &server);
+    if (ended) kill(client, SIGTERM);
+  }
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+}
