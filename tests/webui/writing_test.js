@@ -131,6 +131,22 @@ page("tables are walked, grow, and lose columns", path, { data: compose({ type: 
   await until(() => !document.querySelector("table") || rows()[0].length < 2, "the column to go");
 });
 
+page("a picture is put in, chosen without a change, and taken over", path, { data: compose({ type: "normal" }) }, async () => {
+  const dot = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+  cmd.focusEditor();
+  writeMail.addInlineAttachment([{ id: "-3", name: "a.gif", url: dot, type: 1 }], true);
+  const picture = await find(".writing img");
+  await until(() => changes() > 0, "the change");
+  await wait(50);
+  const before = changes();
+  picture.click();
+  await wait(50);
+  same([changes(), document.querySelectorAll(".squire-image-resize-container").length], [before, 1], "changes, and handles");
+  writeMail.addInlineAttachment([{ id: "-4", name: "夜 (1).gif", url: dot, type: 1 }], false);
+  same([...parsed().querySelectorAll("img")].map(one => one.outerHTML),
+    ["<img src=\"quorvane://webui/mailvpart/0/-4/%E5%A4%9C%20%281%29.gif\">"]);
+});
+
 page("huge files go up, fail, are offered again", path, { data: compose({ type: "normal" }), answers: {
   "ui.writeMailEvent": ({ uploadHugeAttachment }) => !uploadHugeAttachment ? "{}"
     : calls("uploadHugeAttachment").length > 1 ? { hugeLink: "https://f.example/1?a&b", fileId: "f", hugeExpiredDate: 1900000000, fileSize: 2048 }

@@ -23,6 +23,7 @@ export class Editor {
   readonly brush: FormatBrush;
   private readonly toolbar: ToolbarState;
   private readonly onChange: () => void;
+  private quiet = false;
 
   constructor(readonly root: HTMLElement, options: EditorOptions) {
     root.style.fontFamily = options.fontFamily;
@@ -36,6 +37,12 @@ export class Editor {
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
+    // A click on a picture is no change: only dragging its handles is one.
+    const resizer = this.squire._imageResizer as unknown as Record<string, (...values: unknown[]) => void>;
+    for (const name of ["_selectImage", "_deselectImage"]) {
+      const act = resizer[name].bind(resizer);
+      resizer[name] = (...values) => this.quietly(() => act(...values));
+    }
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
@@ -57,7 +64,18 @@ export class Editor {
 
   // Changes that are not the user's. They cannot be undone singly.
   quietly(change: () => void): void {
-    this.squire.modifyDocument(change);
+    if (this.quiet) return change();  // the inner one would end the outer
+    let failure: unknown;
+    this.quiet = true;
+    this.squire.modifyDocument(() => {
+      try {
+        change();
+      } catch (error) {  // Squire would stay deaf to all later changes
+        failure = error;
+      }
+    });
+    this.quiet = false;
+    if (failure) throw failure;
   }
 
   // What stands here now is where undoing ends.
@@ -100,7 +118,9 @@ export class Editor {
       copy.removeAttribute(name);
     }
     copy.querySelector(".squire-image-resize-container")?.remove();
-    for (const mark of copy.querySelectorAll("[contenteditable]")) mark.removeAttribute("contenteditable");
+    for (const name of ["contenteditable", "tabindex"]) {
+      for (const marked of copy.querySelectorAll(`[${name}]`)) marked.removeAttribute(name);
+    }
     return copy;
   }
 

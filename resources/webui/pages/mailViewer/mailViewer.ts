@@ -96,6 +96,9 @@ function add(mails: Mail[], isNew = false): void {
   drawMarks();
 }
 
+// Native code sends as many as would fill the page; fewer are all.
+const fullBatch = () => views.length >= Math.floor(page.clientHeight / foldedHeight);
+
 function drawMarks(): void {
   const first = views[0]?.mail;
   title.textContent = set.title || "(无主题)";
@@ -111,7 +114,7 @@ function drawMarks(): void {
     drawMarks();
     marks.querySelector<HTMLElement>(".mark")?.focus({ preventScroll: true });
   } }, icon(starred ? "star-fill" : "star"), starred ? "已加星标" : "加星标");
-  const count = el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore ? "以上" : ""}`);
+  const count = el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`);
   fill(marks, single && !first.forceHideMenu ? star : null, single && views.length > 1 ? count : null,
     single && views.some(view => view.mail.atMe) ? el("span.at", null, icon("at"), "提到了我") : null);
 }
