@@ -10,7 +10,8 @@ const icons = "/usr/share/bootstrap-icons/svg";
 const drawings = path.join(here, "../images/drawings");
 const engine = "chrome102";
 
-const policy = "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
+const policy =
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
   "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; frame-src 'self'; " +
   "form-action 'none'; base-uri 'none'";
 
@@ -18,7 +19,7 @@ async function list(folder, ending) {
   const found = [];
   for (const entry of await readdir(path.join(here, folder), { withFileTypes: true })) {
     const name = `${folder}/${entry.name}`;
-    if (entry.isDirectory()) found.push(...await list(name, ending));
+    if (entry.isDirectory()) found.push(...(await list(name, ending)));
     else if (name.endsWith(ending)) found.push(name);
   }
   return found.sort();
@@ -39,9 +40,10 @@ async function finishPage(name, files) {
     const head = [
       `<meta charset="utf-8">`,
       `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
-      ...styles.filter(file => file === "common/icons.css" || files.has(file))
+      ...styles
+        .filter(file => file === "common/icons.css" || files.has(file))
         .map(file => `<link rel="stylesheet" href="/${file}">`),
-      ...files.has(`${base}.ts`) ? [`<script defer src="/${base}.js"></script>`] : [],
+      ...(files.has(`${base}.ts`) ? [`<script defer src="/${base}.js"></script>`] : []),
     ];
     html = html.replace(/<html data-page([^>]*)>/, (_, rest) => `<html lang="zh-CN"${rest}>\n${head.join("\n")}`);
   }
@@ -61,17 +63,22 @@ async function makeIcons(sources) {
     const text = await readFile(path.join(here, file), "utf8");
     for (const [, name] of text.matchAll(/"([a-z0-9-]+)"/g)) if (known.has(name)) used.add(name);
   }
-  const rules = await Promise.all([...used].sort().map(async name => {
-    const svg = await readFile(known.get(name));
-    return `[data-i="${name}"]{--i:url(data:image/svg+xml;base64,${svg.toString("base64")})}`;
-  }));
+  const rules = await Promise.all(
+    [...used].sort().map(async name => {
+      const svg = await readFile(known.get(name));
+      return `[data-i="${name}"]{--i:url(data:image/svg+xml;base64,${svg.toString("base64")})}`;
+    }),
+  );
   await write("common/icons.css", rules.join("\n") + "\n");
 }
 
 await rm(out, { recursive: true, force: true });
-const [scripts, styles, pages, shared] =
-  [await list("pages", ".ts"), [...await list("common", ".css"), ...await list("pages", ".css")],
-    await list("pages", ".html"), await list("common", ".ts")];
+const [scripts, styles, pages, shared] = [
+  await list("pages", ".ts"),
+  [...(await list("common", ".css")), ...(await list("pages", ".css"))],
+  await list("pages", ".html"),
+  await list("common", ".ts"),
+];
 const files = new Set([...scripts, ...styles, ...pages]);
 
 await build({

@@ -3,18 +3,49 @@ const utc = date => date.toISOString().slice(0, 19).replace("T", " ");
 const today = new Date();
 const at = (hour, day = 0) => new Date(today.getFullYear(), today.getMonth(), today.getDate() + day, hour);
 const seconds = date => String(date / 1000);
-const item = (eventId, calendarId, subject, start, end) => ({ eventId, calendarId, subject, dttimestamp: "", instances: [[utc(start), utc(end)]] });
-const calendar = (calendarId, more = {}) => ({ calendarId, name: `日历${calendarId}`, select: true, color: { a: 255, r: 11, g: 112, b: 105 },
-  calendarPermission: 0, eventPermission: 0, ...more });
-const native = { "ui.calendarEvent": params => {
-  if ("queryCalendarSetting" in params) return { is24HoursFormat: true, firstDayIsMonday: true, calendarDuration: 60, enableChineseFestival: true };
-  if ("queryCalendarViewType" in params) return { viewType: "week" };
-  if ("queryCalendars" in params) return { calendars: [{ accountId: -1, accountName: "本机", status: "", createCalendar: true,
-    calendarList: [calendar(1, { eventPermission: 7 }), calendar(2), calendar(3, { select: false })] }] };
-  if ("queryCalendarEvents" in params) return { repeat: [item(5, 2, "<img src=x onerror='broken = 1'>", at(9), at(10))],
-    multi: [], single: [item(6, 1, "整天", at(0), at(0, 1))], normal: [item(7, 3, "藏起来的", at(11), at(12)), item(8, 9, "没有日历", at(11), at(12))] };
-  return "";
-} };
+const item = (eventId, calendarId, subject, start, end) => ({
+  eventId,
+  calendarId,
+  subject,
+  dttimestamp: "",
+  instances: [[utc(start), utc(end)]],
+});
+const calendar = (calendarId, more = {}) => ({
+  calendarId,
+  name: `日历${calendarId}`,
+  select: true,
+  color: { a: 255, r: 11, g: 112, b: 105 },
+  calendarPermission: 0,
+  eventPermission: 0,
+  ...more,
+});
+const native = {
+  "ui.calendarEvent": params => {
+    if ("queryCalendarSetting" in params)
+      return { is24HoursFormat: true, firstDayIsMonday: true, calendarDuration: 60, enableChineseFestival: true };
+    if ("queryCalendarViewType" in params) return { viewType: "week" };
+    if ("queryCalendars" in params)
+      return {
+        calendars: [
+          {
+            accountId: -1,
+            accountName: "本机",
+            status: "",
+            createCalendar: true,
+            calendarList: [calendar(1, { eventPermission: 7 }), calendar(2), calendar(3, { select: false })],
+          },
+        ],
+      };
+    if ("queryCalendarEvents" in params)
+      return {
+        repeat: [item(5, 2, "<img src=x onerror='broken = 1'>", at(9), at(10))],
+        multi: [],
+        single: [item(6, 1, "整天", at(0), at(0, 1))],
+        normal: [item(7, 3, "藏起来的", at(11), at(12)), item(8, 9, "没有日历", at(11), at(12))],
+      };
+    return "";
+  },
+};
 const shown = title => [...document.querySelectorAll(".fc-event")].find(one => one.textContent.includes(title));
 
 page("events of the chosen calendars stand where they belong, as text", path, { answers: native }, async () => {

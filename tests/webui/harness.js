@@ -2,7 +2,7 @@
 //   page("name", "/pages/x.html?…", { data: { id: value }, answers: { method: params => text } }, async () => { … })
 "use strict";
 const cases = [];
-const asked = [];  // [{ method, params }]
+const asked = []; // [{ method, params }]
 let answers = {};
 
 function page(name, path, setting, run) {
@@ -41,8 +41,10 @@ function ok(value, what) {
   if (!value) throw new Error(what);
 }
 // All that was asked by this name, or by this action of an event.
-const calls = name => asked.flatMap(({ method, params }) =>
-  method === name ? [params] : method.endsWith("Event") && name in params ? [params[name]] : []);
+const calls = name =>
+  asked.flatMap(({ method, params }) =>
+    method === name ? [params] : method.endsWith("Event") && name in params ? [params[name]] : [],
+  );
 const find = selector => until(() => document.querySelector(selector), selector);
 const click = async selector => (await find(selector)).click();
 function key(target, name, more = {}) {

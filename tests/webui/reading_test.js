@@ -1,14 +1,29 @@
 const viewer = "/pages/mailViewer/mailViewer.html?account=1&mail=9007199254740995&translate=0";
-const mail = (mailId, more = {}) => ({ accountId: "1", mailId, order: mailId, date: "2026-05-14 10:42:00", subject: "海报",
-  from: { name: "沈青禾", mail: "q@x.example" }, to: [{ mail: "me@x.example" }], ...more });
+const mail = (mailId, more = {}) => ({
+  accountId: "1",
+  mailId,
+  order: mailId,
+  date: "2026-05-14 10:42:00",
+  subject: "海报",
+  from: { name: "沈青禾", mail: "q@x.example" },
+  to: [{ mail: "me@x.example" }],
+  ...more,
+});
 const set = (mails, more = {}) => ({ sessionType: 1, title: "海报", user: "me@x.example", mails, ...more });
 const body = name => `quorvane://webui/mailcontent/1/${name}/mail.html`;
 const quiet = { "ui.readMailEvent": "{}" };
-const opened = () => calls("onWebReady").filter(one => one.mailId).map(one => one.mailId);
+const opened = () =>
+  calls("onWebReady")
+    .filter(one => one.mailId)
+    .map(one => one.mailId);
 
 page("a hostile mail reaches neither the page nor the bridge", viewer, { answers: quiet }, async () => {
-  webui("showMail", set([mail("9007199254740995", { content: body("hostile"), subject: "<img src=x onerror='broken = 1'>" })],
-    { title: "<img src=x onerror='broken = 1'>" }));
+  webui(
+    "showMail",
+    set([mail("9007199254740995", { content: body("hostile"), subject: "<img src=x onerror='broken = 1'>" })], {
+      title: "<img src=x onerror='broken = 1'>",
+    }),
+  );
   const frame = await until(() => document.querySelector("iframe"));
   const inside = await until(() => frame.contentDocument?.getElementById("below") && frame.contentDocument);
   await wait(50);
@@ -19,7 +34,12 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   same(window.broken, undefined, "a script ran: that");
   same(document.querySelectorAll("h1 img, .from img").length, 0, "pictures made of text");
   ok(frame.contentDocument.getElementById("below"), "the mail was replaced");
-  same(calls("ui.webviewLinkClicked").map(one => one.url).filter(url => url.startsWith("http")), ["https://shop.example/?a=1&b=2"]);
+  same(
+    calls("ui.webviewLinkClicked")
+      .map(one => one.url)
+      .filter(url => url.startsWith("http")),
+    ["https://shop.example/?a=1&b=2"],
+  );
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
 });
 
@@ -38,48 +58,78 @@ page("mails are fetched one after the other, and ids keep their digits", viewer,
   same(calls("ui.reloadMail").length, 1);
 });
 
-page("a set that grows and shrinks keeps its order and its open mail", viewer, { answers: {
-  "ui.readMailEvent": ({ loadMore }) => loadMore && asked.filter(one => one.params.loadMore).length === 1 ? set([mail("10")]) : "{}",
-} }, async () => {
-  webui("showMail", set([mail("30"), mail("20")]));
-  const shown = () => [...document.querySelectorAll(".mail")].map(one => one.querySelector("time").title && one.className);
-  await until(() => shown().length === 3, "the older mail");
-  await until(() => calls("loadMore").length === 2, "the question for the end");
-  webui("appendNewMail", set([mail("40")], { appendType: 0 }));
-  ok(shown()[0].includes("new"), "the new mail stands first");
-  ok(shown()[1].includes("open"), "the open mail stays open");
-  webui("notifyMailRemoved", { mailIds: [{ accountId: "1", mailId: "30" }] });
-  ok(shown().length === 3 && shown()[0].includes("open"), "the next mail opens");
-  same(calls("selectMail").map(one => one.mailId), ["30", "40"]);
-});
+page(
+  "a set that grows and shrinks keeps its order and its open mail",
+  viewer,
+  {
+    answers: {
+      "ui.readMailEvent": ({ loadMore }) =>
+        loadMore && asked.filter(one => one.params.loadMore).length === 1 ? set([mail("10")]) : "{}",
+    },
+  },
+  async () => {
+    webui("showMail", set([mail("30"), mail("20")]));
+    const shown = () =>
+      [...document.querySelectorAll(".mail")].map(one => one.querySelector("time").title && one.className);
+    await until(() => shown().length === 3, "the older mail");
+    await until(() => calls("loadMore").length === 2, "the question for the end");
+    webui("appendNewMail", set([mail("40")], { appendType: 0 }));
+    ok(shown()[0].includes("new"), "the new mail stands first");
+    ok(shown()[1].includes("open"), "the open mail stays open");
+    webui("notifyMailRemoved", { mailIds: [{ accountId: "1", mailId: "30" }] });
+    ok(shown().length === 3 && shown()[0].includes("open"), "the next mail opens");
+    same(
+      calls("selectMail").map(one => one.mailId),
+      ["30", "40"],
+    );
+  },
+);
 
-page("links and files of a doubtful mail are asked about", viewer, { answers: {
-  "ui.readMailEvent": params => "reconfirmOpenFakeMailAttach" in params ? { continue: false } : "{}",
-} }, async () => {
-  webui("showMail", set([mail("2", { content: body("hostile"), viduduzeTag: ["a%st_sys_fake%b"] })]));
-  resetMailInfo({ accountId: "1", mailId: "2", attaches: JSON.stringify([{ id: "7", name: "a.pdf", size: 1, type: 2 }]) });
-  const inside = await until(() => document.querySelector("iframe").contentDocument?.getElementById("link"));
-  await wait(50);
-  inside.click();
-  same(calls("openFakeMailURL").length, 1);
-  same(calls("ui.webviewLinkClicked").length, 0, "links opened unasked");
-  await click(".file .open");
-  await wait(50);
-  same(calls("storage.openAttachment").length, 0, "files opened against the user's will");
-  resetExtraInfos({ accountId: 1, mailId: 2, extraInfos: { closeSysFake: true } });
-  await click(".file .open");
-  await until(() => calls("storage.openAttachment").length === 1);
-});
+page(
+  "links and files of a doubtful mail are asked about",
+  viewer,
+  {
+    answers: {
+      "ui.readMailEvent": params => ("reconfirmOpenFakeMailAttach" in params ? { continue: false } : "{}"),
+    },
+  },
+  async () => {
+    webui("showMail", set([mail("2", { content: body("hostile"), viduduzeTag: ["a%st_sys_fake%b"] })]));
+    resetMailInfo({
+      accountId: "1",
+      mailId: "2",
+      attaches: JSON.stringify([{ id: "7", name: "a.pdf", size: 1, type: 2 }]),
+    });
+    const inside = await until(() => document.querySelector("iframe").contentDocument?.getElementById("link"));
+    await wait(50);
+    inside.click();
+    same(calls("openFakeMailURL").length, 1);
+    same(calls("ui.webviewLinkClicked").length, 0, "links opened unasked");
+    await click(".file .open");
+    await wait(50);
+    same(calls("storage.openAttachment").length, 0, "files opened against the user's will");
+    resetExtraInfos({ accountId: 1, mailId: 2, extraInfos: { closeSysFake: true } });
+    await click(".file .open");
+    await until(() => calls("storage.openAttachment").length === 1);
+  },
+);
 
 page("a meeting is answered, a receipt written", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("22", { subject: "会议 <b>" })]));
   resetCalendarSrc("quorvane://webui/mailcalendar/1/22/calendar.json", "1", "22");
-  const buttons = await until(() => document.querySelectorAll(".meeting button").length === 3 && document.querySelectorAll(".meeting button"));
+  const buttons = await until(
+    () => document.querySelectorAll(".meeting button").length === 3 && document.querySelectorAll(".meeting button"),
+  );
   for (const button of buttons) button.click();
-  same(calls("meetingReply").map(one => one.meetingReplyStatus), [1, 2, 3]);
+  same(
+    calls("meetingReply").map(one => one.meetingReplyStatus),
+    [1, 2, 3],
+  );
   webui("notifyReadReceiptStatusChanged", { accountId: "1", mailId: "22", status: 2 });
   await click(".notice .link");
   same(calls("sendReadReceipt"), [{ accountId: "1", mailId: "22" }]);
-  const receipt = JSON.parse(webApp({ method: "getReadReceiptContent", param: { language: "chs", accountId: "1", mailId: "22" } }));
+  const receipt = JSON.parse(
+    webApp({ method: "getReadReceiptContent", param: { language: "chs", accountId: "1", mailId: "22" } }),
+  );
   ok(receipt.content.includes("会议 &lt;b&gt;"), receipt.content);
 });

@@ -1,64 +1,109 @@
 const path = "/pages/write/writemail.html";
-const compose = (meta, origin = "") => ({ compose: { fontFamily: "Noto Sans CJK SC", originFontFamily: "Noto Serif CJK SC",
-  fontSize: "14px", origin, meta: { language: "chs", ...meta } } });
-const reference = { from: { name: "沈青禾", mail: "q@x.example" }, to: [{ mail: "me@x.example" }], date: "2026-05-14 10:42:00",
-  subject: "<img src=x onerror='broken = 1'>" };
+const compose = (meta, origin = "") => ({
+  compose: {
+    fontFamily: "Noto Sans CJK SC",
+    originFontFamily: "Noto Serif CJK SC",
+    fontSize: "14px",
+    origin,
+    meta: { language: "chs", ...meta },
+  },
+});
+const reference = {
+  from: { name: "沈青禾", mail: "q@x.example" },
+  to: [{ mail: "me@x.example" }],
+  date: "2026-05-14 10:42:00",
+  subject: "<img src=x onerror='broken = 1'>",
+};
 const text = () => document.getElementById("text");
 const type = words => document.execCommand("insertText", false, words);
 const press = (name, more) => key(document.activeElement, name, more);
-const enter = () => document.activeElement.dispatchEvent(
-  new InputEvent("beforeinput", { inputType: "insertParagraph", bubbles: true, cancelable: true }));
+const enter = () =>
+  document.activeElement.dispatchEvent(
+    new InputEvent("beforeinput", { inputType: "insertParagraph", bubbles: true, cancelable: true }),
+  );
 const content = (format = 0) => JSON.parse(webApp({ method: "getMailContent", param: { format } }));
 const parsed = (format = 0) => new DOMParser().parseFromString(content(format).content, "text/html");
 const changes = () => calls("ui.setEditTextChanged").length;
 
-page("a hostile mail is answered, and restyles nothing", path, { data: compose({ type: "reply", reference, signature: "<b>林</b>" },
-  `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) } @media screen { div { display: none } }
+page(
+  "a hostile mail is answered, and restyles nothing",
+  path,
+  {
+    data: compose(
+      { type: "reply", reference, signature: "<b>林</b>" },
+      `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) } @media screen { div { display: none } }
     p::after { content: "\\3c/style>\\3cimg src=x onerror='broken = 1'>" }</style>
    <body onload="broken = 1"><p>原文</p><script>broken = 1</script><img src=x onerror="broken = 1"><a href="javascript:broken = 1">x</a>
-   <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form><table width="600"><tr><td>t`) }, async () => {
-  await wait(100);
-  same(window.broken, undefined, "a script ran: that");
-  const quoted = text().querySelector("blockquote");
-  same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
-  ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
-  same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
-  same(quoted.querySelector("table").getAttribute("width"), "600");
-  const sent = content();
-  const again = document.createElement("div");
-  again.innerHTML = sent.content;  // what the receiver, or the next draft, reads
-  same(again.querySelectorAll("img[onerror]").length, 0, "pictures made of a style sheet");
-  same([sent.attachSignDetected, sent.mailList, sent.attachmentIds], [false, [], []]);
-  same(changes(), 0, "an untouched mail: changes");
-});
+   <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form><table width="600"><tr><td>t`,
+    ),
+  },
+  async () => {
+    await wait(100);
+    same(window.broken, undefined, "a script ran: that");
+    const quoted = text().querySelector("blockquote");
+    same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
+    ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
+    same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
+    same(quoted.querySelector("table").getAttribute("width"), "600");
+    const sent = content();
+    const again = document.createElement("div");
+    again.innerHTML = sent.content; // what the receiver, or the next draft, reads
+    same(again.querySelectorAll("img[onerror]").length, 0, "pictures made of a style sheet");
+    same([sent.attachSignDetected, sent.mailList, sent.attachmentIds], [false, [], []]);
+    same(changes(), 0, "an untouched mail: changes");
+  },
+);
 
-page("what is written is what is sent", path, { data: compose({ type: "reply", reference, signature: "<i>签名附件</i>",
-  attachment: [{ id: "-1", name: "a.docx", size: "10", type: 2 }] }, "<p>附件在原文</p>") }, async () => {
-  cmd.focusEditor();
-  type("你好 @");
-  await until(() => calls("getAtContact").length === 1, "the offer of contacts");
-  webui("insertAtElement", { name: "许<b>", email: "xu@x.example" });
-  type("见");
-  enter();
-  cmd.setBold();
-  type("粗");
-  await until(() => calls("ui.setToolbarStatus").at(-1)?.bold === true, "bold in the tools");
-  const mail = parsed();
-  same(mail.querySelector(".qx-mail").firstElementChild.textContent, "你好 @许<b>\u00A0见");
-  same([...mail.querySelectorAll("b")].some(one => one.textContent === "粗"), true, "bold");
-  same(mail.querySelectorAll(".qx-at, [contenteditable], [id^=squire]").length, 0, "traces of editing");
-  const draft = content(1);
-  same([draft.mailList, draft.attachmentIds, draft.attachSignDetected], [["xu@x.example"], ["-1"], false]);
-  type("，附上样张");
-  same(content().attachSignDetected, true);
-  await click(".file [title=移除]");
-  same([calls("ui.removeAttachment"), content().attachmentIds], [[{ ids: ["-1"] }], []]);
-});
+page(
+  "what is written is what is sent",
+  path,
+  {
+    data: compose(
+      {
+        type: "reply",
+        reference,
+        signature: "<i>签名附件</i>",
+        attachment: [{ id: "-1", name: "a.docx", size: "10", type: 2 }],
+      },
+      "<p>附件在原文</p>",
+    ),
+  },
+  async () => {
+    cmd.focusEditor();
+    type("你好 @");
+    await until(() => calls("getAtContact").length === 1, "the offer of contacts");
+    webui("insertAtElement", { name: "许<b>", email: "xu@x.example" });
+    type("见");
+    enter();
+    cmd.setBold();
+    type("粗");
+    await until(() => calls("ui.setToolbarStatus").at(-1)?.bold === true, "bold in the tools");
+    const mail = parsed();
+    same(mail.querySelector(".qx-mail").firstElementChild.textContent, "你好 @许<b>\u00A0见");
+    same(
+      [...mail.querySelectorAll("b")].some(one => one.textContent === "粗"),
+      true,
+      "bold",
+    );
+    same(mail.querySelectorAll(".qx-at, [contenteditable], [id^=squire]").length, 0, "traces of editing");
+    const draft = content(1);
+    same([draft.mailList, draft.attachmentIds, draft.attachSignDetected], [["xu@x.example"], ["-1"], false]);
+    type("，附上样张");
+    same(content().attachSignDetected, true);
+    await click(".file [title=移除]");
+    same([calls("ui.removeAttachment"), content().attachmentIds], [[{ ids: ["-1"] }], []]);
+  },
+);
 
-page("a template is changed once, below it the original stays", path,
-  { data: compose({ type: "reply", reference, signature: "旧签名" }, "<p>原文") }, async () => {
+page(
+  "a template is changed once, below it the original stays",
+  path,
+  { data: compose({ type: "reply", reference, signature: "旧签名" }, "<p>原文") },
+  async () => {
     const mark = name => `<span class="qx-macro" data-macro="${name}">x</span>`;
-    writeMail.changeMailTemplate({ htmlContent: `<div>${mark("receiver")}你好，${mark("cursor")}</div><div>${mark("signature")}</div><script>broken = 1</script>` });
+    writeMail.changeMailTemplate({
+      htmlContent: `<div>${mark("receiver")}你好，${mark("cursor")}</div><div>${mark("signature")}</div><script>broken = 1</script>`,
+    });
     writeMail.fillMailTemplate({ receiver: "青<禾", sender: "林", signature: "<b>新签名</b>", signatureType: 1 });
     await wait(50);
     same(changes(), 2, "one change for each call: changes");
@@ -72,20 +117,35 @@ page("a template is changed once, below it the original stays", path,
     same(mail.querySelector(".qx-signature").textContent, "第三个");
     ok(mail.querySelector(".qx-original blockquote").textContent.includes("原文"), "the original went");
     ok(!mail.body.textContent.includes("旧签名"), "the old signature stays");
-  });
+  },
+);
 
-page("a draft comes back as it was, however often", path, { data: compose({ type: "edit" },
-  `<div class="qx-mail" style="font-size: 14px"><div>草稿 <span class="qx-at" data-email="a@x.example">@a</span></div><div class="qx-original"><p>原文</p></div></div>`),
-}, async () => {
-  const mail = parsed(1);
-  same(mail.querySelectorAll(".qx-mail").length, 1, "wrappings");
-  same(mail.querySelector(".qx-mail").firstElementChild.outerHTML, `<div>草稿 <span class="qx-at" data-email="a@x.example">@a</span></div>`);
-  same(content(1).mailList, ["a@x.example"]);
-});
+page(
+  "a draft comes back as it was, however often",
+  path,
+  {
+    data: compose(
+      { type: "edit" },
+      `<div class="qx-mail" style="font-size: 14px"><div>草稿 <span class="qx-at" data-email="a@x.example">@a</span></div><div class="qx-original"><p>原文</p></div></div>`,
+    ),
+  },
+  async () => {
+    const mail = parsed(1);
+    same(mail.querySelectorAll(".qx-mail").length, 1, "wrappings");
+    same(
+      mail.querySelector(".qx-mail").firstElementChild.outerHTML,
+      `<div>草稿 <span class="qx-at" data-email="a@x.example">@a</span></div>`,
+    );
+    same(content(1).mailList, ["a@x.example"]);
+  },
+);
 
 const long = "<p>二校稿已经按上次的意见改好。<b>窗格</b>的留白放宽了 4 毫米，月亮换成了专色。</p>".repeat(9000);
-page("a megabyte below the answer does not slow it down, and can be edited", path,
-  { data: compose({ type: "reply", reference }, long) }, async () => {
+page(
+  "a megabyte below the answer does not slow it down, and can be edited",
+  path,
+  { data: compose({ type: "reply", reference }, long) },
+  async () => {
     const shown = () => document.getElementById("page").innerText;
     cmd.focusEditor();
     type("一");
@@ -107,58 +167,102 @@ page("a megabyte below the answer does not slow it down, and can be edited", pat
     const mail = parsed();
     same(mail.querySelectorAll("blockquote p").length, 9000, "paragraphs");
     same(mail.querySelector("blockquote p").textContent.slice(0, 8), "二校稿插粗已经按");
-  });
+  },
+);
 
-page("tables are walked, grow, and lose columns", path, { data: compose({ type: "normal" }), answers: {
-  "ui.writeMailEvent": params => "showDeleteTableWindow" in params ? { type: 1 } : "{}",
-} }, async () => {
-  cmd.focusEditor();
-  webui("insertTable", { row: 2, col: 2 });
-  for (const word of ["甲", "乙", "丙", "丁", "戊"]) {
-    type(word);
-    press("Tab");
-  }
-  const rows = () => [...document.querySelector("table").rows].map(row => [...row.cells].map(cell => cell.innerText.trim()));
-  same(rows(), [["甲", "乙"], ["丙", "丁"], ["戊", ""]]);
-  press("Backspace");
-  enter();
-  same(rows().map(row => row.length), [2, 2, 2], "cells in each row after Backspace and Enter");
-  const [first, , third] = document.querySelectorAll("td");
-  getSelection().setBaseAndExtent(first.firstChild, 0, third.firstChild, 1);
-  const range = document.createRange();
-  press("Delete");
-  await until(() => calls("showDeleteTableWindow").length === 1);
-  await until(() => !document.querySelector("table") || rows()[0].length < 2, "the column to go");
-});
+page(
+  "tables are walked, grow, and lose columns",
+  path,
+  {
+    data: compose({ type: "normal" }),
+    answers: {
+      "ui.writeMailEvent": params => ("showDeleteTableWindow" in params ? { type: 1 } : "{}"),
+    },
+  },
+  async () => {
+    cmd.focusEditor();
+    webui("insertTable", { row: 2, col: 2 });
+    for (const word of ["甲", "乙", "丙", "丁", "戊"]) {
+      type(word);
+      press("Tab");
+    }
+    const rows = () =>
+      [...document.querySelector("table").rows].map(row => [...row.cells].map(cell => cell.innerText.trim()));
+    same(rows(), [
+      ["甲", "乙"],
+      ["丙", "丁"],
+      ["戊", ""],
+    ]);
+    press("Backspace");
+    enter();
+    same(
+      rows().map(row => row.length),
+      [2, 2, 2],
+      "cells in each row after Backspace and Enter",
+    );
+    const [first, , third] = document.querySelectorAll("td");
+    getSelection().setBaseAndExtent(first.firstChild, 0, third.firstChild, 1);
+    const range = document.createRange();
+    press("Delete");
+    await until(() => calls("showDeleteTableWindow").length === 1);
+    await until(() => !document.querySelector("table") || rows()[0].length < 2, "the column to go");
+  },
+);
 
-page("a picture is put in, chosen without a change, and taken over", path, { data: compose({ type: "normal" }) }, async () => {
-  const dot = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
-  cmd.focusEditor();
-  writeMail.addInlineAttachment([{ id: "-3", name: "a.gif", url: dot, type: 1 }], true);
-  const picture = await find(".writing img");
-  await until(() => changes() > 0, "the change");
-  await wait(50);
-  const before = changes();
-  picture.click();
-  await wait(50);
-  same([changes(), document.querySelectorAll(".squire-image-resize-container").length], [before, 1], "changes, and handles");
-  writeMail.addInlineAttachment([{ id: "-4", name: "夜 (1).gif", url: dot, type: 1 }], false);
-  same([...parsed().querySelectorAll("img")].map(one => one.outerHTML),
-    ["<img src=\"quorvane://webui/mailvpart/0/-4/%E5%A4%9C%20%281%29.gif\">"]);
-});
+page(
+  "a picture is put in, chosen without a change, and taken over",
+  path,
+  { data: compose({ type: "normal" }) },
+  async () => {
+    const dot = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+    cmd.focusEditor();
+    writeMail.addInlineAttachment([{ id: "-3", name: "a.gif", url: dot, type: 1 }], true);
+    const picture = await find(".writing img");
+    await until(() => changes() > 0, "the change");
+    await wait(50);
+    const before = changes();
+    picture.click();
+    await wait(50);
+    same(
+      [changes(), document.querySelectorAll(".squire-image-resize-container").length],
+      [before, 1],
+      "changes, and handles",
+    );
+    writeMail.addInlineAttachment([{ id: "-4", name: "夜 (1).gif", url: dot, type: 1 }], false);
+    same(
+      [...parsed().querySelectorAll("img")].map(one => one.outerHTML),
+      ['<img src="quorvane://webui/mailvpart/0/-4/%E5%A4%9C%20%281%29.gif">'],
+    );
+  },
+);
 
-page("huge files go up, fail, are offered again", path, { data: compose({ type: "normal" }), answers: {
-  "ui.writeMailEvent": ({ uploadHugeAttachment }) => !uploadHugeAttachment ? "{}"
-    : calls("uploadHugeAttachment").length > 1 ? { hugeLink: "https://f.example/1?a&b", fileId: "f", hugeExpiredDate: 1900000000, fileSize: 2048 }
-      : Promise.reject(new Error("no net")),
-} }, async () => {
-  webui("addHugeAttachment", { hugeAttachments: [{ id: "-2", name: "照片 <1>.zip", size: "2048", type: 3, url: "" }] });
-  await until(() => !document.querySelector(".file [title=重试]").hidden, "the offer to try again");
-  same(parsed().getElementById("divBrellinBigAttach"), null);
-  await click(".file [title=重试]");
-  const link = await until(() => parsed().querySelector("#divBrellinBigAttach a"));
-  same(["href", "download", "expiretime", "filesize", "filename"].map(name => link.getAttribute(name)),
-    ["https://f.example/1?a&b", "https://f.example/1?a&b", "1900000000", "2048", "照片 <1>.zip"]);
-  webui("removeAllHugeAttach");
-  same([calls("ui.removeAttachment").length, content().attachmentIds], [1, []]);
-});
+page(
+  "huge files go up, fail, are offered again",
+  path,
+  {
+    data: compose({ type: "normal" }),
+    answers: {
+      "ui.writeMailEvent": ({ uploadHugeAttachment }) =>
+        !uploadHugeAttachment
+          ? "{}"
+          : calls("uploadHugeAttachment").length > 1
+            ? { hugeLink: "https://f.example/1?a&b", fileId: "f", hugeExpiredDate: 1900000000, fileSize: 2048 }
+            : Promise.reject(new Error("no net")),
+    },
+  },
+  async () => {
+    webui("addHugeAttachment", {
+      hugeAttachments: [{ id: "-2", name: "照片 <1>.zip", size: "2048", type: 3, url: "" }],
+    });
+    await until(() => !document.querySelector(".file [title=重试]").hidden, "the offer to try again");
+    same(parsed().getElementById("divBrellinBigAttach"), null);
+    await click(".file [title=重试]");
+    const link = await until(() => parsed().querySelector("#divBrellinBigAttach a"));
+    same(
+      ["href", "download", "expiretime", "filesize", "filename"].map(name => link.getAttribute(name)),
+      ["https://f.example/1?a&b", "https://f.example/1?a&b", "1900000000", "2048", "照片 <1>.zip"],
+    );
+    webui("removeAllHugeAttach");
+    same([calls("ui.removeAttachment").length, content().attachmentIds], [1, []]);
+  },
+);

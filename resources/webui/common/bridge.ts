@@ -13,7 +13,10 @@ declare global {
 }
 
 export class HostError extends Error {
-  constructor(readonly code: number, text: string) {
+  constructor(
+    readonly code: number,
+    text: string,
+  ) {
     super(text);
   }
 }
@@ -42,10 +45,10 @@ export function tell(method: string, params?: object): void {
 
 type Calls = Record<string, (...values: any[]) => unknown>;
 interface Exposed {
-  webui?: Record<string, (value: any) => void>;  // webui(name, value)
-  window?: Calls;                                // window.name(…)
-  groups?: Record<string, Calls>;                // window.group.name(…)
-  webApp?: Record<string, (param: any) => unknown>;  // the reverse call; answers at once
+  webui?: Record<string, (value: any) => void>; // webui(name, value)
+  window?: Calls; // window.name(…)
+  groups?: Record<string, Calls>; // window.group.name(…)
+  webApp?: Record<string, (param: any) => unknown>; // the reverse call; answers at once
 }
 
 // What native code calls. Expose everything, then report ready.
@@ -59,7 +62,7 @@ export function expose({ webui = {}, window: calls = {}, groups = {}, webApp = {
   };
   target.webui = dispatch;
   for (const [group, members] of Object.entries(groups)) target[group] = { ...members };
-  target.mailtemplate = { ...target.mailtemplate as object, webui: dispatch };
+  target.mailtemplate = { ...(target.mailtemplate as object), webui: dispatch };
   Object.assign(target, calls);
   const answers = new Map(Object.entries(webApp));
   target.webApp = ({ method, param }: { method: string; param: unknown }) => {

@@ -12,8 +12,11 @@ function add(parent: Node, child: Child): void {
 }
 
 // el("button.b.main", { onclick, title, "aria-label": … }, "发送")
-export function el<K extends keyof HTMLElementTagNameMap>(kind: K, properties?: Properties | null, ...children: Child[]):
-    HTMLElementTagNameMap[K];
+export function el<K extends keyof HTMLElementTagNameMap>(
+  kind: K,
+  properties?: Properties | null,
+  ...children: Child[]
+): HTMLElementTagNameMap[K];
 export function el(kind: string, properties?: Properties | null, ...children: Child[]): HTMLElement;
 export function el(kind: string, properties?: Properties | null, ...children: Child[]): HTMLElement {
   const [name, ...classes] = kind.split(".");
@@ -44,8 +47,12 @@ export const byId = (id: string) => document.getElementById(id)!;
 // A letter on a light disc, or the photo.
 export function portrait(name: string, url = "", size = 32): HTMLElement {
   const letter = [...name.trim()][0] ?? "?";
-  const disc = el("span", { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" }, letter.toUpperCase());
-  if (size !== 32) disc.style.cssText = `width:${size}px;height:${size}px;font-size:${Math.round(size * .42)}px`;
+  const disc = el(
+    "span",
+    { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" },
+    letter.toUpperCase(),
+  );
+  if (size !== 32) disc.style.cssText = `width:${size}px;height:${size}px;font-size:${Math.round(size * 0.42)}px`;
   if (url) setPhoto(disc, url);
   return disc;
 }
@@ -54,7 +61,7 @@ export function setPhoto(disc: HTMLElement, url: string): void {
   disc.querySelector("img")?.remove();
   if (!url) return;
   const photo = el("img", { alt: "", src: url });
-  photo.onerror = () => photo.remove();  // the letter stands below
+  photo.onerror = () => photo.remove(); // the letter stands below
   disc.append(photo);
 }
 
@@ -85,8 +92,11 @@ export function fileIcon(name: string): HTMLElement {
     ["eml ics", "envelope-fill", "#0B7069"],
     ["txt md log", "file-earmark-text-fill", "#556262"],
   ];
-  const [, drawing, colour] = kinds.find(([endings]) => endings.split(" ").includes(ending)) ??
-    ["", "file-earmark-fill", "#556262"];
+  const [, drawing, colour] = kinds.find(([endings]) => endings.split(" ").includes(ending)) ?? [
+    "",
+    "file-earmark-fill",
+    "#556262",
+  ];
   const element = icon(drawing);
   element.style.color = colour;
   return element;

@@ -13,8 +13,11 @@ const rules = {
 
 // A piece: pasted text, signature, template.
 export function purify(html: string): DocumentFragment {
-  const piece = DOMPurify.sanitize(html,
-    { ...rules, FORBID_TAGS: [...rules.FORBID_TAGS, "style"], RETURN_DOM_FRAGMENT: true }) as unknown as DocumentFragment;
+  const piece = DOMPurify.sanitize(html, {
+    ...rules,
+    FORBID_TAGS: [...rules.FORBID_TAGS, "style"],
+    RETURN_DOM_FRAGMENT: true,
+  }) as unknown as DocumentFragment;
   return document.importNode(piece, true);
 }
 
@@ -23,7 +26,9 @@ const ownScope = /^\.qx-[0-9a-f]{8}(?![\w-])/;
 // The commas between selectors, not those inside brackets, and quotes.
 function splitSelectors(text: string): string[] {
   const found: string[] = [];
-  let depth = 0, start = 0, mark = "";
+  let depth = 0,
+    start = 0,
+    mark = "";
   for (let i = 0; i < text.length; ++i) {
     const c = text[i];
     if (c === "\\") ++i;
@@ -40,12 +45,17 @@ function splitSelectors(text: string): string[] {
 }
 
 export function scopeSelector(selector: string, scope: string): string {
-  return splitSelectors(selector).map(one => {
-    if (ownScope.test(one)) return one;
-    // "html body.x p" and "html > body.x p": the page's own elements are one here.
-    const rest = one.replace(/^(?:(?:html|:root)(?![\w-])[^\s>]*\s*>?\s*)?body(?![\w-])|^(?:html|:root)(?![\w-])/i, "\0");
-    return rest.startsWith("\0") ? `.${scope}${rest.slice(1)}` : `.${scope} ${one}`;
-  }).join(", ");
+  return splitSelectors(selector)
+    .map(one => {
+      if (ownScope.test(one)) return one;
+      // "html body.x p" and "html > body.x p": the page's own elements are one here.
+      const rest = one.replace(
+        /^(?:(?:html|:root)(?![\w-])[^\s>]*\s*>?\s*)?body(?![\w-])|^(?:html|:root)(?![\w-])/i,
+        "\0",
+      );
+      return rest.startsWith("\0") ? `.${scope}${rest.slice(1)}` : `.${scope} ${one}`;
+    })
+    .join(", ");
 }
 
 function scopeRules(list: CSSRuleList, scope: string): string {
@@ -74,7 +84,11 @@ function scopeStyles(text: string, scope: string): string {
 
 // A whole body with its styles, which reach nothing else.
 export function quote(html: string): HTMLElement {
-  const whole = DOMPurify.sanitize(html, { ...rules, WHOLE_DOCUMENT: true, RETURN_DOM: true }) as unknown as HTMLElement;
+  const whole = DOMPurify.sanitize(html, {
+    ...rules,
+    WHOLE_DOCUMENT: true,
+    RETURN_DOM: true,
+  }) as unknown as HTMLElement;
   const body = whole.querySelector("body") ?? whole;
   const scope = `qx-${[...crypto.getRandomValues(new Uint8Array(4))].map(n => n.toString(16).padStart(2, "0")).join("")}`;
   const result = el("div", { className: `${scope} ${body.className}`.trim() });
@@ -121,11 +135,13 @@ function guardLinks(inside: Document, onLink: (url: string) => void): void {
 function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
   root.style.overflow = "hidden";
-  let changes = 0, second = 0, place = 0;
+  let changes = 0,
+    second = 0,
+    place = 0;
   const measure = () => {
     const now = Math.floor(performance.now() / 1000);
     if (now !== second) [second, changes] = [now, 0];
-    if (changes > 20) return;  // a body of 100 % height grows with its frame
+    if (changes > 20) return; // a body of 100 % height grows with its frame
     const room = frame.parentElement?.clientWidth ?? 0;
     if (!room) return;
     if (room !== place) {
@@ -133,7 +149,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
       frame.style.width = "100%";
     }
     if (root.scrollWidth > root.clientWidth + 1) {
-      frame.parentElement!.classList.add("wide");  // may have more room then
+      frame.parentElement!.classList.add("wide"); // may have more room then
       frame.style.width = `${root.scrollWidth}px`;
     }
     const content = Math.ceil(root.getBoundingClientRect().height);
@@ -152,7 +168,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   watch.observe(root);
   inside.addEventListener("DOMContentLoaded", measure);
   if (frame.parentElement) watch.observe(frame.parentElement);
-  inside.addEventListener("load", measure, true);  // pictures
+  inside.addEventListener("load", measure, true); // pictures
   // The engine reports what it observes in a document that has gone as an error, with every frame it draws.
   inside.defaultView!.addEventListener("pagehide", () => watch.disconnect());
   measure();
@@ -161,9 +177,11 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
 // Waits for nothing but the document itself: pictures may take long, and links can be clicked before.
 function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
   const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
-  let known: Document | null = null, timer = 0, placed = false;
+  let known: Document | null = null,
+    timer = 0,
+    placed = false;
   const attach = () => {
-    if (placed && !frame.isConnected) clearInterval(timer);  // taken away before it had anything
+    if (placed && !frame.isConnected) clearInterval(timer); // taken away before it had anything
     placed = frame.isConnected;
     const inside = frame.contentDocument;
     if (!inside?.documentElement || inside === known || inside.URL === "about:blank") return;
@@ -191,7 +209,8 @@ export function mailFrame(url: string, onLink = openLink): HTMLIFrameElement {
 export function foreignFrame(html: string): HTMLIFrameElement {
   const frame = makeFrame(openLink);
   const text = el("div", null, purify(html)).innerHTML;
-  frame.srcdoc = `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
+  frame.srcdoc =
+    `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
     `img-src quorvane: http: https: data:; style-src quorvane: 'unsafe-inline'"><link rel="stylesheet" href="/common/mail.css">` +
     `<body>${text}`;
   return frame;

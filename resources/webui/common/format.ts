@@ -23,8 +23,10 @@ export function whenText(text: string, now = new Date()): string {
 
 export function fullTime(text: string): string {
   const date = parseLocal(text);
-  return date ? `${date.getFullYear()}年${date.getMonth() + 1}月${date.getDate()}日 ${weekdays[date.getDay()]} ` +
-    `${date.getHours()}:${two(date.getMinutes())}` : text;
+  return date
+    ? `${date.getFullYear()}年${date.getMonth() + 1}月${date.getDate()}日 ${weekdays[date.getDay()]} ` +
+        `${date.getHours()}:${two(date.getMinutes())}`
+    : text;
 }
 
 // An hour of the day on which something ends: "6月3日 到期".

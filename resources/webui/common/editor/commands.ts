@@ -4,10 +4,15 @@ import type { Editor } from "./editor";
 export type Commands = Record<string, (...values: any[]) => void>;
 
 // The first is what the editor makes, the others say the same in mails.
-export const synonyms = { bold: ["B", "STRONG"], italic: ["I", "EM"], underline: ["U", "INS"], strikeThrough: ["S", "STRIKE", "DEL"] };
+export const synonyms = {
+  bold: ["B", "STRONG"],
+  italic: ["I", "EM"],
+  underline: ["U", "INS"],
+  strikeThrough: ["S", "STRIKE", "DEL"],
+};
 export type Mark = keyof typeof synonyms;
 
-const colour = (text: string) => /^#?[0-9a-f]{6}$/i.test(text) ? `#${text.replace("#", "")}` : null;
+const colour = (text: string) => (/^#?[0-9a-f]{6}$/i.test(text) ? `#${text.replace("#", "")}` : null);
 
 export function makeCommands(editor: Editor): Commands {
   const { squire } = editor;

@@ -12,7 +12,7 @@ import { ToolbarState } from "./toolbar_state";
 export interface EditorOptions {
   fontFamily: string;
   fontSize?: string;
-  onChange?: () => void;  // by the user, once for each change
+  onChange?: () => void; // by the user, once for each change
 }
 
 const insideMark = ".qx-macro, .qx-at";
@@ -25,15 +25,18 @@ export class Editor {
   private readonly onChange: () => void;
   private quiet = false;
 
-  constructor(readonly root: HTMLElement, options: EditorOptions) {
+  constructor(
+    readonly root: HTMLElement,
+    options: EditorOptions,
+  ) {
     root.style.fontFamily = options.fontFamily;
     root.style.fontSize = options.fontSize || "14px";
     this.onChange = options.onChange ?? (() => {});
-    handleTableKeys(this);  // before Squire listens
+    handleTableKeys(this); // before Squire listens
     this.squire = new Squire(root, {
       sanitizeToDOMFragment: html => purify(html),
       tagAttributes: { a: { target: "_blank" } },
-      undo: { documentSizeThreshold: 50000, undoLimit: 20 },  // it keeps the whole text for each step
+      undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
@@ -64,13 +67,14 @@ export class Editor {
 
   // Changes that are not the user's. They cannot be undone singly.
   quietly(change: () => void): void {
-    if (this.quiet) return change();  // the inner one would end the outer
+    if (this.quiet) return change(); // the inner one would end the outer
     let failure: unknown;
     this.quiet = true;
     this.squire.modifyDocument(() => {
       try {
         change();
-      } catch (error) {  // Squire would stay deaf to all later changes
+      } catch (error) {
+        // Squire would stay deaf to all later changes
         failure = error;
       }
     });
@@ -114,7 +118,16 @@ export class Editor {
   // A copy without what only editing needs.
   copy(): HTMLElement {
     const copy = this.root.cloneNode(true) as HTMLElement;
-    for (const name of ["contenteditable", "spellcheck", "style", "class", "id", "role", "aria-label", "aria-multiline"]) {
+    for (const name of [
+      "contenteditable",
+      "spellcheck",
+      "style",
+      "class",
+      "id",
+      "role",
+      "aria-label",
+      "aria-multiline",
+    ]) {
       copy.removeAttribute(name);
     }
     copy.querySelector(".squire-image-resize-container")?.remove();
@@ -137,7 +150,10 @@ export class Editor {
   readonly webui = {
     alignContent: ({ align }: { align: string }) => void this.squire.setTextAlignment(align),
     insertTable: ({ row, col }: { row: number; col: number }) => insertTable(this, row, col),
-    useSpellCheck: (on: unknown) => this.quietly(() => { this.root.spellcheck = on === true; }),
+    useSpellCheck: (on: unknown) =>
+      this.quietly(() => {
+        this.root.spellcheck = on === true;
+      }),
   };
 }
 

@@ -3,20 +3,29 @@ import { el } from "../dom";
 import { purify } from "../foreign";
 import { line, type Editor } from "./editor";
 
-const labels = { cursor: "光标", signature: "签名", name: "发件人姓名", date: "日期", time: "时间", receiver: "收件人姓名" };
+const labels = {
+  cursor: "光标",
+  signature: "签名",
+  name: "发件人姓名",
+  date: "日期",
+  time: "时间",
+  receiver: "收件人姓名",
+};
 export type MarkName = keyof typeof labels;
-export const markNames = Object.keys(labels) as MarkName[];  // native code names them by their place
+export const markNames = Object.keys(labels) as MarkName[]; // native code names them by their place
 
 export const makeMark = (name: MarkName) =>
   el("span", { className: "qx-macro", contentEditable: "false", data: { macro: name } }, labels[name]);
 
-export const findMarks = (root: ParentNode, name: MarkName) =>
-  [...root.querySelectorAll<HTMLElement>(`.qx-macro[data-macro="${name}"]`)];
+export const findMarks = (root: ParentNode, name: MarkName) => [
+  ...root.querySelectorAll<HTMLElement>(`.qx-macro[data-macro="${name}"]`),
+];
 
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
   return content.textContent!.trim() || content.querySelector("img, hr, table")
-    ? el("div", { className: "qx-signature" }, content) : null;
+    ? el("div", { className: "qx-signature" }, content)
+    : null;
 }
 
 // Where the answered or forwarded mail begins; own text stands before it.
@@ -45,7 +54,8 @@ export function putSignature(root: HTMLElement, html: string): void {
   if (mark && signature) {
     // A block cannot stand within a line.
     const row = mark.closest("div, p, li, td") ?? mark;
-    const alone = row !== root && row.tagName !== "TD" && row.textContent === mark.textContent && !row.querySelector("img");
+    const alone =
+      row !== root && row.tagName !== "TD" && row.textContent === mark.textContent && !row.querySelector("img");
     if (alone) row.replaceWith(signature);
     else {
       if (row === root || row.tagName === "TD") mark.after(signature);

@@ -10,12 +10,15 @@ interface Format {
 export class FormatBrush {
   private format: Format | null = null;
 
-  constructor(private readonly squire: Squire, private readonly changed: () => void) {
+  constructor(
+    private readonly squire: Squire,
+    private readonly changed: () => void,
+  ) {
     const use = () => {
       const range = this.format && squire.getSelection();
       if (range && !range.collapsed) this.paint();
     };
-    squire.getRoot().addEventListener("pointerup", () => setTimeout(use));  // the selection stands a moment later
+    squire.getRoot().addEventListener("pointerup", () => setTimeout(use)); // the selection stands a moment later
     squire.getRoot().addEventListener("keyup", event => {
       if (event.key === "Escape") this.put(null);
       else if (event.key === "Shift") use();
@@ -28,7 +31,9 @@ export class FormatBrush {
 
   toggle(): void {
     if (this.format) return this.put(null);
-    const marks = (Object.keys(synonyms) as Mark[]).filter(mark => synonyms[mark].some(tag => this.squire.hasFormat(tag)));
+    const marks = (Object.keys(synonyms) as Mark[]).filter(mark =>
+      synonyms[mark].some(tag => this.squire.hasFormat(tag)),
+    );
     this.put({ marks, font: { ...this.squire.getFontInfo() } });
   }
 
@@ -43,7 +48,8 @@ export class FormatBrush {
     const { squire } = this;
     this.put(null);
     for (const mark of Object.keys(synonyms) as Mark[]) {
-      for (const tag of synonyms[mark]) if (squire.hasFormat(tag) || !marks.includes(mark)) squire.changeFormat(null, { tag });
+      for (const tag of synonyms[mark])
+        if (squire.hasFormat(tag) || !marks.includes(mark)) squire.changeFormat(null, { tag });
       if (marks.includes(mark)) squire.changeFormat({ tag: synonyms[mark][0] });
     }
     squire.setFontFace(font.fontFamily ? font.fontFamily.replace(/,\s*sans-serif$/, "") : null);

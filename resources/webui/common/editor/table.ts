@@ -8,9 +8,15 @@ const border = "1px solid #C5CECE";
 export function insertTable(editor: Editor, rows: number, columns: number): void {
   const count = (value: number, most: number) => Math.min(Math.max(Math.trunc(value) || 1, 1), most);
   const cell = () => el("td", { style: `border:${border};padding:4px 8px;vertical-align:top;min-width:24px` }, line());
-  const table = el("table", { style: `border-collapse:collapse;width:100%;table-layout:fixed;margin:6px 0` },
-    el("tbody", null, Array.from({ length: count(rows, 100) }, () =>
-      el("tr", null, Array.from({ length: count(columns, 40) }, cell)))));
+  const table = el(
+    "table",
+    { style: `border-collapse:collapse;width:100%;table-layout:fixed;margin:6px 0` },
+    el(
+      "tbody",
+      null,
+      Array.from({ length: count(rows, 100) }, () => el("tr", null, Array.from({ length: count(columns, 40) }, cell))),
+    ),
+  );
   editor.squire.saveUndoState();
   editor.squire.insertElement(table);
   enter(editor, table.rows[0].cells[0]);
@@ -28,9 +34,16 @@ function cellOf(editor: Editor, node: Node): HTMLTableCellElement | null {
 
 // The cells of one table that the selection touches; none when it stays within one.
 function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
-  const table = (range.commonAncestorContainer instanceof Element ? range.commonAncestorContainer
-    : range.commonAncestorContainer.parentElement)?.closest("table");
-  if (!table || !editor.root.contains(table) || cellOf(editor, range.commonAncestorContainer)?.closest("table") === table) {
+  const table = (
+    range.commonAncestorContainer instanceof Element
+      ? range.commonAncestorContainer
+      : range.commonAncestorContainer.parentElement
+  )?.closest("table");
+  if (
+    !table ||
+    !editor.root.contains(table) ||
+    cellOf(editor, range.commonAncestorContainer)?.closest("table") === table
+  ) {
     return [];
   }
   const cells = [...table.rows].flatMap(row => [...row.cells]).filter(cell => range.intersectsNode(cell));
@@ -38,8 +51,9 @@ function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
 }
 
 async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promise<void> {
-  const { type } = await askJson<{ type: number }>("ui.writeMailEvent", { showDeleteTableWindow: {} })
-    .catch(() => ({ type: undefined }));
+  const { type } = await askJson<{ type: number }>("ui.writeMailEvent", { showDeleteTableWindow: {} }).catch(() => ({
+    type: undefined,
+  }));
   const table = cells[0].closest("table");
   if (type === undefined || !table?.isConnected) return;
   const columns = new Set(cells.map(cell => cell.cellIndex));
@@ -68,43 +82,50 @@ function atEdge(cell: Element, range: Range, start: boolean): boolean {
   if (start) rest.setEnd(range.startContainer, range.startOffset);
   else rest.setStart(range.endContainer, range.endOffset);
   const piece = rest.cloneContents();
-  return !piece.textContent!.replaceAll("\u200B", "") && !piece.querySelector("img, hr, table") &&
-    piece.querySelectorAll("div, p, li").length < 2;
+  return (
+    !piece.textContent!.replaceAll("\u200B", "") &&
+    !piece.querySelector("img, hr, table") &&
+    piece.querySelectorAll("div, p, li").length < 2
+  );
 }
 
 // Squire would join a cell with its neighbour, and split it.
 export function handleTableKeys(editor: Editor): void {
-  editor.root.addEventListener("keydown", event => {
-    const range = editor.squire.getSelection();
-    const take = () => {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
-    if (event.key === "Delete" || event.key === "Backspace") {
-      const cells = range.collapsed ? [] : selectedCells(editor, range);
-      const cell = cellOf(editor, range.startContainer);
-      if (cells.length) {
+  editor.root.addEventListener(
+    "keydown",
+    event => {
+      const range = editor.squire.getSelection();
+      const take = () => {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      };
+      if (event.key === "Delete" || event.key === "Backspace") {
+        const cells = range.collapsed ? [] : selectedCells(editor, range);
+        const cell = cellOf(editor, range.startContainer);
+        if (cells.length) {
+          take();
+          void removeCells(editor, cells);
+        } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
+          take();
+        }
+      } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
+        const cell = cellOf(editor, range.startContainer);
+        const table = cell?.closest("table");
+        if (!cell || !table) return;
         take();
-        void removeCells(editor, cells);
-      } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
-        take();
+        const cells = [...table.rows].flatMap(row => [...row.cells]);
+        const next = cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
+        if (next) return enter(editor, next);
+        if (event.shiftKey) return;
+        const row = cell.parentElement as HTMLTableRowElement;
+        editor.change(() => {
+          const copy = row.cloneNode(true) as HTMLTableRowElement;
+          for (const one of copy.cells) one.replaceChildren(line());
+          row.after(copy);
+          enter(editor, copy.cells[0]);
+        });
       }
-    } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
-      const cell = cellOf(editor, range.startContainer);
-      const table = cell?.closest("table");
-      if (!cell || !table) return;
-      take();
-      const cells = [...table.rows].flatMap(row => [...row.cells]);
-      const next = cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
-      if (next) return enter(editor, next);
-      if (event.shiftKey) return;
-      const row = cell.parentElement as HTMLTableRowElement;
-      editor.change(() => {
-        const copy = row.cloneNode(true) as HTMLTableRowElement;
-        for (const one of copy.cells) one.replaceChildren(line());
-        row.after(copy);
-        enter(editor, copy.cells[0]);
-      });
-    }
-  }, true);
+    },
+    true,
+  );
 }

@@ -11,13 +11,17 @@ export function hexColour(text: string): string {
   return [red, green, blue].map(part => Math.round(part).toString(16).padStart(2, "0")).join("");
 }
 
-let last = "";  // a page may have two editors, but the tools show one state
+let last = ""; // a page may have two editors, but the tools show one state
 
 export class ToolbarState {
   private waiting = 0;
 
-  constructor(private readonly squire: Squire, private readonly brush: FormatBrush) {
-    for (const event of ["pathChange", "cursor", "select", "input"]) squire.addEventListener(event, () => this.update());
+  constructor(
+    private readonly squire: Squire,
+    private readonly brush: FormatBrush,
+  ) {
+    for (const event of ["pathChange", "cursor", "select", "input"])
+      squire.addEventListener(event, () => this.update());
     this.update();
   }
 
@@ -29,14 +33,14 @@ export class ToolbarState {
       if (text === last) return;
       last = text;
       tell("ui.setToolbarStatus", state);
-    }, 30);  // one for all that a key or a click does
+    }, 30); // one for all that a key or a click does
   }
 
   private read(): Record<string, unknown> {
     const root = this.squire.getRoot();
     const range = this.squire.getSelection();
     const start = range.startContainer;
-    const inner = start instanceof Element && !range.collapsed ? start.childNodes[range.startOffset] ?? start : start;
+    const inner = start instanceof Element && !range.collapsed ? (start.childNodes[range.startOffset] ?? start) : start;
     const element = inner instanceof Element ? inner : inner.parentElement;
     const place = element && root.contains(element) ? element : root;
     const up = (test: (one: Element) => boolean) => {
@@ -46,7 +50,8 @@ export class ToolbarState {
     const style = getComputedStyle(place);
     const decorated = (kind: string) => up(one => getComputedStyle(one).textDecorationLine.includes(kind)) !== null;
     const ground = up(one => hexColour(getComputedStyle(one).backgroundColor) !== "");
-    const marked = (mark: Mark, computed: boolean) => computed || up(one => synonyms[mark].includes(one.tagName)) !== null;
+    const marked = (mark: Mark, computed: boolean) =>
+      computed || up(one => synonyms[mark].includes(one.tagName)) !== null;
     const list = up(one => one.tagName === "OL" || one.tagName === "UL")?.tagName;
     const pushed = {
       bold: marked("bold", Number(style.fontWeight) >= 600),
@@ -57,8 +62,11 @@ export class ToolbarState {
       orderlist: list === "OL",
     };
     return {
-      ...Object.fromEntries(Object.entries(pushed).filter(([, on]) => on)),  // a false would keep a button pushed
-      fontName: style.fontFamily.split(",")[0].trim().replace(/^["']|["']$/g, ""),
+      ...Object.fromEntries(Object.entries(pushed).filter(([, on]) => on)), // a false would keep a button pushed
+      fontName: style.fontFamily
+        .split(",")[0]
+        .trim()
+        .replace(/^["']|["']$/g, ""),
       fontSize: `${Math.round(parseFloat(style.fontSize))}px`,
       foreColor: hexColour(style.color),
       backColor: ground ? hexColour(getComputedStyle(ground).backgroundColor) : "ffffff",

@@ -4,7 +4,12 @@ import { el, fileIcon, icon, sizeText } from "../dom";
 import { expiryText } from "../format";
 import type { Attachment, Ids } from "./types";
 
-enum State { kAbsent, kHere, kFetching, kFailed }
+enum State {
+  kAbsent,
+  kHere,
+  kFetching,
+  kFailed,
+}
 
 interface File {
   data: Attachment;
@@ -20,9 +25,12 @@ export class AttachmentList {
   private timer = 0;
 
   // mayOpen asks before a file of a doubtful mail is opened or saved.
-  constructor(private readonly ids: Ids, private readonly mayOpen: () => Promise<boolean>) {
+  constructor(
+    private readonly ids: Ids,
+    private readonly mayOpen: () => Promise<boolean>,
+  ) {
     this.element.addEventListener("dragstart", event => {
-      event.preventDefault();  // native code drags the files themselves
+      event.preventDefault(); // native code drags the files themselves
       const dragged = [...this.files.values()].filter(file => file.card.contains(event.target as Node));
       const marked = [...this.files.values()].filter(file => file.card.classList.contains("marked"));
       const files = dragged.some(file => marked.includes(file)) ? marked : dragged;
@@ -33,7 +41,8 @@ export class AttachmentList {
   set(list: Attachment[]): void {
     const states = new Map([...this.files].map(([id, file]) => [id, file.state]));
     this.files.clear();
-    for (const data of list.filter(one => one.type !== 1)) this.files.set(data.id, this.makeCard(data, states.get(data.id)));
+    for (const data of list.filter(one => one.type !== 1))
+      this.files.set(data.id, this.makeCard(data, states.get(data.id)));
     const listed = [...this.files.values()];
     this.element.replaceChildren(...listed.map(file => file.card));
     if (listed.filter(file => file.data.type === 2).length > 1) {
@@ -67,12 +76,24 @@ export class AttachmentList {
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
     const drawing = data.type === 3 ? icon("cloud-arrow-down") : fileIcon(data.name);
-    const open = el("button", { className: "open", title: data.name }, drawing,
-      el("span", { className: "grow" }, el("span.name", null, data.name || "未命名"), note));
-    const save = el("button", { className: "t small square save", title: "另存为", "aria-label": `保存${data.name}` },
-      icon("download", "i14"));
+    const open = el(
+      "button",
+      { className: "open", title: data.name },
+      drawing,
+      el("span", { className: "grow" }, el("span.name", null, data.name || "未命名"), note),
+    );
+    const save = el(
+      "button",
+      { className: "t small square save", title: "另存为", "aria-label": `保存${data.name}` },
+      icon("download", "i14"),
+    );
     const card = el("div", { className: "file", draggable: true, role: "listitem" }, open, save, bar);
-    if (data.type === 2 && data.transferred && data.url && /^image\/(png|jpe?g|gif|webp|bmp)$/i.test(data.contentType ?? "")) {
+    if (
+      data.type === 2 &&
+      data.transferred &&
+      data.url &&
+      /^image\/(png|jpe?g|gif|webp|bmp)$/i.test(data.contentType ?? "")
+    ) {
       const picture = el("img", { alt: "", src: `${data.url.split("?")[0]}?size=64`, draggable: false });
       picture.onload = () => drawing.replaceWith(picture);
     }
@@ -98,14 +119,17 @@ export class AttachmentList {
   private show(file: File, state: State, done = 0): void {
     file.state = state;
     const size = Number(file.data.size);
-    const parts = [file.data.type === 3 ? "云附件" : "", size ? sizeText(size) : "",
-      file.data.type === 3 ? expiryText(file.data.hugeExpiredDate) : ""];
+    const parts = [
+      file.data.type === 3 ? "云附件" : "",
+      size ? sizeText(size) : "",
+      file.data.type === 3 ? expiryText(file.data.hugeExpiredDate) : "",
+    ];
     if (state === State.kFetching) parts[1] = size ? `${sizeText(done)} / ${sizeText(size)}` : "正在下载";
     if (state === State.kFailed) parts.splice(0, 3, "下载失败，点击重试");
     file.note.textContent = parts.filter(Boolean).join("　");
     file.card.classList.toggle("failed", state === State.kFailed);
     file.bar.hidden = state !== State.kFetching;
-    file.bar.style.width = size ? `${Math.min(100, done / size * 100)}%` : "0";
+    file.bar.style.width = size ? `${Math.min(100, (done / size) * 100)}%` : "0";
     const save = file.card.querySelector<HTMLElement>(".save")!;
     save.title = state === State.kFetching ? "取消" : "另存为";
     save.firstElementChild!.setAttribute("data-i", state === State.kFetching ? "x-lg" : "download");
@@ -117,9 +141,13 @@ export class AttachmentList {
     if (this.timer || (!expected && !running().length)) return;
     const step = async () => {
       const ids = [...this.files.values()].filter(file => file.state !== State.kHere).map(file => file.data.id);
-      const { progress = [] } = await askJson<{ progress: { attachmentId: string; transferredSize: number; size: number }[] }>(
-        "storage.getAttachmentProgress", { accountId: this.ids.accountId, mailId: this.ids.mailId, attachmentIds: ids })
-        .catch(() => ({ progress: [] }));
+      const { progress = [] } = await askJson<{
+        progress: { attachmentId: string; transferredSize: number; size: number }[];
+      }>("storage.getAttachmentProgress", {
+        accountId: this.ids.accountId,
+        mailId: this.ids.mailId,
+        attachmentIds: ids,
+      }).catch(() => ({ progress: [] }));
       for (const one of progress) {
         const file = this.files.get(String(one.attachmentId));
         if (file) this.show(file, State.kFetching, Number(one.transferredSize));

@@ -11,7 +11,8 @@ export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id 
     startDownloadHugeAttach: (value: Ids & { attachmentId: string }) => find(value)?.startDownload(value.attachmentId),
     notifyAttachStatusChanged: (value: Ids & { statusList: { attachmentId: string; status: number }[] }) =>
       find(value)?.setAttachmentStates(value.statusList),
-    updateMailRecallStatus: (value: Ids & { statusList: []; expand: boolean }) => find(value)?.setRecall(value.statusList, value.expand),
+    updateMailRecallStatus: (value: Ids & { statusList: []; expand: boolean }) =>
+      find(value)?.setRecall(value.statusList, value.expand),
     resetAvatarUrl: (list: (Ids & { url: string })[]) => {
       for (const one of list) find(one)?.setPhoto(one.url);
     },
@@ -31,7 +32,8 @@ export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id 
       loaded({ accountId, mailId });
     },
     resetCalendarSrc: (url: string, accountId: Id, mailId: Id) => void find({ accountId, mailId })?.setCalendar(url),
-    resetInlineAttachment: (id: string, url: string, accountId: Id, mailId: Id) => find({ accountId, mailId })?.setPicture(id, url),
+    resetInlineAttachment: (id: string, url: string, accountId: Id, mailId: Id) =>
+      find({ accountId, mailId })?.setPicture(id, url),
     setLoadFailed: (accountId: Id, mailId: Id, reason: number) => {
       find({ accountId, mailId })?.setFailed(reason);
       loaded({ accountId, mailId });

@@ -18,8 +18,8 @@ interface Recall {
 }
 
 export interface MailViewOptions {
-  showSubject: boolean;  // in every mail, since the set has no subject of its own
-  active?: boolean;      // has buttons; true unless said
+  showSubject: boolean; // in every mail, since the set has no subject of its own
+  active?: boolean; // has buttons; true unless said
   onToggle?(view: MailView): void;
 }
 
@@ -33,15 +33,18 @@ export class MailView {
   private readonly body = el("div.body");
   private readonly files: AttachmentList;
   private photo = "";
-  private shown = "";  // address of the body
+  private shown = ""; // address of the body
   private frame: HTMLIFrameElement | null = null;
-  private pictures = new Map<string, string>();  // content id to address
+  private pictures = new Map<string, string>(); // content id to address
   private calendar: HTMLElement | null = null;
   private recall: HTMLElement | null = null;
   private receipt = 0;
   private waiting = 0;
 
-  constructor(public mail: Mail, private readonly options: MailViewOptions) {
+  constructor(
+    public mail: Mail,
+    private readonly options: MailViewOptions,
+  ) {
     this.ids = { accountId: mail.accountId, mailId: mail.mailId };
     this.receipt = mail.readReceiptStatus ?? 0;
     this.files = new AttachmentList(this.ids, () => this.mayOpenFile());
@@ -111,10 +114,14 @@ export class MailView {
     for (const child of [...this.body.children]) if (child !== old) child.remove();
     if (old) {
       frame.classList.add("coming");
-      frame.addEventListener("ready", () => {
-        old.remove();
-        frame.classList.remove("coming");
-      }, { once: true });
+      frame.addEventListener(
+        "ready",
+        () => {
+          old.remove();
+          frame.classList.remove("coming");
+        },
+        { once: true },
+      );
     }
     this.body.append(frame);
   }
@@ -134,13 +141,28 @@ export class MailView {
 
   setFailed(reason: number): void {
     clearTimeout(this.waiting);
-    if (this.frame) return;  // what is there stays
-    this.body.replaceChildren(el("div", { className: "failed", role: "alert" },
-      el("span", null, reason === 1 ? "没有网络，这封邮件还没有收取下来" : "这封邮件没有收取下来"),
-      this.active ? el("button", { className: "b small", onclick: () => {
-        this.showWaiting();
-        tell("ui.reloadMail", this.ids);
-      } }, icon("arrow-clockwise", "i14"), "重试") : null));
+    if (this.frame) return; // what is there stays
+    this.body.replaceChildren(
+      el(
+        "div",
+        { className: "failed", role: "alert" },
+        el("span", null, reason === 1 ? "没有网络，这封邮件还没有收取下来" : "这封邮件没有收取下来"),
+        this.active
+          ? el(
+              "button",
+              {
+                className: "b small",
+                onclick: () => {
+                  this.showWaiting();
+                  tell("ui.reloadMail", this.ids);
+                },
+              },
+              icon("arrow-clockwise", "i14"),
+              "重试",
+            )
+          : null,
+      ),
+    );
   }
 
   setReceipt(status: number): void {
@@ -157,11 +179,24 @@ export class MailView {
   setRecall(list: Recall[], expand: boolean): void {
     const done = list.filter(one => one.status === 0).length;
     const running = list.some(one => one.status === 2);
-    const word = running ? "正在撤回" : done === list.length ? "已全部撤回" : `撤回了${done}人的邮件，共${list.length}人`;
-    const recall = el("details", { className: "notice recall", open: expand || (this.recall as HTMLDetailsElement | null)?.open },
+    const word = running
+      ? "正在撤回"
+      : done === list.length
+        ? "已全部撤回"
+        : `撤回了${done}人的邮件，共${list.length}人`;
+    const recall = el(
+      "details",
+      { className: "notice recall", open: expand || (this.recall as HTMLDetailsElement | null)?.open },
       el("summary", null, running ? el("span.spin") : icon("arrow-counterclockwise", "i14"), word),
-      list.map(one => el("div.row", null, el("span", { className: "grow one" }, nameOf({ mail: one.email, name: one.name })),
-        el("span", { className: one.status === 0 ? "good" : one.status === 2 ? "" : "bad" }, one.detail))));
+      list.map(one =>
+        el(
+          "div.row",
+          null,
+          el("span", { className: "grow one" }, nameOf({ mail: one.email, name: one.name })),
+          el("span", { className: one.status === 0 ? "good" : one.status === 2 ? "" : "bad" }, one.detail),
+        ),
+      ),
+    );
     this.recall = recall;
     this.drawNotices();
   }
@@ -174,8 +209,13 @@ export class MailView {
   private showWaiting(): void {
     clearTimeout(this.waiting);
     this.body.replaceChildren();
-    this.waiting = setTimeout(() => this.body.replaceChildren(
-      el("div.waiting", null, el("span", { className: "spin", role: "progressbar", "aria-label": "正在收取" }))), 300);
+    this.waiting = setTimeout(
+      () =>
+        this.body.replaceChildren(
+          el("div.waiting", null, el("span", { className: "spin", role: "progressbar", "aria-label": "正在收取" })),
+        ),
+      300,
+    );
   }
 
   private draw(): void {
@@ -185,15 +225,27 @@ export class MailView {
     const name = shownName(from, mail);
     const time = el("time", { className: "num", title: fullTime(mail.date) }, whenText(mail.date));
     const disc = portrait(name, this.photo, open ? 40 : 28);
-    if (!from && !mail.date) this.head.replaceChildren();  // the head has not come yet
+    if (!from && !mail.date)
+      this.head.replaceChildren(); // the head has not come yet
     else if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
     else {
-      const line = el("button", { className: "line", "aria-expanded": false }, disc,
-        el("b", { className: "one name" }, name), this.isNew ? el("span.newmark", null, "新") : null,
+      const line = el(
+        "button",
+        { className: "line", "aria-expanded": false },
+        disc,
+        el("b", { className: "one name" }, name),
+        this.isNew ? el("span.newmark", null, "新") : null,
         mail.atMe ? el("span.at", null, "@我") : null,
-        el("span", { className: "one grow" }, this.options.showSubject ? el("span.subject", null, mail.subject || "(无主题)") : null,
-          mail.summary ?? ""),
-        mail.hasAttachment ? icon("paperclip", "i14") : null, mail.starred ? icon("star-fill", "i14 star") : null, time);
+        el(
+          "span",
+          { className: "one grow" },
+          this.options.showSubject ? el("span.subject", null, mail.subject || "(无主题)") : null,
+          mail.summary ?? "",
+        ),
+        mail.hasAttachment ? icon("paperclip", "i14") : null,
+        mail.starred ? icon("star-fill", "i14 star") : null,
+        time,
+      );
       line.onclick = () => this.options.onToggle?.(this);
       this.head.replaceChildren(line);
     }
@@ -210,14 +262,33 @@ export class MailView {
       sender.onclick = () => viewContact(mail, from, false);
       sender.ondblclick = () => viewContact(mail, from, true);
     }
-    const address = from?.mail ? el("button", { className: "address", title: "写信", onclick: () =>
-      tell("ui.writeMail", { accountId: mail.accountId, receivers: [{ name: from.name ?? "", email: from.mail }], attachments: [] }),
-    }, `<${from.mail}>`) : null;
-    const by = mail.sender && mail.from && mail.sender.mail.toLowerCase() !== mail.from.mail.toLowerCase()
-      ? el("span.hint", null, `由 ${mail.sender.mail} 代发`) : null;
-    const who = el("div.who", null, disc,
+    const address = from?.mail
+      ? el(
+          "button",
+          {
+            className: "address",
+            title: "写信",
+            onclick: () =>
+              tell("ui.writeMail", {
+                accountId: mail.accountId,
+                receivers: [{ name: from.name ?? "", email: from.mail }],
+                attachments: [],
+              }),
+          },
+          `<${from.mail}>`,
+        )
+      : null;
+    const by =
+      mail.sender && mail.from && mail.sender.mail.toLowerCase() !== mail.from.mail.toLowerCase()
+        ? el("span.hint", null, `由 ${mail.sender.mail} 代发`)
+        : null;
+    const who = el(
+      "div.who",
+      null,
+      disc,
       el("div", { className: "grow" }, el("div.from", null, sender, address, by), recipients(mail)),
-      el("div.side", null, time, this.active ? this.tools() : null));
+      el("div.side", null, time, this.active ? this.tools() : null),
+    );
     if (this.options.onToggle) {
       who.addEventListener("click", event => {
         if (!(event.target as Element).closest("button") && !getSelection()?.toString()) this.options.onToggle!(this);
@@ -233,25 +304,37 @@ export class MailView {
     const action = (more: object) => tell("ui.readMailEvent", { menuAction: { ...this.ids, ...more } });
     const button = (name: string, text: string, run: (event: MouseEvent) => void) =>
       el("button", { className: "t small square", title: text, "aria-label": text, onclick: run }, icon(name, "i14"));
-    return el("div", { className: "tools" },
+    return el(
+      "div",
+      { className: "tools" },
       button("reply", "回复", () => action({ reply: true })),
       mail.showReplyAll ? button("reply-all", "回复全部", () => action({ reply: false })) : null,
       button("forward", "转发", () => action({ forward: true })),
       button("three-dots", "更多", event => {
         const place = (event.currentTarget as Element).getBoundingClientRect();
         action({ menu: { x: Math.round(place.left), y: Math.round(place.bottom) } });
-      }));
+      }),
+    );
   }
 
   private drawNotices(): void {
     const { mail } = this;
     const list: (HTMLElement | null)[] = [];
     if (isFake(mail)) {
-      list.push(el("div", { className: "notice warn", role: "alert" }, icon("exclamation-triangle", "i14"),
-        el("span", { className: "grow" }, "这封邮件可能不是发件人本人发出的，小心其中的链接和附件"),
-        this.active ? el("button", { className: "link", onclick: () => tell("storage.closeSysFake", this.ids) }, "不再提醒") : null));
+      list.push(
+        el(
+          "div",
+          { className: "notice warn", role: "alert" },
+          icon("exclamation-triangle", "i14"),
+          el("span", { className: "grow" }, "这封邮件可能不是发件人本人发出的，小心其中的链接和附件"),
+          this.active
+            ? el("button", { className: "link", onclick: () => tell("storage.closeSysFake", this.ids) }, "不再提醒")
+            : null,
+        ),
+      );
     }
-    if (mail.timedMail) list.push(el("div.notice", null, icon("clock", "i14"), `定时邮件，将在${whenText(mail.date)}发出`));
+    if (mail.timedMail)
+      list.push(el("div.notice", null, icon("clock", "i14"), `定时邮件，将在${whenText(mail.date)}发出`));
     if (mail.requestReadReceipt) list.push(this.receiptNotice());
     list.push(this.recall);
     this.notices.replaceChildren(...list.filter(one => one !== null));
@@ -260,12 +343,23 @@ export class MailView {
   private receiptNotice(): HTMLElement | null {
     const send = (more: object) => tell("ui.readMailEvent", { sendReadReceipt: { ...this.ids, ...more } });
     const button = (text: string, more = {}) => el("button", { className: "link", onclick: () => send(more) }, text);
-    const [text, ...tools] = this.receipt === 1 ? ["已发送已读回执"] : this.receipt === 3 ? ["没有发送已读回执"]
-      : this.receipt === 5 ? ["正在发送已读回执"]
-        : this.receipt === 2 ? ["已读回执没有发出", button("重试"), button("不发送", { noSend: true })]
-          : ["发件人想知道你已读到这封邮件", button("发送回执"), button("不发送", { noSend: true })];
-    return el("div", { className: "notice", role: "status" }, icon("envelope-check", "i14"), el("span", { className: "grow" }, text),
-      this.active ? tools : null);
+    const [text, ...tools] =
+      this.receipt === 1
+        ? ["已发送已读回执"]
+        : this.receipt === 3
+          ? ["没有发送已读回执"]
+          : this.receipt === 5
+            ? ["正在发送已读回执"]
+            : this.receipt === 2
+              ? ["已读回执没有发出", button("重试"), button("不发送", { noSend: true })]
+              : ["发件人想知道你已读到这封邮件", button("发送回执"), button("不发送", { noSend: true })];
+    return el(
+      "div",
+      { className: "notice", role: "status" },
+      icon("envelope-check", "i14"),
+      el("span", { className: "grow" }, text),
+      this.active ? tools : null,
+    );
   }
 
   private openLink(url: string): void {
@@ -275,7 +369,9 @@ export class MailView {
 
   private async mayOpenFile(): Promise<boolean> {
     if (!isFake(this.mail)) return true;
-    const answer = await askJson<{ continue: boolean }>("ui.readMailEvent", { reconfirmOpenFakeMailAttach: {} }).catch(() => null);
+    const answer = await askJson<{ continue: boolean }>("ui.readMailEvent", { reconfirmOpenFakeMailAttach: {} }).catch(
+      () => null,
+    );
     return answer?.continue === true;
   }
 }

@@ -17,44 +17,84 @@ export interface Meeting {
   organizer?: Person;
   isOrganizer: boolean;
   attendees?: Person[];
-  status: number;  // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
+  status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
-  update: number;  // 1 cancelled, 2 changed since
+  update: number; // 1 cancelled, 2 changed since
   expired: boolean;
 }
 
-const answers: [string, string, number][] = [["接受", "check-lg", 1], ["拒绝", "x-lg", 2], ["暂定", "question-lg", 3]];
+const answers: [string, string, number][] = [
+  ["接受", "check-lg", 1],
+  ["拒绝", "x-lg", 2],
+  ["暂定", "question-lg", 3],
+];
 const said = ["", "还没有答复", "已接受", "已拒绝", "暂定参加"];
 
 export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLElement {
   const event = (action: string, more: object) =>
     tell("ui.readMailEvent", { [action]: { accountId: ids.accountId, mailId: ids.mailId, ...more } });
-  const row = (name: string, ...text: (string | Node)[]) => el("div.row", null, icon(name, "i14"), el("span", { className: "grow" }, text));
+  const row = (name: string, ...text: (string | Node)[]) =>
+    el("div.row", null, icon(name, "i14"), el("span", { className: "grow" }, text));
   const person = (one: Person) => nameOf({ mail: one.email, name: one.name });
   const { replies, attendees = [] } = meeting;
   const over = meeting.method === "cancel" || meeting.update === 1;
-  const note = over ? "会议已取消" : meeting.update === 2 ? "会议已更改，以较新的邀请为准" : meeting.expired ? "会议已结束" : "";
-  const card = el("section", { className: "meeting", "aria-label": "会议" },
+  const note = over
+    ? "会议已取消"
+    : meeting.update === 2
+      ? "会议已更改，以较新的邀请为准"
+      : meeting.expired
+        ? "会议已结束"
+        : "";
+  const card = el(
+    "section",
+    { className: "meeting", "aria-label": "会议" },
     el("b", null, meeting.subject || "(无主题)"),
     note ? el("span", { className: over ? "note bad" : "note" }, note) : null,
     row("clock", meeting.time),
     meeting.location ? row("geo-alt", meeting.location) : null,
-    row("people", `${meeting.organizer ? `${person(meeting.organizer)} 发起` : ""}`,
-      attendees.length ? `　${attendees.slice(0, 8).map(person).join("、")}${attendees.length > 8 ? ` 等${attendees.length}人` : ""}` : ""),
+    row(
+      "people",
+      `${meeting.organizer ? `${person(meeting.organizer)} 发起` : ""}`,
+      attendees.length
+        ? `　${attendees.slice(0, 8).map(person).join("、")}${attendees.length > 8 ? ` 等${attendees.length}人` : ""}`
+        : "",
+    ),
     meeting.isOrganizer && replies
-      ? row("check2-all", `${replies.accepted}人接受，${replies.declined}人拒绝，${replies.tentative}人暂定`) : null);
+      ? row("check2-all", `${replies.accepted}人接受，${replies.declined}人拒绝，${replies.tentative}人暂定`)
+      : null,
+  );
   if (!active || over || meeting.update === 2 || meeting.method !== "request") return card;
   const tools = el("div", { className: "tools" });
   if (meeting.isOrganizer) {
     if (meeting.expired) return card;
-    for (const [text, type] of [["更改会议", 1], ["取消会议", 2]] as const) {
-      tools.append(el("button", { className: "b small", onclick: () => event("meetingChange", { meetingChangeType: type }) }, text));
+    for (const [text, type] of [
+      ["更改会议", 1],
+      ["取消会议", 2],
+    ] as const) {
+      tools.append(
+        el(
+          "button",
+          { className: "b small", onclick: () => event("meetingChange", { meetingChangeType: type }) },
+          text,
+        ),
+      );
     }
   } else if (meeting.status > 0) {
     for (const [text, drawing, status] of answers) {
       const chosen = meeting.status === status + 1;
-      tools.append(el("button", { className: `b small${chosen ? " on" : ""}`, "aria-pressed": chosen, disabled: meeting.expired,
-        onclick: () => event("meetingReply", { meetingReplyStatus: status }) }, icon(drawing, "i12"), text));
+      tools.append(
+        el(
+          "button",
+          {
+            className: `b small${chosen ? " on" : ""}`,
+            "aria-pressed": chosen,
+            disabled: meeting.expired,
+            onclick: () => event("meetingReply", { meetingReplyStatus: status }),
+          },
+          icon(drawing, "i12"),
+          text,
+        ),
+      );
     }
     tools.append(el("span", { className: "hint" }, said[meeting.status] ?? ""));
   }

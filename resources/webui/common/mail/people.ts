@@ -14,32 +14,63 @@ export function viewContact(mail: Mail, address: Address, doubleClick: boolean):
 }
 
 function person(address: Address, mail: Mail, full: boolean): HTMLElement {
-  const name = el("button", { className: "person", title: address.mail, onclick: () => viewContact(mail, address, false),
-    ondblclick: () => viewContact(mail, address, true) }, shownName(address, mail));
+  const name = el(
+    "button",
+    {
+      className: "person",
+      title: address.mail,
+      onclick: () => viewContact(mail, address, false),
+      ondblclick: () => viewContact(mail, address, true),
+    },
+    shownName(address, mail),
+  );
   return full && address.mail !== nameOf(address)
-    ? el("span", null, name, el("span.address", null, ` <${address.mail}>`)) : name;
+    ? el("span", null, name, el("span.address", null, ` <${address.mail}>`))
+    : name;
 }
 
-const kinds: [keyof Mail, string][] = [["to", "收件人"], ["cc", "抄送"], ["bcc", "密送"]];
+const kinds: [keyof Mail, string][] = [
+  ["to", "收件人"],
+  ["cc", "抄送"],
+  ["bcc", "密送"],
+];
 const few = 6;
 
 // 收件人：我　抄送：许南乔、陈予安 … and all of them, with their addresses, once opened.
 export function recipients(mail: Mail): HTMLElement {
-  const groups = kinds.map(([key, label]) => ({ label, list: (mail[key] ?? []) as Address[] })).filter(group => group.list.length);
+  const groups = kinds
+    .map(([key, label]) => ({ label, list: (mail[key] ?? []) as Address[] }))
+    .filter(group => group.list.length);
   const element = el("div", { className: "to" });
   const draw = (all: boolean) => {
     element.classList.toggle("all", all);
-    element.replaceChildren(...groups.map(({ label, list }) => {
-      const shown = all ? list : list.slice(0, few);
-      return el("span.group", null, el("span.label", null, `${label}：`),
-        shown.flatMap((address, i) => [i && !all ? "、" : "", person(address, mail, all)]),
-        shown.length < list.length ? ` 等${list.length}人` : "");
-    }));
+    element.replaceChildren(
+      ...groups.map(({ label, list }) => {
+        const shown = all ? list : list.slice(0, few);
+        return el(
+          "span.group",
+          null,
+          el("span.label", null, `${label}：`),
+          shown.flatMap((address, i) => [i && !all ? "、" : "", person(address, mail, all)]),
+          shown.length < list.length ? ` 等${list.length}人` : "",
+        );
+      }),
+    );
     if (groups.length) {
-      element.append(el("button", { className: "link more", "aria-expanded": all, onclick: () => {
-        draw(!all);
-        element.querySelector<HTMLElement>(".more")!.focus({ preventScroll: true });
-      } }, all ? "收起" : "详情"));
+      element.append(
+        el(
+          "button",
+          {
+            className: "link more",
+            "aria-expanded": all,
+            onclick: () => {
+              draw(!all);
+              element.querySelector<HTMLElement>(".more")!.focus({ preventScroll: true });
+            },
+          },
+          all ? "收起" : "详情",
+        ),
+      );
     }
   };
   draw(false);

@@ -1,6 +1,6 @@
 export function read(url: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const request = new XMLHttpRequest();  // fetch refuses the scheme
+    const request = new XMLHttpRequest(); // fetch refuses the scheme
     request.open("GET", url);
     request.onload = () => resolve(request.responseText);
     request.onerror = () => reject(new Error("no answer"));

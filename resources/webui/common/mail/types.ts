@@ -36,7 +36,7 @@ export interface Mail extends Ids {
   showReplyAll?: boolean;
 }
 export interface MailSet {
-  sessionType: number;  // 1 conversation, 2 promotions, 3 of a rule
+  sessionType: number; // 1 conversation, 2 promotions, 3 of a rule
   title: string;
   user: string;
   mails: Mail[];
@@ -47,7 +47,7 @@ export interface Attachment {
   size: number | string;
   contentType?: string;
   url?: string;
-  type: number;  // 1 inside the text, 2 listed, 3 huge
+  type: number; // 1 inside the text, 2 listed, 3 huge
   cid?: string;
   transferred?: boolean;
   transferredSize?: number;
@@ -57,4 +57,5 @@ export interface Attachment {
 
 export const keyOf = (ids: { accountId: string | number; mailId: string | number }) => `${ids.accountId}+${ids.mailId}`;
 export const nameOf = (address?: Address) => address?.name?.trim() || address?.mail.split("@")[0] || "未知发件人";
-export const isFake = (mail: Mail) => !mail.closeSysFake && (mail.viduduzeTag ?? []).some(tag => tag.includes("%st_sys_fake%"));
+export const isFake = (mail: Mail) =>
+  !mail.closeSysFake && (mail.viduduzeTag ?? []).some(tag => tag.includes("%st_sys_fake%"));

@@ -13,22 +13,33 @@ import { cssColour, seconds, tint, type Calendar, type CalendarAccount, type Eve
 const views = { month: "dayGridMonth", week: "timeGridWeek", day: "timeGridDay" } as const;
 type View = keyof typeof views;
 
-let setting: Setting = { is24HoursFormat: true, firstDayIsMonday: true, calendarDuration: 60, enableChineseFestival: true };
+let setting: Setting = {
+  is24HoursFormat: true,
+  firstDayIsMonday: true,
+  calendarDuration: 60,
+  enableChineseFestival: true,
+};
 let accounts: CalendarAccount[] = [];
-let chosen = new Date(), month = new Date();
+let chosen = new Date(),
+  month = new Date();
 let view: View = "month";
 const busy = new Set<string>();
 const [side, head] = [byId("side"), byId("head")];
 
 const request = async <T>(action: string, value: object = {}): Promise<T | null> => {
   const text = await event(action, value).catch(() => "");
-  return text ? JSON.parse(text) as T : null;
+  return text ? (JSON.parse(text) as T) : null;
 };
-const findCalendar = (id: number) => accounts.flatMap(account => account.calendarList).find(one => one.calendarId === id);
-const firstWritable = () => accounts.flatMap(account => account.calendarList)
-  .sort((a, b) => Number(b.select) - Number(a.select)).find(one => !(one.eventPermission & 1));
+const findCalendar = (id: number) =>
+  accounts.flatMap(account => account.calendarList).find(one => one.calendarId === id);
+const firstWritable = () =>
+  accounts
+    .flatMap(account => account.calendarList)
+    .sort((a, b) => Number(b.select) - Number(a.select))
+    .find(one => !(one.eventPermission & 1));
 
-const clock = (date: Date) => date.toLocaleTimeString("zh-CN", { hour: "numeric", minute: "2-digit", hour12: !setting.is24HoursFormat });
+const clock = (date: Date) =>
+  date.toLocaleTimeString("zh-CN", { hour: "numeric", minute: "2-digit", hour12: !setting.is24HoursFormat });
 
 const shownEvents = new WeakMap<Element, EventApi>();
 const grid = new FullCalendar(byId("grid"), {
@@ -47,13 +58,26 @@ const grid = new FullCalendar(byId("grid"), {
   eventInteractive: true,
   eventDisplay: "block",
   moreLinkContent: ({ num }) => `还有${num}个`,
-  dayHeaderContent: ({ date, view }) => view.type === views.month ? `星期${"日一二三四五六"[date.getDay()]}`
-    : `星期${"日一二三四五六"[date.getDay()]} ${date.getDate()}`,
-  dayCellContent: ({ date, view }) => view.type !== views.month ? true
-    : { domNodes: [el("b", null, date.getDate()), el("span", null, setting.enableChineseFestival ? chineseDay(date) : "")] },
+  dayHeaderContent: ({ date, view }) =>
+    view.type === views.month
+      ? `星期${"日一二三四五六"[date.getDay()]}`
+      : `星期${"日一二三四五六"[date.getDay()]} ${date.getDate()}`,
+  dayCellContent: ({ date, view }) =>
+    view.type !== views.month
+      ? true
+      : {
+          domNodes: [
+            el("b", null, date.getDate()),
+            el("span", null, setting.enableChineseFestival ? chineseDay(date) : ""),
+          ],
+        },
   // Text nodes: the titles come from other people's invitations.
-  eventContent: ({ event, isStart }) => ({ domNodes: [
-    ...!event.allDay && event.start && isStart ? [el("u", null, clock(event.start))] : [], document.createTextNode(event.title)] }),
+  eventContent: ({ event, isStart }) => ({
+    domNodes: [
+      ...(!event.allDay && event.start && isStart ? [el("u", null, clock(event.start))] : []),
+      document.createTextNode(event.title),
+    ],
+  }),
   eventDidMount: ({ event: one, el: element }) => {
     shownEvents.set(element, one);
     element.style.setProperty("--c", one.textColor);
@@ -74,32 +98,59 @@ const grid = new FullCalendar(byId("grid"), {
   eventClick: ({ event: one, el: element, jsEvent }) => {
     const place = element.getBoundingClientRect();
     const mouse = jsEvent.clientX || jsEvent.clientY;
-    void event("lookEvent", { x: Math.round(mouse ? jsEvent.clientX : place.left), y: Math.round(mouse ? jsEvent.clientY : place.bottom), ...times(one) }).catch(() => {});
+    void event("lookEvent", {
+      x: Math.round(mouse ? jsEvent.clientX : place.left),
+      y: Math.round(mouse ? jsEvent.clientY : place.bottom),
+      ...times(one),
+    }).catch(() => {});
   },
   eventDrop: move,
   eventResize: move,
 });
 
 const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
-const endOf = (one: EventApi) => one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
+const endOf = (one: EventApi) =>
+  one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
 const times = (one: EventApi) => ({ eventId: idOf(one), startDate: seconds(one.start), endDate: seconds(endOf(one)) });
 
 function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
   const calendar = firstWritable();
   if (!calendar) return grid.unselect();
-  const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one => one.getBoundingClientRect());
+  const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one =>
+    one.getBoundingClientRect(),
+  );
   const place = marked.at(-1) ?? new DOMRect(jsEvent?.clientX, jsEvent?.clientY);
   const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(Math.round);
   // In a week, an end means whole days.
   const timed = view === "week" && !allDay;
-  void event("createEvent", { rect: { left, top, right, bottom }, startDate: seconds(start), endDate: timed ? "0" : seconds(end),
-    calendarId: calendar.calendarId, viewType: view }).catch(() => {}).then(() => grid.unselect());
+  void event("createEvent", {
+    rect: { left, top, right, bottom },
+    startDate: seconds(start),
+    endDate: timed ? "0" : seconds(end),
+    calendarId: calendar.calendarId,
+    viewType: view,
+  })
+    .catch(() => {})
+    .then(() => grid.unselect());
 }
 
-async function move({ event: one, oldEvent, revert }: { event: EventApi; oldEvent: EventApi; revert: () => void }): Promise<void> {
+async function move({
+  event: one,
+  oldEvent,
+  revert,
+}: {
+  event: EventApi;
+  oldEvent: EventApi;
+  revert: () => void;
+}): Promise<void> {
   const originalStartTime = one.extendedProps.repeats ? seconds(oldEvent.start) : "0";
   try {
-    await event("offsetEvent", { eventId: idOf(one), startTime: seconds(one.start), endTime: seconds(endOf(one)), originalStartTime });
+    await event("offsetEvent", {
+      eventId: idOf(one),
+      startTime: seconds(one.start),
+      endTime: seconds(endOf(one)),
+      originalStartTime,
+    });
   } catch {
     revert();
   }
@@ -109,25 +160,43 @@ const utc = (text: string) => new Date(`${text.replace(" ", "T")}Z`);
 const midnight = (date: Date) => !date.getHours() && !date.getMinutes() && !date.getSeconds();
 
 function toInput(events: Events): EventInput[] {
-  return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) => list.flatMap(item => {
-    const calendar = findCalendar(item.calendarId);
-    if (!calendar?.select) return [];
-    return item.instances.map(([from, to]) => {
-      const [start, end] = [utc(from), utc(to)];
-      const allDay = midnight(start) && midnight(end) && end > start;
-      const long = end.getTime() - start.getTime() > 864e5 || (!sameDay(start, end) && !allDay);
-      return { title: item.subject, start, end, allDay, editable: !(calendar.eventPermission & 2), classNames: long ? ["long"] : [],
-        textColor: cssColour(calendar.color), backgroundColor: tint(calendar.color, long ? .2 : .12),
-        extendedProps: { eventId: item.eventId, repeats: kind === "repeat", mayDelete: !(calendar.eventPermission & 4) } };
-    });
-  }));
+  return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) =>
+    list.flatMap(item => {
+      const calendar = findCalendar(item.calendarId);
+      if (!calendar?.select) return [];
+      return item.instances.map(([from, to]) => {
+        const [start, end] = [utc(from), utc(to)];
+        const allDay = midnight(start) && midnight(end) && end > start;
+        const long = end.getTime() - start.getTime() > 864e5 || (!sameDay(start, end) && !allDay);
+        return {
+          title: item.subject,
+          start,
+          end,
+          allDay,
+          editable: !(calendar.eventPermission & 2),
+          classNames: long ? ["long"] : [],
+          textColor: cssColour(calendar.color),
+          backgroundColor: tint(calendar.color, long ? 0.2 : 0.12),
+          extendedProps: {
+            eventId: item.eventId,
+            repeats: kind === "repeat",
+            mayDelete: !(calendar.eventPermission & 4),
+          },
+        };
+      });
+    }),
+  );
 }
 
 let asked = 0;
 async function readEvents(): Promise<void> {
-  const number = ++asked, { activeStart, activeEnd } = grid.view;
-  const events = await request<Events>("queryCalendarEvents", { startDate: seconds(activeStart), endDate: seconds(activeEnd) });
-  if (!events || number !== asked) return;  // what is shown stays
+  const number = ++asked,
+    { activeStart, activeEnd } = grid.view;
+  const events = await request<Events>("queryCalendarEvents", {
+    startDate: seconds(activeStart),
+    endDate: seconds(activeEnd),
+  });
+  if (!events || number !== asked) return; // what is shown stays
   const input = toInput(events);
   grid.batchRendering(() => {
     grid.removeAllEvents();
@@ -144,7 +213,7 @@ async function readCalendars(): Promise<void> {
 }
 
 async function readSetting(): Promise<void> {
-  setting = await request<Setting>("queryCalendarSetting") ?? setting;
+  setting = (await request<Setting>("queryCalendarSetting")) ?? setting;
   const hour12 = !setting.is24HoursFormat;
   grid.batchRendering(() => {
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
@@ -164,35 +233,81 @@ function drawHead(): void {
   const title = view === "month" ? `${date.getFullYear()}年${date.getMonth() + 1}月` : grid.view.title;
   const focused = head.contains(document.activeElement) ? document.activeElement?.getAttribute("aria-label") : null;
   const button = (text: string, run: () => void, content: Node | string, kind: string, on?: boolean) =>
-    el("button", { className: `${kind}${on ? " on" : ""}`, title: text, "aria-label": text, "aria-pressed": on, onclick: run }, content);
-  head.replaceChildren(el("h1", null, title),
+    el(
+      "button",
+      { className: `${kind}${on ? " on" : ""}`, title: text, "aria-label": text, "aria-pressed": on, onclick: run },
+      content,
+    );
+  head.replaceChildren(
+    el("h1", null, title),
     button("往前", () => grid.prev(), icon("chevron-left", "i14"), "t square"),
-    button("今天", () => {
-      chosen = new Date();
-      grid.today();
-      drawSide();
-    }, "今天", "b small"),
+    button(
+      "今天",
+      () => {
+        chosen = new Date();
+        grid.today();
+        drawSide();
+      },
+      "今天",
+      "b small",
+    ),
     button("往后", () => grid.next(), icon("chevron-right", "i14"), "t square"),
-    el("div", { className: "views", role: "group", "aria-label": "视图" }, ([["month", "月"], ["week", "周"], ["day", "日"]] as const).map(([name, text]) =>
-      button(`${text}视图`, () => {
-        show(name);
-        void event("updateViewType", { viewType: name }).catch(() => {});
-      }, text, "", view === name))));
+    el(
+      "div",
+      { className: "views", role: "group", "aria-label": "视图" },
+      (
+        [
+          ["month", "月"],
+          ["week", "周"],
+          ["day", "日"],
+        ] as const
+      ).map(([name, text]) =>
+        button(
+          `${text}视图`,
+          () => {
+            show(name);
+            void event("updateViewType", { viewType: name }).catch(() => {});
+          },
+          text,
+          "",
+          view === name,
+        ),
+      ),
+    ),
+  );
   if (focused) head.querySelector<HTMLElement>(`[aria-label="${focused}"]`)?.focus();
 }
 
 function drawSide(): void {
   const top = side.scrollTop;
-  side.replaceChildren(smallMonth(month, chosen, setting.firstDayIsMonday, day => {
-    chosen = day;
-    grid.gotoDate(day);
-    drawSide();
-    side.querySelector<HTMLElement>(".chosen")?.focus();
-  }, other => {
-    month = other;
-    drawSide();
-  }), ...calendarList(accounts, busy, () => void readCalendars()),
-  el("button", { className: "t small", style: "margin-top: 14px", onclick: () => void event("changeToCalendar").catch(() => {}) }, icon("gear", "i14"), "日历设置"));
+  side.replaceChildren(
+    smallMonth(
+      month,
+      chosen,
+      setting.firstDayIsMonday,
+      day => {
+        chosen = day;
+        grid.gotoDate(day);
+        drawSide();
+        side.querySelector<HTMLElement>(".chosen")?.focus();
+      },
+      other => {
+        month = other;
+        drawSide();
+      },
+    ),
+    ...calendarList(accounts, busy, () => void readCalendars()),
+    el(
+      "button",
+      {
+        className: "t small",
+        style: "margin-top: 14px",
+        onclick: () => void event("changeToCalendar").catch(() => {}),
+      },
+      icon("gear", "i14"),
+      "日历设置",
+    ),
+  );
   side.scrollTop = top;
 }
 
@@ -204,26 +319,31 @@ byId("grid").addEventListener("keydown", press => {
   if (!one) return;
   if (press.key === "F2") void event("editEvent", times(one)).catch(() => {});
   else if (one.extendedProps.mayDelete) {
-    void event("deleteEvent", { eventId: idOf(one), originalStartTime: one.extendedProps.repeats ? seconds(one.start) : "0" }).catch(() => {});
+    void event("deleteEvent", {
+      eventId: idOf(one),
+      originalStartTime: one.extendedProps.repeats ? seconds(one.start) : "0",
+    }).catch(() => {});
   }
 });
-expose({ webui: {
-  notify_createEvent: () => {
-    const calendar: Calendar | undefined = firstWritable();
-    const day = new Date(chosen.getFullYear(), chosen.getMonth(), chosen.getDate());
-    if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date: seconds(day) }).catch(() => {});
+expose({
+  webui: {
+    notify_createEvent: () => {
+      const calendar: Calendar | undefined = firstWritable();
+      const day = new Date(chosen.getFullYear(), chosen.getMonth(), chosen.getDate());
+      if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date: seconds(day) }).catch(() => {});
+    },
+    notify_queryCalendars: () => void readCalendars(),
+    notify_queryCalendarEvents: () => void readEvents(),
+    notify_refreshTime: () => {
+      grid.render();
+      drawSide();
+    },
+    setAccountCalendarLoading: ({ accountId }) => {
+      busy.add(String(accountId));
+      drawSide();
+    },
   },
-  notify_queryCalendars: () => void readCalendars(),
-  notify_queryCalendarEvents: () => void readEvents(),
-  notify_refreshTime: () => {
-    grid.render();
-    drawSide();
-  },
-  setAccountCalendarLoading: ({ accountId }) => {
-    busy.add(String(accountId));
-    drawSide();
-  },
-} });
+});
 
 document.addEventListener("visibilitychange", () => {
   if (!document.hidden) void readSetting();

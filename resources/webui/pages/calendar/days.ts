@@ -1,7 +1,8 @@
 // The small month, and the days of the Chinese calendar.
 import { el, icon } from "../../common/dom";
 
-const tens = ["初", "十", "廿", "三"], ones = ["十", "一", "二", "三", "四", "五", "六", "七", "八", "九"];
+const tens = ["初", "十", "廿", "三"],
+  ones = ["十", "一", "二", "三", "四", "五", "六", "七", "八", "九"];
 const chinese = new Intl.DateTimeFormat("zh-CN-u-ca-chinese", { month: "long", day: "numeric" });
 
 export function chineseDay(date: Date): string {
@@ -14,20 +15,59 @@ export function chineseDay(date: Date): string {
 export const sameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
 const shift = (date: Date, days: number) => new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
 
-export function smallMonth(shown: Date, chosen: Date, monday: boolean, choose: (day: Date) => void, turn: (month: Date) => void): HTMLElement {
+export function smallMonth(
+  shown: Date,
+  chosen: Date,
+  monday: boolean,
+  choose: (day: Date) => void,
+  turn: (month: Date) => void,
+): HTMLElement {
   const first = new Date(shown.getFullYear(), shown.getMonth(), 1);
   const start = shift(first, -((first.getDay() + (monday ? 6 : 0)) % 7));
   const days = Array.from({ length: 42 }, (_, i) => shift(start, i));
-  const step = (name: string, text: string, months: number) => el("button", { className: "t small square", title: text, "aria-label": text,
-    onclick: () => turn(new Date(shown.getFullYear(), shown.getMonth() + months, 1)) }, icon(name, "i12"));
+  const step = (name: string, text: string, months: number) =>
+    el(
+      "button",
+      {
+        className: "t small square",
+        title: text,
+        "aria-label": text,
+        onclick: () => turn(new Date(shown.getFullYear(), shown.getMonth() + months, 1)),
+      },
+      icon(name, "i12"),
+    );
   const names = monday ? "一二三四五六日" : "日一二三四五六";
   const tabbed = days.some(day => sameDay(day, chosen)) ? chosen : first;
-  const month = el("div.mini", null,
-    el("b", null, `${shown.getFullYear()}年${shown.getMonth() + 1}月`, step("chevron-left", "上个月", -1), step("chevron-right", "下个月", 1)),
+  const month = el(
+    "div.mini",
+    null,
+    el(
+      "b",
+      null,
+      `${shown.getFullYear()}年${shown.getMonth() + 1}月`,
+      step("chevron-left", "上个月", -1),
+      step("chevron-right", "下个月", 1),
+    ),
     [...names].map(name => el("s", null, name)),
-    days.slice(0, days[35].getMonth() === shown.getMonth() ? 42 : 35).map(day => el("button", {
-      className: [day.getMonth() !== shown.getMonth() && "far", sameDay(day, chosen) && "chosen", sameDay(day, new Date()) && "now"].filter(Boolean).join(" "),
-      tabIndex: sameDay(day, tabbed) ? 0 : -1, "aria-label": day.toLocaleDateString("zh-CN"), onclick: () => choose(day) }, day.getDate())));
+    days.slice(0, days[35].getMonth() === shown.getMonth() ? 42 : 35).map(day =>
+      el(
+        "button",
+        {
+          className: [
+            day.getMonth() !== shown.getMonth() && "far",
+            sameDay(day, chosen) && "chosen",
+            sameDay(day, new Date()) && "now",
+          ]
+            .filter(Boolean)
+            .join(" "),
+          tabIndex: sameDay(day, tabbed) ? 0 : -1,
+          "aria-label": day.toLocaleDateString("zh-CN"),
+          onclick: () => choose(day),
+        },
+        day.getDate(),
+      ),
+    ),
+  );
   month.onkeydown = press => {
     const days = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 }[press.key];
     const buttons = [...month.querySelectorAll<HTMLElement>(":scope > button")];

@@ -9,8 +9,8 @@ export interface Calendar {
   name: string;
   select: boolean;
   color: Colour;
-  calendarPermission: number;  // 1 no change, 2 no removal
-  eventPermission: number;     // 1 no creation, 2 no change, 4 no deletion
+  calendarPermission: number; // 1 no change, 2 no removal
+  eventPermission: number; // 1 no creation, 2 no change, 4 no deletion
 }
 export interface CalendarAccount {
   accountId: number;
@@ -29,7 +29,7 @@ interface Item {
   eventId: number;
   calendarId: number;
   subject: string;
-  instances: [string, string][];  // "YYYY-MM-DD hh:mm:ss" in UTC
+  instances: [string, string][]; // "YYYY-MM-DD hh:mm:ss" in UTC
 }
 export type Events = Record<"repeat" | "multi" | "single" | "normal", Item[]>;
 

@@ -8,12 +8,20 @@ import { purify } from "../../common/foreign";
 const fixed = "fixed" in document.documentElement.dataset;
 const text = byId("text");
 text.classList.add("writing");
-const editor = new Editor(text, { ...data<{ fontFamily: string }>("editor"), onChange: () => tell("ui.setEditTextChanged") });
-const unlessFixed = <T extends unknown[]>(act: (...values: T) => void) => (...values: T) => {
-  if (!fixed) act(...values);
-};
+const editor = new Editor(text, {
+  ...data<{ fontFamily: string }>("editor"),
+  onChange: () => tell("ui.setEditTextChanged"),
+});
+const unlessFixed =
+  <T extends unknown[]>(act: (...values: T) => void) =>
+  (...values: T) => {
+    if (!fixed) act(...values);
+  };
 
-if (fixed) editor.quietly(() => { text.contentEditable = "false"; });
+if (fixed)
+  editor.quietly(() => {
+    text.contentEditable = "false";
+  });
 
 expose({
   webui: {

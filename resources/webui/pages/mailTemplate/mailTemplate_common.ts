@@ -1,1 +1,1 @@
-import "./mailTemplate";  // the page itself says that it is fixed
+import "./mailTemplate"; // the page itself says that it is fixed

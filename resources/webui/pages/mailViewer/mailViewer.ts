@@ -7,7 +7,7 @@ import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
 
 const foldedHeight = 53;
-const patience = 3000;  // until the next mail is reported although the last has not come
+const patience = 3000; // until the next mail is reported although the last has not come
 
 const page = byId("page");
 const title = el("h1");
@@ -17,11 +17,13 @@ const end = el("div", { className: "end", "aria-live": "polite" });
 
 let set: MailSet = { sessionType: 0, title: "", user: "", mails: [] };
 let views: MailView[] = [];
-let mayLoadMore = false, loadingMore = false;
+let mayLoadMore = false,
+  loadingMore = false;
 
 // Native code fetches a mail when the page reports it, and better one after the other.
 let queue: MailView[] = [];
-let coming = "", timer = 0;
+let coming = "",
+  timer = 0;
 
 function report(view: MailView): void {
   queue = [view, ...queue.filter(one => one !== view)];
@@ -71,7 +73,8 @@ function compare(a: Mail, b: Mail): number {
 
 // Known mails stay as they are, so that a text being read never jumps.
 function add(mails: Mail[], isNew = false): void {
-  const before = page.scrollTop, anchor = views.find(view => view.open)?.element;
+  const before = page.scrollTop,
+    anchor = views.find(view => view.open)?.element;
   const place = anchor?.offsetTop ?? 0;
   for (const mail of mails) {
     const known = find(mail);
@@ -79,8 +82,10 @@ function add(mails: Mail[], isNew = false): void {
       known.setHead(mail);
       continue;
     }
-    const view = new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3,
-      onToggle: set.mails.length + mails.length > 1 ? toggle : undefined });
+    const view = new MailView(mail, {
+      showSubject: set.sessionType === 2 || set.sessionType === 3,
+      onToggle: set.mails.length + mails.length > 1 ? toggle : undefined,
+    });
     view.isNew = isNew;
     if (isNew) view.setHead({});
     const next = views.findIndex(one => compare(mail, one.mail) < 0);
@@ -105,18 +110,36 @@ function drawMarks(): void {
   if (!first) return marks.replaceChildren();
   const single = set.sessionType < 2;
   const starred = views.some(view => view.mail.starred);
-  const star = el("button", { className: `mark${starred ? " star" : ""}`, "aria-pressed": starred, onclick: () => {
-    const changed = starred ? views.filter(view => view.mail.starred) : views.slice(0, 1);
-    for (const view of changed) {
-      void markFlag(view.ids, { starred: !starred }).catch(() => {});
-      view.setHead({ starred: !starred });
-    }
-    drawMarks();
-    marks.querySelector<HTMLElement>(".mark")?.focus({ preventScroll: true });
-  } }, icon(starred ? "star-fill" : "star"), starred ? "已加星标" : "加星标");
-  const count = el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`);
-  fill(marks, single && !first.forceHideMenu ? star : null, single && views.length > 1 ? count : null,
-    single && views.some(view => view.mail.atMe) ? el("span.at", null, icon("at"), "提到了我") : null);
+  const star = el(
+    "button",
+    {
+      className: `mark${starred ? " star" : ""}`,
+      "aria-pressed": starred,
+      onclick: () => {
+        const changed = starred ? views.filter(view => view.mail.starred) : views.slice(0, 1);
+        for (const view of changed) {
+          void markFlag(view.ids, { starred: !starred }).catch(() => {});
+          view.setHead({ starred: !starred });
+        }
+        drawMarks();
+        marks.querySelector<HTMLElement>(".mark")?.focus({ preventScroll: true });
+      },
+    },
+    icon(starred ? "star-fill" : "star"),
+    starred ? "已加星标" : "加星标",
+  );
+  const count = el(
+    "span",
+    null,
+    icon("chat-left-text"),
+    `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`,
+  );
+  fill(
+    marks,
+    single && !first.forceHideMenu ? star : null,
+    single && views.length > 1 ? count : null,
+    single && views.some(view => view.mail.atMe) ? el("span.at", null, icon("at"), "提到了我") : null,
+  );
 }
 
 function show(document: MailSet): void {
@@ -208,10 +231,14 @@ expose({
     getReadReceiptContent: ({ language, accountId, mailId }: Ids & { language: string }) => {
       const mail = find({ accountId, mailId })?.mail;
       if (!mail) throw new Error("This mail is not shown");
-      const [read, subject, sent] = language === "en"
-        ? ["This mail has been read.", "Subject: ", "Sent: "] : ["这封邮件已经被阅读。", "主题：", "发送时间："];
-      return { content: el("div", null, el("p", null, read),
-        el("p", null, subject, mail.subject, el("br"), sent, mail.date)).outerHTML };
+      const [read, subject, sent] =
+        language === "en"
+          ? ["This mail has been read.", "Subject: ", "Sent: "]
+          : ["这封邮件已经被阅读。", "主题：", "发送时间："];
+      return {
+        content: el("div", null, el("p", null, read), el("p", null, subject, mail.subject, el("br"), sent, mail.date))
+          .outerHTML,
+      };
     },
   },
 });

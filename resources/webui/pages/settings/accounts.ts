@@ -5,7 +5,7 @@ import type { Account, CloudProfile, Settings, Templates, TemplateChoice } from 
 const kinds = ["", "网页邮箱", "IMAP", "POP3", "Exchange"];
 const bound: Record<string, string> = { mobile: "手机", weixin: "微信", qq: "QQ", weibo: "微博" };
 
-export const opened = new Set<string>();  // accounts that show their settings
+export const opened = new Set<string>(); // accounts that show their settings
 
 export function templateOptions({ custom = [], common = [] }: Templates): [string, string][] {
   return [["", "不使用模板"], ...[...custom, ...common].map(({ id, name }): [string, string] => [String(id), name])];
@@ -22,15 +22,29 @@ export function chooseTemplate(account: Account, part: keyof TemplateChoice, tem
 function signatureText(account: Account): string {
   if (!account.useSignature) return "不使用签名";
   const html = (account.cloudSignatureInfo ?? "").replace(/<(br|\/div|\/p)\b/gi, " <$1");
-  return new DOMParser().parseFromString(html, "text/html").body.textContent!.trim() || "图片签名";  // loads and runs nothing
+  return new DOMParser().parseFromString(html, "text/html").body.textContent!.trim() || "图片签名"; // loads and runs nothing
 }
 
-function nameField(account: Account, label: string, member: "displayName" | "cloudSenderName", action: string, key: string): HTMLElement {
-  const field = el("input", { className: "f", name: `${member} ${account.accountId}`, value: account[member] ?? "", maxLength: 100 });
+function nameField(
+  account: Account,
+  label: string,
+  member: "displayName" | "cloudSenderName",
+  action: string,
+  key: string,
+): HTMLElement {
+  const field = el("input", {
+    className: "f",
+    name: `${member} ${account.accountId}`,
+    value: account[member] ?? "",
+    maxLength: 100,
+  });
   field.onchange = () => {
-    const old = account[member] ?? "", value = field.value.trim();
+    const old = account[member] ?? "",
+      value = field.value.trim();
     account[member] = value;
-    send(action, { accountId: account.accountId, [key]: value }).catch(() => { field.value = account[member] = old; });
+    send(action, { accountId: account.accountId, [key]: value }).catch(() => {
+      field.value = account[member] = old;
+    });
   };
   field.onkeydown = event => {
     if (event.key === "Enter") field.blur();
@@ -40,43 +54,95 @@ function nameField(account: Account, label: string, member: "displayName" | "clo
 
 function details(account: Account, settings: Settings): HTMLElement {
   const ids = { accountId: account.accountId };
-  return el("div.more", null,
+  return el(
+    "div.more",
+    null,
     nameField(account, "显示名称", "displayName", "modifyDisplayName", "displayName"),
     nameField(account, "发件人名称", "cloudSenderName", "modifySenderName", "senderName"),
-    el("label", null, el("span", null, "签名"), el("button", { className: "f one", name: `signature ${account.accountId}`,
-      onclick: () => request("changeSignature", ids) }, signatureText(account))),
+    el(
+      "label",
+      null,
+      el("span", null, "签名"),
+      el(
+        "button",
+        { className: "f one", name: `signature ${account.accountId}`, onclick: () => request("changeSignature", ids) },
+        signatureText(account),
+      ),
+    ),
     el("label", null, el("span", null, "写信模板"), chooseTemplate(account, "writeTempId", settings.mailTemplates)),
-    el("div.links", null,
+    el(
+      "div.links",
+      null,
       link("文件夹设置", () => request("folderSetting", ids)),
       link("服务器设置", () => request("serverSetting", ids)),
       link("更换头像", () => request("modifyAccountPhoto", ids)),
       account.useSignature ? link("停用签名", () => request("removeSignature", { ...ids, signatureId: 0 })) : null,
       settings.cloudProfile.login ? link("在本机停用", () => request("disableEmail", ids)) : null,
-      link("移除帐号", () => request("removeAccount", ids), "bad last")));
+      link("移除帐号", () => request("removeAccount", ids), "bad last"),
+    ),
+  );
 }
 
 function accountRow(account: Account, settings: Settings, draw: () => void): HTMLElement {
   const name = account.displayName || account.email;
   const disc = portrait(name, account.photo, 36);
   if (!account.accountId) {
-    return el("div.account", null, el("div.row", null, disc, words(account.email, "云帐号里的邮箱，还没有在这台电脑上使用"),
-      el("span.end", null, link("移除", () => request("removeCloudAccount", { email: account.email }), "bad"),
-        button("启用", () => request("enableEmail", { email: account.email })))));
+    return el(
+      "div.account",
+      null,
+      el(
+        "div.row",
+        null,
+        disc,
+        words(account.email, "云帐号里的邮箱，还没有在这台电脑上使用"),
+        el(
+          "span.end",
+          null,
+          link("移除", () => request("removeCloudAccount", { email: account.email }), "bad"),
+          button("启用", () => request("enableEmail", { email: account.email })),
+        ),
+      ),
+    );
   }
-  const open = opened.has(account.accountId), broken = account.authentication === false;
-  const head = el("button", { className: "open", name: `open ${account.accountId}`, "aria-expanded": open, onclick: () => {
-    if (!opened.delete(account.accountId)) opened.add(account.accountId);
-    draw();
-  } }, disc, el("span", { className: "grow" }, el("b", null, name),
-    el("small", { className: broken ? "bad" : "" }, broken ? "登录已失效，需要重新登录" : `${account.email}　${kinds[account.accountType ?? 0] ?? ""}`)));
-  const again = broken ? button("重新登录", async event => {
-    const self = event.currentTarget as HTMLButtonElement;
-    self.disabled = true;
-    await send("reverifyAccount", { accountId: account.accountId }).catch(() => {});  // the state comes by call
-    self.disabled = false;
-  }) : null;
-  return el("div.account", null, el("div.row", null, head, el("span.end", null, again, icon(open ? "chevron-up" : "chevron-down", "i12"))),
-    open ? details(account, settings) : null);
+  const open = opened.has(account.accountId),
+    broken = account.authentication === false;
+  const head = el(
+    "button",
+    {
+      className: "open",
+      name: `open ${account.accountId}`,
+      "aria-expanded": open,
+      onclick: () => {
+        if (!opened.delete(account.accountId)) opened.add(account.accountId);
+        draw();
+      },
+    },
+    disc,
+    el(
+      "span",
+      { className: "grow" },
+      el("b", null, name),
+      el(
+        "small",
+        { className: broken ? "bad" : "" },
+        broken ? "登录已失效，需要重新登录" : `${account.email}　${kinds[account.accountType ?? 0] ?? ""}`,
+      ),
+    ),
+  );
+  const again = broken
+    ? button("重新登录", async event => {
+        const self = event.currentTarget as HTMLButtonElement;
+        self.disabled = true;
+        await send("reverifyAccount", { accountId: account.accountId }).catch(() => {}); // the state comes by call
+        self.disabled = false;
+      })
+    : null;
+  return el(
+    "div.account",
+    null,
+    el("div.row", null, head, el("span.end", null, again, icon(open ? "chevron-up" : "chevron-down", "i12"))),
+    open ? details(account, settings) : null,
+  );
 }
 
 function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
@@ -84,15 +150,39 @@ function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
   if (!login || !profile) {
     return card(row("云帐号", "登录后，帐号、签名和模板会在你的几台电脑上保持一致", button("登录", act("login"))));
   }
-  const bindings = Object.entries(bind).map(([kind, name]) => `${bound[kind] ?? kind} ${name}`).join("　");
-  return card(el("div.row", null,
-    el("button", { className: "link", title: "更换头像", "aria-label": "更换云帐号头像", onclick: act("modifyAvatar") },
-      portrait(profile.nickname, profile.avatar, 36)),
-    words(profile.nickname || "云帐号", [profile.job, profile.isVip ? profile.vipExpirationText : "", bindings].filter(Boolean).join("　")),
-    el("span.end", null, link("编辑资料", act("modifyProfile")), link("登录方式", act("modifyBind")), link("退出登录", act("logout"), "bad"))));
+  const bindings = Object.entries(bind)
+    .map(([kind, name]) => `${bound[kind] ?? kind} ${name}`)
+    .join("　");
+  return card(
+    el(
+      "div.row",
+      null,
+      el(
+        "button",
+        { className: "link", title: "更换头像", "aria-label": "更换云帐号头像", onclick: act("modifyAvatar") },
+        portrait(profile.nickname, profile.avatar, 36),
+      ),
+      words(
+        profile.nickname || "云帐号",
+        [profile.job, profile.isVip ? profile.vipExpirationText : "", bindings].filter(Boolean).join("　"),
+      ),
+      el(
+        "span.end",
+        null,
+        link("编辑资料", act("modifyProfile")),
+        link("登录方式", act("modifyBind")),
+        link("退出登录", act("logout"), "bad"),
+      ),
+    ),
+  );
 }
 
 export function accountSection(settings: Settings, draw: () => void): HTMLElement[] {
-  return [card(...settings.accounts.map(account => accountRow(account, settings, draw)),
-    actionRow("添加邮箱", "plus-lg", () => request("addAccount"))), cloud(settings.cloudProfile)];
+  return [
+    card(
+      ...settings.accounts.map(account => accountRow(account, settings, draw)),
+      actionRow("添加邮箱", "plus-lg", () => request("addAccount")),
+    ),
+    cloud(settings.cloudProfile),
+  ];
 }

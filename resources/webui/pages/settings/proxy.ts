@@ -6,7 +6,14 @@ const kinds = ["", "http", "socks4", "socks5"] as const;
 
 export function proxySection(settings: Settings): HTMLElement[] {
   const known = settings.proxySetting;
-  const stored = (type: number): Proxy => ({ server: "", port: 0, username: "", password: "", ...type ? known[kinds[type] as "http"] : {}, type });
+  const stored = (type: number): Proxy => ({
+    server: "",
+    port: 0,
+    username: "",
+    password: "",
+    ...(type ? known[kinds[type] as "http"] : {}),
+    type,
+  });
   const box = el("div.card");
   const draw = (proxy: Proxy) => {
     const answer = el("span", { className: "hint", role: "status" });
@@ -23,7 +30,9 @@ export function proxySection(settings: Settings): HTMLElement[] {
     };
     const complete = () => {
       if (!proxy.type) return true;
-      const wrong = [!proxy.server.trim() && "server", !(proxy.port > 0 && proxy.port < 65536) && "port"].filter(Boolean);
+      const wrong = [!proxy.server.trim() && "server", !(proxy.port > 0 && proxy.port < 65536) && "port"].filter(
+        Boolean,
+      );
       for (const name of wrong) box.querySelector(`[name="proxy ${name}"]`)!.classList.add("wrong");
       if (wrong.length) say("还缺服务器或端口", "wrongtext");
       return !wrong.length;
@@ -39,22 +48,51 @@ export function proxySection(settings: Settings): HTMLElement[] {
     });
     const apply = button("应用", async () => {
       if (!complete()) return;
-      const done = await send("proxyApply", proxy).then(() => true, () => false);
+      const done = await send("proxyApply", proxy).then(
+        () => true,
+        () => false,
+      );
       if (!done) return say("没有保存", "wrongtext");
       known.appliedProxy = proxy.type;
       if (proxy.type) known[kinds[proxy.type] as "http"] = { ...proxy };
       say(proxy.type ? "已应用" : "已停用代理");
     });
     apply.className = "b small main";
-    box.replaceChildren(el("div.fields", null,
-      el("label", null, el("span", null, "类型"), choice("proxy type", [[0, "不使用代理"], [1, "HTTP"], [2, "SOCKS4"], [3, "SOCKS5"]], proxy.type, type => {
-        draw(stored(type));
-        box.querySelector("select")!.focus();
-      })),
-      el("span"),
-      ...proxy.type ? [field("服务器", "server"), field("端口", "port", { inputMode: "numeric", maxLength: 5 }),
-        field("用户名", "username"), field("密码", "password", { type: "password" })] : [],
-      el("div.tools", null, proxy.type ? test : null, apply, answer)));
+    box.replaceChildren(
+      el(
+        "div.fields",
+        null,
+        el(
+          "label",
+          null,
+          el("span", null, "类型"),
+          choice(
+            "proxy type",
+            [
+              [0, "不使用代理"],
+              [1, "HTTP"],
+              [2, "SOCKS4"],
+              [3, "SOCKS5"],
+            ],
+            proxy.type,
+            type => {
+              draw(stored(type));
+              box.querySelector("select")!.focus();
+            },
+          ),
+        ),
+        el("span"),
+        ...(proxy.type
+          ? [
+              field("服务器", "server"),
+              field("端口", "port", { inputMode: "numeric", maxLength: 5 }),
+              field("用户名", "username"),
+              field("密码", "password", { type: "password" }),
+            ]
+          : []),
+        el("div.tools", null, proxy.type ? test : null, apply, answer),
+      ),
+    );
   };
   draw(stored(known.appliedProxy));
   return [box];

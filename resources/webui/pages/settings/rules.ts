@@ -5,37 +5,80 @@ import type { Account, Rule, Settings } from "./types";
 
 const conditions: Record<string, string> = { sender: "发件人", receiver: "收件人", subject: "主题" };
 const operations: Record<string, (value: string) => string> = {
-  read: () => "标为已读", star: () => "加星标", move: folder => `移动到“${folder}”`, forward: to => `转发给 ${to}`,
-  forwardAndDelete: to => `转发给 ${to} 后删除`, delete: () => "删除",
+  read: () => "标为已读",
+  star: () => "加星标",
+  move: folder => `移动到“${folder}”`,
+  forward: to => `转发给 ${to}`,
+  forwardAndDelete: to => `转发给 ${to} 后删除`,
+  delete: () => "删除",
 };
 
 const local = (settings: Settings) => settings.accounts.filter(account => account.accountId);
 
-const whenText = (rule: Rule) => rule.conditions.map(({ type, condition, value }) =>
-  `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`).join("，");
-const thenText = (rule: Rule) => rule.invalid ? "目标文件夹已经不在了"
-  : rule.operations.map(({ type, value = "" }) => operations[type]?.(value) ?? type).join("，");
+const whenText = (rule: Rule) =>
+  rule.conditions
+    .map(
+      ({ type, condition, value }) =>
+        `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`,
+    )
+    .join("，");
+const thenText = (rule: Rule) =>
+  rule.invalid
+    ? "目标文件夹已经不在了"
+    : rule.operations.map(({ type, value = "" }) => operations[type]?.(value) ?? type).join("，");
 
 function ruleRow(account: Account, rule: Rule, classificationId: number): HTMLElement {
   const ids = { accountId: account.accountId, classificationId };
-  const line = toggle(`rule ${account.accountId} ${classificationId}`, whenText(rule), !rule.disable,
-    on => send("enableClassification", { ...ids, Enable: on }), thenText(rule));
+  const line = toggle(
+    `rule ${account.accountId} ${classificationId}`,
+    whenText(rule),
+    !rule.disable,
+    on => send("enableClassification", { ...ids, Enable: on }),
+    thenText(rule),
+  );
   if (rule.invalid) line.querySelector("small")!.className = "bad";
-  line.querySelector(".end")!.prepend(link("编辑", () => request("modifyClassification", ids)),
-    link("删除", () => request("removeClassification", ids), "bad"));
+  line.querySelector(".end")!.prepend(
+    link("编辑", () => request("modifyClassification", ids)),
+    link("删除", () => request("removeClassification", ids), "bad"),
+  );
   return line;
 }
 
 export function ruleSection(settings: Settings): HTMLElement[] {
-  return local(settings).map(account => card(
-    row(account.displayName || account.email, account.displayName ? account.email : null),
-    ...(settings.classification[account.accountId] ?? []).map((rule, i) => ruleRow(account, rule, i)),
-    actionRow("新建规则", "plus-lg", () => request("addClassification", { accountId: account.accountId }))));
+  return local(settings).map(account =>
+    card(
+      row(account.displayName || account.email, account.displayName ? account.email : null),
+      ...(settings.classification[account.accountId] ?? []).map((rule, i) => ruleRow(account, rule, i)),
+      actionRow("新建规则", "plus-lg", () => request("addClassification", { accountId: account.accountId })),
+    ),
+  );
 }
 
 export function templateSection(settings: Settings): HTMLElement[] {
-  const parts = [["writeTempId", "写信"], ["replyTempId", "回复"], ["forwardTempId", "转发"]] as const;
-  return [card(row("邮件模板", "写好一次，以后直接用", button("管理模板", () => request("manageMailTemplates")))),
-    ...local(settings).map(account => card(row(account.displayName || account.email, null), el("div.fields.three", null, parts.map(([part, text]) =>
-      el("label", null, el("span", null, text), chooseTemplate(account, part, settings.mailTemplates))))))];
+  const parts = [
+    ["writeTempId", "写信"],
+    ["replyTempId", "回复"],
+    ["forwardTempId", "转发"],
+  ] as const;
+  return [
+    card(
+      row(
+        "邮件模板",
+        "写好一次，以后直接用",
+        button("管理模板", () => request("manageMailTemplates")),
+      ),
+    ),
+    ...local(settings).map(account =>
+      card(
+        row(account.displayName || account.email, null),
+        el(
+          "div.fields.three",
+          null,
+          parts.map(([part, text]) =>
+            el("label", null, el("span", null, text), chooseTemplate(account, part, settings.mailTemplates)),
+          ),
+        ),
+      ),
+    ),
+  ];
 }

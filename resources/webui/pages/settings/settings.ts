@@ -8,9 +8,29 @@ import { proxySection } from "./proxy";
 import { redraw } from "./rows";
 import { ruleSection, templateSection } from "./rules";
 import { shortcutSection } from "./shortcuts";
-import type { Account, AccountCalendar, CloudProfile, Rule, Settings, Shortcut, Templates, TemplateChoice } from "./types";
+import type {
+  Account,
+  AccountCalendar,
+  CloudProfile,
+  Rule,
+  Settings,
+  Shortcut,
+  Templates,
+  TemplateChoice,
+} from "./types";
 
-type Name = "account" | "general" | "notice" | "rules" | "mailtemplate" | "calendar" | "shortcut" | "proxy" | "lock" | "relocation" | "about";
+type Name =
+  | "account"
+  | "general"
+  | "notice"
+  | "rules"
+  | "mailtemplate"
+  | "calendar"
+  | "shortcut"
+  | "proxy"
+  | "lock"
+  | "relocation"
+  | "about";
 
 const sections: [Name, string, string, (settings: Settings, draw: () => void) => HTMLElement[]][] = [
   ["account", "邮箱帐号", "envelope-at", accountSection],
@@ -28,7 +48,7 @@ const sections: [Name, string, string, (settings: Settings, draw: () => void) =>
 
 const page = byId("page");
 let settings: Settings | null = null;
-let relocationPath: string | undefined;  // no part of the document
+let relocationPath: string | undefined; // no part of the document
 const parts = new Map<Name, { part: HTMLElement; place: HTMLElement; content: HTMLElement }>();
 
 for (const [name, title, drawing] of sections) {
@@ -41,11 +61,16 @@ for (const [name, title, drawing] of sections) {
 function draw(...names: Name[]): void {
   if (!settings) return;
   for (const [name, , , make] of sections) {
-    if (!names.length || names.includes(name)) redraw(parts.get(name)!.content, make(settings, () => draw(name)));
+    if (!names.length || names.includes(name))
+      redraw(
+        parts.get(name)!.content,
+        make(settings, () => draw(name)),
+      );
   }
 }
 
-let chosen: Name = "account", until = 0;
+let chosen: Name = "account",
+  until = 0;
 
 function mark(name: Name): void {
   chosen = name;
@@ -57,31 +82,44 @@ function mark(name: Name): void {
 
 function go(name: Name): void {
   if (!parts.has(name)) return;
-  until = Date.now() + 100;  // the last sections are too short to reach the top
+  until = Date.now() + 100; // the last sections are too short to reach the top
   mark(name);
   page.scrollTop = parts.get(name)!.part.offsetTop;
 }
 
-page.addEventListener("scroll", () => {
-  if (Date.now() < until) return;
-  const at = page.scrollTop + 80;
-  const seen = [...parts].filter(([, { part }]) => part.offsetTop <= at).pop();
-  if (seen && seen[0] !== chosen) mark(seen[0]);
-}, { passive: true });
+page.addEventListener(
+  "scroll",
+  () => {
+    if (Date.now() < until) return;
+    const at = page.scrollTop + 80;
+    const seen = [...parts].filter(([, { part }]) => part.offsetTop <= at).pop();
+    if (seen && seen[0] !== chosen) mark(seen[0]);
+  },
+  { passive: true },
+);
 
 // Five members are JSON within the JSON, and the rules of each account once more.
 function init(document: Record<string, unknown>): void {
   const first = !settings;
   const read = (name: string, otherwise: unknown) => {
     const value = document[name];
-    return typeof value === "string" ? value ? JSON.parse(value) : otherwise : value ?? otherwise;
+    return typeof value === "string" ? (value ? JSON.parse(value) : otherwise) : (value ?? otherwise);
   };
-  const rules = Object.entries(read("classification", {}) as Record<string, unknown>)
-    .map(([id, list]) => [id, typeof list === "string" ? JSON.parse(list || "[]") : list]);
+  const rules = Object.entries(read("classification", {}) as Record<string, unknown>).map(([id, list]) => [
+    id,
+    typeof list === "string" ? JSON.parse(list || "[]") : list,
+  ]);
   const photos = new Map(settings?.accounts.map(account => [account.accountId, account.photo]));
-  settings = { ...settings, ...document, classification: Object.fromEntries(rules), calendarSetting: read("calendarSetting", {}),
-    accountCalendars: asList(read("accountCalendars", [])), shortcutSetting: read("shortcutSetting", {}),
-    proxySetting: read("proxySetting", { appliedProxy: 0 }), relocationPath } as Settings;
+  settings = {
+    ...settings,
+    ...document,
+    classification: Object.fromEntries(rules),
+    calendarSetting: read("calendarSetting", {}),
+    accountCalendars: asList(read("accountCalendars", [])),
+    shortcutSetting: read("shortcutSetting", {}),
+    proxySetting: read("proxySetting", { appliedProxy: 0 }),
+    relocationPath,
+  } as Settings;
   for (const account of settings.accounts) account.photo ??= photos.get(account.accountId);
   const { selectedAccountId } = settings;
   delete settings.selectedAccountId;
@@ -95,7 +133,7 @@ function init(document: Record<string, unknown>): void {
   if (first || selectedAccountId) go(selectedAccountId ? "account" : chosen);
 }
 
-const asList = <T>(value: T[] | object): T[] => Array.isArray(value) ? value : [];
+const asList = <T>(value: T[] | object): T[] => (Array.isArray(value) ? value : []);
 
 // Changes one account, and draws what shows it.
 function change(accountId: string | number, update: Partial<Account>, ...names: Name[]): void {
@@ -117,16 +155,25 @@ expose({
     gotoLabel: (name: Name | { label: Name }) => go(typeof name === "string" ? name : name.label),
     updateAllAccounts: (accounts: Account[]) => {
       const photos = new Map(settings?.accounts.map(account => [account.accountId, account.photo]));
-      set({ accounts: accounts.map(account => ({ photo: photos.get(account.accountId), ...account })) }, "account", "rules", "mailtemplate");
+      set(
+        { accounts: accounts.map(account => ({ photo: photos.get(account.accountId), ...account })) },
+        "account",
+        "rules",
+        "mailtemplate",
+      );
     },
     updateCloudProfile: (profile: CloudProfile) => {
       const avatar = settings?.cloudProfile.profile?.avatar;
-      set({ cloudProfile: profile.profile ? { ...profile, profile: { avatar, ...profile.profile } } : profile }, "account");
+      set(
+        { cloudProfile: profile.profile ? { ...profile, profile: { avatar, ...profile.profile } } : profile },
+        "account",
+      );
     },
     setAccountAuthStatus: ({ accountId, verified }) => change(accountId, { authentication: verified }, "account"),
     resetAccountTemplate: ({ accountId, ...mailTemplate }: TemplateChoice & { accountId: string }) =>
       change(accountId, { mailTemplate }, "account", "mailtemplate"),
-    updateMailTemplates: ({ mailTemplates }: { mailTemplates: Templates }) => set({ mailTemplates }, "account", "mailtemplate"),
+    updateMailTemplates: ({ mailTemplates }: { mailTemplates: Templates }) =>
+      set({ mailTemplates }, "account", "mailtemplate"),
     updateAccountCalendars: (list: AccountCalendar[] | object) => {
       busyCalendars.clear();
       set({ accountCalendars: asList(list) }, "calendar");

@@ -1,6 +1,6 @@
 // What native code tells of the settings. Ids are texts.
 export interface Account {
-  accountId: string;  // "": only the cloud account knows this address
+  accountId: string; // "": only the cloud account knows this address
   email: string;
   displayName?: string;
   accountType?: number;
@@ -9,7 +9,7 @@ export interface Account {
   cloudSignatureInfo?: string;
   mailTemplate?: TemplateChoice;
   authentication?: boolean;
-  photo?: string;  // set here
+  photo?: string; // set here
 }
 export interface TemplateChoice {
   writeTempId: string;
@@ -42,8 +42,8 @@ export interface Shortcut {
   ctrl: boolean;
   shift: boolean;
   alt: boolean;
-  keyCode: number;  // -1 none
-  state?: number;   // 1 taken, 2 double
+  keyCode: number; // -1 none
+  state?: number; // 1 taken, 2 double
 }
 export interface Proxy {
   type: number;

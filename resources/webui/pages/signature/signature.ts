@@ -20,7 +20,7 @@ expose({
   groups: {
     cmd: editor.commands,
     signature: {
-      setDate: () => editor.insertText("$date$"),  // becomes the day on which a mail is written
+      setDate: () => editor.insertText("$date$"), // becomes the day on which a mail is written
       resetContent: ({ signature }: { signature: string }) => set(signature),
       getContent: (accountId: number) => {
         const copy = editor.copy();

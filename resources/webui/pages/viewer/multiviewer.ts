@@ -5,16 +5,20 @@ import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail } from "../../common/mail/types";
 
-const pile = byId("pile"), count = byId("count");
+const pile = byId("pile"),
+  count = byId("count");
 const sheets = [el("div.sheet.third"), el("div.sheet.second")];
 let pages: Ids[] = [];
 let top: MailView | null = null;
 
-const find = (ids: { accountId: string | number; mailId: string | number }) => top && keyOf(ids) === keyOf(top.ids) ? top : undefined;
+const find = (ids: { accountId: string | number; mailId: string | number }) =>
+  top && keyOf(ids) === keyOf(top.ids) ? top : undefined;
 
 // Native code has begun to fetch the mail; the report opens its calls.
 function showTop(ids: Ids | undefined): void {
-  sheets.forEach((sheet, i) => { sheet.hidden = pages.length < 3 - i; });
+  sheets.forEach((sheet, i) => {
+    sheet.hidden = pages.length < 3 - i;
+  });
   if (!ids) {
     top?.element.parentElement?.remove();
     top = null;
@@ -24,26 +28,31 @@ function showTop(ids: Ids | undefined): void {
     top.setOpen(true);
     const sheet = el("div", { className: "sheet top coming" }, top.element);
     pile.append(sheet);
-    void sheet.offsetWidth;  // begins the motion
+    void sheet.offsetWidth; // begins the motion
     sheet.classList.remove("coming");
     if (old) setTimeout(() => old.remove(), 200);
     ready(ids);
   }
 }
 
-const text = (ids: { accountId: string | number; mailId: string | number }): Ids =>
-  ({ accountId: String(ids.accountId), mailId: String(ids.mailId) });
+const text = (ids: { accountId: string | number; mailId: string | number }): Ids => ({
+  accountId: String(ids.accountId),
+  mailId: String(ids.mailId),
+});
 
 const calls = mailCalls(find);
 expose({
   webui: {
     ...calls.webui,
-    insertViewEmail: ({ accountId, mailId, email }: Ids & { email: string }) => find({ accountId, mailId })?.setHead({ accountEmail: email }),
+    insertViewEmail: ({ accountId, mailId, email }: Ids & { email: string }) =>
+      find({ accountId, mailId })?.setHead({ accountEmail: email }),
   },
   window: {
     ...calls.window,
     resetTitle: (subject: string) => top?.setHead({ subject } as Partial<Mail>),
-    changeTotalMailsNum: (number: number) => { count.textContent = `已选中${number}封邮件`; },
+    changeTotalMailsNum: (number: number) => {
+      count.textContent = `已选中${number}封邮件`;
+    },
     multiViewAddPages: (added: Ids[]) => {
       const known = new Set(added.map(keyOf));
       pages = [...pages.filter(page => !known.has(keyOf(page))), ...added];

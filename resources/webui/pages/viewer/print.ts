@@ -9,23 +9,39 @@ import { keyOf, type Address, type Attachment, type Ids, type Mail, type MailSet
 
 type AnyIds = { accountId: string | number; mailId: string | number };
 
-const title = el("h1"), head = el("div.head"), meeting = el("div"), text = el("div.text");
+const title = el("h1"),
+  head = el("div.head"),
+  meeting = el("div"),
+  text = el("div.text");
 const body = text.attachShadow({ mode: "open" });
 let mail: Mail | null = null;
 let files: Attachment[] = [];
 const pictures = new Map<string, string>();
 const isShown = (ids: AnyIds) => mail !== null && keyOf(ids) === keyOf(mail);
 
-const people = (list: Address[] = []) => list.map(({ name, mail }) => name ? `${name} <${mail}>` : mail).join("、");
+const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("、");
 
 function draw(): void {
   if (!mail) return;
   const lines: [string, string][] = [
-    ["发件人", people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : [])], ["时间", fullTime(mail.date)], ["收件人", people(mail.to)],
-    ["抄送", people(mail.cc)], ["密送", people(mail.bcc)],
-    ["附件", files.filter(one => one.type !== 1).map(one => `${one.name}（${sizeText(one.size)}）`).join("、")],
+    ["发件人", people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : [])],
+    ["时间", fullTime(mail.date)],
+    ["收件人", people(mail.to)],
+    ["抄送", people(mail.cc)],
+    ["密送", people(mail.bcc)],
+    [
+      "附件",
+      files
+        .filter(one => one.type !== 1)
+        .map(one => `${one.name}（${sizeText(one.size)}）`)
+        .join("、"),
+    ],
   ];
-  head.replaceChildren(...lines.filter(([, value]) => value).map(([label, value]) => el("div", null, el("span", null, label), el("p", null, value))));
+  head.replaceChildren(
+    ...lines
+      .filter(([, value]) => value)
+      .map(([label, value]) => el("div", null, el("span", null, label), el("p", null, value))),
+  );
 }
 
 async function setBody(url: string): Promise<void> {
@@ -52,7 +68,7 @@ expose({
       if (mail.content) void setBody(mail.content);
       ready({ accountId: mail.accountId, mailId: mail.mailId });
     },
-    resetAvatarUrl: () => {},  // no portraits on paper
+    resetAvatarUrl: () => {}, // no portraits on paper
   },
   window: {
     resetMailInfo: ({ mailHead, attaches, ...ids }: Ids & { mailHead?: Mail; attaches?: string }) => {
@@ -67,7 +83,7 @@ expose({
       if (isShown({ accountId, mailId })) void setBody(url);
     },
     resetCalendarSrc: async (url: string, accountId: string, mailId: string) => {
-      const card = isShown({ accountId, mailId }) && await read(url).catch(() => "");
+      const card = isShown({ accountId, mailId }) && (await read(url).catch(() => ""));
       if (card) meeting.replaceChildren(meetingCard({ accountId, mailId }, JSON.parse(card) as Meeting, false));
     },
     resetInlineAttachment: (id: string, url: string, accountId: string, mailId: string) => {
@@ -78,7 +94,9 @@ expose({
     setLoadFailed: (accountId: number, mailId: number) => {
       if (isShown({ accountId, mailId }) && !body.childNodes.length) body.append(el("p", null, "这封邮件没有收取下来"));
     },
-    resetTitle: (value: string) => { title.textContent = value; },
+    resetTitle: (value: string) => {
+      title.textContent = value;
+    },
   },
 });
 byId("page").append(title, head, meeting, text);

@@ -63,21 +63,31 @@ export class FileArea {
     this.element.scrollIntoView({ block: "start" });
     for (const { card } of this.files.values()) {
       card.classList.remove("found");
-      void card.offsetWidth;  // starts the animation anew
+      void card.offsetWidth; // starts the animation anew
       card.classList.add("found");
     }
   }
 
   // The block that tells the receivers where the huge files lie.
   makeLinks(): HTMLElement | null {
-    const links = [...this.files.values()].filter(file => file.type === 3 && file.hugeLink).map(file => {
-      const expiry = expiryText(file.hugeExpiredDate);
-      const link = el("a", { href: file.hugeLink, style: "display:block;margin-top:6px" },
-        `${file.name}（${[sizeText(file.size), expiry].filter(Boolean).join("，")}）`);
-      for (const [name, value] of Object.entries({ download: file.hugeLink, expiretime: file.hugeExpiredDate ?? 0,
-        filesize: file.size, filename: file.name })) link.setAttribute(name, String(value));
-      return link;
-    });
+    const links = [...this.files.values()]
+      .filter(file => file.type === 3 && file.hugeLink)
+      .map(file => {
+        const expiry = expiryText(file.hugeExpiredDate);
+        const link = el(
+          "a",
+          { href: file.hugeLink, style: "display:block;margin-top:6px" },
+          `${file.name}（${[sizeText(file.size), expiry].filter(Boolean).join("，")}）`,
+        );
+        for (const [name, value] of Object.entries({
+          download: file.hugeLink,
+          expiretime: file.hugeExpiredDate ?? 0,
+          filesize: file.size,
+          filename: file.name,
+        }))
+          link.setAttribute(name, String(value));
+        return link;
+      });
     return links.length ? el("div", { id: "divBrellinBigAttach", style: "margin-top:20px" }, links) : null;
   }
 
@@ -85,14 +95,32 @@ export class FileArea {
     const huge = data.type === 3;
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
-    const open = el("button", { className: "open", title: data.name },
+    const open = el(
+      "button",
+      { className: "open", title: data.name },
       huge ? icon("cloud-arrow-up", "cloud") : fileIcon(data.name),
-      el("span", { className: "grow" }, el("span.name", null, data.name), note));
-    const retry = el("button", { className: "t small square", title: "重试", "aria-label": `重新上传${data.name}`, hidden: true },
-      icon("arrow-clockwise", "i14"));
-    const close = el("button", { className: "t small square", title: "移除", "aria-label": `移除${data.name}` }, icon("x-lg", "i12 x"));
-    const file: File = { ...data, card: el("div", { className: "file" }, open, retry, close, bar), note, bar, retry,
-      uploading: false, failed: false, missing: false };
+      el("span", { className: "grow" }, el("span.name", null, data.name), note),
+    );
+    const retry = el(
+      "button",
+      { className: "t small square", title: "重试", "aria-label": `重新上传${data.name}`, hidden: true },
+      icon("arrow-clockwise", "i14"),
+    );
+    const close = el(
+      "button",
+      { className: "t small square", title: "移除", "aria-label": `移除${data.name}` },
+      icon("x-lg", "i12 x"),
+    );
+    const file: File = {
+      ...data,
+      card: el("div", { className: "file" }, open, retry, close, bar),
+      note,
+      bar,
+      retry,
+      uploading: false,
+      failed: false,
+      missing: false,
+    };
     open.onclick = () => tell("ui.writer.previewAttachment", { attachmentId: Number(file.id) });
     retry.onclick = () => void this.upload(file);
     close.onclick = () => {
@@ -119,7 +147,7 @@ export class FileArea {
     this.show(file);
     this.watch();
     const answer: Partial<Upload> = await event("uploadHugeAttachment", { attach_id: file.id }).catch(() => ({}));
-    if (!file.uploading) return;  // removed meanwhile
+    if (!file.uploading) return; // removed meanwhile
     file.uploading = false;
     file.failed = !answer.hugeLink;
     if (answer.hugeLink) {
@@ -149,10 +177,11 @@ export class FileArea {
     const huge = file.type === 3;
     const bad = file.missing ? "找不到这个文件" : file.failed ? "上传失败" : "";
     const size = file.uploading ? `${sizeText(done)} / ${sizeText(all)}` : sizeText(file.size);
-    file.note.textContent = bad || [huge ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
+    file.note.textContent =
+      bad || [huge ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
     file.card.classList.toggle("bad", bad !== "");
     file.retry.hidden = !file.failed;
     file.bar.hidden = !file.uploading;
-    file.bar.style.width = `${all ? Math.min(100, done / all * 100) : 0}%`;
+    file.bar.style.width = `${all ? Math.min(100, (done / all) * 100) : 0}%`;
   }
 }

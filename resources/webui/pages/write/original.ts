@@ -8,22 +8,44 @@ const labels = {
   en: { from: "From: ", date: "Date: ", to: "To: ", cc: "Cc: ", subject: "Subject: " },
 };
 
-const people = (list: Address[] = []) => list.map(({ name, mail }) => name ? `${name} <${mail}>` : mail).join("; ");
+const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("; ");
 
 // Styles stand in the elements, since the receiver has no style sheet of ours.
-export function makeOriginal(html: string, mail: Mail | undefined, reply: boolean, language: string, font: string): HTMLElement {
+export function makeOriginal(
+  html: string,
+  mail: Mail | undefined,
+  reply: boolean,
+  language: string,
+  font: string,
+): HTMLElement {
   const words = language === "en" ? labels.en : labels.chs;
-  const lines = mail ? {
-    from: people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : []),
-    date: mail.date, to: people(mail.to), cc: people(mail.cc), subject: mail.subject,
-  } : {};
-  const head = el("div", { className: "qx-head",
-    style: "margin-top:20px;padding:10px 0 12px;border-top:1px solid #E1E6E6;color:#556262;font-size:13px;line-height:22px" },
-    Object.entries(lines).filter(([, text]) => text).map(([name, text]) =>
-      el("div", null, el("b", null, words[name as keyof typeof words]), text)));
+  const lines = mail
+    ? {
+        from: people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : []),
+        date: mail.date,
+        to: people(mail.to),
+        cc: people(mail.cc),
+        subject: mail.subject,
+      }
+    : {};
+  const head = el(
+    "div",
+    {
+      className: "qx-head",
+      style:
+        "margin-top:20px;padding:10px 0 12px;border-top:1px solid #E1E6E6;color:#556262;font-size:13px;line-height:22px",
+    },
+    Object.entries(lines)
+      .filter(([, text]) => text)
+      .map(([name, text]) => el("div", null, el("b", null, words[name as keyof typeof words]), text)),
+  );
   const body = quote(html);
-  const original = el("div", { className: "qx-original" }, head,
-    reply ? el("blockquote", { style: "margin:0" }, body) : body);
+  const original = el(
+    "div",
+    { className: "qx-original" },
+    head,
+    reply ? el("blockquote", { style: "margin:0" }, body) : body,
+  );
   if (reply) original.querySelector("blockquote")!.setAttribute("type", "cite");
   original.style.fontFamily = font;
   return original;

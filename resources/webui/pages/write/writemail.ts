@@ -2,7 +2,15 @@
 import { ask, data, expose, ready, tell } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
-import { fillMarks, findMarks, focusCursorMark, makeSignature, putSignature, replaceOwnText, type TemplateValues } from "../../common/editor/marks";
+import {
+  fillMarks,
+  findMarks,
+  focusCursorMark,
+  makeSignature,
+  putSignature,
+  replaceOwnText,
+  type TemplateValues,
+} from "../../common/editor/marks";
 import { purify } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
@@ -44,8 +52,12 @@ function moveLongOriginal(): void {
   below = new Editor(root, options);
   below.quietly(() => root.replaceChildren(original));
   below.forgetHistory();
-  text.addEventListener("focus", () => { active = editor; });
-  root.addEventListener("focus", () => { active = below!; });
+  text.addEventListener("focus", () => {
+    active = editor;
+  });
+  root.addEventListener("focus", () => {
+    active = below!;
+  });
 }
 
 function build(): void {
@@ -56,10 +68,12 @@ function build(): void {
     parts.push(...unwrapDraft(origin));
   } else {
     parts.push(meta.htmlContent ? purify(meta.htmlContent) : line());
-    if (!answers && origin) parts.push(...unwrapDraft(origin));  // the text of a mailto link
+    if (!answers && origin) parts.push(...unwrapDraft(origin)); // the text of a mailto link
     parts.push(makeSignature(meta.signature ?? ""));
     if (answers) {
-      parts.push(makeOriginal(origin, meta.reference, meta.type === "reply", meta.language ?? "chs", fonts.originFontFamily));
+      parts.push(
+        makeOriginal(origin, meta.reference, meta.type === "reply", meta.language ?? "chs", fonts.originFontFamily),
+      );
     }
   }
   editor.quietly(() => {
@@ -76,7 +90,9 @@ function build(): void {
 
 // Without signature and the mail that is answered.
 function ownText(copy: HTMLElement): string {
-  const others = [...copy.querySelectorAll(".qx-original, .qx-signature")].filter(one => !one.parentElement!.closest(".qx-original"));
+  const others = [...copy.querySelectorAll(".qx-original, .qx-signature")].filter(
+    one => !one.parentElement!.closest(".qx-original"),
+  );
   const places = others.map(other => {
     const place = document.createComment("");
     other.replaceWith(place);
@@ -108,7 +124,8 @@ function getMailContent({ format }: { format: number }) {
 }
 
 // The address of a file that this mail refers to, below the id that native code gave it.
-const partUrl = ({ id, name }: Attachment) => `quorvane://webui/mailvpart/0/${id}/` +
+const partUrl = ({ id, name }: Attachment) =>
+  `quorvane://webui/mailvpart/0/${id}/` +
   encodeURIComponent(name || "part.do").replace(/[!'()*]/g, c => `%${c.charCodeAt(0).toString(16).toUpperCase()}`);
 
 function addInlineAttachment(list: Attachment[], atCaret: boolean): void {
@@ -155,7 +172,9 @@ function insertMention({ name, email }: { name: string; email: string }): void {
     }
     const blank = document.createTextNode("\u00A0");
     range.insertNode(blank);
-    range.insertNode(el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`));
+    range.insertNode(
+      el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`),
+    );
     editor.setCaret(blank, 1);
   });
 }
@@ -179,24 +198,30 @@ expose({
     insertText: ({ content }) => active.insertText(content),
     pasteAsPlaintext: ({ content }) => active.insertText(content),
     insertAtElement: insertMention,
-    addHugeAttachment: ({ hugeAttachments }) => files.add(hugeAttachments.map((one: Attachment) => ({ ...one, type: 3 })), true),
+    addHugeAttachment: ({ hugeAttachments }) =>
+      files.add(
+        hugeAttachments.map((one: Attachment) => ({ ...one, type: 3 })),
+        true,
+      ),
     removeAllHugeAttach: () => files.removeHuge(),
     locateAtAttachmentArea: () => files.locate(),
-    senderChanged: () => {},  // the signature comes by its own call
+    senderChanged: () => {}, // the signature comes by its own call
     setFocusinTable: () => void active.squire.focus(),
     updateAttachStatus: ({ status }) => files.setStatus(status),
   },
   groups: {
-    cmd: Object.fromEntries(Object.keys(editor.commands).map(name =>
-      [name, (...values: unknown[]) => active.commands[name](...values)])),
+    cmd: Object.fromEntries(
+      Object.keys(editor.commands).map(name => [name, (...values: unknown[]) => active.commands[name](...values)]),
+    ),
     writeMail: {
       addAttachment: (list: Attachment[]) => files.add(list),
       addInlineAttachment,
-      changeMailTemplate: ({ htmlContent }: { htmlContent: string }) => editor.change(() => {
-        const content = purify(htmlContent);
-        replaceOwnText(text, content.childNodes.length ? content : line());
-        editor.lock();
-      }),
+      changeMailTemplate: ({ htmlContent }: { htmlContent: string }) =>
+        editor.change(() => {
+          const content = purify(htmlContent);
+          replaceOwnText(text, content.childNodes.length ? content : line());
+          editor.lock();
+        }),
       fillMailTemplate: (values: TemplateValues) => editor.change(() => fillMarks(text, values)),
       cursorFocus: () => focusCursorMark(editor),
     },
