@@ -51,6 +51,7 @@ page("a template of the product stays as it is", "/pages/mailTemplate/mailTempla
   type("x");
   mailtemplate.getContent();
   same(calls("ui.saveMailTemplateContent"), [{ content: "<div>纪要</div>" }]);
+  await until(() => calls("ui.setToolbarStatus").at(-1)?.enableAllTool === false, "tools that are off");
 });
 
 page("signatures are chosen, added, and go", "/pages/multiPage/signature_list/signature_list.html", {}, async () => {

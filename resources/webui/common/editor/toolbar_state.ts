@@ -47,6 +47,7 @@ export class ToolbarState {
       for (let one: Element | null = place; one && one !== root; one = one.parentElement) if (test(one)) return one;
       return null;
     };
+    const writable = root.isContentEditable;
     const style = getComputedStyle(place);
     const decorated = (kind: string) => up(one => getComputedStyle(one).textDecorationLine.includes(kind)) !== null;
     const ground = up(one => hexColour(getComputedStyle(one).backgroundColor) !== "");
@@ -72,16 +73,16 @@ export class ToolbarState {
       backColor: ground ? hexColour(getComputedStyle(ground).backgroundColor) : "ffffff",
       hyperLink: up(one => one.tagName === "A")?.getAttribute("href") ?? "",
       enableFormatPainter: this.brush.loaded,
-      enableTable: !up(one => one.tagName === "TABLE"),
-      enableIndent: true,
-      enableUnIndent: true,
-      enableOrderList: true,
-      enableUnOrderList: true,
-      enableInsertLink: true,
-      enableInsertImage: true,
-      enableInsertFace: true,
-      enableScreenShot: true,
-      enableAllTool: true,
+      enableTable: writable && !up(one => one.tagName === "TABLE"),
+      enableIndent: writable,
+      enableUnIndent: writable,
+      enableOrderList: writable,
+      enableUnOrderList: writable,
+      enableInsertLink: writable,
+      enableInsertImage: writable,
+      enableInsertFace: writable,
+      enableScreenShot: writable,
+      enableAllTool: writable,
     };
   }
 }

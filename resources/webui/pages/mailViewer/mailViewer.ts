@@ -243,6 +243,10 @@ expose({
   },
 });
 
+// After an error of its own the page may show anything: the next set gets a new one.
+addEventListener("error", event => {
+  if (event.error) tell("ui.readMailEvent", { reloadViewerNextTime: {} });
+});
 page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
 page.addEventListener("keydown", moveFocus);
 new ResizeObserver(() => void loadMoreIfNear()).observe(page);
