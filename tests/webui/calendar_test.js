@@ -22,7 +22,12 @@ const calendar = (calendarId, more = {}) => ({
 const native = {
   "ui.calendarEvent": params => {
     if ("queryCalendarSetting" in params)
-      return { is24HoursFormat: true, firstDayIsMonday: true, calendarDuration: 60, enableChineseFestival: true };
+      return {
+        is24HoursFormat: true,
+        firstDayIsMonday: true,
+        calendarDuration: 60,
+        enableChineseFestival: true,
+      };
     if ("queryCalendarViewType" in params) return { viewType: "week" };
     if ("queryCalendars" in params)
       return {
@@ -41,7 +46,11 @@ const native = {
         repeat: [item(5, 2, "<img src=x onerror='broken = 1'>", at(9), at(10))],
         multi: [],
         single: [item(6, 1, "整天", at(0), at(0, 1))],
-        normal: [item(7, 3, "藏起来的", at(11), at(12)), item(8, 9, "没有日历", at(11), at(12))],
+        normal: [
+          item(7, 3, "藏起来的", at(11), at(12)),
+          item(8, 9, "没有日历", at(11), at(12)),
+          item(9, 2, "开会", at(13), at(14)),
+        ],
       };
     return "";
   },
@@ -50,7 +59,7 @@ const shown = title => [...document.querySelectorAll(".fc-event")].find(one => o
 
 page("events of the chosen calendars stand where they belong, as text", path, { answers: native }, async () => {
   const meeting = await until(() => shown("onerror"));
-  same([window.broken, document.querySelectorAll(".fc-event").length], [undefined, 2]);
+  same([window.broken, document.querySelectorAll(".fc-event").length], [undefined, 3]);
   ok(shown("整天").closest(".fc-daygrid-body"), "a whole day stands above the hours");
   ok(meeting.closest(".fc-timegrid-body"), "a meeting stands among them");
   meeting.click();
@@ -59,6 +68,21 @@ page("events of the chosen calendars stand where they belong, as text", path, { 
   key(meeting, "Delete");
   key(shown("整天"), "Delete");
   same(calls("deleteEvent"), [{ eventId: 5, originalStartTime: seconds(at(9)) }], "an event that may not go");
+});
+
+page("a single event that goes can be brought back", path, { answers: native }, async () => {
+  const press = async () => {
+    const single = await until(() => shown("开会"));
+    single.focus();
+    key(single, "Delete");
+    return find(".undo button");
+  };
+  (await press()).click();
+  await press();
+  await until(() => !shown("开会"));
+  same(calls("deleteEvent"), [], "gone before its time: events");
+  dispatchEvent(new Event("pagehide"));
+  same(calls("deleteEvent"), [{ eventId: 9, originalStartTime: "0" }]);
 });
 
 page("news and choices ask for events anew", path, { answers: native }, async () => {

@@ -163,7 +163,7 @@ function toInput(events: Events): EventInput[] {
   return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) =>
     list.flatMap(item => {
       const calendar = findCalendar(item.calendarId);
-      if (!calendar?.select) return [];
+      if (!calendar?.select || item.eventId === removed?.id) return [];
       return item.instances.map(([from, to]) => {
         const [start, end] = [utc(from), utc(to)];
         const allDay = midnight(start) && midnight(end) && end > start;
@@ -311,20 +311,44 @@ function drawSide(): void {
   side.scrollTop = top;
 }
 
-// Delete and Enter on an event that has the focus.
+// Native code asks which days of a series are meant. A single event goes at once, so it waits here for a while.
+let removed: { id: number; bar: HTMLElement; timer: number } | null = null;
+
+function endRemoval(remove: boolean): void {
+  if (!removed) return;
+  const { id, bar, timer } = removed;
+  clearTimeout(timer);
+  bar.remove();
+  if (remove) void event("deleteEvent", { eventId: id, originalStartTime: "0" }).catch(() => void readEvents());
+  removed = null;
+  if (!remove) void readEvents();
+}
+
+function removeEvent(one: EventApi): void {
+  if (one.extendedProps.repeats) {
+    void event("deleteEvent", { eventId: idOf(one), originalStartTime: seconds(one.start) }).catch(() => {});
+    return;
+  }
+  endRemoval(true);
+  const undo = el("button", { className: "link", onclick: () => endRemoval(false) }, "撤销");
+  const bar = el("div", { className: "undo", role: "status" }, el("span.one", null, `已删除“${one.title}”`), undo);
+  removed = { id: idOf(one), bar, timer: setTimeout(() => endRemoval(true), 5000) };
+  one.remove();
+  document.body.append(bar);
+  undo.focus();
+}
+addEventListener("pagehide", () => endRemoval(true));
+
+// Delete and F2 on an event that has the focus.
 byId("grid").addEventListener("keydown", press => {
   if (press.key !== "Delete" && press.key !== "F2") return;
   const element = (press.target as Element).closest(".fc-event");
   const one = element && shownEvents.get(element);
   if (!one) return;
   if (press.key === "F2") void event("editEvent", times(one)).catch(() => {});
-  else if (one.extendedProps.mayDelete) {
-    void event("deleteEvent", {
-      eventId: idOf(one),
-      originalStartTime: one.extendedProps.repeats ? seconds(one.start) : "0",
-    }).catch(() => {});
-  }
+  else if (one.extendedProps.mayDelete) removeEvent(one);
 });
+
 expose({
   webui: {
     notify_createEvent: () => {
