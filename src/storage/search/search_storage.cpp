@@ -14,7 +14,7 @@
 namespace storage {
 namespace {
 
-constexpr int kVersion = 1;  // of the tables and of how texts fall into words
+constexpr int kVersion = 2;  // of the tables and of how texts fall into words
 constexpr int kCachePages = 4000;
 constexpr int kMostTerms = 32;
 constexpr size_t kMostText = 256 << 10;
