@@ -186,15 +186,17 @@ struct Reading {
   double doubt = 0;  // the share of the characters beyond ASCII that nobody would have written there
 };
 
-std::optional<Reading> Read(std::string_view bytes, const std::string& name) {
+// judge: there is another reading to compare it with.
+std::optional<Reading> Read(std::string_view bytes, const std::string& name, bool judge) {
   Reading reading;
   icu::UnicodeString units;
   if (name == "utf-8") {
     reading.text = ToValidUtf8(bytes);
-    units = icu::UnicodeString::fromUTF8(reading.text);
+    if (judge) units = icu::UnicodeString::fromUTF8(reading.text);
   } else if (!Decode(bytes, name, false, &units) || !ToUtf8(units, &reading.text)) {
     return std::nullopt;
   }
+  if (!judge) return reading;
   const std::u16string_view all(units.getBuffer(), units.length());
   const auto senseless = std::ranges::count_if(all, IsSenseless);
   const auto foreign = std::ranges::count_if(all, [](char16_t c) { return c >= 0x80 || IsSenseless(c); });
@@ -234,12 +236,12 @@ std::string ConvertCharsetToUtf8(std::string_view bytes, std::string_view charse
   }
   // The label counts, unless another charset makes clearly more sense of the bytes. That one of single bytes does
   // proves little: it reads anything.
-  std::optional<Reading> best = label.empty() || wide ? std::nullopt : Read(bytes, label);
+  std::optional<Reading> best = label.empty() || wide ? std::nullopt : Read(bytes, label, true);
   constexpr double kLeastDoubt = 1.0 / 6;
   if (best && best->doubt <= kLeastDoubt) return std::move(best->text);
   const std::string guess = ConverterName(wide ? wide_charset : DetectCharset(bytes));
   const double handicap = !best ? 0 : IsDoubleByte(guess) || HidesInAscii(guess) ? kLeastDoubt : 0.5;
-  std::optional<Reading> guessed = Read(bytes, guess);
+  std::optional<Reading> guessed = Read(bytes, guess, best.has_value());
   if (!best && !guessed) return ToValidUtf8(bytes);
   return std::move(!best || (guessed && guessed->doubt + handicap < best->doubt) ? guessed->text : best->text);
 }
