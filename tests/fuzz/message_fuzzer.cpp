@@ -1,5 +1,7 @@
+#include "entity/mail_summary.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/part.h"
+#include "shared/utf8.h"
 #include "tests/fuzz/support.h"
 
 using test::Expect;
@@ -14,14 +16,17 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   const mime::Part root = mime::ParseStructure(text);
   size_t last_end = 0;
-  mime::FillMailFromStructure(root, 3, &mail, [&](const mime::Part& part, auto* content, auto* attachment) {
+  mime::FillMailFromStructure(root, entity::kPop, &mail, [&](const mime::Part& part, auto* content, auto* attachment) {
     // Parts stand one behind the other, inside the text.
     Expect(last_end <= part.header && part.header <= part.body && part.body <= part.end && part.end <= size);
     Expect(part.size == part.end - part.body && !content == (attachment != nullptr));
     last_end = part.end;
-    mime::DecodeTransfer(text.substr(part.body, part.end - part.body), part.encoding);
+    std::string decoded = mime::DecodeTransfer(text.substr(part.body, part.end - part.body), part.encoding);
+    if (content) content->OrigBody = std::make_shared<std::string>(std::move(decoded));
   });
   Expect(!mail.contents.empty() || !mail.attachments.empty());
+  shared::ExamineMailBodies(&mail);
+  Expect(shared::IsUtf8(*mail.plain_text) && shared::IsUtf8(mail.GetBodyAsHtml()));
 
   std::string changed(text);
   mime::RemoveHeader(&changed, "Subject");

@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view packed(reinterpret_cast<const char*>(data), size);
   std::vector<entity::MailAttachmentPtr> attachments;
   std::vector<entity::MailContentPtr> contents;
-  mime::TNEFParser(packed, 3).Unpack(folder, &attachments, &contents);
+  mime::TNEFParser(packed, entity::kPop).Unpack(folder, &attachments, &contents);
   for (const entity::MailAttachmentPtr& each : attachments) {
     Expect(platform::DeletePath(each->download_path, false) && each->Name.find('/') == each->Name.npos);
   }
