@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "engine/pages/default_mail_client.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -68,6 +69,8 @@ void StartUi() {
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
   qx::InitUIResources();
+  ui::GetWindowHooks().is_default_mail_client = qx::IsDefaultMailClient;
+  ui::GetWindowHooks().make_default_mail_client = qx::MakeDefaultMailClient;
   ui::LoadGlobalSettings();
   ui::RunStartupMigrationIfNeed();
 }

@@ -1,11 +1,13 @@
 #include "ui/webview/cef_web_view.h"
 
 #include "engine/pages/js_ui_module.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/scheme_url.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/pages/page_test.h"
+#include "tests/peers/proxy_server.h"
 #include "tests/platform/web/renderers.h"
-#include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/webview/page_script.h"
 #include "ui/webview/web_view_controller.h"
@@ -24,54 +26,9 @@ std::string MakePage(const std::string& content) {
          "appHostRequest({request: JSON.stringify({method: 'onWebReady', params: {}})});</script>";
 }
 
-class WebViewTest : public test::WindowTest {
+class WebViewTest : public test::PageTest {
  protected:
-  void SetUp() override {
-    StartBrowser();
-    window_ = test::HostWindow::Open("<Box name=\"root\" />");
-    view_ = new CefWebView;
-    window_->FindControl<Box>("root")->Add(view_);
-    host_->RegisterModule(module_);
-    controller_ = std::make_unique<WebViewControllerBase>(view_);
-    host_->SetWebReadyCallback([this](const std::string& params) {
-      ++reports_;
-      controller_->OnWebReady(params);
-    });
-    params_.app_host = host_;
-    params_.on_created = [this](bool created) { created_ = created; };
-  }
-
-  void Show(const std::string& content) {
-    controller_->ResetWebReady();
-    view_->LoadString(MakePage(content), kPage);
-  }
-
-  std::string Eval(const std::string& script) {
-    std::optional<std::string> result;
-    view_->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
-    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
-    return result.value_or("no answer");
-  }
-  bool WaitFor(const std::string& script, const std::string& text) {
-    return test::RunUntil([&] { return Eval(script) == text; }, 20000);
-  }
-  std::string Get() {
-    std::optional<std::string> result;
-    controller_->ExecuteScriptWithResultCallback(
-        WebAppCall("get", "{}"), [&](bool ok, const std::string& text) { result = ok ? text : "failed"; },
-        kDefaultWebReadyKey);
-    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000));
-    return result.value_or("no answer");
-  }
-
-  test::HostWindow* window_ = nullptr;
-  CefWebView* view_ = nullptr;
-  CefWebView::Params params_;
-  std::shared_ptr<qx::AppHost> host_ = std::make_shared<qx::AppHost>();
-  std::shared_ptr<qx::JsUIModule> module_ = std::make_shared<qx::JsUIModule>();
-  std::unique_ptr<WebViewControllerBase> controller_;
-  std::optional<bool> created_;
-  int reports_ = 0;
+  void Show(const std::string& content) { Load(MakePage(content), kPage); }
 };
 
 TEST_F(WebViewTest, WhatIsAskedEarlyWaitsForThePage) {
@@ -79,7 +36,7 @@ TEST_F(WebViewTest, WhatIsAskedEarlyWaitsForThePage) {
   controller_->ExecuteScript(WebUICall("show", R"({"text":"</script>\"中"})"), kDefaultWebReadyKey);
   view_->CreateBrowser(params_);
   EXPECT_FALSE(created_);
-  EXPECT_EQ(Get(), R"({"shown":"</script>\"中"})");
+  EXPECT_EQ(Get("get", "{}"), R"({"shown":"</script>\"中"})");
   EXPECT_EQ(created_, true);
   EXPECT_EQ(reports_, 1);
   EXPECT_EQ(Eval("new URL(location.href).searchParams.get('skin')"), "default");
@@ -94,13 +51,13 @@ TEST_F(WebViewTest, APageComesBackAfterItsRendererDied) {
   });
   view_->CreateBrowser(params_);
   Show("");
-  EXPECT_EQ(Get(), R"({"shown":""})");
+  EXPECT_EQ(Get("get", "{}"), R"({"shown":""})");
   std::string answer = "none";
   view_->ExecuteJavaScript("for (;;) {}", [&](bool ok, const std::string&) { answer = ok ? "done" : "failed"; });
   test::KillRenderers();
   ASSERT_TRUE(test::RunUntil([&] { return told; }));
   EXPECT_EQ(answer, "failed");
-  EXPECT_EQ(Get(), R"({"shown":""})");
+  EXPECT_EQ(Get("get", "{}"), R"({"shown":""})");
   EXPECT_FALSE(view_->IsBrowserLost());
   EXPECT_EQ(Eval("document.body.innerText.includes('again') + ''"), "true");
 }
@@ -151,10 +108,25 @@ TEST_F(WebViewTest, AHostileMailReachesNothingAroundIt) {
   EXPECT_EQ(reports_, 1);
 }
 
+// The engine has a proxy of its own, which nobody else sets.
+TEST_F(WebViewTest, PicturesTakeTheUsersProxy) {
+  const test::ProxyServer proxy(test::ProxyServer::kSocks5);
+  proxy::CustomProxy own;
+  own.type = proxy::CustomProxy::kSocks5;
+  own.server = "127.0.0.1";
+  own.port = proxy.port();
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(own), true);
+  const std::string host = "pictures.example:" + std::to_string(proxy.port());
+  view_->CreateBrowser(params_);
+  Show("<img src='http://" + host + "/a.png'>");
+  EXPECT_TRUE(test::RunUntil([&] { return !proxy.targets().empty(); }, 20000));
+  EXPECT_EQ(proxy.targets().front(), host);
+}
+
 TEST_F(WebViewTest, OwnPagesNeverGoElsewhere) {
   view_->CreateBrowser(params_);
   Show("<iframe id=frame></iframe>");
-  EXPECT_EQ(Get(), R"({"shown":""})");
+  EXPECT_EQ(Get("get", "{}"), R"({"shown":""})");
   for (const char* address : {"ftp://x.invalid/", "file:///etc/passwd", "quorvane://webui/mailpart/1/1/x.html"}) {
     view_->ExecuteJavaScript("location.href = " + JsonText(address));
     EXPECT_EQ(Eval("location.pathname"), "/pages/test.html") << address;

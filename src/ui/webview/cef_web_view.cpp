@@ -42,6 +42,7 @@ bool IsWebAddress(const std::string& url) {
 }  // namespace
 
 CefWebView::CefWebView() {
+  params_.handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true);
   GetViews().insert(this);
 }
 
@@ -58,8 +59,9 @@ void CefWebView::CreateBrowser(const Params& params) {
     LOG(ERROR) << "A web view has its browser already";
     return;
   }
+  const std::shared_ptr<CefHandlerHub> hub = params.handler_hub ? params.handler_hub : params_.handler_hub;
   params_ = params;
-  if (!params_.handler_hub) params_.handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true);
+  params_.handler_hub = hub;
   if (waiting_url_.empty()) LoadURL(params_.url.empty() ? kBlank : params_.url);
   platform::TaskRunner::Current()->Post(ToWeakCallback([this] { DoCreateBrowser(); }));
 }

@@ -26,7 +26,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
     uint32_t background = 0xFFFFFF;
     std::string url = "about:blank";
     std::shared_ptr<qx::AppHost> app_host;                  // the view then shows only the product's own pages
-    std::shared_ptr<CefHandlerHub> handler_hub;             // none: a DefaultCefHandlerHub(true, true)
+    std::shared_ptr<CefHandlerHub> handler_hub;             // none: the view's, a DefaultCefHandlerHub(true, true)
     std::shared_ptr<platform::web::WebProfile> profile;     // none: the own one
     std::string isolated_script;                            // foreign pages: app_host serves this script alone
     std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
@@ -53,8 +53,8 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   bool IsBrowserVisible() const;
   void SetFocusToBrowser();
   Rect PageToScreen(const Rect& css_pixels) const;
-  platform::web::WebView* GetBrowser() const { return browser_.get(); }  // null before creation
-  CefHandlerHub* GetHandlerHub() const { return params_.handler_hub.get(); }
+  platform::web::WebView* GetBrowser() const { return browser_.get(); }       // null before creation
+  CefHandlerHub* GetHandlerHub() const { return params_.handler_hub.get(); }  // never null
   const std::shared_ptr<qx::AppHost>& GetAppHost() const { return params_.app_host; }
   const Params& GetParams() const { return params_; }
 

@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
+#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
@@ -19,6 +20,10 @@ void OpenPageLink(platform::WindowId, const std::string& url) {
   if (HasScheme(url, "https:") || HasScheme(url, "http:")) return shared::win::SafeOpenUrlOnWokerPool(url);
   if (!HasScheme(url, "mailto:")) {
     LOG(WARNING) << "A link of scheme " << url.substr(0, std::min<size_t>(url.find(':'), 20)) << " is not opened";
+    return;
+  }
+  if (MainWindow* window = GetMainWindow()) {
+    window->WriteMailTo(url);
     return;
   }
   const std::vector<int64_t> accounts = cache::GetAccountIds();
