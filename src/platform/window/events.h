@@ -56,6 +56,13 @@ struct KeyEvent {
 // Typed, or the result of a composition.
 struct TextEvent {
   std::string text;
+  // What an input method corrects with it: so many UTF-16 units, from there, counted from the caret.
+  int replaced_from = 0, replaced = 0;
+};
+
+// What an input method looks at to correct it.
+struct TextAround {
+  std::string before, selected, behind;
 };
 
 // What the input method shows so far.

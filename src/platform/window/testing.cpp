@@ -183,6 +183,15 @@ void Compose(const std::string& steps, const std::string& result) {
   }
 }
 
+void Correct(int from, int length, const std::string& text) {
+  QObject* target = QGuiApplication::focusObject();
+  if (!target) return;
+  QInputMethodEvent event;
+  event.setCommitString(QString::fromStdString(text), from, length);
+  QCoreApplication::sendEvent(target, &event);
+  Settle();
+}
+
 void Close(WindowId id) {
   if (NativeWindow* window = NativeWindow::Get(id)) window->windowHandle()->close();
   Settle();

@@ -19,6 +19,7 @@ DropEffect Drop(WindowId id, Point position, const DataObject& data);
 void Wheel(WindowId id, Point position, int delta);
 void Press(int key, Modifiers modifiers = {});  // to what has the focus
 void Type(const std::string& text);
+void Correct(int from, int length, const std::string& text);        // what an input method does to typed text
 void Compose(const std::string& steps, const std::string& result);  // one character of `steps` after the other
 void Close(WindowId id);                                            // as the desktop asks for it
 ImagePtr Grab(WindowId id);                                         // with the views in it

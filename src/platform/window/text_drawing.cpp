@@ -22,6 +22,7 @@ class ArrangedText {
   ArrangedText(std::string_view text, const FontPtr& font, uint32_t flags, Size room)
       : font_(font), flags_(flags), room_(room), layout_(Prepare(text), ToQFont(*font)) {
     QTextOption option(Qt::AlignLeft | Qt::AlignAbsolute);
+    option.setTextDirection(Qt::LayoutDirectionAuto);
     option.setWrapMode(is_single() || !room.width ? QTextOption::ManualWrap
                                                   : QTextOption::WrapAtWordBoundaryOrAnywhere);
     if (is_single()) option.setFlags(QTextOption::IncludeTrailingSpaces);

@@ -369,8 +369,23 @@ bool TextEngine::RemoveSelected() {
 
 bool TextEngine::OnText(const TextEvent& event) {
   if (state_->read_only) return false;
-  if (Insert(QString::fromStdString(event.text))) Notify(kText);
+  const QString text = QString::fromStdString(event.text);
+  if (event.replaced > 0 ? Correct(text, event.replaced_from, event.replaced) : Insert(text)) Notify(kText);
   return true;
+}
+
+// In place of what stands near the caret, which keeps its place in the text behind it.
+bool TextEngine::Correct(const QString& text, int from, int replaced) {
+  QTextCursor& cursor = state_->cursor;
+  ShowComposition({}, 0);
+  RemoveSelected();
+  const int caret = cursor.position();
+  from = std::clamp(caret + from, 0, length());
+  const int to = std::clamp(from + replaced, from, length());
+  state_->Select(from, to);
+  const bool changed = text.isEmpty() ? RemoveSelected() : Insert(text);
+  if (caret > to) cursor.setPosition(cursor.selectionEnd() + caret - to);
+  return changed;
 }
 
 bool TextEngine::OnComposition(const CompositionEvent& event) {
@@ -465,7 +480,8 @@ bool TextEngine::MoveByKey(const KeyEvent& event) {
       return false;
   }
   if (cursor.hasSelection() && !shift && !ctrl && (event.key == kKeyLeft || event.key == kKeyRight)) {
-    cursor.setPosition(event.key == kKeyLeft ? cursor.selectionStart() : cursor.selectionEnd());
+    const bool to_start = (event.key == kKeyLeft) == (cursor.block().textDirection() == Qt::LeftToRight);
+    cursor.setPosition(to_start ? cursor.selectionStart() : cursor.selectionEnd());
   } else {
     cursor.movePosition(move, shift ? QTextCursor::KeepAnchor : QTextCursor::MoveAnchor, times);
   }

@@ -82,6 +82,7 @@ class TextEngine {
   enum Change { kSelection, kLook, kText };
 
   bool Insert(QString text);
+  bool Correct(const QString& text, int from, int replaced);
   bool RemoveSelected();
   void ShowComposition(const QString& text, int caret);
   bool MoveByKey(const KeyEvent& event);

@@ -130,6 +130,7 @@ void TextRows::Layout::documentChanged(int from, int removed, int added) {
 void TextRows::Layout::Update() {
   if (std::exchange(is_current_, true)) return;
   QTextOption option(align_ | Qt::AlignAbsolute);
+  option.setTextDirection(Qt::LayoutDirectionAuto);  // as each line is written
   option.setWrapMode(wrap_ && width_ ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap);
   if (!wrap_) option.setFlags(QTextOption::IncludeTrailingSpaces);
   rows_.clear();

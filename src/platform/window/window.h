@@ -21,6 +21,7 @@ class WindowClient {
   virtual bool OnKey(const KeyEvent& event) { return false; }  // taken: no text follows from it
   virtual bool OnText(const TextEvent& event) { return false; }
   virtual bool OnComposition(const CompositionEvent& event) { return false; }
+  virtual TextAround GetTextAround() { return {}; }  // the caret, in what has the focus
   virtual void OnCaptureLost() {}          // the release of a held button will not come, or another window captures
   virtual void OnActivate(bool active) {}  // the window or something in it has the input
   virtual void OnFocus(bool focused) {}    // the window itself: a web view in it takes the focus away

@@ -306,8 +306,9 @@ void NativeWindow::inputMethodEvent(QInputMethodEvent* event) {
     composing_ = false;
     Tell([](WindowClient& client) { return client.OnComposition({}); });
   }
-  if (!result.isEmpty()) {
-    Tell([&](WindowClient& client) { return client.OnText({result.toStdString()}); });
+  if (!result.isEmpty() || event->replacementLength() > 0) {
+    const TextEvent typed = {result.toStdString(), event->replacementStart(), event->replacementLength()};
+    Tell([&](WindowClient& client) { return client.OnText(typed); });
   }
   if (!shown.isEmpty()) {
     composing_ = true;
@@ -318,12 +319,19 @@ void NativeWindow::inputMethodEvent(QInputMethodEvent* event) {
 QVariant NativeWindow::inputMethodQuery(Qt::InputMethodQuery query) const {
   if (query == Qt::ImEnabled) return testAttribute(Qt::WA_InputMethodEnabled);
   if (query == Qt::ImCursorRectangle) return caret_;
-  return QWidget::inputMethodQuery(query);
+  if (query != Qt::ImSurroundingText && query != Qt::ImCursorPosition && query != Qt::ImAnchorPosition) {
+    return QWidget::inputMethodQuery(query);
+  }
+  const TextAround text = client_ && !ending_ ? client_->GetTextAround() : TextAround();
+  const QString before = QString::fromStdString(text.before), selected = QString::fromStdString(text.selected);
+  if (query == Qt::ImCursorPosition) return before.size();
+  if (query == Qt::ImAnchorPosition) return before.size() + selected.size();
+  return before + selected + QString::fromStdString(text.behind);
 }
 
 void NativeWindow::PlaceCaret(const Rect& rect) {
   caret_ = {rect.left, rect.top, rect.width(), rect.height()};
-  if (hasFocus()) QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle);
+  if (hasFocus()) QGuiApplication::inputMethod()->update(Qt::ImQueryInput);
 }
 
 // A finger pans the content when the client has something to pan, and else is a mouse.

@@ -4,7 +4,6 @@
 #include <string>
 
 #include "platform/base/timer.h"
-#include "ui/framework/field_look.h"
 #include "ui/framework/label.h"
 
 namespace ui {
@@ -15,10 +14,11 @@ class DropDownWindow;
 constexpr intptr_t kNotifyDropDown = 110;
 
 // Base of the fields of forms that have a drop-down. One that is disabled takes no pointer.
-class FormField : public ButtonBox, public FieldLook {
+class FormField : public ButtonBox {
  public:
   FormField();
   void SetEnabled(bool enabled) override;
+  FocusRing GetFocusRing() const override { return FocusRing::kField; }
 
  protected:
   void PaintStatusImage(platform::Canvas* canvas) override;

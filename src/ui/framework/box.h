@@ -33,12 +33,15 @@ class Box : public Control {
   virtual bool IsMouseChildEnabled() const { return mouse_child_; }
   virtual void SetMouseChildEnabled(bool on) { mouse_child_ = on; }  // false: the box is hit in place of its children
 
+  virtual bool LetsTabIn(const Control& stop) const { return mouse_child_; }  // a hidden page does not
+
   virtual Layout* GetLayout() const { return layout_.get(); }
   virtual void ReSetLayout(std::unique_ptr<Layout> layout);
   virtual Rect GetPaddingPos() const;                    // the box without the padding
   Control* FindSubControl(std::string_view name) const;  // at any depth, ignores the letter case
   // How far this child is shown from its place; a scrollable box says so.
   virtual Point GetChildScroll(const Control* child) const { return {}; }
+  virtual void EnsureVisible(const Rect& rect) {}  // a place where its children lie
 
   // Events of the box and of all that is in it.
   void AttachBubbledEvent(EventType type, EventCallback callback) { bubbled_events_.Add(type, std::move(callback)); }

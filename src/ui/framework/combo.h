@@ -34,6 +34,7 @@ class Combo : public Box, public IListOwner {
   bool RemoveAt(int index) override;
   void RemoveAll() override;
   bool DragsWindow() const override { return false; }
+  FocusRing GetFocusRing() const override { return FocusRing::kButton; }
   bool Activate() override;
   void HandleMessage(const EventArgs& args) override;
   void SetAttribute(std::string_view name, std::string_view value) override;

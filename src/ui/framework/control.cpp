@@ -208,6 +208,13 @@ void Control::SetFocus() {
   if (!no_focus_ && window_) window_->SetFocus(this);
 }
 
+void Control::SetFocusByKey() {
+  const WeakFlag alive = GetWeakFlag();
+  SetFocus();
+  Control* const focus = alive.expired() || !window_ ? nullptr : window_->GetFocusControl();
+  if (focus) focus->ScrollIntoView();  // in a list it is the row
+}
+
 // Geometry.
 
 void Control::ArrangeOrInvalidate() {
@@ -237,6 +244,20 @@ Point Control::GetScrollOffset() const {
 Rect Control::GetPosWithScrollOffset() const {
   const Point scroll = GetScrollOffset();
   return platform::Offset(position_, -scroll.x, -scroll.y);
+}
+
+// Callbacks hear of each scrolling, and may change the tree.
+void Control::ScrollIntoView() {
+  Rect part = GetPartToShow();
+  WeakReference<Control> child(this);
+  while (child && child->GetParent()) {
+    const WeakReference<Box> box(child->GetParent());
+    if (!child->IsFloat()) box->EnsureVisible(part);
+    if (!box || !child || child->GetParent() != box.get()) return;
+    const Point scroll = box->GetChildScroll(child.get());
+    part = platform::Offset(part, -scroll.x, -scroll.y);
+    child = WeakReference<Control>(box.get());
+  }
 }
 
 bool Control::IsPointInWithScrollOffset(Point point) const {

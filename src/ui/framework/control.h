@@ -18,7 +18,7 @@ class Canvas;
 
 namespace ui {
 
-enum CursorType : int { kCursorArrow = 0, kCursorHand = 1, kCursorText = 2 };
+enum CursorType : int { kCursorArrow = 0, kCursorHand = 1, kCursorText = 2, kCursorSizeWE = 3 };
 
 // What FindControl looks at. The first three leave out controls, with all that is in them.
 enum FindFlags : uint32_t {
@@ -29,6 +29,9 @@ enum FindFlags : uint32_t {
   kFindTopFirst = 0x8,          // the last child first
   kFindThisFirst = 0x80000000,  // a box before its children
 };
+// What the window draws around a control that has the focus: around a button only once the keys are used.
+enum class FocusRing { kNone, kButton, kField };
+
 using FindControlCallback = std::function<bool(Control*)>;  // true: this one
 
 // Everything that is visible in a window: state, looks, painting and events. Belongs to its parent box.
@@ -37,7 +40,7 @@ class Control : public PlaceHolder {
   Control();
   ~Control() override;
 
-  virtual void SetAttribute(std::string_view name, std::string_view value);  // an unknown name is ignored
+  virtual void SetAttribute(std::string_view name, std::string_view value);  // an unknown name is told in the log
   void SetClass(std::string_view names);                                     // separated by blanks
   void ApplyAttributeList(std::string_view attributes);                      // a="1" b="2"
 
@@ -97,8 +100,14 @@ class Control : public PlaceHolder {
   virtual bool IsFocused() const { return focused_; }
   virtual void SetFocus();
   void SetNoFocus() { no_focus_ = true; }
+  bool TakesFocusByClick() const { return focus_by_click_; }
+  void SetFocusByClick(bool on) { focus_by_click_ = on; }                           // false: only the keys lead here
   bool TakesTab() const { return IsTabStop() && keyboard_enabled_ && !no_focus_; }  // the Tab key leads here
-  virtual bool IsMouseFocused() const { return mouse_pressed_; }                    // pressed and not yet released
+  virtual bool TakesTabInRows() const { return false; }  // also in a list, where the arrow keys lead to other stops
+  virtual void SetFocusByKey();                          // the keys lead here: it comes into view
+  virtual FocusRing GetFocusRing() const { return FocusRing::kNone; }
+  virtual platform::TextAround GetTextAround() const { return {}; }  // the caret, for the input method
+  virtual bool IsMouseFocused() const { return mouse_pressed_; }     // pressed and not yet released
   virtual void SetMouseFocused(bool pressed) { mouse_pressed_ = pressed; }
   virtual bool DragsWindow() const { return true; }  // by a press on it in the caption of the window
   bool IsMenuUsed() const { return menu_; }
@@ -115,6 +124,7 @@ class Control : public PlaceHolder {
   Rect GetPosWithScrollOffset() const;                           // where it shows when a box around it is scrolled
   bool IsPointInWithScrollOffset(Point point) const;
   Point GetScrollOffset() const;  // of all scrollable boxes around it
+  void ScrollIntoView();          // in all of them
   // `point` is in the window; `scroll` moves it for the children of a box.
   virtual Control* FindControl(const FindControlCallback& callback, Point point, uint32_t flags, Point scroll = {});
 
@@ -135,15 +145,17 @@ class Control : public PlaceHolder {
   void AttachReturn(EventCallback callback) { AttachEvent(kEventReturn, std::move(callback)); }
   void AttachResize(EventCallback callback) { AttachEvent(kEventResize, std::move(callback)); }
   bool ApplyAttributeAction(std::string_view receiver, std::string_view attributes);  // "./name": below this control
-  // With the pointer, the keys and the time of now. The control may be gone afterwards.
+  // With the pointer and the keys of the window's last input. The control may be gone afterwards.
   void SendEvent(EventType type, intptr_t wparam = 0, intptr_t lparam = 0, int key = 0);
   virtual void HandleMessageTemplate(const EventArgs& args);
   virtual void HandleMessage(const EventArgs& args);
   virtual bool MouseEnter(const EventArgs& args);  // these four: true when the state changed
   virtual bool MouseLeave(const EventArgs& args);
   virtual bool ButtonDown(const EventArgs& args);
-  virtual bool ButtonUp(const EventArgs& args);  // released over the control: activates it
-  virtual void CancelPress();                    // released without activation
+  virtual bool ButtonUp(const EventArgs& args);      // released over the control: activates it
+  virtual void CancelPress();                        // released without activation
+  void TellReleasedOutside();                        // its callbacks: the release will not come
+  virtual bool HoldsPress() const { return false; }  // a press goes on when the window loses the focus
 
   // Painting. `paint` is what has to be painted, in the window.
   void AlphaPaint(platform::Canvas* canvas, const Rect& paint);  // with transparency, clip and offset: for parents
@@ -172,6 +184,7 @@ class Control : public PlaceHolder {
   virtual void PaintBorder(platform::Canvas* canvas);
 
   virtual bool IsTabStop() const { return false; }
+  virtual Rect GetPartToShow() const { return position_; }  // what ScrollIntoView is about
 
   // What the text needs. Sets `*by_width` when that depends on `available.width`.
   virtual Size EstimateText(Size available, bool* by_width) { return {}; }
@@ -221,6 +234,7 @@ class Control : public PlaceHolder {
   bool menu_ = false;
   bool placing_ = false;  // callbacks of kEventResize run
   bool no_focus_ = false;
+  bool focus_by_click_ = true;
   bool drop_target_ = false;
   bool estimate_by_width_ = false;
   bool gif_stopped_ = false;  // by the application, not by hiding

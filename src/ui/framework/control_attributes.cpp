@@ -2,6 +2,7 @@
 
 #include "ui/framework/box.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/resource_package.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 
@@ -116,7 +117,7 @@ const std::unordered_map<std::string_view, ControlAttributes::Setter>& ControlAt
       {"mouse", [](C& c, V v) { c.SetMouseEnabled(ReadBool(v)); }},
       {"keyboard", [](C& c, V v) { c.SetKeyboardEnabled(ReadBool(v)); }},
       {"menu", [](C& c, V v) { c.menu_ = ReadBool(v); }},
-      {"nofocus", [](C& c, V) { c.SetNoFocus(); }},
+      {"nofocus", [](C& c, V v) { v == "click" ? c.SetFocusByClick(false) : c.SetNoFocus(); }},
       {"droptarget", [](C& c, V v) { c.drop_target_ = ReadBool(v); }},
       {"state",
        [](C& c, V v) {
@@ -128,7 +129,9 @@ const std::unordered_map<std::string_view, ControlAttributes::Setter>& ControlAt
        }},
       {"cursortype",
        [](C& c, V v) {
-         ReadWord(v, {{"arrow", kCursorArrow}, {"hand", kCursorHand}, {"ibeam", kCursorText}}, &c.cursor_type_);
+         ReadWord(v,
+                  {{"arrow", kCursorArrow}, {"hand", kCursorHand}, {"ibeam", kCursorText}, {"sizewe", kCursorSizeWE}},
+                  &c.cursor_type_);
        }},
 
       {"fadealpha", [](C& c, V v) { c.animations_.SetFadeAlpha(ReadBool(v)); }},
@@ -145,7 +148,10 @@ const std::unordered_map<std::string_view, ControlAttributes::Setter>& ControlAt
 
 void Control::SetAttribute(std::string_view name, std::string_view value) {
   const auto& setters = ControlAttributes::Get();
-  if (const auto found = setters.find(name); found != setters.end()) found->second(*this, value);
+  if (const auto found = setters.find(name); found != setters.end()) return found->second(*this, value);
+  ReportFault("No attribute " + std::string(name) + "=\"" + std::string(value) + "\", for " +
+              (GetName().empty() ? "a control without a name" : GetName()) +
+              (window_ ? " in " + window_->GetResourcePath() : ""));
 }
 
 // What hides a control may end in a callback that destroys it; here, as in the next function.

@@ -8,6 +8,7 @@ namespace {
 
 platform::Cursor GetCursor(CursorType type, bool enabled) {
   if (type == kCursorText) return platform::Cursor::kText;
+  if (type == kCursorSizeWE) return platform::Cursor::kSizeWE;
   return type == kCursorHand && enabled ? platform::Cursor::kHand : platform::Cursor::kArrow;
 }
 
@@ -20,7 +21,7 @@ void Control::SendEvent(EventType type, intptr_t wparam, intptr_t lparam, int ke
   args.timestamp = static_cast<uint32_t>(platform::TicksMs());
   if (window_) args.mouse_point = window_->GetMousePos();
   args.key = key;
-  args.key_state = ReadKeyState();
+  if (window_) args.key_state = window_->GetKeyState();
   args.wparam = wparam;
   args.lparam = lparam;
   HandleMessageTemplate(args);
@@ -126,6 +127,15 @@ bool Control::ButtonUp(const EventArgs& args) {
   SetState(over ? kStateHot : kStateNormal);
   if (over) Activate();
   return over;
+}
+
+void Control::TellReleasedOutside() {
+  EventArgs args;
+  args.type = kEventButtonUp;
+  args.sender = this;
+  args.timestamp = static_cast<uint32_t>(platform::TicksMs());
+  args.mouse_point = {-1, -1};
+  RunOwnCallbacks(args, GetWeakFlag());
 }
 
 void Control::CancelPress() {

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "platform/window/screen.h"
-
 namespace ui {
 
 EventType GetEventType(std::string_view skin_name) {
@@ -41,15 +39,8 @@ EventType GetEventType(std::string_view skin_name) {
   return found == std::end(kNames) ? kEventNone : found->second;
 }
 
-uint32_t ReadKeyState() {
-  const platform::Modifiers modifiers = platform::GetModifiers();
-  uint32_t state = 0;
-  if (platform::IsHeld(platform::Button::kRight)) state |= kHeldRight;
-  if (platform::IsHeld(platform::Button::kLeft)) state |= kHeldLeft;
-  if (modifiers.shift) state |= kHeldShift;
-  if (modifiers.ctrl) state |= kHeldCtrl;
-  if (modifiers.alt) state |= kHeldAlt;
-  return state;
+uint32_t GetKeyState(const platform::Modifiers& modifiers) {
+  return kHeldShift * modifiers.shift | kHeldCtrl * modifiers.ctrl | kHeldAlt * modifiers.alt;
 }
 
 void EventCallbacks::Add(EventType type, EventCallback callback) {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/window/events.h"
 #include "ui/framework/geometry.h"
 #include "ui/framework/weak_callback.h"
 
@@ -71,11 +72,11 @@ struct EventArgs {
   uint32_t timestamp = 0;     // milliseconds
   Point mouse_point;          // in the window, or the movement of a pan
   int key = 0;                // KeyEvent::key; the first character of a text
-  uint32_t key_state = 0;     // KeyState
+  uint32_t key_state = 0;     // KeyState, as it was when the event happened
   intptr_t wparam = 0, lparam = 0;
 };
 enum KeyState : uint32_t { kHeldRight = 0x1, kHeldLeft = 0x2, kHeldShift = 0x4, kHeldCtrl = 0x8, kHeldAlt = 0x20 };
-uint32_t ReadKeyState();  // as it is now
+uint32_t GetKeyState(const platform::Modifiers& modifiers);
 
 using EventCallback = std::function<bool(const EventArgs&)>;  // false: the event ends here
 

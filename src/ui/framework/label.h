@@ -65,6 +65,7 @@ class ButtonTemplate : public LabelTemplate<T> {
   ButtonTemplate();
   bool Activate() override;  // also by the blank and Return
   bool DragsWindow() const override { return false; }
+  FocusRing GetFocusRing() const override { return FocusRing::kButton; }
   void HandleMessage(const EventArgs& args) override;
 
  protected:

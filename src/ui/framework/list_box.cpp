@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ui/framework/focus_order.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 
@@ -41,6 +42,8 @@ void ListContainerElement::HandleMessage(const EventArgs& args) {
     if (IsActivatable() && window_) window_->SendEvent(this, kEventDoubleClick);
   } else if (args.type == kEventKeyDown && args.key == platform::kKeyReturn) {
     if (IsActivatable() && window_) window_->SendEvent(this, kEventReturn);
+  } else if (args.type == kEventKeyDown && MoveFocusInRow(this, args.key)) {
+    return;
   } else if (args.type == kEventContextMenu && IsEnabled()) {
     const WeakFlag alive = GetWeakFlag();
     Selected(true, true);
@@ -134,18 +137,8 @@ void ListBox::SetFocus() {
 // Scrolling.
 
 void ListBox::EnsureVisible(const Rect& rect) {
-  const Size scroll = GetScrollPos();
-  const ScrollBar* const bar = GetHorizontalScrollBar();
-  Rect view = GetPaddingPos();
-  if (bar && bar->IsVisible()) view.bottom -= bar->GetFixedHeight();
-  const Rect shown = platform::Offset(rect, -scroll.width, -scroll.height);
-  int dx = 0, dy = 0;
-  if (shown.left < view.left) dx = shown.left - view.left;
-  if (shown.right > view.right) dx = shown.right - view.right;
-  if (shown.top < view.top) dy = shown.top - view.top;
-  if (shown.bottom > view.bottom) dy = shown.bottom - view.bottom;
   const WeakFlag alive = GetWeakFlag();
-  if (dx != 0 || dy != 0) SetScrollPos({scroll.width + dx, scroll.height + dy});
+  ScrollableBox::EnsureVisible(rect);
   if (alive.expired()) return;
   // The list may itself lie in a row of another one.
   const auto* const row = dynamic_cast<ListContainerElement*>(GetParent());

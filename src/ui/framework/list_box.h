@@ -32,6 +32,7 @@ class ListContainerElement : public OptionTemplate<Box> {
   void Selected(bool selected, bool send_event = false) override;  // true: asks the list
   void OptionSelected(bool selected, bool send_event);             // by the list
   void SetFadeVisible(bool visible) override;
+  bool LetsTabIn(const Control& stop) const override { return stop.TakesTabInRows() && IsMouseChildEnabled(); }
   void HandleMessage(const EventArgs& args) override;
 
  protected:

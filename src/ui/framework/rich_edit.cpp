@@ -269,7 +269,7 @@ void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
   } else {
     // A text that scrolls sideways does not wrap.
     if ((name == "hscrollbar" || name == "autohscroll") && on) SetWordWrap(false);
-    ScrollableBox::SetAttribute(name, value);
+    if (name != "autohscroll") ScrollableBox::SetAttribute(name, value);
   }
 }
 

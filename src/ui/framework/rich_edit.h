@@ -80,6 +80,11 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
   virtual void SetTextColor(std::string_view name);
 
   bool DragsWindow() const override { return false; }
+  bool TakesTabInRows() const override { return true; }
+  platform::TextAround GetTextAround() const override;
+  void SetFocusByKey() override;  // selects the text of one line
+  FocusRing GetFocusRing() const override { return ShowsFocus() ? FocusRing::kField : FocusRing::kNone; }
+  void EnsureVisible(const Rect&) override {}  // what lies in it does not scroll
   CursorType GetCursorType() const override;
   using PlaceHolder::SetWindow;
   void SetWindow(Window* window, Box* parent, bool init) override;
@@ -93,6 +98,7 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
  protected:
   void DoInit() override;
   bool IsTabStop() const override { return !read_only_; }
+  Rect GetPartToShow() const override;  // of several lines that with the caret
   Size EstimateText(Size available, bool* by_width) override;
   void PlaceContent() override;
   void DidScroll() override;

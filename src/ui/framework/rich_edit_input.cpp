@@ -42,6 +42,12 @@ void RichEdit::UpdateInputMethod() {
   if (window_ && IsFocused()) platform::SetInputMethod(window_->GetHandle(), !password_ && !read_only_);
 }
 
+void RichEdit::SetFocusByKey() {
+  const WeakFlag alive = GetWeakFlag();
+  ScrollableBox::SetFocusByKey();
+  if (!alive.expired() && IsFocused() && !multi_line_) SetSelAll();
+}
+
 // Keys.
 
 bool RichEdit::OnKey(const platform::KeyEvent& event) {
@@ -51,8 +57,10 @@ bool RichEdit::OnKey(const platform::KeyEvent& event) {
     if (!event.repeated) window_->SendEvent(this, kEventReturn);
     return true;
   }
-  if (event.key == platform::kKeyTab && !held.ctrl && !held.alt) {
-    if (want_tab_ && !read_only_) return engine_.OnText({"\t"});
+  // Out of a text that takes tabs lead Ctrl+Tab and Shift+Tab.
+  const bool takes_tab = want_tab_ && !read_only_;
+  if (event.key == platform::kKeyTab && !held.alt && (takes_tab || !held.ctrl)) {
+    if (takes_tab && !held.ctrl && !held.shift) return engine_.OnText({"\t"});
     window_->SendEvent(this, kEventTab);
     return true;
   }
@@ -63,7 +71,7 @@ bool RichEdit::OnText(const platform::TextEvent& event) {
   if (!HasKeys()) return false;
   std::string text = event.text;
   std::erase_if(text, [this](char c) { return (number_only_ && (c < '0' || c > '9')) || (no_space_ && c == ' '); });
-  if (!text.empty()) engine_.OnText({text});
+  if (!text.empty() || event.replaced > 0) engine_.OnText({text, event.replaced_from, event.replaced});
   return true;
 }
 
@@ -71,6 +79,15 @@ bool RichEdit::OnComposition(const platform::CompositionEvent& event) {
   if (!HasKeys()) return false;
   composing_ = !event.text.empty();
   return engine_.OnComposition(event);
+}
+
+// Not of a password, which no input method may learn.
+platform::TextAround RichEdit::GetTextAround() const {
+  constexpr int kEnough = 200;
+  if (password_ || read_only_) return {};
+  int from = 0, to = 0;
+  GetSel(&from, &to);
+  return {engine_.GetRange(from - kEnough, from), engine_.GetRange(from, to), engine_.GetRange(to, to + kEnough)};
 }
 
 // Pointer.

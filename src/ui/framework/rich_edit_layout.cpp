@@ -181,7 +181,15 @@ void RichEdit::DrawObject(int id, platform::Canvas* canvas, const Rect& rect, bo
 
 void RichEdit::OnCaretMoved(const Rect& caret) {
   caret_ = caret;
-  if (!placing_text_ && IsFocused()) ScrollToCaret();
+  if (placing_text_ || !IsFocused()) return;
+  ScrollToCaret();
+  if (window_->GetCaptureControl() != this) ScrollIntoView();  // what is being clicked stays where it is
+}
+
+Rect RichEdit::GetPartToShow() const {
+  if (!multi_line_) return GetPos();
+  const Point origin = GetTextOrigin();
+  return platform::Intersect(platform::Offset(caret_, origin.x, origin.y), GetPos());
 }
 
 // It shows at once wherever it goes, and blinks from then on.

@@ -39,6 +39,7 @@ class ScrollBar : public Control {
   bool ButtonDown(const EventArgs& args) override;
   bool ButtonUp(const EventArgs& args) override;
   void CancelPress() override;
+  bool HoldsPress() const override { return true; }
 
  protected:
   void PaintStatusImage(platform::Canvas* canvas) override;

@@ -17,6 +17,12 @@ bool IsUsable(const std::unique_ptr<ScrollBar>& bar) {
   return bar && bar->IsUsable();
 }
 
+// How far something from `begin` to `end` has to move until it shows between two edges; at least its beginning does.
+int GetWayIntoView(int begin, int end, int least, int most) {
+  if (begin < least) return end > most ? 0 : begin - least;
+  return end > most ? std::min(end - most, begin - least) : 0;
+}
+
 }  // namespace
 
 ScrollableBox::ScrollableBox(std::unique_ptr<Layout> layout) : Box(std::move(layout)) {
@@ -51,6 +57,16 @@ void ScrollableBox::SetScrollPos(Size position) {
   if (!alive.expired() && window_ && GetScrollPos().height == GetScrollRange().height) {
     window_->SendEvent(this, kEventScrollDownOver);
   }
+}
+
+void ScrollableBox::EnsureVisible(const Rect& rect) {
+  const Size scroll = GetScrollPos();
+  Rect view = GetPaddingPos();
+  if (horizontal_bar_ && horizontal_bar_->IsVisible()) view.bottom -= horizontal_bar_->GetFixedHeight();
+  const Rect shown = platform::Offset(rect, -scroll.width, -scroll.height);
+  const int dx = GetWayIntoView(shown.left, shown.right, view.left, view.right);
+  const int dy = GetWayIntoView(shown.top, shown.bottom, view.top, view.bottom);
+  if (dx != 0 || dy != 0) SetScrollPos({scroll.width + dx, scroll.height + dy});
 }
 
 void ScrollableBox::StopScroll() {

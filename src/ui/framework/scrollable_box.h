@@ -41,6 +41,7 @@ class ScrollableBox : public Box {
   void SetHoldEnd(bool on) { hold_end_ = on; }  // what was scrolled to the end stays there when more is added
 
   Point GetChildScroll(const Control* child) const override;
+  void EnsureVisible(const Rect& rect) override;
   using PlaceHolder::SetWindow;
   void SetWindow(Window* window, Box* parent, bool init) override;
   void SetMouseEnabled(bool enabled) override;

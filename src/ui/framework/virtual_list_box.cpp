@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "ui/framework/focus_order.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -87,6 +88,7 @@ void VListBox2::ShowRows(bool all) {
   if (!window_ || !IsVisible() || position_.empty()) return;
   const WeakFlag alive = GetWeakFlag();
   const WindowPaintLock lock(window_);
+  const int focused_row = GetRowWithFocus(), elements = GetCount();
   if (MakeElements() || all) shown_ = {};
   const Rect area = GetPaddingPos();
   const int height = GetRowHeight();
@@ -99,11 +101,31 @@ void VListBox2::ShowRows(bool all) {
     element->SetPos({area.left, top, area.right, top + height});
     if (alive.expired()) return;
   }
-  if (!all) return;
-  for (int i = rows.end - rows.begin; i < GetCount(); ++i) {
+  for (int i = rows.end - rows.begin; all && i < GetCount(); ++i) {
     Control* const unused = GetElementOf(rows.begin + i);
     if (!unused->GetPos().empty()) unused->SetPos({});
   }
+  // A button whose element went to another row must not be pressed for that one.
+  if (focused_row >= 0 && (elements != GetCount() || !rows.Contains(focused_row))) SetFocus();
+}
+
+int VListBox2::GetRowWithFocus() const {
+  const Control* control = window_->GetFocusControl();
+  while (control && control->GetParent() != this) control = control->GetParent();
+  for (int row = shown_.begin; control && row < shown_.end; ++row) {
+    if (GetElementOf(row) == control) return row;
+  }
+  return -1;
+}
+
+Box* VListBox2::GetKeyRow() const {
+  const int focused = window_ ? GetRowWithFocus() : -1;
+  if (focused >= 0) return dynamic_cast<Box*>(GetElementOf(focused));
+  for (int row = shown_.begin; row < shown_.end; ++row) {
+    auto* const element = dynamic_cast<CheckBoxBox*>(GetElementOf(row));
+    if (element && element->IsSelected()) return element;
+  }
+  return nullptr;
 }
 
 void VListBox2::EnsureVisible(int index, bool to_top) {
@@ -163,9 +185,14 @@ void VListBox2::HandleMessage(const EventArgs& args) {
   } else if (args.type == kEventKeyDown && args.key == platform::kKeyHome) {
     SetScrollPosY(0);
   } else if (args.type == kEventKeyDown && is_arrow) {
-    OnArrowKeyDown(args.key);
+    const WeakFlag alive = GetWeakFlag();
+    if (!IsFocused()) SetFocus();  // from a button in a row
+    if (!alive.expired()) OnArrowKeyDown(args.key);
   } else if (args.type == kEventKeyUp && is_arrow) {
     OnArrowKeyUp(args.key);
+  } else if (Box* const row = args.type == kEventKeyDown ? GetKeyRow() : nullptr;
+             row && MoveFocusInRow(row, args.key)) {
+    return;
   } else if (args.type == kEventSetFocus && GetItemIndex(args.sender) >= 0) {
     SetFocus();  // the element will soon show another row
   } else {

@@ -27,6 +27,7 @@ class VListBox2 : public ListBox {
   std::vector<int> GetHalfVisibleItems() const;      // more than half in view
   std::vector<Control*> GetVisibleElements() const;  // of those rows, in the same order
 
+  bool LetsTabIn(const Control& stop) const override { return stop.TakesTabInRows() && ListBox::LetsTabIn(stop); }
   void SetFocus() override { ScrollableBox::SetFocus(); }
   void EndDown(bool arrange = true, bool = false) override { ListBox::EndDown(arrange, false); }
   void HandleMessage(const EventArgs& args) override;
@@ -51,6 +52,8 @@ class VListBox2 : public ListBox {
   Rows GetRowsInView() const;
   void ShowRows(bool all);  // false: those in view that were not before
   bool MakeElements();
+  int GetRowWithFocus() const;  // whose element holds the focus; -1
+  Box* GetKeyRow() const;       // whose buttons the keys reach: that one, else the selected one in view; null
   Control* GetElementOf(int row) const { return GetItemAt(row % GetCount()); }
 
   int element_height_ = 0;

@@ -180,6 +180,7 @@ bool Window::SendEvent(Control* control, EventType type, intptr_t wparam, intptr
   args.sender = control;
   args.timestamp = static_cast<uint32_t>(platform::TicksMs());
   args.mouse_point = mouse_;
+  args.key_state = key_state_;
   args.wparam = wparam;
   args.lparam = lparam;
   control->HandleMessageTemplate(args);

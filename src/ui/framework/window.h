@@ -81,7 +81,8 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   // Painting. What is invalidated or has to be placed waits for the next paint.
   void Invalidate(const Rect& rect);
   void SetNeedUpdate() { needs_update_ = true; }
-  virtual void OnInitLayout();  // the root was placed for the first time
+  bool PlaceNow() { return UpdateLayout(); }  // false: a callback destroyed the window
+  virtual void OnInitLayout();                // the root was placed for the first time
   void SetAlpha(int alpha);
 
   // Sizes. Those that take `contain_shadow` count the shadow in or not.
@@ -127,6 +128,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   void ReleaseCapture();
   bool IsCaptured() const { return captured_; }
   Point GetMousePos() const { return mouse_; }
+  uint32_t GetKeyState() const { return key_state_; }  // KeyState: what was held at the input that runs, or ran last
   Control* FindControlAtPoint(Point point) const;
   void UpdateToolTip(Control* control);  // its text changed
   void SetAcceptsDrops(bool on);
@@ -148,6 +150,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnText(const platform::TextEvent& event) override;
   bool OnComposition(const platform::CompositionEvent& event) override;
+  platform::TextAround GetTextAround() override;
   void OnCaptureLost() override;
   void OnFocus(bool focused) override;
   void OnShow(bool shown) override;
@@ -222,6 +225,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Control *key_target_ = nullptr, *drop_ = nullptr, *shadow_ = nullptr;
   platform::Button pressed_ = platform::Button::kNone;  // with which capture_ was pressed
   Point mouse_;
+  uint32_t key_state_ = 0;
   bool captured_ = false;
   bool accepts_drops_ = false;
   std::vector<IUIMessageFilter*> filters_;

@@ -13,6 +13,7 @@
 #include "ui/framework/progress.h"
 #include "ui/framework/resource_package.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/framework/splitter.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/tab_box.h"
 #include "ui/framework/tree_view.h"
@@ -33,6 +34,10 @@ Control* MakeList() {
   return new ListBox(std::make_unique<T>());
 }
 
+Control* MakeScrollableBox() {
+  return new ScrollableBox(std::make_unique<VLayout>());
+}
+
 Control* MakeControl(std::string_view element) {
   static const std::unordered_map<std::string_view, Control* (*)()> kMakers = {
       {"Control", Make<Control>},
@@ -49,6 +54,8 @@ Control* MakeControl(std::string_view element) {
       {"Option", Make<Option>},
       {"OptionBox", Make<OptionBox>},
       {"ScrollBar", Make<ScrollBar>},
+      {"ScrollableBox", MakeScrollableBox},
+      {"Splitter", Make<Splitter>},
       {"VListBox", MakeList<VLayout>},
       {"HListBox", MakeList<HLayout>},
       {"TileListBox", MakeList<TileLayout>},
@@ -129,6 +136,8 @@ void SetWindowAttribute(Window* window, std::string_view name, std::string_view 
     window->SetSizeBox(ReadRect(value));
   } else if (name == "caption") {
     window->SetCaptionRect(ReadRect(value));
+  } else if (name == "text") {
+    platform::SetTitle(window->GetHandle(), std::string(value));
   } else if (name == "textid") {
     window->SetTextId(value);
   } else if (name == "roundcorner") {
@@ -141,6 +150,8 @@ void SetWindowAttribute(Window* window, std::string_view name, std::string_view 
     window->SetShadowAttached(ReadBool(value));
   } else if (name == "enabledrop") {
     window->SetAcceptsDrops(ReadBool(value));
+  } else {
+    ReportFault("No attribute " + std::string(name) + "=\"" + std::string(value) + "\", for a window");
   }
 }
 
@@ -162,6 +173,7 @@ void AttachEvents(const MarkupNode& node, Control* control, bool bubbled) {
   if (!control || (bubbled && !box)) return;
   const std::string attributes(node.GetAttributeValue("applyattribute"));
   for (const std::string& type : SplitString(node.GetAttributeValue("type"), " ")) {
+    if (GetEventType(type) == kEventNone) ReportFault("No event " + type);
     for (const std::string& receiver : SplitString(node.GetAttributeValue("receiver"), " ")) {
       const EventCallback callback = control->ToWeakCallback([control, receiver, attributes](const EventArgs&) {
         return control->ApplyAttributeAction(receiver, attributes);
@@ -198,6 +210,8 @@ class SkinReader {
       } else if (Control* control = CreateControl(name)) {
         if (!Put(child, control, parent)) return nullptr;
         if (!first) first = control;
+      } else {
+        ReportFault("No element <" + std::string(name) + ">" + (sources_.empty() ? "" : " in " + sources_.back()));
       }
     }
     return first;

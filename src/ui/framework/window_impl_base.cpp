@@ -1,5 +1,6 @@
 #include "ui/framework/window_impl_base.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "platform/base/task_runner.h"
@@ -57,7 +58,10 @@ bool WindowImplBase::BuildTree() {
 }
 
 void WindowImplBase::ApplySizeLimits() {
-  platform::SetSizeLimits(GetHandle(), GetMinInfo(true), GetMaxInfo(true));
+  const Rect room = platform::GetMonitorAt(GetPos(true)).work_area;
+  const Size least = GetMinInfo(true);
+  platform::SetSizeLimits(GetHandle(), {std::min(least.width, room.width()), std::min(least.height, room.height())},
+                          GetMaxInfo(true));
   platform::SetRoundCorners(GetHandle(), GetRoundCorner());
 }
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "shared/utf8.h"
-#include "ui/framework/list_box.h"
-#include "ui/framework/rich_edit.h"
+#include "ui/framework/box.h"
+#include "ui/framework/focus_order.h"
 #include "ui/framework/timer_manager.h"
 #include "ui/framework/tool_tip.h"
 #include "ui/framework/window.h"
@@ -11,14 +11,10 @@ namespace ui {
 namespace {
 
 constexpr int kToolTipMs = 500;
+constexpr uint32_t kHeldButtons = kHeldLeft | kHeldRight;
 
-// Not on a hidden page of a tab box; and what stands in the rows of a list is for the pointer, but for fields.
-bool IsWithinReach(const Control* control) {
-  const bool is_field = dynamic_cast<const RichEdit*>(control);
-  for (const Box* box = control->GetParent(); box; box = box->GetParent()) {
-    if (!box->IsMouseChildEnabled() || (!is_field && dynamic_cast<const ListContainerElement*>(box))) return false;
-  }
-  return true;
+uint32_t GetHeld(const platform::PointerEvent& event) {
+  return GetKeyState(event.modifiers) | kHeldLeft * event.left_held | kHeldRight * event.right_held;
 }
 
 }  // namespace
@@ -62,6 +58,7 @@ bool Window::OnPointer(const platform::PointerEvent& event) {
     Hover(nullptr);
     return true;
   }
+  key_state_ = GetHeld(event);
   if (IsFiltered(&IUIMessageFilter::OnPointer, event)) return true;
   mouse_ = event.position;
   switch (event.type) {
@@ -72,7 +69,9 @@ bool Window::OnPointer(const platform::PointerEvent& event) {
       ReleaseButton(event.button);
       return true;
     default:  // a press: on the frame it is for the desktop, which moves or sizes the window
-      return event.area == platform::HitArea::kClient && PressButton(event);
+      if (event.area == platform::HitArea::kClient) return PressButton(event);
+      // The desktop would maximise the window, whose size is fixed without a frame to drag.
+      return event.type == PointerEvent::kDoubleClick && size_box_ == Rect();
   }
 }
 
@@ -118,7 +117,7 @@ bool Window::PressButton(const platform::PointerEvent& event) {
   const bool again = event.type == platform::PointerEvent::kDoubleClick;
   pressed_ = event.button;
   capture_ = FindControlAtPoint(mouse_);
-  if (capture_ && !again) capture_->SetFocus();
+  if (capture_ && !again && capture_->TakesFocusByClick()) capture_->SetFocus();
   if (alive.expired() || !capture_) return true;
   const bool right = event.button == platform::Button::kRight;
   capture_->SendEvent(right ? kEventRButtonDown : again ? kEventPressAgain : kEventButtonDown);
@@ -142,7 +141,10 @@ void Window::ReleaseButton(platform::Button button) {
 
 // Nothing is activated: the button went up somewhere else, or the window is about to go.
 void Window::CancelPress() {
-  if (Control* pressed = std::exchange(capture_, nullptr)) pressed->CancelPress();
+  const WeakReference<Control> pressed(std::exchange(capture_, nullptr));
+  const bool is_left = pressed_ == platform::Button::kLeft;
+  if (pressed) pressed->CancelPress();
+  if (pressed && is_left) pressed->TellReleasedOutside();
 }
 
 void Window::OnCaptureLost() {
@@ -165,6 +167,7 @@ void Window::ReleaseCapture() {
 }
 
 bool Window::OnWheel(const platform::WheelEvent& event) {
+  key_state_ = (key_state_ & kHeldButtons) | ui::GetKeyState(event.modifiers);
   if (IsFiltered(&IUIMessageFilter::OnWheel, event)) return true;
   mouse_ = event.position;
   if (Control* control = FindControlAtPoint(mouse_)) control->SendEvent(kEventScrollWheel, event.delta);
@@ -186,6 +189,7 @@ bool Window::OnPan(const platform::PanEvent& event) {
 // Keys.
 
 bool Window::OnKey(const platform::KeyEvent& event) {
+  key_state_ = (key_state_ & kHeldButtons) | ui::GetKeyState(event.modifiers);
   if (IsFiltered(&IUIMessageFilter::OnKey, event)) return true;
   if (!event.down) {
     if (Control* target = std::exchange(key_target_, nullptr)) target->SendEvent(kEventKeyUp, event.key, 0, event.key);
@@ -225,8 +229,14 @@ bool Window::OnComposition(const platform::CompositionEvent& event) {
   return IsFiltered(&IUIMessageFilter::OnComposition, event);
 }
 
+platform::TextAround Window::GetTextAround() {
+  return focus_ ? focus_->GetTextAround() : platform::TextAround();
+}
+
 void Window::OnFocus(bool focused) {
-  if (!focused && !dynamic_cast<ScrollBar*>(capture_)) CancelPress();
+  if (focused) return;
+  key_state_ &= kHeldButtons;
+  if (capture_ && !capture_->HoldsPress()) CancelPress();
 }
 
 void Window::OnShow(bool shown) {
@@ -257,31 +267,17 @@ void Window::KillFocus() {
 
 // A callback that moved the focus has its way, also into a web view.
 void Window::HandleRest(const EventArgs& args) {
-  const bool is_tab = args.type == kEventTab || (args.type == kEventKeyDown && args.key == platform::kKeyTab);
+  // An edit tells only of those that are not for its text. Otherwise Ctrl+Tab is for the window.
+  const bool is_key = args.type == kEventKeyDown && args.key == platform::kKeyTab && !(args.key_state & kHeldCtrl);
+  const bool is_tab = args.type == kEventTab || is_key;
   if (!is_tab || args.sender != focus_ || platform::GetFocusedWindow() != handle_) return;
-  const platform::Modifiers held = platform::GetModifiers();
-  if (!held.ctrl) MoveFocus(!held.shift);
+  MoveFocus(!(args.key_state & kHeldShift));
 }
 
 void Window::MoveFocus(bool forward) {
-  if (!root_) return;
-  std::vector<Control*> stops;
-  size_t before = 0;  // how many come before the focus
-  const auto collect = [&](Control* control) {
-    if (control == focus_) before = stops.size();
-    if (control->TakesTab() && IsWithinReach(control)) stops.push_back(control);
-    return false;
-  };
-  root_->FindControl(collect, {}, kFindVisible | kFindEnabled | kFindThisFirst);
-  if (stops.empty()) return;
-  const Control* stop = focus_;  // or what it lies in
-  while (stop && std::ranges::find(stops, stop) == stops.end()) stop = stop->GetParent();
-  if (stop) before = std::ranges::find(stops, stop) - stops.begin();
-  const size_t step = forward ? (stop ? 1 : 0) : stops.size() - 1;
-  const WeakReference<Control> next(stops[(before + step) % stops.size()]);
-  next->SetFocus();
-  auto* const edit = dynamic_cast<RichEdit*>(next.get());
-  if (edit && edit->IsFocused() && !edit->IsMultiLine()) edit->SetSelAll();
+  const WeakReference<Control> next(root_ ? FindNextTabStop(root_, focus_, forward) : nullptr);
+  if (!next) return;
+  next->SetFocusByKey();
 }
 
 // Tips.

@@ -1,11 +1,9 @@
 #include <algorithm>
 
 #include "platform/window/canvas.h"
-#include "ui/framework/combo.h"
-#include "ui/framework/field_look.h"
+#include "ui/framework/box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/render.h"
-#include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -23,11 +21,6 @@ Size AddSides(Size size, const Rect& sides, int sign) {
   if (size.width > 0) size.width += sign * (sides.left + sides.right);
   if (size.height > 0) size.height += sign * (sides.top + sides.bottom);
   return size;
-}
-
-bool IsField(const Control* control) {
-  const auto* const edit = dynamic_cast<const RichEdit*>(control);
-  return edit ? edit->ShowsFocus() : dynamic_cast<const FieldLook*>(control) != nullptr;
 }
 
 }  // namespace
@@ -103,11 +96,9 @@ void Window::SetKeysUsed(bool used) {
 }
 
 Rect Window::GetFocusRing() const {
-  const bool is_button = dynamic_cast<ButtonTemplate<Control>*>(focus_) || dynamic_cast<ButtonTemplate<Box>*>(focus_) ||
-                         dynamic_cast<Combo*>(focus_);
-  const bool is_field = IsField(focus_);
-  if (!(is_field || (keys_used_ && is_button)) || !focus_->IsVisible()) return {};
-  const int away = (is_field ? 1 : 2) * ScaleInt(kRingWidth);
+  const FocusRing ring = focus_ && focus_->IsVisible() ? focus_->GetFocusRing() : FocusRing::kNone;
+  if (ring == FocusRing::kNone || (ring == FocusRing::kButton && !keys_used_)) return {};
+  const int away = (ring == FocusRing::kField ? 1 : 2) * ScaleInt(kRingWidth);
   return Inflate(focus_->GetPosWithScrollOffset(), {away, away, away, away});
 }
 
@@ -122,7 +113,7 @@ void Window::PaintFocusRing(platform::Canvas* canvas) {
     shown = platform::Intersect(shown, Inflate(box->GetPosWithScrollOffset(), {away, away, away, away}));
   }
   const ClipRect clip(canvas, shown);
-  const bool is_field = IsField(focus_);
+  const bool is_field = focus_->GetFocusRing() == FocusRing::kField;
   canvas->DrawRoundRect(
       ring, ScaleSize(is_field ? kFieldRingCorners : kRingCorners),
       {.color = GetColorByName(is_field ? "accent_tint_2" : "sk_theme_text"), .width = double(ScaleInt(kRingWidth))});

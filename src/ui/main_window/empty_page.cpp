@@ -56,6 +56,7 @@ void EmptyPage::ShowAccounts() {
                             R"(forenormalimage="file='../public/icon/envelope.svg' dest='20,9,36,25'")");
     row->SetText(account->meta.email);
   }
+  SetLabel("empty_list_text", accounts.empty() ? "" : GetTexts(tab_).list);  // said once is enough
   SetLabel("empty_text", accounts.empty() ? "STRID_MAIN_NO_ACCOUNTS" : GetTexts(tab_).text);
   FindSubControl("empty_picture")->SetBkImage(accounts.empty() ? kEmptyPicture : kChoosePicture);
   FindSubControl("empty_add_account")->SetVisible(accounts.empty() && GetWindowHooks().show_login_window);

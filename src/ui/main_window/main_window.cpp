@@ -120,6 +120,7 @@ void MainWindow::RestoreWindowPlacement() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   const Rect place = GetRestoredPlace(sizes.MainWindowPos, kFirstSize, GetDpi(), platform::GetMonitors());
   SetPos(place);
+  if (GetPos() != place) CenterWindowOnMonitor(nullptr);  // on a small screen its least size is more than that
   maximized_ = sizes.MainWindowMaximize;
   last_width_ = GetPos().width();
   UpdateMaxRestoreButton(maximized_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "ui/base/window_hooks.h"
@@ -38,7 +39,7 @@ std::string QuoteForToolTip(std::string text) {
 }  // namespace
 
 std::string_view GetAttachmentIcon(std::string_view path) {
-  const std::string extension = platform::ExtensionOf(path);
+  const std::string extension = platform::ToLowerAscii(platform::ExtensionOf(path));
   for (const auto& [icon, extensions] : kIcons) {
     if (std::ranges::count(SplitString(extensions, " "), extension) > 0) return icon;
   }

@@ -1,5 +1,7 @@
 #include "ui/utils/photo_creator.h"
 
+#include <algorithm>
+
 #include "engine/people/image_bucket.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
@@ -36,7 +38,7 @@ Portrait DescribePortrait(const std::string& text, int kind, int dpi, const std:
   const int size = scale.ScaleInt(qx::GetAvatarSize(kind));
   const int disc = kind == kListKind ? 1 : kind == kCardKind ? 2 : 0;
   const int sharpness = dpi <= 96 ? 1 : dpi <= 144 ? 2 : 3;
-  const int letter = disc == 0 ? 14 : scale.ScaleInt(14 * disc);
+  const int letter = disc == 0 ? std::max(scale.ScaleInt(14), size * 7 / 16) : scale.ScaleInt(14 * disc);
   const std::string stem = base_path.substr(0, base_path.size() - platform::ExtensionOf(base_path).size());
   return {.text = text,
           .path = FormatString("%s_%dx%d.png", stem, size, size),

@@ -96,6 +96,23 @@ TEST_F(RichEditTest, ChineseIsComposedInPlace) {
 }
 
 // Keys, and what comes of them: the text, or an event.
+TEST_F(RichEditTest, AnInputMethodCorrectsWhatWasTyped) {
+  SkinWindow window(R"(<VBox><RichEdit name="edit" multiline="false" /></VBox>)");
+  auto* const edit = window.FindControl<ui::RichEdit>("edit");
+  edit->SetFocus();
+  act::Type("a teh ");
+  act::Correct(-4, 3, "the");
+  EXPECT_EQ(edit->GetText(), "a the ");
+  act::Type("b");
+  EXPECT_EQ(edit->GetText(), "a the b");
+  act::Correct(-1, 1, "");
+  EXPECT_EQ(edit->GetText(), "a the ");
+  const platform::TextAround around = window.GetTextAround();
+  EXPECT_EQ(around.before, "a the ");
+  edit->SetPassword(true);
+  EXPECT_EQ(window.GetTextAround().before, "");
+}
+
 TEST_F(RichEditTest, RulesSayWhatIsTyped) {
   struct Case {
     const char* attributes;

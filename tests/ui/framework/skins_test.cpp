@@ -39,7 +39,17 @@ bool Is(const ui::Control* control) {
   return dynamic_cast<const T*>(control);
 }
 
-// Builds the skins of the package. Elements of the application, which only it knows, are boxes here.
+// An element that only the application knows, with attributes of its own.
+class OwnElement : public ui::Box {
+ public:
+  void SetAttribute(std::string_view name, std::string_view value) override {
+    static const std::set<std::string_view> kUsual = {"class",  "name",   "width", "height", "margin", "padding",
+                                                      "halign", "valign", "float", "mouse",  "visible"};
+    if (kUsual.contains(name)) Box::SetAttribute(name, value);
+  }
+};
+
+// Builds the skins of the package.
 class SkinsTest : public test::PackageToolkitTest {
  protected:
   // "": there is one with this name that the code can use as this type.
@@ -72,11 +82,13 @@ class SkinsTest : public test::PackageToolkitTest {
 
   ui::Control* MakeOwn(const std::string& element) {
     if (element == "MenuElement") return new ui::CMenuElementUI;
-    auto* const box = new ui::Box;
+    if (!known_elements_.contains(element)) return nullptr;
+    auto* const box = new OwnElement;
     own_elements_[box] = element;
     return box;
   }
 
+  std::set<std::string> known_elements_;
   std::map<const ui::Control*, std::string> own_elements_;
 };
 
@@ -85,6 +97,7 @@ TEST_F(SkinsTest, HoldWhatTheCodeLooksUp) {
   for (const std::string& line : ui::SplitString(test::ReadText(test::DataFile("skins.tsv")), "\n")) {
     needs[line.substr(0, line.find('\t'))] = line.substr(line.find('\t') + 1);
   }
+  for (const std::string& element : ui::SplitString(needs["elements"], " ")) known_elements_.insert(element);
   const LogFile log;
   int skins = 0;
   for (const platform::FileInfo& file : platform::ListFolder(getenv("SKINS"), true)) {
@@ -119,16 +132,18 @@ TEST_F(FaultySkinsTest, AreToldOnceAndTheWindowOpens) {
   for (int i = 0; i < 2; ++i) {
     test::SkinWindow window(R"(<VBox><Include source="itself.xml" /><Include source="broken.xml" count="2" />
         <Include source="absent.xml" /><Control bkimage="none.svg" /><Control hotimage="none.svg" state="hot" />
-        <Label textid="NO_SUCH_TEXT" /><Button textid="NO_SUCH_TEXT" /><Control name="last" bkcolor="red" /></VBox>)");
+        <Label textid="NO_SUCH_TEXT" /><Button textid="NO_SUCH_TEXT" /><Lable /><Button tooltiptext="x" />
+        <Control name="last" bkcolor="red" /></VBox>)");
     const platform::Point place = window.CenterOf("last");
     EXPECT_EQ(test::PixelAt(test::act::Grab(window.GetHandle()), place), 0xFFFF0000);
   }
   const std::vector<std::string> lines = log.TakeLines();
-  for (const char* fault : {"itself.xml", "broken.xml", "absent.xml", "none.svg", "NO_SUCH_TEXT"}) {
+  for (const char* fault :
+       {"itself.xml", "broken.xml", "absent.xml", "none.svg", "NO_SUCH_TEXT", "Lable", "tooltiptext"}) {
     const auto tells = [fault](const std::string& line) { return line.find(fault) != line.npos; };
     EXPECT_EQ(std::ranges::count_if(lines, tells), 1) << fault;
   }
-  EXPECT_EQ(lines.size(), 5u) << testing::PrintToString(lines);
+  EXPECT_EQ(lines.size(), 7u) << testing::PrintToString(lines);
 }
 
 }  // namespace

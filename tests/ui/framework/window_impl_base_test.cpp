@@ -131,6 +131,26 @@ TEST_F(WindowImplBaseTest, FrameAndCaptionMoveTheWindow) {
   window->Destroy();
 }
 
+TEST_F(WindowImplBaseTest, ADoubleClickOnTheTitleEnlargesOnlyWhatHasAFrame) {
+  for (const bool has_frame : {false, true}) {
+    WriteResource("test/test.xml", std::string(R"(<Window size="300,200" caption="0,0,0,40")") +
+                                       (has_frame ? R"( sizebox="4,4,4,4")" : "") + "><VBox /></Window>");
+    TestWindow* const window = Open();
+    ASSERT_TRUE(window);
+    act::DoubleClick(window->GetHandle(), {100, 30});
+    EXPECT_EQ(platform::GetState(window->GetHandle()) == platform::WindowState::kMaximized, has_frame);
+    window->Destroy();
+  }
+}
+
+TEST_F(WindowImplBaseTest, NoWindowIsMadeLargerThanTheScreen) {
+  WriteResource("test/test.xml", R"(<Window size="300,200" mininfo="5000,100" sizebox="4,4,4,4"><VBox /></Window>)");
+  TestWindow* const window = Open();
+  ASSERT_TRUE(window);
+  EXPECT_EQ(window->GetPos(true).width(), platform::GetMonitors().front().work_area.width());
+  window->Destroy();
+}
+
 // A window that moved to another scale looks like one that was opened there.
 TEST_F(WindowImplBaseTest, FollowsTheScaleOfItsMonitor) {
   TestWindow* const moving = Open();

@@ -120,7 +120,8 @@ TEST(SavedAttachmentTest, HasASizeAndAnIcon) {
   EXPECT_EQ(FormatAttachmentSize(3LL << 30), "3.0GB");
   EXPECT_EQ(GetAttachmentIcon("/a/b.ps"), "icon_ps.svg");
   EXPECT_EQ(GetAttachmentIcon("/a/b.pyc"), "icon_exe.svg");
-  for (const char* path : {"/a/b.p", "/a.pdf/b", "/a/b.PDF"}) EXPECT_EQ(GetAttachmentIcon(path), "icon_unknown.svg");
+  EXPECT_EQ(GetAttachmentIcon("/a/REPORT.PDF"), "icon_pdf.svg");
+  for (const char* path : {"/a/b.p", "/a.pdf/b"}) EXPECT_EQ(GetAttachmentIcon(path), "icon_unknown.svg");
 }
 
 }  // namespace
