@@ -78,7 +78,7 @@ TEST_F(KeyboardTest, ArrowsLeadThroughTheButtonsOfARow) {
 TEST_F(KeyboardTest, WhatTabLeadsToComesIntoView) {
   std::string fields;
   for (int i = 0; i < 12; ++i) {
-    fields += R"(<HBox height="30"><RichEdit name="field" wanttab="false" multiline="false" /></HBox>)";
+    fields += R"(<HBox height="30"><RichEdit wanttab="false" multiline="false" /></HBox>)";
   }
   window_ = std::make_unique<SkinWindow>(R"(<VBox padding="0,9,0,0"><ScrollableBox name="form" vscrollbar="true">)" +
                                          fields + "</ScrollableBox></VBox>");
@@ -88,10 +88,10 @@ TEST_F(KeyboardTest, WhatTabLeadsToComesIntoView) {
     const ui::Rect field = window_->GetFocusControl()->GetPosWithScrollOffset();
     EXPECT_EQ(platform::Unite(field, form->GetPos()), form->GetPos()) << i;
   }
-  window_->FindControl("field")->SetFocus();  // the last one
+  static_cast<ui::Box*>(form->GetItemAt(11))->GetItemAt(0)->SetFocus();
   form->SetScrollPosY(0);
   act::Type("a");
-  EXPECT_EQ(form->GetScrollPos(), form->GetScrollRange()) << "nobody types where nothing is seen";
+  EXPECT_EQ(form->GetScrollPos().height, form->GetScrollRange().height) << "nobody types where nothing is seen";
 }
 
 TEST_F(KeyboardTest, ShiftAndCtrlLeadOutOfATextWithTabs) {
