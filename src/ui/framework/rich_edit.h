@@ -116,6 +116,7 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnText(const platform::TextEvent& event) override;
   bool OnComposition(const platform::CompositionEvent& event) override;
+  bool ShowWhenTyped(const std::function<bool()>& type);
   bool HasKeys() const { return IsFocused() && IsVisible() && IsEnabled(); }
 
   void OnTextChanged() override;

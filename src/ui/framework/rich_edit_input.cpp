@@ -60,18 +60,27 @@ bool RichEdit::OnKey(const platform::KeyEvent& event) {
   // Out of a text that takes tabs lead Ctrl+Tab and Shift+Tab.
   const bool takes_tab = want_tab_ && !read_only_;
   if (event.key == platform::kKeyTab && !held.alt && (takes_tab || !held.ctrl)) {
-    if (takes_tab && !held.ctrl && !held.shift) return engine_.OnText({"\t"});
+    if (takes_tab && !held.ctrl && !held.shift) return ShowWhenTyped([this] { return engine_.OnText({"\t"}); });
     window_->SendEvent(this, kEventTab);
     return true;
   }
-  return engine_.OnKey(event);
+  return ShowWhenTyped([&] { return engine_.OnKey(event); });
+}
+
+// Nobody types where nothing is seen.
+bool RichEdit::ShowWhenTyped(const std::function<bool()>& type) {
+  const WeakFlag alive = GetWeakFlag();
+  const bool typed = type();
+  if (typed && !alive.expired()) ScrollIntoView();
+  return typed;
 }
 
 bool RichEdit::OnText(const platform::TextEvent& event) {
   if (!HasKeys()) return false;
   std::string text = event.text;
   std::erase_if(text, [this](char c) { return (number_only_ && (c < '0' || c > '9')) || (no_space_ && c == ' '); });
-  if (!text.empty() || event.replaced > 0) engine_.OnText({text, event.replaced_from, event.replaced});
+  if (text.empty() && event.replaced == 0) return true;
+  ShowWhenTyped([&] { return engine_.OnText({text, event.replaced_from, event.replaced}); });
   return true;
 }
 

@@ -181,9 +181,7 @@ void RichEdit::DrawObject(int id, platform::Canvas* canvas, const Rect& rect, bo
 
 void RichEdit::OnCaretMoved(const Rect& caret) {
   caret_ = caret;
-  if (placing_text_ || !IsFocused()) return;
-  ScrollToCaret();
-  if (window_->GetCaptureControl() != this) ScrollIntoView();  // what is being clicked stays where it is
+  if (!placing_text_ && IsFocused()) ScrollToCaret();
 }
 
 Rect RichEdit::GetPartToShow() const {
