@@ -4,9 +4,9 @@
 #include <cstdio>
 
 #include "entity/visible_text.h"
+#include "entity/attachment_file.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
-#include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
 #include "shared/scheme_url.h"
@@ -34,8 +34,7 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   json.Set("id", attachment.LocalId);
   json.Set("size", Json::Number(static_cast<int64_t>(attachment.Size)));
   json.Set("transferredSize", Json::Number(static_cast<int64_t>(attachment.TransferredSize)));
-  json.Set("transferred", attachment.Size == attachment.TransferredSize && !attachment.LocalPath.empty() &&
-                              platform::PathExists(attachment.LocalPath));
+  json.Set("transferred", attachment.Size == attachment.TransferredSize && HasWholeFile(attachment));
   if (const auto* huge = dynamic_cast<const entity::HugeMailAttachment*>(&attachment)) {
     json.Set("hugeExpiredDate", huge->HudgeAttachExpiredDate);
     json.Set("hugeLink", huge->HudgeAttachUrl);

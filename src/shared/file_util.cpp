@@ -24,6 +24,22 @@ std::string LowerExtension(const std::string& path) {
   return extension;
 }
 
+// The stem loses its end where the whole would be longer than a name may be.
+std::string JoinName(std::string_view stem, const std::string& end) {
+  size_t size = stem.size();
+  if (size + end.size() > kLongestName) {
+    size = kLongestName - end.size();
+    while (size > 0 && (stem[size] & 0xC0) == 0x80) --size;
+  }
+  return std::string(stem.substr(0, size)) + end;
+}
+
+// It tells what opens the file, unless it is too long for that.
+std::string ShortExtensionOf(const std::string& path) {
+  std::string extension = platform::ExtensionOf(path);
+  return extension.size() > 32 ? "" : extension;
+}
+
 bool HasExecuteBit(const std::string& path) {
   const auto info = platform::GetFileInfo(path);
   return info && !info->folder && (info->mode & 0111) != 0;
@@ -37,10 +53,11 @@ bool DeleteFileSafely(const std::string& path, bool recursive) {
 
 std::string MakeUniqueFilePath(const std::string& path) {
   if (!platform::PathExists(path)) return path;
-  const std::string extension = platform::ExtensionOf(path);
-  const std::string stem = path.substr(0, path.size() - extension.size());
+  const std::string name = platform::NameOf(path), extension = ShortExtensionOf(path);
+  const std::string folder = path.substr(0, path.size() - name.size());
+  const std::string_view stem = std::string_view(name).substr(0, name.size() - extension.size());
   for (int n = 1;; ++n) {
-    std::string candidate = stem + " (" + std::to_string(n) + ")" + extension;
+    std::string candidate = folder + JoinName(stem, " (" + std::to_string(n) + ")" + extension);
     if (!platform::PathExists(candidate)) return candidate;
   }
 }
@@ -52,12 +69,8 @@ std::string SanitizeFileName(std::string_view name) {
       c = '-';
   }
   if (result.size() > kLongestName) {
-    // The extension stays: it tells what opens the file.
-    std::string extension = platform::ExtensionOf(result);
-    if (extension.size() > 32) extension.clear();
-    size_t end = kLongestName - extension.size();
-    while ((result[end] & 0xC0) == 0x80) --end;
-    result = result.substr(0, end) + extension;
+    const std::string extension = ShortExtensionOf(result);
+    result = JoinName(std::string_view(result).substr(0, result.size() - extension.size()), extension);
   }
   if (result.empty() || result == "." || result == "..") return "-";
   return result;

@@ -131,6 +131,15 @@ TEST(FileUtilTest, FindsAFreeNameAndTheMarkOfAText) {
   EXPECT_EQ(MakeUniqueFilePath(folder / "a.txt"), folder / "a (2).txt");
   EXPECT_EQ(MakeUniqueFilePath(folder / "b"), folder / "b (1)");
   EXPECT_EQ(MakeUniqueFilePath(folder / "c"), folder / "c");
+  std::string letters;
+  for (int i = 0; i < 83; ++i) letters += "长";
+  const std::string longest = letters + "ab.txt";
+  ASSERT_EQ(longest.size(), 255u);
+  test::WriteText(folder / longest, "first");
+  const std::string second = MakeUniqueFilePath(folder / longest);
+  EXPECT_EQ(second, folder / letters.substr(0, 82 * 3) + " (1).txt");
+  test::WriteText(second, "second");
+  EXPECT_EQ(test::ReadText(second), "second");
   const std::pair<std::string, ByteOrderMark> marks[] = {{"\xEF\xBB\xBFx", ByteOrderMark::kUtf8},
                                                          {"\xEF\xBB"
                                                           "A",

@@ -101,6 +101,11 @@ bool Connection::Open(const std::string& path, Mode mode) {
     Close();
     return false;
   }
+  if (mode != kReadOnly && sqlite3_db_readonly(handle, "main") == 1) {
+    Fail(SQLITE_READONLY, "open " + path, "the file cannot be written");
+    Close();
+    return false;
+  }
   sqlite3_busy_timeout(handle, kBusyTimeoutMs);
   sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
   sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);

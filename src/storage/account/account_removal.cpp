@@ -1,6 +1,7 @@
 #include "storage/account/account_removal.h"
 
 #include "platform/base/log.h"
+#include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -11,6 +12,10 @@ namespace storage {
 bool LogicallyDeleteAccount(int64_t account_id, bool delete_data) {
   MainStorage* main = MainStorage::GetInstance();
   if (!delete_data) return main->DeactivateAccount(account_id);
+  entity::AccountMeta account;
+  account.id = account_id;
+  AccountMetaProvider* rows = main->account_meta_provider();
+  if (!rows || !rows->ReadById(&account) || account.valid == 0) return false;
   if (!ContactsStorage::GetInstance()->DeleteAccountContacts(account_id)) {
     LOG(ERROR) << "Clean contacts failed. account=" << account_id;
     return false;

@@ -11,6 +11,7 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
 #include "storage/base/database_files.h"
+#include "storage/base/savepoint.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
 #include "storage/mail/mail_content_provider.h"
@@ -66,6 +67,7 @@ bool AccountStorage::Initialize() {
     LOG(ERROR) << "Initalize Vfs failed";
     return false;
   }
+  SetBeforeCommit(connection_.get(), [this] { return vfs_->Flush(); });
   if (!connection_->RegisterInSetFunction()) {
     LOG(ERROR) << "Set sql function failed";
     return false;
@@ -123,6 +125,7 @@ bool AccountStorage::InitializeProviders() {
 }
 
 void AccountStorage::Close() {
+  SetBeforeCommit(connection_.get(), {});
   config_provider_.reset();
   mailbox_provider_.reset();
   mailmeta_provider_.reset();

@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/flush.h"
 #include "platform/files/path.h"
 #include "shared/file_util.h"
 #include "shared/thread_manager.h"
@@ -58,10 +59,18 @@ std::string Vfs::PathOf(int64_t key) const {
 }
 
 bool Vfs::Put(int64_t key, const std::string& source) {
-  const std::string path = PathOf(key);
-  if (platform::CreateFolder(platform::FolderOf(path)) && platform::MovePath(source, path)) return true;
-  LOG(ERROR) << "Vfs::Put failed";
-  return false;
+  const std::string path = PathOf(key), folder = platform::FolderOf(path);
+  if (!platform::IsFolder(folder)) unflushed_.insert(root_);
+  if (!platform::CreateFolder(folder) || !platform::MovePath(source, path)) {
+    LOG(ERROR) << "Vfs::Put failed";
+    return false;
+  }
+  unflushed_.insert({folder, path});
+  return true;
+}
+
+bool Vfs::Flush() {
+  return platform::FlushPaths(std::exchange(unflushed_, {}));
 }
 
 bool Vfs::Delete(int64_t key) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,6 +23,9 @@ class Vfs {
   std::string PathOf(int64_t key) const;             // root/2C/300
   bool Put(int64_t key, const std::string& source);  // moves the file here; replaces an older one
   bool Delete(int64_t key);                          // true when nothing is there afterwards
+  // Waits until all that was put here is on the disk: before their rows are committed, or a cut of power would leave
+  // rows without files.
+  bool Flush();
   // Copies files out, on QX_FILE; nothing is overwritten. The answer, on `runner`, is false also when some were copied.
   struct Item {
     int64_t key = 0;
@@ -32,6 +36,7 @@ class Vfs {
 
  private:
   const std::string root_;
+  std::set<std::string> unflushed_;  // files, and folders with new names
 };
 
 }  // namespace storage

@@ -37,10 +37,12 @@ bool AccountMetaProvider::ReadAll(std::vector<entity::AccountMeta>* accounts) {
   return read;
 }
 
-bool AccountMetaProvider::Insert(entity::AccountMeta* account) {
+bool AccountMetaProvider::Insert(entity::AccountMeta* account, int64_t highest_known) {
+  int64_t highest = 0;
+  ReadFirstValue(connection_->Prepare("SELECT seq FROM sqlite_sequence WHERE name='Account'").get(), &highest);
   const StatementPtr statement = table_->PrepareInsert(kColumns);
-  if (!RunWith(statement.get(), nullptr, account->type, account->valid, account->name, account->email,
-               account->data_path)) {
+  if (!RunWith(statement.get(), std::max(highest, highest_known) + 1, account->type, account->valid, account->name,
+               account->email, account->data_path)) {
     return false;
   }
   account->id = connection_->last_insert_id();

@@ -20,7 +20,8 @@ class AccountMetaProvider {  // table Account
 
   bool ReadById(entity::AccountMeta* account);  // whose id is set; false: none
   bool ReadAll(std::vector<entity::AccountMeta>* accounts);
-  bool Insert(entity::AccountMeta* account);  // sets its id, which no other account ever has
+  // Sets its id, which no other account ever has and which lies above `highest_known`.
+  bool Insert(entity::AccountMeta* account, int64_t highest_known = 0);
   bool DeleteById(int64_t id);
   bool UpdateName(int64_t id, const std::string& name);
   bool UpdateDataPath(int64_t id, const std::string& data_path);  // false also when there is no such account

@@ -16,6 +16,9 @@
 #include "storage/app/cloud_row_providers.h"
 #include "storage/app/head_portrait_provider.h"
 #include "storage/app/stat_provider.h"
+#include "storage/base/rescue.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/contacts/contacts_storage.h"
 
 namespace storage {
 namespace {
@@ -46,6 +49,13 @@ std::string MakeFreeFolder(const std::string& path, const std::vector<entity::Ac
   return folder;
 }
 
+// Contacts and calendars may have survived the list of accounts. A new one must not inherit them.
+int64_t GetHighestKnownAccount() {
+  CalendarProvider* calendars = GetCalendarProvider();
+  return std::max(ContactsStorage::GetInstance()->GetHighestAccountId(),
+                  calendars ? calendars->GetHighestAccountId() : 0);
+}
+
 }  // namespace
 
 MainStorage::MainStorage() = default;
@@ -69,6 +79,8 @@ bool MainStorage::Initialize() {
     return false;
   }
   std::vector<entity::AccountMeta> accounts;
+  // Damage that shows later would only make settings fail, or the start, again and again.
+  RescueIfDamaged(path);
   const auto initialize = [&] {
     return Upgrade(kAppDbVersion, platform::NameOf(path)) && InitializeProviders() &&
            account_meta_provider_->ReadAll(&accounts);
@@ -219,7 +231,7 @@ AccountStorage* MainStorage::InsertAccount(entity::AccountMeta* account,
   std::unique_ptr<AccountStorage> storage;
   const int64_t old_id = account->id;
   const bool inserted = ExecuteInTransaction([&] {
-    if (!account_meta_provider_->Insert(account)) return false;
+    if (!account_meta_provider_->Insert(account, GetHighestKnownAccount())) return false;
     storage = LoadAccount(*account);
     return storage && prepare(storage.get());
   });
@@ -233,8 +245,8 @@ AccountStorage* MainStorage::InsertAccount(entity::AccountMeta* account,
 bool MainStorage::ActivateAccount(int64_t account_id) {
   entity::AccountMeta account;
   account.id = account_id;
-  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account) || account.valid != kDeactivated ||
-      !platform::PathExists(account.data_path)) {
+  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account) || account.valid == kDeleted ||
+      GetAccountStorage(account_id) || !platform::PathExists(account.data_path)) {
     return false;
   }
   auto storage = LoadAccount(account);
@@ -255,8 +267,8 @@ bool MainStorage::RemoveAccount(int64_t account_id, int state) {
   entity::AccountMeta account;
   account.id = account_id;
   if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account)) return false;
-  const bool can_remove = GetAccountStorage(account_id) || (state == kDeleted && account.valid == kDeactivated);
-  if (!can_remove || !account_meta_provider_->UpdateValid(account_id, state)) return false;
+  if (account.valid == kDeleted || account.valid == state) return false;
+  if (!account_meta_provider_->UpdateValid(account_id, state)) return false;
   if (state == kDeleted) unloaded_accounts_[account_id] = account;
   CloseAccountStorage(account_id);
   return true;

@@ -41,6 +41,8 @@ bool Connection2::OpenOnce(const std::string& path, Mode mode) {
   static constexpr const char* kJournalModes[] = {"TRUNCATE", "DELETE", "PERSIST", "WAL"};
   open_savepoints_ = 0;
   damaged_ = false;
+  // As after a copy from a medium that cannot be written. The engine would open it, and refuse every change.
+  if (mode != kReadOnly && platform::IsReadOnly(path)) platform::SetReadOnly(path, false);
   const bool opened =
       Connection::Open(path, mode) &&
       (mode == kReadOnly || Execute(std::string("PRAGMA journal_mode = ") + kJournalModes[journal_mode_])) &&

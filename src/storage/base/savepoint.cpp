@@ -1,6 +1,8 @@
 #include "storage/base/savepoint.h"
 
 #include <atomic>
+#include <map>
+#include <mutex>
 
 #include "storage/base/connection.h"
 
@@ -12,7 +14,28 @@ std::string MakeSavepointName() {
   return "BRLNSP" + std::to_string(++last);
 }
 
+// Few connections have something to do then, so it is kept beside them. Each lives on a thread of its own.
+std::mutex lock;
+std::map<const Connection2*, std::function<bool()>> before_commit;
+
+bool RunBeforeCommit(const Connection2* connection) {
+  std::unique_lock guard(lock);
+  const auto found = before_commit.find(connection);
+  const std::function<bool()> work = found == before_commit.end() ? nullptr : found->second;
+  guard.unlock();
+  return !work || work();
+}
+
 }  // namespace
+
+void SetBeforeCommit(const Connection2* connection, std::function<bool()> work) {
+  const std::lock_guard guard(lock);
+  if (work) {
+    before_commit[connection] = std::move(work);
+  } else {
+    before_commit.erase(connection);
+  }
+}
 
 ScopedSavepoint::ScopedSavepoint(Connection2* connection) : connection_(connection), name_(MakeSavepointName()) {}
 
@@ -40,6 +63,7 @@ bool ScopedSavepoint::Begin() {
 bool ScopedSavepoint::Release() {
   if (!active_) return true;
   const bool undone = !connection_->in_transaction();
+  if (!undone && connection_->open_savepoints_ == 1 && !RunBeforeCommit(connection_)) return false;
   if (!undone && !Run("RELEASE")) return false;
   active_ = false;
   --connection_->open_savepoints_;

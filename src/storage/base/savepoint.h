@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace storage {
@@ -24,5 +25,9 @@ class ScopedSavepoint {
   const std::string name_;  // no other of this process has it
   bool active_ = false;
 };
+
+// `work` runs before each commit of the connection; when it answers false, nothing is committed. Whoever sets it takes
+// it away, with an empty one, before the connection goes.
+void SetBeforeCommit(const Connection2* connection, std::function<bool()> work);
 
 }  // namespace storage

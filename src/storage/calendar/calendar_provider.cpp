@@ -108,6 +108,12 @@ bool CalendarProvider::DeleteAccountCalendars(int64_t account_id) {
   return RunWith(calendars_->PrepareDelete("WHERE AccountId=?").get(), account_id);
 }
 
+int64_t CalendarProvider::GetHighestAccountId() {
+  int64_t highest = 0;
+  ReadFirstValue(calendars_->PrepareSelect({"IFNULL(MAX(AccountId),0)"}).get(), &highest);
+  return highest;
+}
+
 bool CalendarProvider::HasEvents(int64_t calendar_id, int64_t* count) {
   *count = 0;
   const StatementPtr statement = events_->PrepareSelect({"COUNT(*)"}, "WHERE CalendarId=? AND Deleted=0");

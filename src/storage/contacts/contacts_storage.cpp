@@ -186,6 +186,17 @@ bool ContactsStorage::DeleteAccountContacts(int64_t account_id) {
   });
 }
 
+int64_t ContactsStorage::GetHighestAccountId() {
+  int64_t highest = 0;
+  if (!connection_) return highest;
+  const StatementPtr statement = connection_->Prepare(
+      "SELECT IFNULL(MAX(id),0) FROM (SELECT MAX(AccountId) AS id FROM VCard UNION ALL SELECT MAX(AccountId) FROM "
+      "ContactEx UNION ALL SELECT MAX(AccountId) FROM LocalContact UNION ALL SELECT MAX(AccountId) FROM "
+      "RecentContact)");
+  ReadFirstValue(statement.get(), &highest);
+  return highest;
+}
+
 bool ContactsStorage::DetachAccounts(const std::set<int64_t>& account_ids) {
   return account_ids.empty() || ExecuteInTransaction([&] {
            return vcard_provider_->DetachAccounts(account_ids) && contact_ex_provider_->DetachAccounts(account_ids) &&

@@ -46,6 +46,8 @@ class ContactsStorage final : public SingleThreadStorage {
   // Null: the card cannot be read. A group card makes the row's Type 3.
   std::unique_ptr<entity::ContactDetail> MakeContactDetail(entity::VCard* vcard) const;
 
+  int64_t GetHighestAccountId();  // that anything here belongs to; 0: none
+
   // Each is one transaction.
   // A card that the server has is only marked until it is deleted there, unless `force`.
   bool DeleteContacts(const std::vector<int64_t>& cids, bool force);

@@ -135,8 +135,10 @@ bool FilterMailsWithMissingInline(int64_t account_id, std::set<int64_t>* mail_id
 bool SetAttachmentLocalPath(int64_t account_id, int64_t attachment_id, const std::string& path) {
   AccountStorage* storage = GetAccountStorage(account_id);
   const entity::MailAttachmentPtr attachment = GetMailAttachments(account_id, attachment_id);
-  return attachment && TakeOverFile(storage, path, FileTransfer::kMove, attachment.get()) &&
-         storage->attachment_provider()->UpdateAttachment(*attachment);
+  return attachment && storage->ExecuteInTransaction([&] {
+    return TakeOverFile(storage, path, FileTransfer::kMove, attachment.get()) &&
+           storage->attachment_provider()->UpdateAttachment(*attachment);
+  });
 }
 
 }  // namespace storage

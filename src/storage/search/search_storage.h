@@ -74,12 +74,14 @@ class SearchStorageManager {
   static SearchStorageManager* GetInstance();
 
   void MarkInitialized() { initialized_ = true; }
-  // From now on the index learns what the account's SearchProvider has queued. Null: failed.
+  // From now on the index learns what the account's SearchProvider has queued. Null: failed, as on a full disk; it is
+  // tried again with every question, and once a minute.
   std::shared_ptr<SearchStorage> Add(int64_t account_id, const std::string& path);
   void AsyncAdd(const entity::AccountKey& account, const std::string& data_path);  // any thread; the account's folder
   std::shared_ptr<SearchStorage> Find(int64_t account_id) const;                   // null: not open
   bool RemoveSearchStorage(int64_t account_id);  // closes it; the file goes with the folder
   void Close();
+  const std::map<int64_t, std::string>& failed() const { return failed_; }  // paths of indexes that could not be opened
 
   // Asks an account's index, or tells it something. False: it failed, or is not open; then `work` did not run.
   bool Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work);
@@ -89,9 +91,12 @@ class SearchStorageManager {
   SearchStorageManager() = default;
   void StartIndexing(int64_t account_id, bool is_new);
   void Renew(int64_t account_id);
+  void RetryLater(int64_t account_id);
+  std::shared_ptr<SearchStorage> Retry(int64_t account_id);
 
   bool initialized_ = false;
   std::map<int64_t, std::shared_ptr<SearchStorage>> storages_;
+  std::map<int64_t, std::string> failed_;
 };
 
 }  // namespace storage

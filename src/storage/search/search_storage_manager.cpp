@@ -20,8 +20,10 @@ std::shared_ptr<SearchStorage> SearchStorageManager::Add(int64_t account_id, con
   bool is_new = false;
   if (!storage->Initialize(&is_new)) {
     LOG(ERROR) << "Add search failed";
+    if (failed_.emplace(account_id, path).second) RetryLater(account_id);
     return nullptr;
   }
+  failed_.erase(account_id);
   storages_[account_id] = storage;
   StartIndexing(account_id, is_new);
   return storage;
@@ -37,7 +39,22 @@ std::shared_ptr<SearchStorage> SearchStorageManager::Find(int64_t account_id) co
   return found == storages_.end() ? nullptr : found->second;
 }
 
+std::shared_ptr<SearchStorage> SearchStorageManager::Retry(int64_t account_id) {
+  const auto failed = failed_.find(account_id);
+  return failed == failed_.end() ? nullptr : Add(account_id, std::string(failed->second));
+}
+
+void SearchStorageManager::RetryLater(int64_t account_id) {
+  constexpr int64_t kRetryMs = 60'000;
+  const auto retry = [account_id] {
+    SearchStorageManager* const self = GetInstance();
+    if (!self->Retry(account_id) && self->failed_.contains(account_id)) self->RetryLater(account_id);
+  };
+  shared::PostDelayedTask(shared::QX_SEARCH, retry, kRetryMs);
+}
+
 bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
+  failed_.erase(account_id);
   if (storages_.erase(account_id) > 0) LOG(INFO) << "Search storage " << account_id << " removed";
   return true;
 }
@@ -45,12 +62,14 @@ bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
 void SearchStorageManager::Close() {
   if (!initialized_) return;
   storages_.clear();
+  failed_.clear();
   initialized_ = false;
   LOG(INFO) << "Search storage manager closed.";
 }
 
 bool SearchStorageManager::Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work) {
-  const auto storage = Find(account_id);
+  auto storage = Find(account_id);
+  if (!storage) storage = Retry(account_id);
   if (!storage) return false;
   if (work(storage.get())) return true;
   // Later, because the queue first hears of the failure.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,9 +11,13 @@
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/account/account_removal.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/contacts/contacts_storage.h"
 #include "tests/support/test_support.h"
 
 namespace storage {
@@ -175,6 +180,83 @@ TEST_F(MainStorageTest, OldAndDamagedFiles) {
     if (file.name.starts_with("app.db.damaged-")) kept.push_back(test::ReadText(folder_ / "data/" + file.name));
   }
   EXPECT_EQ(kept, std::vector<std::string>{"the accounts, damaged"});
+}
+
+// The pages of a table, as the file has them.
+std::vector<int64_t> PagesOf(const std::string& database, const std::string& table) {
+  Connection2 connection;
+  EXPECT_TRUE(connection.Open(database, Connection2::kFail, Connection2::kReadOnly));
+  std::vector<int64_t> pages;
+  ReadRows(connection.Prepare("SELECT pageno FROM dbstat WHERE name='" + table + "' AND pagetype='leaf'").get(),
+           [&](const Statement& row) { pages.push_back(row.GetInt64(0)); });
+  return pages;
+}
+
+TEST_F(MainStorageTest, OneDamagedPageCostsOnlyItsRows) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  constexpr int kSettings = 400;
+  const auto key = [](int number) { return "Key" + std::to_string(1000 + number); };
+  for (int i = 0; i < kSettings; ++i) ASSERT_TRUE(GetAppConfigProvider()->Set(key(i), std::string(100, 'a' + i % 26)));
+  main_->Close();
+  const std::string file = folder_ / "data/app.db";
+  const std::vector<int64_t> pages = PagesOf(file, "AppConfig");
+  ASSERT_GT(pages.size(), 5u);
+  std::string content = test::ReadText(file);
+  content.replace((pages[pages.size() / 2] - 1) * 4096, 4096, 4096, 'x');
+  test::WriteText(file, content);
+
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_TRUE(GetAccountStorage(account.meta.id));
+  int found = 0;
+  for (int i = 0; i < kSettings; ++i) {
+    std::string value;
+    if (!GetAppConfigProvider()->Get(key(i), &value)) continue;
+    EXPECT_EQ(value, std::string(100, 'a' + i % 26));
+    ++found;
+  }
+  EXPECT_GT(found, kSettings - 50);
+  EXPECT_LT(found, kSettings);
+  EXPECT_TRUE(GetAppConfigProvider()->Set(key(kSettings / 2), 1));
+}
+
+TEST_F(MainStorageTest, ANewAccountInheritsNothingOfOneThatIsForgotten) {
+  ASSERT_TRUE(ContactsStorage::GetInstance()->Initialize() && CalendarStorage::GetInstance()->Initialize());
+  entity::VCard card;
+  card.AccountId = 7;
+  card.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Li\r\nEND:VCARD\r\n";
+  ASSERT_TRUE(ContactsStorage::GetInstance()->SaveContact(&card, true));
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  EXPECT_EQ(account.meta.id, 8);
+  ical::CalendarMeta calendar;
+  calendar.AccountId = 20;
+  ASSERT_TRUE(GetCalendarProvider()->AddCalendar(&calendar));
+  entity::AccountInfo second = MakeAccount("wang@example.com");
+  ASSERT_TRUE(main_->AddAccount(&second));
+  EXPECT_EQ(second.meta.id, 21);
+}
+
+TEST_F(MainStorageTest, AnAccountThatCannotBeLoadedCanBeRemoved) {
+  ASSERT_TRUE(ContactsStorage::GetInstance()->Initialize() && CalendarStorage::GetInstance()->Initialize());
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  main_->Close();
+  test::WriteText(account.meta.data_path + "/mail.db", std::string(8192, 'x'));
+  ASSERT_TRUE(main_->Initialize());
+  ASSERT_FALSE(GetAccountStorage(account.meta.id));
+  EXPECT_TRUE(LogicallyDeleteAccount(account.meta.id, true));
+  EXPECT_EQ(StateOf(account.meta.id), 0);
+  EXPECT_FALSE(LogicallyDeleteAccount(account.meta.id, true));
+}
+
+TEST_F(MainStorageTest, AReadOnlyFileIsMadeWritableOrRefused) {
+  main_->Close();
+  const std::string file = folder_ / "data/app.db";
+  ASSERT_EQ(chmod(file.c_str(), 0400), 0);
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_TRUE(GetAppConfigProvider()->Set("Key", 1));
+  EXPECT_EQ(platform::GetFileInfo(file)->mode & 0777, 0600u);
 }
 
 // Adds accounts and changes a setting for ever; reports each on the pipe once it is stored.

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+namespace platform {
+
+// Keeps other processes, and other locks of this one, from what a file stands for. The system ends it with the process,
+// however that ends.
+class FileLock {
+ public:
+  FileLock() = default;
+  ~FileLock() { Release(); }
+  FileLock(const FileLock&) = delete;
+
+  enum Result { kTaken, kHeldByOther, kImpossible };  // the last: no such file can be made, or its disk knows no locks
+  Result Take(const std::string& path);               // makes the file, which stays
+  void Release();
+
+ private:
+  int descriptor_ = -1;
+};
+
+}  // namespace platform

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace storage {
+
+// Reads every page of a database that nobody has open. One that is damaged is put aside, and a new one made of the rows
+// that can still be read; when none can, none is made. Whatever else is wrong shows when the database is opened.
+void RescueIfDamaged(const std::string& path);
+
+}  // namespace storage

@@ -1,0 +1,73 @@
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "entity/attachment_file.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "storage/account/vfs.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/save_mail.h"
+#include "tests/storage/mail/account_fixture.h"
+
+namespace {
+
+std::vector<std::string>* flushed = nullptr;  // paths, in order
+
+int Flush(int descriptor, long call) {
+  std::error_code error;
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error);
+  if (flushed) flushed->push_back(path.string());
+  return static_cast<int>(syscall(call, descriptor));
+}
+
+}  // namespace
+
+// In place of the system's, for everything in this program, the database engine included.
+extern "C" __attribute__((visibility("default"))) int fsync(int descriptor) {
+  return Flush(descriptor, SYS_fsync);
+}
+extern "C" __attribute__((visibility("default"))) int fdatasync(int descriptor) {
+  return Flush(descriptor, SYS_fdatasync);
+}
+
+namespace storage {
+namespace {
+
+class FlushedFilesTest : public AccountFixture {
+ protected:
+  std::shared_ptr<entity::Mail> MakeMail(AccountStorage* storage, const std::string& file) {
+    auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>();
+    mail->meta->account_id = storage->account().id;
+    mail->meta->Mailbox = "INBOX";
+    mail->attachments = {entity::CreateMailAttachmentForAccountType(storage->account().kind)};
+    mail->attachments[0]->download_path = file;
+    test::WriteText(file, "picture");
+    return mail;
+  }
+};
+
+// Else a cut of power leaves a mail whose attachment is empty, for good.
+TEST_F(FlushedFilesTest, AnAttachmentIsOnTheDiskBeforeItsMail) {
+  AccountStorage* storage = AddAccount(entity::kPop);
+  const auto mail = MakeMail(storage, folder_ / "received");
+  std::vector<std::string> paths;
+  flushed = &paths;
+  ASSERT_TRUE(SaveMail(mail));
+  flushed = nullptr;
+  const std::string& file = mail->attachments[0]->LocalPath;
+  const auto place = [&](const std::string& path) { return std::ranges::find(paths, path) - paths.begin(); };
+  const auto commit = std::ranges::find(paths, storage->folder() + "/mail.db") - paths.begin();
+  ASSERT_LT(commit, std::ssize(paths));
+  EXPECT_LT(place(file), commit);
+  EXPECT_LT(place(platform::FolderOf(file)), commit);
+
+  EXPECT_TRUE(entity::HasWholeFile(*mail->attachments[0]));
+  test::WriteText(file, "");  // as such a cut has left it earlier
+  EXPECT_FALSE(entity::HasWholeFile(*mail->attachments[0]));
+}
+
+}  // namespace
+}  // namespace storage
