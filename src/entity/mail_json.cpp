@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "entity/visible_text.h"
 #include "entity/attachment_file.h"
+#include "entity/visible_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "platform/files/path.h"

@@ -39,8 +39,8 @@ std::shared_ptr<void> MakeLoop() {
   return nullptr;
 }
 
-bool StartBrowser() {
-  return platform::web::StartEngine({
+std::string StartBrowser() {
+  const bool started = platform::web::StartEngine({
       .gpu = config::GetAppBool("EnableGPU"),
       .cache_folder = shared::GetPath(shared::paths::DIR_WEB_CACHE),
       .data_folder = shared::GetPath(shared::paths::DIR_WEB_USER_DATA),
@@ -49,6 +49,9 @@ bool StartBrowser() {
       .accept_language = "zh-CN,zh;q=0.8,en-US;q=0.5,en;q=0.3",
       .product_token = shared::GetProductToken(),
   });
+  if (started) return "";
+  return platform::web::IsRefusedToRoot() ? "出于安全原因，Quorvane 不能以 root 身份运行，请用普通用户启动"
+                                          : "显示邮件的浏览器组件无法启动，重新安装后重试";
 }
 
 // The fonts of the system are read when the first text is measured.
@@ -65,10 +68,13 @@ qx::AppLockerDesktop GetLockDesktop() {
   return desktop;
 }
 
-void StartUi() {
+bool OpenUiResources() {
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
-  qx::InitUIResources();
+  return qx::InitUIResources();
+}
+
+void StartUi() {
   ui::GetWindowHooks().is_default_mail_client = qx::IsDefaultMailClient;
   ui::GetWindowHooks().make_default_mail_client = qx::MakeDefaultMailClient;
   ui::LoadGlobalSettings();
@@ -79,7 +85,7 @@ void AfterFirstPaint(platform::Task start_engine) {
   platform::Task rest = [start_engine = std::move(start_engine)]() mutable {
     ui::InitTrayIcon();
     ui::SyncAutoRunConfig();
-    ui::ShowStartupReport();
+    ui::ReportStart();
     ui::HtmlLoader::GetInstance();
     start_engine();
   };
@@ -98,9 +104,11 @@ void StopUi() {
 qx::Frontend MakeFrontend() {
   return {
       .make_loop = MakeLoop,
+      .set_display_end = platform::SetDisplayEnd,
       .start_browser = StartBrowser,
       .stop_browser = platform::web::StopEngine,
       .prepare_ui = PrepareUi,
+      .open_ui_resources = OpenUiResources,
       .get_lock_desktop = GetLockDesktop,
       .start_ui = StartUi,
       .after_first_paint = AfterFirstPaint,

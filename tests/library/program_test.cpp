@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <stdlib.h>
@@ -104,9 +105,11 @@ class ProgramTest : public testing::Test {
 
   std::string Log() { return test::ReadText(root_ + "/logs/app.log"); }
   bool WaitForLog(const std::string& text, int seconds = 30) {
-    for (const int64_t end = platform::TicksMs() + seconds * 1000; platform::TicksMs() < end; usleep(10000)) {
+    const int64_t end = platform::TicksMs() + seconds * 1000;
+    do {
       if (Log().find(text) != std::string::npos) return true;
-    }
+      usleep(10000);
+    } while (platform::TicksMs() < end);
     ADD_FAILURE() << "No \"" << text << "\" in the log:\n" << Log();
     return false;
   }
@@ -171,6 +174,30 @@ TEST_F(ProgramTest, AccountsThatCannotBeLoadedKeepTheirDataAndStopNobody) {
   ASSERT_TRUE(WaitForLog("First window painted"));
   EXPECT_EQ(LoadedAccounts(), "123456");
   End(second);
+}
+
+TEST_F(ProgramTest, TheEndOfTheDisplaySavesEverything) {
+  const std::string number = home_ / "display";
+  const pid_t server = fork();
+  if (server == 0) {
+    const int file = open(number.c_str(), O_WRONLY | O_CREAT, 0600);
+    execlp("Xvfb", "Xvfb", "-displayfd", std::to_string(file).c_str(), "-nolisten", "tcp", nullptr);
+    _exit(127);
+  }
+  started_.push_back(server);
+  for (const int64_t end = platform::TicksMs() + 30000; !test::ReadText(number).ends_with('\n'); usleep(10000)) {
+    ASSERT_LT(platform::TicksMs(), end);
+  }
+  const std::string display = ":" + test::ReadText(number);
+  setenv("DISPLAY", display.substr(0, display.size() - 1).c_str(), 1);
+  setenv("QT_QPA_PLATFORM", "xcb", 1);
+  const pid_t process = Start();
+  setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  ASSERT_TRUE(WaitForLog("First window painted"));
+  kill(server, SIGKILL);
+  EXPECT_EQ(Wait(process), 1);
+  EXPECT_TRUE(WaitForLog("Main storage closed.", 0));
+  EXPECT_FALSE(platform::PathExists(root_ + "/data/app.db-wal"));
 }
 
 TEST_F(ProgramTest, AProfileThatCannotBeWrittenEndsTheStart) {

@@ -100,15 +100,14 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   GetServices().logins->LoginOrVerify(account);
 }
 
-// Who asks may not know yet that it was activated again.
-void DeleteDeactivatedOnDBThread(int64_t account_id) {
-  constexpr int kDeactivated = 2;  // entity::AccountMeta::valid
+// One that was deactivated, or could not be loaded. Who asks may not know yet that it is in use again. False: it stays.
+bool DeleteUnusedOnDBThread(int64_t account_id) {
   storage::AccountMetaProvider* rows = MainStorage::GetInstance()->account_meta_provider();
   entity::AccountMeta account;
   account.id = account_id;
-  if (rows && rows->ReadById(&account) && account.valid == kDeactivated) {
-    storage::LogicallyDeleteAccount(account_id, true);
-  }
+  if (!rows || storage::GetAccountStorage(account_id)) return false;
+  constexpr int kDeleted = 0;  // entity::AccountMeta::valid
+  return !rows->ReadById(&account) || account.valid == kDeleted || storage::LogicallyDeleteAccount(account_id, true);
 }
 
 void CloseSessions(const entity::AccountConfig& config) {
@@ -136,6 +135,16 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }
 
+void DeleteUnused(int64_t account_id, std::function<void(bool removed)> done) {
+  cache::GetCacheManager()->EraseRemovedAccount(account_id);
+  shared::PostTaskForResult(
+      shared::QX_DB, [account_id] { return DeleteUnusedOnDBThread(account_id); },
+      [done = std::move(done)](bool removed) {
+        if (done) done(removed);
+      });
+  storage::RunAccountCleaner(kCleanerDelayMs);
+}
+
 }  // namespace
 
 void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done) {
@@ -160,8 +169,9 @@ void AccountLifeSpan::DoImport(const std::string& folder,
 void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done) {
   const cache::AccountInfoPtr account = cache::GetAccount(account_id);
   if (!account) {
-    LOG(ERROR) << "DoRemove"
-               << ": Account not exist: " << account_id;
+    LOG(WARNING) << "DoRemove"
+                 << ": Account is not in use: " << account_id;
+    if (delete_data) return DeleteUnused(account_id, std::move(done));
     if (done) done(true);
     return;
   }
@@ -182,9 +192,7 @@ void AccountLifeSpan::DoRemove(int64_t account_id, bool delete_data, std::functi
 }
 
 void AccountLifeSpan::DoRemoveDeactive(int64_t account_id) {
-  cache::GetCacheManager()->EraseRemovedAccount(account_id);
-  shared::PostTaskToDb([account_id] { DeleteDeactivatedOnDBThread(account_id); });
-  storage::RunAccountCleaner(kCleanerDelayMs);
+  DeleteUnused(account_id, {});
 }
 
 }  // namespace qx

@@ -19,7 +19,7 @@ class AccountLifeSpan {
 
   // With delete_data false the account is only deactivated. One that is not there is removed.
   static void DoRemove(int64_t account_id, bool delete_data, std::function<void(bool removed)> done);
-  static void DoRemoveDeactive(int64_t account_id);  // deletes one that was only deactivated
+  static void DoRemoveDeactive(int64_t account_id);  // deletes one that was deactivated or not loaded
 };
 
 }  // namespace qx

@@ -17,9 +17,11 @@
 #include "platform/base/task_runner.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
+#include "platform/files/path.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/channel_name.h"
+#include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "shared/win.h"
@@ -57,9 +59,10 @@ void Application::ReLaunch() {
 int Application::Run() {
   std::shared_ptr<void> loop = frontend_.make_loop ? frontend_.make_loop() : std::make_shared<platform::PlainLoop>();
   if (!loop) return 1;
+  if (frontend_.set_display_end) frontend_.set_display_end([this] { EndWithDisplay(); });
   ConnectRooms();
   session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] { EndWithSession(); });
-  if (BecomeTheOnlyOne()) {
+  if (BecomeTheOnlyOne() && LockData()) {
     VLOG(1) << "Starting thread manager...";
     shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
     if (shared::ThreadManager::GetInstance()->Start()) {
@@ -71,8 +74,10 @@ int Application::Run() {
     }
     Shutdown();
   }
+  data_lock_.Release();
   startup_command_host_.reset();
   session_end_monitor_.reset();
+  if (frontend_.set_display_end) frontend_.set_display_end({});
   return exit_code_;
 }
 
@@ -85,6 +90,17 @@ bool Application::BecomeTheOnlyOne() {
   if (platform::InstanceChannel::Send(shared::kInstanceChannelName, line) == true) return false;
   const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kRuntime);
   Fail(platform::CanCreateIn(folder) ? "Quorvane 正在启动，请稍后重试" : "无法写入文件夹 " + folder);
+  return false;
+}
+
+// Clients find each other by the folder of the session, which differs after "su" or in a container; the data do not.
+bool Application::LockData() {
+  const std::string folder = shared::GetPath(shared::paths::DIR_DATA);
+  if (folder.empty() || !platform::CreateFolder(folder) ||
+      data_lock_.Take(platform::JoinPath(folder, "lock")) != platform::FileLock::kHeldByOther) {
+    return true;  // what is wrong with the folder is found when it is used
+  }
+  Fail("Quorvane 已在另一个会话中运行，正在使用 " + folder);
   return false;
 }
 
@@ -142,7 +158,7 @@ void Application::DoAsyncInitWorks() {
   RunWaitingTasks();
   if (session_end_monitor_->ending()) return;
   // The engine is only looked for here. Before the first window, which may ask for a page at once.
-  if (!HostInitializeCef() || !StartAppLocker()) return Quit();
+  if (!HostInitializeCef() || !OpenUiResources() || !StartAppLocker()) return Quit();
   InitializeAfterStart();
 }
 
@@ -151,6 +167,12 @@ void Application::RunWaitingTasks() {
   platform::RunLoop loop;
   platform::TaskRunner::Current()->Post([&loop] { loop.Quit(); });
   loop.Run();
+}
+
+bool Application::OpenUiResources() {
+  if (!frontend_.open_ui_resources || frontend_.open_ui_resources()) return true;
+  Fail("界面资源（package.zip）缺失或已损坏，重新安装后重试");
+  return false;
 }
 
 // Before the first window, so that a locked client shows nothing even for a moment.
@@ -181,12 +203,13 @@ void Application::InitializeAfterFirstPaint() {
 
 bool Application::HostInitializeCef() {
   if (!frontend_.start_browser) return true;
-  browser_started_ = frontend_.start_browser();
+  const std::string reason = frontend_.start_browser();
+  browser_started_ = reason.empty();
   internal::SchemeHandlerFactory::Install();
   if (browser_started_) return true;
   LOG(ERROR) << "HostInitializeCef"
              << " failed";
-  Fail("显示邮件的浏览器组件无法启动，重新安装后重试");
+  Fail(reason);
   return false;
 }
 
@@ -194,6 +217,18 @@ void Application::EndWithSession() {
   if (frontend_.close_dialogs) frontend_.close_dialogs();
   if (!ui_started_ || !frontend_.end_with_session) return platform::RunLoop::QuitAll(0);
   if (!std::exchange(saving_for_end_, true)) frontend_.end_with_session();
+}
+
+// No window can be used any more, and no loop around this call is returned to. What the user was writing is saved here.
+void Application::EndWithDisplay() {
+  if (!run_loop_) return;  // nothing is open yet, or all is saved
+  LOG(WARNING) << "The display has ended, and the client with it";
+  if (ui_started_ && frontend_.end_with_session) {
+    platform::RunLoop loop;
+    if (!std::exchange(saving_for_end_, true)) frontend_.end_with_session();
+    loop.Run();
+  }
+  DispatchFinalizationWorks();
 }
 
 void Application::Shutdown() {
@@ -224,7 +259,15 @@ void Application::DispatchFinalizationWorks() {
 void Application::Fail(const std::string& reason) {
   exit_code_ = 1;
   LOG(ERROR) << "The start failed: " << reason;
-  if (frontend_.show_failure) frontend_.show_failure(reason);
+  if (!frontend_.show_failure) return;
+  // In a loop of ours, without which no task would run, and no request to end be heard.
+  platform::RunLoop loop;
+  platform::WeakBinder binder;
+  platform::TaskRunner::Current()->Post(binder.Bind([&, this] {
+    frontend_.show_failure(reason);
+    loop.Quit();
+  }));
+  loop.Run();
 }
 
 }  // namespace qx

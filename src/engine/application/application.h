@@ -9,6 +9,7 @@
 #include "model/settings/services.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/weak.h"
+#include "platform/files/file_lock.h"
 #include "storage/app/relocation_storage.h"
 
 namespace qx {
@@ -19,9 +20,12 @@ class SessionEndMonitor;
 struct Frontend {
   // Makes the calling thread the UI thread as long as the result lives. Null: there is no display.
   std::function<std::shared_ptr<void>()> make_loop;
-  std::function<bool()> start_browser;
+  // Takes what to do when the display ends before the client. The process ends when that returns.
+  std::function<void(std::function<void()> end)> set_display_end;
+  std::function<std::string()> start_browser;  // why it cannot start; "": it does
   std::function<void()> stop_browser;
-  std::function<void()> prepare_ui;  // what needs no settings and takes long, while the databases open
+  std::function<void()> prepare_ui;         // what needs no settings and takes long, while the databases open
+  std::function<bool()> open_ui_resources;  // before the first window. False: none can open
   std::function<AppLockerDesktop()> get_lock_desktop;     // asked before the first window
   std::function<void()> start_ui;                         // the first window
   std::function<void(platform::Task)> after_first_paint;  // runs it then, or soon when nothing is shown
@@ -53,6 +57,7 @@ class Application {
  private:
   // The steps, in the order in which they run.
   bool BecomeTheOnlyOne();
+  bool LockData();
   bool InitializeICU();
   void DoRunAsHost();
   bool CheckRelocation();
@@ -60,11 +65,13 @@ class Application {
   bool CheckDBOptimization();
   void DoAsyncInitWorks();
   void RunWaitingTasks();
+  bool OpenUiResources();
   bool StartAppLocker();
   void InitializeAfterStart();
   void InitializeAfterFirstPaint();
   bool HostInitializeCef();
   void EndWithSession();
+  void EndWithDisplay();
   void Shutdown();
   void DispatchFinalizationWorks();
   void Fail(const std::string& reason);
@@ -77,6 +84,7 @@ class Application {
   // As long as the loop lives.
   std::unique_ptr<SessionEndMonitor> session_end_monitor_;
   std::unique_ptr<StartupCommandHost> startup_command_host_;
+  platform::FileLock data_lock_;
   platform::WeakBinder weak_;
 };
 

@@ -60,6 +60,8 @@ void ReadAccounts(CoreData* data) {
       const bool missing = !platform::PathExists(account.data_path);
       LOG(WARNING) << "Account " << account.id << (missing ? " has no folder" : " cannot be read");
       data->unavailable_accounts.push_back({account.email, account.data_path, missing});
+      main->CloseAccountStorage(account.id);
+      data->removed_accounts.push_back(account);  // where the user can try again, or delete it
     }
   }
 }

@@ -22,6 +22,7 @@
 #include "storage/account/cleaners.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/database_files.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/sent_mail.h"
@@ -62,6 +63,15 @@ std::string FindFaultOfFolders() {
   return free >= 0 && free < kLeastBytes ? "磁盘已满，无法写入 " + folder : "";
 }
 
+std::string FindReadOnlyDatabase(const std::string& folder) {
+  for (const storage::Database kind :
+       {storage::Database::kApp, storage::Database::kContacts, storage::Database::kCalendar}) {
+    const std::string path = platform::JoinPath(folder, storage::GetDatabaseFileName(kind));
+    if (platform::IsReadOnly(path)) return path;
+  }
+  return "";
+}
+
 // Servers know this installation by its id.
 bool LoadClientId() {
   storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
@@ -94,7 +104,8 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
                       storage::ContactsStorage::GetInstance()->Initialize() &&
                       storage::CalendarStorage::GetInstance()->Initialize();
   if (!opened) {
-    return callback->Done(false, "无法打开数据库，数据保留在 " + shared::GetPath(shared::paths::DIR_DATA));
+    const std::string folder = shared::GetPath(shared::paths::DIR_DATA), file = FindReadOnlyDatabase(folder);
+    return callback->Done(false, file.empty() ? "无法打开数据库，数据保留在 " + folder : "无法写入文件 " + file);
   }
   storage::MoveTmpFolderAside();
   std::ranges::for_each(storage::MainStorage::GetInstance()->GetInitializedAccountStorages(),

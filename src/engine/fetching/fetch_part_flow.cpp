@@ -1,6 +1,7 @@
 #include "engine/fetching/fetch_part_flow.h"
 
 #include "engine/frame/flow_scheduler.h"
+#include "entity/attachment_file.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
@@ -44,8 +45,7 @@ FetchPartFlow::AttachmentInfo FetchPartFlow::GetAttachmentInfo(const AttachmentK
   if (!storage) return info;
   info.attachment = storage->attachment_provider()->LoadAttachments(key.attachment_id);
   if (info.attachment && info.attachment->MailId != key.mail_id) info.attachment = nullptr;
-  info.is_here =
-      info.attachment && !info.attachment->LocalPath.empty() && platform::PathExists(info.attachment->LocalPath);
+  info.is_here = info.attachment && entity::HasWholeFile(*info.attachment);
   storage::GetServerPlace(storage, key.mail_id, &info.place);
   return info;
 }

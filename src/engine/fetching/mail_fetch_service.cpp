@@ -6,9 +6,9 @@
 #include "engine/fetching/fetch_mail_flow_scheduler.h"
 #include "engine/fetching/fetch_part_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
-#include "platform/files/files.h"
 
 namespace qx {
 namespace {
@@ -72,7 +72,7 @@ void CancelAttachmentFetch(int64_t account, int64_t mail, int64_t attachment) {
 }
 
 bool IsAttachmentDownloaded(const entity::MailAttachment& attachment) {
-  return !attachment.LocalPath.empty() && platform::PathExists(attachment.LocalPath);
+  return entity::HasWholeFile(attachment);
 }
 
 }  // namespace qx

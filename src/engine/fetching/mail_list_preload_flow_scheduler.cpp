@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/fetching/mail_fetch_service.h"
+#include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -19,7 +20,7 @@ bool IsValid(const entity::MailKey& mail) {
 
 bool LacksPictures(const entity::Mail& mail) {
   return std::ranges::any_of(mail.GetAttachmentsOfType1(),
-                             [](const auto& picture) { return picture->LocalPath.empty(); });
+                             [](const auto& picture) { return !entity::HasWholeFile(*picture); });
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ bool CanStart() {
     LOG(ERROR) << "No browser: " << program.toStdString() << " is missing";
     return false;
   }
-  if (geteuid() == 0 && !qEnvironmentVariableIntValue("QTWEBENGINE_DISABLE_SANDBOX")) {
+  if (IsRefusedToRoot()) {
     LOG(ERROR) << "No browser: it does not run as root";
     return false;
   }
@@ -82,6 +82,10 @@ bool SetProxy(const WebProxy& proxy) {
   if (proxy.kind != WebProxy::kSocks4) return true;
   LOG(WARNING) << "Web pages cannot use a SOCKS 4 proxy";
   return false;
+}
+
+bool IsRefusedToRoot() {
+  return geteuid() == 0 && !qEnvironmentVariableIntValue("QTWEBENGINE_DISABLE_SANDBOX");
 }
 
 bool StartEngine(const EngineOptions& options) {

@@ -20,7 +20,8 @@ struct EngineOptions {
 // After the settings are read. The engine, which takes more memory than all the rest, begins to run with the first
 // profile or view. False: there is no browser.
 bool StartEngine(const EngineOptions& options);
-void StopEngine();  // after the last view; ends the engine's processes
+bool IsRefusedToRoot();  // the engine's sandbox does not work for the administrator
+void StopEngine();       // after the last view; ends the engine's processes
 
 using WebProxy = http::Proxy;
 // Of the whole process; kNone is that of the desktop. False for kSocks4, which the engine lacks: views then load

@@ -3,10 +3,15 @@
 #include <locale.h>
 #include <xcb/xcb.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_loop.h"
+#include "platform/window/x11.h"
 
 namespace platform {
 namespace {
@@ -20,8 +25,35 @@ bool HasDisplay() {
   return connected;
 }
 
+std::function<void()> display_end;
+std::atomic<xcb_connection_t*> display = nullptr;
+
+[[noreturn]] void EndWithDisplay() {
+  display = nullptr;
+  // Whatever still asks the display for something may wait for ever.
+  std::thread([] {
+    std::this_thread::sleep_for(std::chrono::seconds(15));
+    EndProcess(1);
+  }).detach();
+  if (QtLoop* loop = QtLoop::Get(); loop && display_end) {
+    loop->LeaveQt();
+    display_end();
+  }
+  EndProcess(1);
+}
+
+// Qt says that the connection is broken, and calls exit. A thread that draws may be the first to notice.
+void EndIfDisplayIsGone() {
+  xcb_connection_t* const connection = display;
+  if (!connection || !xcb_connection_has_error(connection)) return;
+  if (QThread::currentThread() == qApp->thread()) EndWithDisplay();
+  QMetaObject::invokeMethod(qApp, EndWithDisplay, Qt::QueuedConnection);
+  for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
+}
+
 // Most of what Qt calls a warning is advice to developers.
 void WriteQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text) {
+  if (type != QtDebugMsg && type != QtInfoMsg) EndIfDisplayIsGone();
   if (type == QtCriticalMsg || type == QtFatalMsg) {
     LOG(ERROR) << text.toStdString();
   } else {
@@ -33,6 +65,10 @@ void MakeApplication() {
   qInstallMessageHandler(&WriteQtMessage);
   // Places on the screen exist on X11 only, and we scale by ourselves.
   if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
+  // Where it is not installed, Qt goes on without.
+  if (qgetenv("QT_QPA_PLATFORM") == "xcb" && !qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME")) {
+    qputenv("QT_QPA_PLATFORMTHEME", "xdgdesktopportal");
+  }
   qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
   qunsetenv("QT_SCALE_FACTOR");
   qunsetenv("QT_SCREEN_SCALE_FACTORS");
@@ -57,7 +93,9 @@ void MakeApplication() {
     QCoreApplication::installTranslator(texts);
   }
   NativeWindow::WatchApplication();
+  display = x11::GetConnection();
   ExitManager::AtExit([] {
+    display = nullptr;
     NativeWindow::DeleteAll();
     delete qApp;
   });
@@ -71,6 +109,10 @@ DesktopLoop::DesktopLoop() {
 }
 
 DesktopLoop::~DesktopLoop() = default;
+
+void SetDisplayEnd(std::function<void()> end) {
+  display_end = std::move(end);
+}
 
 bool DesktopLoop::ok() const {
   return loop_ != nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 namespace platform {
@@ -17,5 +18,9 @@ class DesktopLoop {
  private:
   std::unique_ptr<QtLoop> loop_;
 };
+
+// When the display ends before us, Qt ends the process at its next event, and nothing returns to the loop. `end` runs
+// then, on the UI thread, and gets some seconds; loops in it run tasks, but no events of windows.
+void SetDisplayEnd(std::function<void()> end);
 
 }  // namespace platform

@@ -3,6 +3,7 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "platform/files/path.h"
+#include "platform/system/file_chooser.h"
 #include "platform/window/native_window.h"
 #include "platform/window/show_gate.h"
 
@@ -49,11 +50,19 @@ QString GetFirstExtension(const QString& name_filter) {
   return pattern.match(name_filter).captured(1);
 }
 
+// Desktop ones would ask about replacing before the extension is added. The portal takes every question, and never
+// answers where it has nobody to ask.
+bool MustBeOurOwn(FileDialogOptions::Kind kind) {
+  constexpr uint32_t kFirst = 1, kWithFolders = 3;
+  return kind == FileDialogOptions::kSave ||
+         (qgetenv("QT_QPA_PLATFORMTHEME") == "xdgdesktopportal" &&
+          GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst));
+}
+
 void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
   constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
                                               QFileDialog::AnyFile, QFileDialog::Directory};
-  // Desktop ones would ask about replacing before the extension is added.
-  dialog->setOption(QFileDialog::DontUseNativeDialog);
+  dialog->setOption(QFileDialog::DontUseNativeDialog, MustBeOurOwn(options.kind));
   dialog->setFileMode(kModes[options.kind]);
   dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
   if (!options.title.empty()) dialog->setWindowTitle(QString::fromStdString(options.title));

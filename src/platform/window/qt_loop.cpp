@@ -1,5 +1,7 @@
 #include "platform/window/qt_loop.h"
 
+#include <unistd.h>
+
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
 
@@ -35,9 +37,15 @@ void QtLoop::RunUntil(const std::function<bool()>& done) {
   Level level = {done, &loop, level_};
   level_ = &level;
   Arm();
-  loop.exec();
-  // Qt ended the loop by itself: the display is gone.
-  if (!done()) RunLoop::QuitAll(1);
+  if (left_qt_) {
+    for (; !done(); usleep(1000)) {
+      RunSlice();
+      QCoreApplication::sendPostedEvents();
+    }
+  } else {
+    loop.exec();
+    if (!done()) RunLoop::QuitAll(1);  // somebody has ended Qt's application
+  }
   level_ = level.outer;
   if (level_) Arm();
 }

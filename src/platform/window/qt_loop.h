@@ -22,6 +22,8 @@ class QtLoop final : public QObject, public Loop {
   void RunUntil(const std::function<bool()>& done) override;
   // Runs tasks and events until none is due, at most for some seconds.
   void Settle();
+  // The display is gone, and Qt's own loops would end the process. Those that begin from now on do without.
+  void LeaveQt() { left_qt_ = true; }
   // Until the button is released, or the loop around it is to end.
   Qt::DropAction RunDrag(QDrag* drag, Qt::DropActions actions);
 
@@ -41,7 +43,8 @@ class QtLoop final : public QObject, public Loop {
   const std::shared_ptr<TaskQueue> queue_;
   QBasicTimer timer_;       // for what is due later, and for the rest after a slice
   Level* level_ = nullptr;  // the innermost loop of ours
-  int slices_ = 0;          // that had something to do
+  bool left_qt_ = false;
+  int slices_ = 0;  // that had something to do
 };
 
 }  // namespace platform

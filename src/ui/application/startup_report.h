@@ -1,9 +1,15 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <string>
+
 namespace ui {
 
 // Tells the user, in one message box, which accounts could not be loaded and which databases were put aside, and where
-// their data are. Nothing when all went well.
-void ShowStartupReport();
+// their data are, and which accounts cannot be searched yet. Nothing when all went well.
+void ReportStart();
+using FailedIndexes = std::map<int64_t, std::string>;  // paths by account
+void ShowStartupReport(const FailedIndexes& indexes);
 
 }  // namespace ui

@@ -14,6 +14,7 @@
 #include "ui/application/image_loader_factory.h"
 #include "ui/framework/dpi_awareness.h"
 #include "ui/framework/framework.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/image.h"
 #include "ui/framework/resource_package.h"
 #include "ui/skin/skin_manager.h"
@@ -23,7 +24,7 @@ namespace qx {
 namespace {
 
 struct Resources {
-  std::shared_ptr<const platform::MappedFile> package;  // null: windows have no pictures and texts
+  std::shared_ptr<const platform::MappedFile> package;
   platform::Timer image_cache_cleaner;
 };
 std::unique_ptr<Resources> resources;
@@ -40,19 +41,21 @@ void UseDefaultSkin() {
   ui::SkinManager::GetInstance()->SetCurrentSkin(skin);
 }
 
-void LoadResourcePackage() {
+bool LoadResourcePackage() {
   const std::string path = platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "package.zip");
   resources->package = platform::MappedFile::Open(path);
   if (!resources->package || !ui::OpenResourcePackage(resources->package->data())) {
     LOG(ERROR) << "Init UI failed.";
-    return;
+    return false;
   }
   const ui::SkinInfo skin = ui::SkinManager::GetInstance()->GetCurrentSkin();
   const std::string theme = skin.IsDefault() ? "" : "package/themes/" + skin.id;
   ui::InitUiFramework("package/themes/default", theme, "package/lang", {});
-  if (theme.empty() || ui::HasOverrideFolder()) return;
+  if (ui::GetStringById("STRID_OK").empty()) return false;
+  if (theme.empty() || ui::HasOverrideFolder()) return true;
   LOG(WARNING) << "There is no skin " << skin.id;
   UseDefaultSkin();
+  return true;
 }
 
 StatDesktop DescribeDesktop() {
@@ -80,14 +83,18 @@ void SelectSkin(const std::string& stored) {
   ui::SkinManager::GetInstance()->SetCurrentSkin(skin);
 }
 
-void InitUIResources() {
+bool InitUIResources() {
   constexpr int64_t kCleanMs = 60'000;
   resources = std::make_unique<Resources>();
   ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
   ui::InstallPageHooks();
-  LoadResourcePackage();
+  if (!LoadResourcePackage()) {
+    ReleaseUIResources();
+    return false;
+  }
   Statistics::SetDesktop(DescribeDesktop);
   resources->image_cache_cleaner.StartRepeating(kCleanMs, ui::CleanImageCache);
+  return true;
 }
 
 void ReleaseUIResources() {

@@ -7,7 +7,8 @@ namespace qx {
 
 void ApplyDisplayScale(int dpi);             // 0: as the settings say
 void SelectSkin(const std::string& stored);  // "": the one of the settings; see ui::SkinManager::SkinFromJson
-void InitUIResources();                      // skins, images and texts of the package beside the library
-void ReleaseUIResources();                   // after the last window
+// Skins, images and texts of the package beside the library. False: it is missing or damaged, and no window can open.
+bool InitUIResources();
+void ReleaseUIResources();  // after the last window
 
 }  // namespace qx

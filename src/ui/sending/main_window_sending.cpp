@@ -4,10 +4,10 @@
 #include "engine/sending/send_failure.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
+#include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
-#include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
@@ -45,7 +45,7 @@ std::string DescribeMissingAttachments(const entity::Mail& mail) {
   std::string name;
   int count = 0;
   for (const entity::MailAttachmentPtr& attachment : mail.attachments) {
-    if (platform::PathExists(attachment->LocalPath)) continue;
+    if (entity::HasWholeFile(*attachment)) continue;
     ++count;
     if (name.empty()) name = attachment->Name.empty() ? platform::NameOf(attachment->LocalPath) : attachment->Name;
   }

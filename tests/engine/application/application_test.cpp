@@ -98,11 +98,37 @@ TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
 TEST_F(ApplicationTest, WithoutABrowserNoWindowOpens) {
   std::string reason;
   Frontend frontend;
-  frontend.start_browser = [] { return false; };
+  frontend.start_browser = [] { return "没有浏览器组件"; };
   frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
   frontend.show_failure = [&](const std::string& text) { reason = text; };
   EXPECT_EQ(Run(frontend), 1);
   EXPECT_TRUE(reason.contains("浏览器组件")) << reason;
+}
+
+TEST_F(ApplicationTest, WithoutTheirResourcesNoWindowOpens) {
+  std::string reason;
+  Frontend frontend;
+  frontend.open_ui_resources = [] { return false; };
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.show_failure = [&](const std::string& text) { reason = text; };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_TRUE(reason.contains("package.zip")) << reason;
+}
+
+// Another session of the same user has a folder of its own for what runs, but the same data.
+TEST_F(ApplicationTest, DataThatAreInUseAreLeftAlone) {
+  platform::CreateFolder(folder_ / "data");
+  platform::FileLock other;
+  ASSERT_EQ(other.Take(folder_ / "data/lock"), platform::FileLock::kTaken);
+  Frontend frontend;
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.show_failure = [&](const std::string& text) {
+    EXPECT_TRUE(text.contains("已在另一个会话中运行")) << text;
+    kill(getpid(), SIGTERM);  // is heard, although nothing runs yet
+    platform::RunLoop().Run();
+  };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_FALSE(platform::PathExists(folder_ / "data/app.db"));
 }
 
 TEST_F(ApplicationTest, DataMovesWhileTheDatabasesAreClosed) {

@@ -77,14 +77,16 @@ TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTas
 
 TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
   Open();
-  ui::ShowStartupReport();
+  ui::ShowStartupReport({});
   EXPECT_EQ(FindOpen<ui::MsgBox>(), nullptr);
   state_->unavailable_accounts = {{"li%s@example.org", "/media/usb/mail/li", true}};
   state_->damaged_databases = {{"contacts.db", "/home/li/.local/share/Brellin/Quorvane/data/contacts.db.damaged-1"}};
-  ui::ShowStartupReport();
+  const int64_t account = AddAccount("anna@example.org");
+  ui::ShowStartupReport({{account, "/home/li/full/search.db"}});
   const std::string text = TextOf(FindOpen<ui::MsgBox>(), "subject");
   EXPECT_THAT(text, HasSubstr("li%s@example.org 无法打开：找不到文件夹 /media/usb/mail/li"));
   EXPECT_THAT(text, HasSubstr("contacts.db.damaged-1"));
+  EXPECT_THAT(text, HasSubstr("anna@example.org 暂时无法搜索"));
   SaveScreen("main_startup_report");
 }
 
