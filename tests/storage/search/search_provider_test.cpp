@@ -137,6 +137,17 @@ TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
   EXPECT_TRUE(test::RunUntil([&] { return answers == 4; }));
 }
 
+TEST_F(SearchProviderTest, AnIndexThatCouldNotBeOpenedIsTriedAgain) {
+  account_id_ = AddAccount(entity::kImap)->account().id;
+  ASSERT_TRUE(Save("mail one"));
+  const std::string path = storage()->folder() + "/search.db";
+  ASSERT_TRUE(platform::CreateFolder(path));  // as little to be written as on a full disk
+  Start();
+  EXPECT_TRUE(Find("mail").empty());
+  ASSERT_TRUE(platform::DeletePath(path, true));
+  ExpectToFind("mail", {{1, "mail one"}});
+}
+
 TEST_F(SearchProviderTest, ADamagedIndexIsMadeAnewWhileTheClientRuns) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(Save("mail one") && Save("mail two"));
