@@ -24,26 +24,48 @@ void ReplaceSecrets(const std::string& value, bool is_token, entity::AccountConf
   ReplaceSecret(value, is_token, &config->SMTPServerConfig);
 }
 
+void TakeServers(const entity::AccountConfig& verified, entity::AccountConfig* config) {
+  config->IMAPServerConfig = verified.IMAPServerConfig;
+  if (verified.SMTPServerConfig) {
+    config->SMTPServerConfig = verified.SMTPServerConfig;
+  } else if (config->SMTPServerConfig) {
+    auto sending = std::make_shared<entity::SMTPServerConfig>(*config->SMTPServerConfig);
+    sending->verifyMethod = verified.IMAPServerConfig->verifyMethod;
+    sending->pass = verified.IMAPServerConfig->pass;
+    sending->refreshToken = verified.IMAPServerConfig->refreshToken;
+    config->SMTPServerConfig = std::move(sending);
+  }
+}
+
 }  // namespace
 
-void RefreshAccountPassFlow::Run(int64_t account, const std::string& value, bool is_token,
-                                 std::function<void(bool stored)> callback) {
+void RefreshAccountPassFlow::Run(int64_t account, const std::string& value, bool is_token, Callback callback) {
+  ChangeServers(
+      account, [=](entity::AccountConfig* config) { ReplaceSecrets(value, is_token, config); }, std::move(callback));
+}
+
+void RefreshAccountPassFlow::Run(int64_t account, const entity::AccountConfig& verified, Callback callback) {
+  ChangeServers(
+      account, [=](entity::AccountConfig* config) { TakeServers(verified, config); }, std::move(callback));
+}
+
+void RefreshAccountPassFlow::ChangeServers(int64_t account, const Change& change, Callback callback) {
   shared::PostTaskForResult(
-      shared::QX_DB, [=] { return UpdatePassOnDB(account, value, is_token); },
+      shared::QX_DB, [=] { return UpdatePassOnDB(account, change); },
       weak_.Bind([=, this, callback = std::move(callback)](bool stored) {
-        const bool updated = stored && DidUpdatePass(account, value, is_token);
+        const bool updated = stored && DidUpdatePass(account, change);
         if (callback) callback(updated);
       }));
 }
 
-bool RefreshAccountPassFlow::UpdatePassOnDB(int64_t account, const std::string& value, bool is_token) {
+bool RefreshAccountPassFlow::UpdatePassOnDB(int64_t account, const Change& change) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage || storage->account().kind != entity::kImap) return false;
   storage::AccountConfigProvider* const provider = storage->config_provider();
   const bool stored = storage->ExecuteInTransaction([&] {
     entity::AccountConfig config;
     if (!provider->LoadAccountConfig(&config) || !config.IMAPServerConfig) return false;
-    ReplaceSecrets(value, is_token, &config);
+    change(&config);
     return provider->SetIMAPServerConfig(config.IMAPServerConfig) &&
            (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig));
   });
@@ -51,11 +73,10 @@ bool RefreshAccountPassFlow::UpdatePassOnDB(int64_t account, const std::string& 
   return stored;
 }
 
-bool RefreshAccountPassFlow::DidUpdatePass(int64_t account, const std::string& value, bool is_token) {
+bool RefreshAccountPassFlow::DidUpdatePass(int64_t account, const Change& change) {
   LOG(INFO) << "DidUpdatePass"
             << ": Refresh token to DB success.";
-  const bool cached =
-      cache::ChangeAccount(account, [&](entity::AccountInfo* info) { ReplaceSecrets(value, is_token, &info->config); });
+  const bool cached = cache::ChangeAccount(account, [&](entity::AccountInfo* info) { change(&info->config); });
   if (!cached) return false;
   cache::UpdateAccountAuthentication(account, true);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,

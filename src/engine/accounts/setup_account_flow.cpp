@@ -79,18 +79,16 @@ void SetupAccountFlow::DidPreFetchFolders(const shared::ErrorPtr& error) {
   LOG(INFO) << "Prefetch imap folders ok.";
   const cache::AccountInfoPtr known = cache::FindAccountByEmail(account_.meta.email);
   if (!known) return AddAccount();
-  if (known->meta.type == entity::kImap) return RefreshPassword(known->meta);
+  if (known->meta.type == entity::kImap) return RefreshServers(known->meta);
   LOG(WARNING) << "DidPreFetchFolders"
                << " : id=" << known->meta.id << " type=" << int{known->meta.type};
   account_.meta = {};
   Finish(nullptr);
 }
 
-void SetupAccountFlow::RefreshPassword(const entity::AccountMeta& known) {
+void SetupAccountFlow::RefreshServers(const entity::AccountMeta& known) {
   account_.meta = known;
-  const entity::IMAPServerConfig& server = *account_.config.IMAPServerConfig;
-  const bool is_token = server.verifyMethod == 1;
-  refresh_pass_flow_.Run(known.id, is_token ? server.refreshToken : server.pass, is_token, [this](bool stored) {
+  refresh_pass_flow_.Run(known.id, account_.config, [this](bool stored) {
     if (stored) return SyncFolders();
     Finish(shared::MakeDatabaseError(0, "", ""));
   });

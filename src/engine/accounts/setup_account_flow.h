@@ -12,8 +12,8 @@ namespace qx {
 struct AccountContext;
 
 // Makes a working account of settings that were verified: stores it, brings it into the running client, fetches its
-// folders and tells everybody that it was added. The address of an IMAP account that is there already only brings a new
-// password for it.
+// folders and tells everybody that it was added. The address of an IMAP account that is there already only brings its
+// servers and the way to log in there.
 class SetupAccountFlow final : public DetachFlow {
  public:
   using Callback = std::function<void(const shared::ErrorPtr& error, entity::AccountKey account)>;
@@ -23,7 +23,7 @@ class SetupAccountFlow final : public DetachFlow {
   // The steps, in the order in which they run.
   void PreFetchFolders();  // IMAP: nothing is stored before the server has answered
   void DidPreFetchFolders(const shared::ErrorPtr& error);
-  void RefreshPassword(const entity::AccountMeta& known);
+  void RefreshServers(const entity::AccountMeta& known);
   void AddAccount();
   void DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config);
   void DoAddAccountOnDB(bool server_changed);

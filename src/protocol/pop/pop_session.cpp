@@ -102,7 +102,10 @@ ErrorCode POPSession::Greet() {
 
 ErrorCode POPSession::AskCapabilities() {
   mechanisms_.clear();
+  offers_tls_ = takes_user_ = false;
   const ErrorCode code = CommandWithLines("CAPA", ErrorCode::System, [this](std::string_view line) {
+    offers_tls_ |= platform::EqualsIgnoringCase(line, "STLS");
+    takes_user_ |= platform::EqualsIgnoringCase(line, "USER");
     constexpr std::string_view kSasl = "SASL ";
     if (platform::EqualsIgnoringCase(line.substr(0, kSasl.size()), kSasl)) mechanisms_ = line.substr(kSasl.size());
   });
@@ -115,6 +118,8 @@ ErrorCode POPSession::LogIn() {
   ErrorCode code = Authenticate(&tried);
   if (!tried && !info().uses_oauth()) {
     code = Command("USER " + info().user(), ErrorCode::Authentication);
+    const bool wants_tls = !encrypted() && offers_tls_ && !takes_user_;
+    if (code == ErrorCode::Authentication && wants_tls) return ErrorCode::TLSNotAvailable;
     if (code == ErrorCode::None) code = Command("PASS " + info().password(), ErrorCode::Authentication);
   }
   if (code != ErrorCode::Authentication) return code;

@@ -41,9 +41,10 @@ class POPSession final : public Session {
 
   std::unique_ptr<LineReader> reader_;
   std::string mechanisms_;
-  bool asks_ = false;                       // the last answer was a step of a login
-  std::string refusal_code_;                // "IN-USE" of the last "-ERR"
-  std::map<std::string, int32_t> numbers_;  // by UIDL
+  bool offers_tls_ = false, takes_user_ = false;  // by CAPA
+  bool asks_ = false;                             // the last answer was a step of a login
+  std::string refusal_code_;                      // "IN-USE" of the last "-ERR"
+  std::map<std::string, int32_t> numbers_;        // by UIDL
   bool knows_numbers_ = false;
   // Messages to be deleted, with the numbers that they once had: in this connection, and in earlier ones that broke
   // off, so that the server has kept them.

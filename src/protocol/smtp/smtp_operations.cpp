@@ -67,4 +67,9 @@ ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, const std::vec
   return code;
 }
 
+void SMTPCheckAccountOperation::Work(Session* session) {
+  if (!static_cast<SMTPSession*>(session)->wants_tls_for_login()) return;
+  SetError(ErrorCode::TLSNotAvailable, "The server takes no login without encryption.");
+}
+
 }  // namespace mail

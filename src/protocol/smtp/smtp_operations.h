@@ -44,7 +44,7 @@ class SMTPCheckAccountOperation final : public OperationWithResult<Nothing> {
   }
 
  protected:
-  void Work(Session* session) override {}
+  void Work(Session* session) override;
 };
 
 }  // namespace mail

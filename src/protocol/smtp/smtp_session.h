@@ -22,6 +22,10 @@ class SMTPSession final : public Session {
                  const Progress& progress);
   // The envelope without a mail: would the server take it?
   ErrorCode Try(const std::string& sender, const std::vector<std::string>& recipients);
+  // Nobody was logged in, because the server hides AUTH until the connection is encrypted.
+  bool wants_tls_for_login() {
+    return !info().user().empty() && !encrypted() && mechanisms_.empty() && extensions_.contains("STARTTLS");
+  }
   SendResult TakeResult() { return std::exchange(result_, {}); }  // of the last of these two
 
  protected:

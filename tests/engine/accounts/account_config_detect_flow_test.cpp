@@ -112,6 +112,23 @@ TEST_F(AccountConfigDetectFlowTest, TheServerThatSendsIsProbedOnRequest) {
   EXPECT_EQ(account_.config.SMTPServerConfig->port, postfix.smtp_port());
 }
 
+// In the clear nobody can tell a right password from a wrong one.
+TEST_F(AccountConfigDetectFlowTest, AServerThatTakesLoginsUnderTLSOnlySaysSo) {
+  test::Dovecot strict("listen = 127.0.0.1, 127.0.0.2\ndisable_plaintext_auth = yes\nauth_mechanisms = plain login\n");
+  strict.AddUser("anna", "secret");
+  for (const auto& [type, port] : {std::pair(Type::kIMAP, strict.imap_port()), {Type::kPOP3, strict.pop3_port()}}) {
+    DetectInfo candidate = MakeCandidate(type, port);
+    candidate.host = "127.0.0.2";  // for Dovecot a connection from elsewhere
+    Detect({candidate});
+    EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::TLSNotAvailable) << int{type};
+  }
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP();
+  const test::Postfix postfix(server_, "smtpd_tls_auth_only = yes");
+  const DetectInfo imap = MakeCandidate(Type::kIMAP, server_.imap_port());
+  Detect({imap, MakeCandidate(Type::kSMTP, postfix.smtp_port(), "wrong")}, true);
+  EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::TLSNotAvailable);
+}
+
 TEST_F(AccountConfigDetectFlowTest, PublishedServersNameTheLogin) {
   ServerConfig servers;
   servers.imap_server = servers.smtp_server = servers.pop3_server = "127.0.0.1";

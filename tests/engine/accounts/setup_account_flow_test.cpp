@@ -108,6 +108,33 @@ TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewPassword) {
   EXPECT_EQ(cache::GetAccountConfig(account)->GetPassword(), "new");
 }
 
+// The provider has moved the mails elsewhere, and now wants a token.
+TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewServerAndWayToLogIn) {
+  const int64_t account = SetUp(MakeAccount(entity::kImap)).second;
+  test::Dovecot second;
+  second.AddUser("anna@example.org", "secret");
+  server_.Kill();
+  entity::AccountInfo moved = MakeAccount(entity::kImap);
+  moved.config.IMAPServerConfig = MakeServer<entity::IMAPServerConfig>(second.imap_port(), "secret");
+  auto sending = std::make_shared<entity::SMTPServerConfig>();
+  sending->host = "127.0.0.1";
+  sending->port = 26;
+  sending->user = "anna@example.org";
+  sending->verifyMethod = 1;
+  sending->refreshToken = "token";
+  moved.config.SMTPServerConfig = sending;
+  EXPECT_EQ(SetUp(moved).second, account);
+  for (const bool restarted : {false, true}) {
+    if (restarted) Restart();
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+    EXPECT_EQ(config->IMAPServerConfig->port, second.imap_port());
+    ASSERT_TRUE(config->SMTPServerConfig);
+    EXPECT_EQ(config->SMTPServerConfig->port, 26);
+    EXPECT_EQ(config->SMTPServerConfig->verifyMethod, 1);
+    EXPECT_EQ(config->SMTPServerConfig->refreshToken, "token");
+  }
+}
+
 TEST_F(SetupAccountFlowTest, WhatCannotBeStoredLeavesNothing) {
   entity::AccountInfo account = MakeAccount(entity::kPop);
   auto server = std::make_shared<entity::POPServerConfig>(*account.config.POPServerConfig);
