@@ -1,6 +1,7 @@
 #include "engine/arrival/list_all_imap_mails_task_queue.h"
 
 #include "engine/fetching/mail_fetch_service.h"
+#include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -110,8 +111,29 @@ void ListAllImapMailsTaskQueue::OnLocalIds(const std::vector<int64_t>& mails) {
 void ListAllImapMailsTaskQueue::DidFetchContent(const shared::ErrorPtr& error) {
   --working_;
   if (error && !HandleError(error)) return;
-  if (waits_for_server_ == 0) pending_ids_.pop_front();
+  if (waits_for_server_ == 0) {
+    pending_ids_.pop_front();
+  } else if (std::exchange(broken_off_, pending_ids_.front()) == pending_ids_.front()) {
+    return CheckServer();
+  }
   shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));  // refusals come at once, one within the other
+}
+
+// It has hung up on the same mail twice. When it can be reached, the mail is at fault, and must not keep others away.
+void ListAllImapMailsTaskQueue::CheckServer() {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailboxes_[current_].account_id);
+  if (!info) return End(nullptr);
+  ++working_;
+  auto operation = std::make_shared<mail::IMAPCheckAccountOperation>(info, kPriority);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, mail::Nothing) {
+    --working_;
+    if (!error) {
+      pending_ids_.pop_front();
+      waits_for_server_ = 0;
+    }
+    Continue();
+  }));
+  searches_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
 bool ListAllImapMailsTaskQueue::HandleError(const shared::ErrorPtr& error) {

@@ -41,6 +41,7 @@ class ListAllImapMailsTaskQueue final {
   void OnLocalIds(const std::vector<int64_t>& mails);
   void DidFetchContent(const shared::ErrorPtr& error);
 
+  void CheckServer();
   bool HandleError(const shared::ErrorPtr& error);  // false: the queue has ended
   void End(const shared::ErrorPtr& error);
 
@@ -56,6 +57,7 @@ class ListAllImapMailsTaskQueue final {
 
   std::deque<int64_t> pending_ids_;  // mails whose texts are to be fetched
   int64_t last_id_ = 0;              // the last one that was looked at
+  int64_t broken_off_ = 0;           // the last one on which the connection broke
 
   int working_ = 0;  // steps on their way
   platform::DiskActivity disk_activity_;

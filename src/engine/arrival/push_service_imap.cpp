@@ -66,6 +66,8 @@ void PushServiceIMAP::OnIdleDone(int64_t account, mail::ErrorCode code) {
   if (code == mail::ErrorCode::None) return DidHearNews(account, &idle);
   if (code == mail::ErrorCode::IdleNotEnabled) return;
   idle.retry_delay = std::clamp(idle.retry_delay * 2, kFirstRetry, kLastRetry);
+  // The server had no other connection left for the account's work. For a while polling has to do.
+  if (code == mail::ErrorCode::TooOften) idle.retry_delay = kLastRetry;
   LOG(WARNING) << "IMAP: Account " << account << " try do idle failed with error " << static_cast<uint32_t>(code)
                << ", retry in " << idle.retry_delay << " second(s).";
   idle.timer.Start(idle.retry_delay * 1000, [this, account] { DoIdleInternal(account, true); });
@@ -94,9 +96,11 @@ void PushServiceIMAP::RetryAllNow() {
   for (const int64_t account : std::set(accounts())) RetryNow(account);
 }
 
-// With the old password the pauses have grown to minutes.
+// With the old password the pauses have grown to minutes. Or it waits at a server that is not the account's any more.
 void PushServiceIMAP::OnAccountVerified(const entity::AccountMeta& account) {
-  if (IsRegistered(account.id)) RetryNow(account.id);
+  if (!IsRegistered(account.id)) return;
+  DoUnregister(account.id);
+  RetryNow(account.id);
 }
 
 void PushServiceIMAP::RetryNow(int64_t account) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
@@ -64,6 +65,21 @@ void GetQueuedChanges(int64_t account, std::vector<entity::SyncInfo>* changes) {
   storage::SyncCache::Changes queued;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&queued);
   changes->insert(changes->end(), queued.begin(), queued.end());
+}
+
+// On QX_DB. The next listing finds the mail under its new id, or finds that it is gone.
+bool ForgetId(storage::AccountStorage* storage, const entity::MailMeta& known) {
+  return storage->ExecuteInTransaction([&] {
+    entity::MailMetas current;
+    if (!storage->mailmeta_provider()->GetMailMetasByIds({known.LocalId}, &current)) return false;
+    const bool is_there =
+        !current.empty() && current[0]->Mailbox == known.Mailbox && current[0]->RemoteId == known.RemoteId;
+    return !is_there || storage->mailmeta_provider()->SetRemoteId(known.LocalId, entity::kIdLost);
+  });
+}
+
+mail::KnownMessage MakeKnownMessage(const entity::MailMeta& mail, bool with_id) {
+  return {with_id ? mail.MessageId : "", static_cast<uint64_t>(mail.Size)};
 }
 
 // What the user did while the mails were stored is stored behind them, and the caches have it already.
@@ -136,11 +152,44 @@ void SyncDownlinkMailFlowIMAP::FetchMailsStatus() {
 
 void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error, mail::MessagesResult messages) {
   if (error) return FinishWithError(error);
+  messages_ = std::move(messages);
+  shared::IndexSet suspects;
+  for (const auto& message : messages_.messages) {
+    const auto known = local_->by_uid.find(message->uid);
+    if (known != local_->by_uid.end() && !MakeKnownMessage(*known->second, false).IsSame(*message)) {
+      suspects.AddIndex(message->uid);
+    }
+  }
+  suspects.IsEmpty() ? ApplyAllStatus() : CheckIdentities(suspects);
+}
+
+void SyncDownlinkMailFlowIMAP::CheckIdentities(const shared::IndexSet& uids) {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!info) return Finish(MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, priority());
+  operation->SetFolder(mailbox_.Id, local_->uid_validity);
+  operation->SetIndexes(uids);
+  operation->SetKind(mail::kFetchIdentity);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+    DidCheckIdentities(error, messages);
+  }));
+  RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+  if (error) return FinishWithError(error);
+  for (const auto& message : messages.messages) {
+    if (!MakeKnownMessage(*local_->by_uid.at(message->uid), true).IsSame(*message)) replaced_.AddIndex(message->uid);
+  }
+  ApplyAllStatus();
+}
+
+void SyncDownlinkMailFlowIMAP::ApplyAllStatus() {
   GetQueuedChanges(mailbox_.account_id, &changes_);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [mailbox = mailbox_, local = local_, messages = std::move(messages), changes = changes_] {
-        return ApplyStatus(mailbox, *local, messages, changes);
+      [mailbox = mailbox_, local = local_, messages = std::move(messages_), changes = changes_, replaced = replaced_] {
+        return ApplyStatus(mailbox, *local, messages, changes, replaced);
       },
       weak_.Bind([this](const Outcome& outcome) { DidApplyStatus(outcome); }));
   if (!posted) Finish(MakeNoAccountError(kName));
@@ -150,7 +199,8 @@ void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error
 SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const entity::Mailbox& mailbox,
                                                                         const LocalMails& local,
                                                                         const mail::MessagesResult& messages,
-                                                                        const Changes& changes) {
+                                                                        const Changes& changes,
+                                                                        const shared::IndexSet& replaced) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   Outcome outcome;
   if (!storage) return outcome;
@@ -161,6 +211,11 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
     const auto node = missing.extract(message->uid);
     if (!node) continue;
     const entity::MailMeta& known = *node.mapped();
+    if (replaced.ContainsIndex(message->uid)) {
+      if (!ForgetId(storage, known)) return outcome;
+      outcome.replaced.push_back(known.LocalId);
+      continue;
+    }
     Status status(*message);
     const auto queued = by_mail.find(known.LocalId);
     const bool is_here = queued == by_mail.end() || std::ranges::all_of(queued->second, [&](const auto& change) {
@@ -182,6 +237,15 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
 void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
   if (!outcome.stored) return Finish(shared::MakeDatabaseError(0, kName, "The state of mails cannot be stored."));
   TellAll(mailbox_.account_id, outcome.changed);
+  for (const int64_t mail : outcome.replaced) {
+    cache::ChangeCachedRecord({mailbox_.account_id, mail}, [](entity::MailMeta* meta) {
+      if (storage::IsValidRemoteId(meta->RemoteId)) meta->RemoteId = entity::kIdLost;
+    });
+  }
+  if (!outcome.replaced.empty()) {
+    LOG(WARNING) << "The server has given UIDs anew in " << mailbox_;
+    ListNewMails(mailbox_, {}, kAllMails, priority(), {});
+  }
   if (!outcome.changed.empty()) MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   RemoveMissingMails(mailbox_, outcome.missing, weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
 }

@@ -31,21 +31,28 @@ class SyncDownlinkMailFlowIMAP final : public SyncDownlinkStep {
     bool stored = false;
     entity::MailMetas changed;
     std::vector<storage::UidEntry> missing;  // on the server
+    std::vector<int64_t> replaced;
   };
   // Both on QX_DB.
   static std::shared_ptr<const LocalMails> ReadLocalMails(const entity::Mailbox& mailbox,
                                                           const std::vector<int64_t>& mails);
   static Outcome ApplyStatus(const entity::Mailbox& mailbox, const LocalMails& local,
-                             const mail::MessagesResult& messages, const Changes& changes);
+                             const mail::MessagesResult& messages, const Changes& changes,
+                             const shared::IndexSet& replaced);
 
   // The steps, in the order in which they run.
   void Start() override;
   void FetchMailsStatus();
   void DidFetchMailsStatus(const shared::ErrorPtr& error, mail::MessagesResult messages);
+  void CheckIdentities(const shared::IndexSet& uids);
+  void DidCheckIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& messages);
+  void ApplyAllStatus();
   void DidApplyStatus(const Outcome& outcome);
 
   const std::vector<int64_t> mails_;
   std::shared_ptr<const LocalMails> local_;
+  mail::MessagesResult messages_;
+  shared::IndexSet replaced_;  // UIDs that name other messages than our mails
   Changes changes_;  // that were queued when the server was asked: it may have answered before it learned them
 };
 

@@ -1,15 +1,51 @@
 #include "engine/folders/sync_local_folders_flow.h"
 
-#include "engine/folders/mailbox_util.h"
+#include <algorithm>
+
 #include "engine/frame/flow_scheduler.h"
 #include "engine/rules/rule_folders.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
+namespace {
+
+// On QX_DB. A backup of a folder that another client has deleted: it stays only here.
+bool IsBackup(storage::AccountStorage* storage, const entity::Mailbox& mailbox,
+              const std::vector<entity::SyncInfo>& changes) {
+  std::vector<int64_t> mails, kept;
+  const bool gets_mails = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == entity::kMoveMail && change.MailboxDest == mailbox.Id;
+  });
+  return !gets_mails && storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) && !mails.empty() &&
+         storage->mailmeta_provider()->GetMailIdsByImported(entity::kNothingToUpload, mailbox.Id, &kept) &&
+         kept.size() == mails.size();
+}
+
+entity::Mailboxes ReadMailboxesToMake(int64_t account, bool with_backups) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::Mailboxes mailboxes;
+  std::vector<entity::SyncInfo> changes;
+  if (!storage || !storage->mailbox_provider()->ReadMailboxes(&mailboxes) ||
+      !storage->sync_provider()->ReadAll(&changes)) {
+    return {};
+  }
+  std::erase_if(mailboxes, [&](const entity::Mailbox& mailbox) {
+    return mailbox.SyncState != entity::kNotOnServer || (!with_backups && IsBackup(storage, mailbox, changes));
+  });
+  return mailboxes;
+}
+
+}  // namespace
 
 void SyncLocalFoldersFlow::AddCallback(SyncLocalFoldersCallback callback) {
   if (callback) callbacks_.push_back(std::move(callback));
@@ -22,8 +58,13 @@ void SyncLocalFoldersFlow::Start() {
 }
 
 void SyncLocalFoldersFlow::GetAllMailbox() {
-  storage::MailboxUtil::GetMailboxs(
-      account_id_, weak_.Bind([this](const entity::Mailboxes& mailboxes) { DidGetAllMailbox(mailboxes); }));
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  // The mails of an account that came over from the earlier product have yet to be uploaded.
+  const bool came_over = config && config->MigrationContext && config->MigrationContext->IsImapFromOriginType1();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_id_, came_over] { return ReadMailboxesToMake(id, came_over); },
+      weak_.Bind([this](const entity::Mailboxes& mailboxes) { DidGetAllMailbox(mailboxes); }));
+  if (!posted) Finish(false, MakeNoAccountError("qx::SyncLocalFoldersFlow"));
 }
 
 void SyncLocalFoldersFlow::DidGetAllMailbox(const entity::Mailboxes& mailboxes) {
@@ -31,7 +72,6 @@ void SyncLocalFoldersFlow::DidGetAllMailbox(const entity::Mailboxes& mailboxes) 
   if (!cache) return Finish(false, MakeNoAccountError("qx::SyncLocalFoldersFlow"));
   entity::Mailboxes local;
   for (const entity::Mailbox& mailbox : mailboxes) {
-    if (mailbox.SyncState != entity::kNotOnServer) continue;
     if (cache->IsRefused(mailbox.Id)) {
       LOG(WARNING) << "Sync local folders skip " << mailbox;
     } else {

@@ -17,11 +17,6 @@ constexpr int kAlreadyRead = 4;  // entity::MailMeta::DispositionNotifycationSen
 constexpr const char* kExtraHeaders[] = {"X-Quorvane-ShowOneRcpt", "X-CUSTOM-QUOR-VANE-SENT-ID",
                                          "Disposition-Notification-To", "X-VD-CTRLMSGS"};
 
-bool IsPartialFailure(const shared::ErrorPtr& error) {
-  const mail::ErrorCode code = mail::CodeOf(error);
-  return code == mail::ErrorCode::Parse || code == mail::ErrorCode::Fetch;
-}
-
 void PrepareListedMail(const std::string& user_address, const std::shared_ptr<entity::Mail>& mail) {
   if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kAlreadyRead;
   mail->meta->UpdateAtMe(user_address);
@@ -37,6 +32,13 @@ std::unordered_map<std::string, uint64_t> GetPartSizes(const mime::Part& root) {
     for (const mime::Part& child : part->children) waiting.push_back(&child);
   }
   return sizes;
+}
+
+// Servers fail at some broken messages so: a structure without any content, though there is a lot. It shows nothing.
+bool HasOnlyEmptyParts(const mail::IMAPMessage& message) {
+  if (message.structure.children.empty()) return false;
+  const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message.structure);
+  return std::ranges::all_of(sizes, [](const auto& part) { return part.second == 0; });
 }
 
 // With their size. A mail gets all of them or none: one that has any counts as fetched, and stays as it is.
@@ -78,18 +80,17 @@ std::shared_ptr<Operation> IMAPListedMailReader::MakeOperation() const {
 }
 
 void IMAPListedMailReader::Read(const shared::IndexSet& uids, Extent extent, Callback callback) {
-  uids_ = uids;
+  headers_.Add(uids);
   extent_ = extent;
   callback_ = std::move(callback);
   FetchInfos();
 }
 
 void IMAPListedMailReader::FetchInfos() {
-  if (uids_.IsEmpty()) return ConvertMessages();
+  const shared::IndexSet batch = headers_.Next();
+  if (batch.IsEmpty()) return ConvertMessages();
   const auto operation = MakeOperation<mail::IMAPFetchMessagesOperation>();
   if (!operation) return callback_(MakeNoAccountError("qx::IMAPListedMailReader"), {});
-  const shared::IndexSet batch = uids_.GetHighest(batch_size_);
-  uids_.RemoveIndexSet(batch);
   operation->SetIndexes(batch);
   for (const char* name : kExtraHeaders) operation->AddExtraHeader(name);
   operation->SetCallback(weak_.Bind([this, batch](const shared::ErrorPtr& error, const mail::MessagesResult& result) {
@@ -98,25 +99,17 @@ void IMAPListedMailReader::FetchInfos() {
   proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
 }
 
-void IMAPListedMailReader::DidFetchInfos(shared::IndexSet batch, const shared::ErrorPtr& error,
+void IMAPListedMailReader::DidFetchInfos(const shared::IndexSet& batch, const shared::ErrorPtr& error,
                                          const mail::MessagesResult& result) {
   messages_.insert(messages_.end(), result.messages.begin(), result.messages.end());
-  if (error && !IsPartialFailure(error)) {
+  if (error && !mail::IsPartialFailure(error)) {
     LOG(ERROR) << "OnGetInfos" << mailbox_ << ": Error = " << error;
     error_ = error;
-    uids_.RemoveAllIndexes();
+    headers_.Clear();
   } else if (error) {
-    constexpr uint64_t kSmallBatch = 20;
-    const uint64_t count = batch.Count();
-    for (const auto& message : result.messages) batch.RemoveIndex(message->uid);
-    LOG(WARNING) << "OnGetInfos: Fetch infos partial failed. " << mailbox_ << ": " << error << ", " << batch.Count()
-                 << " of " << count;
-    if (count == 1) {
-      whole_.AddIndexSet(batch);
-    } else {
-      uids_.AddIndexSet(batch);
-    }
-    batch_size_ = count == 1 ? ~0ull : count > kSmallBatch ? kSmallBatch : 1;
+    LOG(WARNING) << "OnGetInfos: Fetch infos partial failed. " << mailbox_ << ": " << error << ", "
+                 << result.messages.size() << " of " << batch.Count();
+    whole_.AddIndexSet(headers_.AskAgain(batch, result.messages));
   }
   FetchInfos();
 }
@@ -140,6 +133,10 @@ IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
     const auto mail = message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id);
     PrepareListedMail(user_address, mail);
     converted.mails.push_back(mail);
+    if (HasOnlyEmptyParts(*message)) {
+      converted.unexplained.AddIndex(message->uid);
+      continue;
+    }
     if (extent != kTexts) continue;
     const auto [texts, size] = FindMissingTexts(*message, *mail);
     if (size > kLargestText || wanted + size > kMostText) continue;
@@ -151,6 +148,7 @@ IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
 
 void IMAPListedMailReader::DidConvertMessages(Converted converted) {
   mails_ = std::move(converted.mails);
+  whole_.AddIndexSet(converted.unexplained);
   if (extent_ == kWhole) {
     for (const auto& mail : mails_) whole_.AddIndex(storage::ParseUid(mail->meta->RemoteId));
   }
@@ -222,10 +220,11 @@ void IMAPListedMailReader::DidParseMessage(uint32_t uid, const std::shared_ptr<e
 
 void IMAPListedMailReader::DidFetchWholeMessages(const shared::ErrorPtr& error) {
   fetching_whole_ = false;
-  if (error && IsPartialFailure(error) && !whole_.IsEmpty()) {
+  if (error && mail::IsPartialFailure(error) && !whole_.IsEmpty()) {
     const uint64_t uid = whole_.AllRanges().front().location;  // they come in this order
     LOG(WARNING) << "Fetch mail " << uid << " error: " << error;
     whole_.RemoveIndex(uid);
+    if (extent_ == kWhole && mail::CodeOf(error) == mail::ErrorCode::Parse) broken_off_.AddIndex(uid);
     return FetchWholeMessages();
   }
   error_ = error;
@@ -234,10 +233,10 @@ void IMAPListedMailReader::DidFetchWholeMessages(const shared::ErrorPtr& error) 
 
 void IMAPListedMailReader::FinishIfAllCame() {
   if (fetching_whole_ || parsing_ > 0) return;
-  if (error_) {  // the next listing brings these whole; once stored they would stay without their files
-    std::erase_if(mails_,
-                  [&](const auto& mail) { return whole_.ContainsIndex(storage::ParseUid(mail->meta->RemoteId)); });
-  }
+  // The next listing brings these whole; once stored they would stay without their files.
+  if (error_) broken_off_.AddIndexSet(whole_);
+  std::erase_if(mails_,
+                [&](const auto& mail) { return broken_off_.ContainsIndex(storage::ParseUid(mail->meta->RemoteId)); });
   const Mails mails = std::exchange(mails_, {});  // the callback may delete this
   if (const Callback callback = std::exchange(callback_, nullptr)) callback(shared::ErrorPtr(error_), mails);
 }

@@ -11,13 +11,13 @@
 #include "platform/base/weak.h"
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_operations.h"
+#include "protocol/imap/message_batches.h"
 
 namespace qx {
 
 // Brings messages of an IMAP mailbox as mails that can be stored. One for each piece of a listing. UI thread.
 //
-// A message that the server or we cannot read must not keep the others away: what a batch does not bring is asked for
-// in smaller ones, at last alone, and then the whole message is fetched and parsed here.
+// Of a message whose headers the server or we cannot read the whole text is fetched, and parsed here.
 class IMAPListedMailReader {
  public:
   enum Extent {
@@ -39,6 +39,7 @@ class IMAPListedMailReader {
   struct Converted {
     Mails mails;
     std::vector<mail::TextPart> texts;
+    shared::IndexSet unexplained;  // the server has read no part of them
   };
   static Converted Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
                            const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages);  // any thread
@@ -47,7 +48,7 @@ class IMAPListedMailReader {
 
   // The steps, in the order in which they run.
   void FetchInfos();
-  void DidFetchInfos(shared::IndexSet batch, const shared::ErrorPtr& error, const mail::MessagesResult& result);
+  void DidFetchInfos(const shared::IndexSet& batch, const shared::ErrorPtr& error, const mail::MessagesResult& result);
   void ConvertMessages();
   void DidConvertMessages(Converted converted);
   void FetchTexts(std::vector<mail::TextPart> texts);
@@ -65,10 +66,10 @@ class IMAPListedMailReader {
   Extent extent_ = kHeaders;
   Callback callback_;
 
-  shared::IndexSet uids_;  // whose headers were not fetched yet
-  uint64_t batch_size_ = ~0ull;
+  mail::MessageBatches headers_;  // not fetched yet
   std::vector<std::shared_ptr<mail::IMAPMessage>> messages_;
-  shared::IndexSet whole_;  // to be fetched whole
+  shared::IndexSet whole_;       // to be fetched whole
+  shared::IndexSet broken_off_;  // of those: where the server hung up
   bool fetching_whole_ = false;
   int parsing_ = 0;
   Mails mails_;

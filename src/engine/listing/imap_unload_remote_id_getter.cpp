@@ -66,8 +66,10 @@ shared::IndexSet ReadStoredUids(const entity::Mailbox& mailbox) {
 
 void IMAPUnloadRemoteIDGetter::GetRemoteUIDs() {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [mailbox = mailbox_] { return ReadKnown(mailbox); },
-      weak_.Bind([this](const Known& known) { known.has_unbound_mails && !rebound_ ? Rebind() : SearchUIDs(known); }));
+      shared::QX_DB, [mailbox = mailbox_] { return ReadKnown(mailbox); }, weak_.Bind([this](const Known& known) {
+        const auto* const rebinding = FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>();
+        known.has_unbound_mails && !rebound_ && rebinding->IsWorthRepeating(mailbox_) ? Rebind() : SearchUIDs(known);
+      }));
   if (!posted) OnRemoteUIDs(MakeNoAccountError("qx::IMAPUnloadRemoteIDGetter"), {});
 }
 

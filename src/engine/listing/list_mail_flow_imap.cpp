@@ -91,13 +91,16 @@ void ListMailFlowIMAP::SaveMails(Mails mails) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },
-      weak_.Bind([this](const SavedMails& saved) { DidSaveMails(saved); }));
+      [account = mailbox().account_id, did_save = weak_.Bind([this](const SavedMails& saved) { DidSaveMails(saved); })](
+          const SavedMails& saved) mutable {
+        cache::TakeRemoteIds(account, saved.given);  // also when this flow was given up meanwhile
+        did_save(saved);
+      });
   if (!posted) FinishWithError(MakeNoAccountError(kName));
 }
 
 void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
   if (!error_) error_ = saved.error;
-  cache::TakeRemoteIds(mailbox().account_id, saved.given);
   // A listing of new mails takes a stored mail for the sign that all below it are known, which these are not.
   if (chosen_ && !saved.added.empty()) {
     FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);

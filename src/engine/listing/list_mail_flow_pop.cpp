@@ -22,6 +22,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/uid_providers.h"
 #include "storage/search/search_provider.h"
 
@@ -66,6 +67,9 @@ void ListMailFlowPOP::DidFetchList(const shared::ErrorPtr& error, std::vector<ma
     LOG(ERROR) << "DidFetchUIDs" << mailbox() << ": error=" << error;
     return FinishWithError(error);
   }
+  const auto on_server = std::make_shared<Uids>();
+  for (const mail::POPMessageEntry& message : messages) on_server->insert(message.uidl);
+  on_server_ = on_server;
   queue_.assign(std::make_move_iterator(messages.begin()), std::make_move_iterator(messages.end()));
   shared::PostTaskForResult(
       shared::QX_DB, [account = mailbox().account_id, id = mailbox().Id] { return GetKnownUids(account, id); },
@@ -189,13 +193,14 @@ void ListMailFlowPOP::SaveAllPendingMails() {
   saving_ = true;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account = mailbox().account_id, mails = std::exchange(pending_, {}), not_to_forward = not_to_forward_] {
-        return std::pair(mails.size(), SavePendingMails(account, mails, not_to_forward));
+      [account = mailbox().account_id, mails = std::exchange(pending_, {}), on_server = on_server_,
+       not_to_forward = not_to_forward_] {
+        return std::pair(mails.size(), SavePendingMails(account, mails, *on_server, not_to_forward));
       },
-      weak_.Bind([this](const std::pair<size_t, Mails>& result) { DidSaveMails(result.first, result.second); }));
+      weak_.Bind([this](const std::pair<size_t, Saved>& result) { DidSaveMails(result.first, result.second); }));
 }
 
-ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails,
+ListMailFlowPOP::Saved ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails, const Uids& on_server,
                                                          const Uids& not_to_forward) {
   RecvTempFileDeleter deleter;
   for (const auto& mail : mails) deleter.Add(account, *mail);
@@ -204,14 +209,18 @@ ListMailFlowPOP::Mails ListMailFlowPOP::SavePendingMails(int64_t account, const 
     LOG(WARNING) << "Cannot get account provider";
     return {};
   }
-  Mails saved;
+  Saved saved;
   MailFilterContext rules(storage);
   const bool committed = storage->ExecuteInTransaction([&] {
     for (const auto& mail : mails) {
-      if (SaveReceivedMail(account, mail)) saved.push_back(mail);
+      if (Recognise(account, *mail->meta, on_server)) {
+        ++saved.recognised;
+      } else if (SaveReceivedMail(account, mail)) {
+        saved.mails.push_back(mail);
+      }
     }
-    ApplyRules(saved, not_to_forward, &rules);
-    return storage->search_provider()->IndexMails({saved.begin(), saved.end()});
+    ApplyRules(saved.mails, not_to_forward, &rules);
+    return storage->search_provider()->IndexMails({saved.mails.begin(), saved.mails.end()});
   });
   if (!committed) return {};
   rules.Commit();
@@ -235,8 +244,30 @@ bool ListMailFlowPOP::SaveReceivedMail(int64_t account, const std::shared_ptr<en
       [&] { return storage::SaveMail(storage, mail) && storage->pop_uid_provider()->InsertUid(mail->meta->RemoteId); });
 }
 
-void ListMailFlowPOP::DidSaveMails(size_t count, const Mails& saved) {
+// A stored mail, or one that the user has deleted, whose id the server does not know any more: the same message twice
+// on the server stays two mails.
+bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, const Uids& on_server) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  std::vector<int64_t> ids;
+  entity::MailMetas known;
+  if (!storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &ids) ||
+      !storage->mailmeta_provider()->GetMailMetasByIds(ids, &known, storage::RowScope::kAll)) {
+    return false;
+  }
+  const auto same = std::ranges::find_if(known, [&](const entity::MailMetaPtr& each) {
+    return each->OrigDate == mail.OrigDate && each->Size == mail.Size && storage::IsValidRemoteId(each->RemoteId) &&
+           !on_server.contains(each->RemoteId);
+  });
+  return same != known.end() && storage->ExecuteInTransaction([&] {
+    return storage->mailmeta_provider()->SetRemoteId((*same)->LocalId, mail.RemoteId) &&
+           storage->pop_uid_provider()->InsertUid(mail.RemoteId);
+  });
+}
+
+void ListMailFlowPOP::DidSaveMails(size_t count, const Saved& result) {
+  const Mails& saved = result.mails;
   saving_ = false;
+  count -= result.recognised;
   if (saved.size() < count) {
     LOG(ERROR) << count << " mails attempt to save but " << saved.size() << " finally saved.";
     error_ = shared::MakeDatabaseError(0, kName, "Received mails cannot be stored.");

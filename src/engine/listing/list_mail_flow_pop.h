@@ -17,7 +17,8 @@ namespace qx {
 class MailFilterContext;
 
 // Lists the inbox of a POP3 account: asks the server which messages it has, downloads whole those that were never
-// stored, and stores them in batches. While one is downloaded the one before is parsed. The newest come first, as far
+// stored, and stores them in batches. Some servers give all of their messages new ids at times: what comes again is
+// recognised. While one is downloaded the one before is parsed. The newest come first, as far
 // as their dates show the server's order.
 class ListMailFlowPOP final : public ListMailFlow {
  public:
@@ -28,10 +29,15 @@ class ListMailFlowPOP final : public ListMailFlow {
   using Mails = std::vector<std::shared_ptr<entity::Mail>>;
   using Uids = std::unordered_set<std::string>;
   static std::optional<Uids> GetKnownUids(int64_t account, const std::string& mailbox);  // QX_DB; none: unreadable
-  // QX_DB. Those that were stored, as the rules left them.
-  static Mails SavePendingMails(int64_t account, const Mails& mails, const Uids& not_to_forward);
+  struct Saved {
+    size_t recognised = 0;
+    Mails mails;  // those that were stored, as the rules left them
+  };
+  // QX_DB.
+  static Saved SavePendingMails(int64_t account, const Mails& mails, const Uids& on_server, const Uids& not_to_forward);
   static void ApplyRules(const Mails& mails, const Uids& not_to_forward, MailFilterContext* rules);
   static bool SaveReceivedMail(int64_t account, const std::shared_ptr<entity::Mail>& mail);
+  static bool Recognise(int64_t account, const entity::MailMeta& mail, const Uids& on_server);
 
   // The steps, in the order in which they run.
   void DoList(const ListMailOptions& options, int filter) override;
@@ -45,11 +51,12 @@ class ListMailFlowPOP final : public ListMailFlow {
   void DidParseMessage(const std::string& uidl, const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail);
   void LearnOrder(int64_t date);
   void SaveAllPendingMails();
-  void DidSaveMails(size_t count, const Mails& saved);
+  void DidSaveMails(size_t count, const Saved& result);
   void Finish();
 
   const int64_t save_interval_;              // ms
   std::deque<mail::POPMessageEntry> queue_;  // by message number
+  std::shared_ptr<const Uids> on_server_;
   int total_ = 0, started_ = 0;
   int broken_connections_ = 0, failed_saves_ = 0;  // one after the other
   bool newest_last_ = true;

@@ -28,7 +28,24 @@ int32_t GetType(int64_t account) {
   return needs_save ? config->SentAutoSaveType : kServerSaves;
 }
 
+// On QX_DB.
+bool HasSecondCopy(storage::MailMetaProvider* provider, const entity::MailMeta& mail) {
+  std::vector<int64_t> same;
+  entity::MailMetas copies;
+  return provider->GetMailIdsByMessageId(mail.MessageId, &same) && provider->GetMailMetasByIds(same, &copies) &&
+         std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
+           return copy->LocalId != mail.LocalId && copy->Mailbox == mail.Mailbox && copy->SentId == mail.SentId &&
+                  storage::IsValidRemoteId(copy->RemoteId);
+         });
+}
+
 }  // namespace
+
+SentAutoSaveManager::SentAutoSaveManager() {
+  mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas& mails) {
+    if (GetType(account) == kClientSaves) LookForSecondCopies(account, mails);
+  };
+}
 
 void SentAutoSaveManager::OnMailSent(int64_t account, int64_t mail) {
   const int32_t type = GetType(account);
@@ -105,6 +122,24 @@ void SentAutoSaveManager::SaveSent(int64_t account) {
         return changes;
       },
       weak_.Bind([account](const storage::MailChanges& changes) { PublishMailChanges(account, changes); }));
+}
+
+// The next mail shows anew what the server does: our own second copy, after a broken connection, looks the same.
+void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::MailMetas& listed) {
+  entity::MailMetas sent;
+  std::ranges::copy_if(listed, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
+    return !mail->SentId.empty() && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);
+  });
+  if (sent.empty()) return;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account, sent] {
+        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+        return provider && std::ranges::any_of(sent, [&](const auto& mail) { return HasSecondCopy(provider, *mail); });
+      },
+      weak_.Bind([this, account](bool doubled) {
+        if (doubled && GetType(account) == kClientSaves) SetSentAutoSaveType(account, kUndecided);
+      }));
 }
 
 }  // namespace qx

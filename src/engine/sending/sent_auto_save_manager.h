@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
@@ -11,7 +12,7 @@ namespace qx {
 
 // Brings sent mails to the folder of sent mail on their IMAP server. Some servers keep a copy of what is sent through
 // them, others leave that to the client. Which one it is shows some time after the first mail, and is remembered in the
-// setting "SentAutoSaveType". UI thread.
+// setting "SentAutoSaveType". A server that was only late is found out when its copy lies beside ours. UI thread.
 class SentAutoSaveManager {
  public:
   static SentAutoSaveManager* GetInstance() { return platform::Lazy<SentAutoSaveManager>::Get(); }
@@ -20,12 +21,17 @@ class SentAutoSaveManager {
   void Resume(int64_t account);                    // at the start: what the last run did not get to
 
  private:
+  friend class platform::Lazy<SentAutoSaveManager>;
+  SentAutoSaveManager();
+
   void Detect(int64_t account, int64_t mail);
   void DidListSent(int64_t account, int64_t mail);
   void SetSentAutoSaveType(int64_t account, int32_t type);
   void SaveSent(int64_t account);
+  void LookForSecondCopies(int64_t account, const entity::MailMetas& listed);
 
   std::map<int64_t, platform::Timer> detections_;  // by account
+  notify::MailNotificationDelegate mail_events_;
   platform::WeakBinder weak_;
 };
 

@@ -8,6 +8,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "protocol/base/error_code.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -107,6 +109,9 @@ void GiveUpLostChanges(int64_t account, const std::string& mailbox, int priority
   }
 }
 
+RebindMailboxFlow::RebindMailboxFlow(const entity::Mailbox& mailbox, int priority)
+    : RunOperationProxy(priority), mailbox_(mailbox), uids_(kMessagesAtOnce) {}
+
 void RebindMailboxFlow::Run(DoneCallback done) {
   callbacks_.push_back(std::move(done));
   if (callbacks_.size() > 1) return;
@@ -132,7 +137,7 @@ void RebindMailboxFlow::ListUids() {
 void RebindMailboxFlow::DidListUids(const shared::ErrorPtr& error, const mail::UidResult& result) {
   if (error) return Finish(error);
   uid_validity_ = result.uid_validity;
-  uids_ = result.uids;
+  uids_.Add(result.uids);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_] { return ReadUidValidity(mailbox); },
       weak_.Bind([this](std::optional<uint32_t> known) {
@@ -155,23 +160,24 @@ void RebindMailboxFlow::ForgetOldIds() {
 }
 
 void RebindMailboxFlow::FetchIdentities() {
-  if (uids_.IsEmpty()) return DidBindAll();
-  const shared::IndexSet newest = uids_.GetHighest(kMessagesAtOnce);
-  uids_.RemoveIndexSet(newest);
+  const shared::IndexSet newest = uids_.Next();
+  if (newest.IsEmpty()) return DidBindAll();
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
   if (!info) return Finish(MakeNoAccountError(kName));
   auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, priority());
   operation->SetFolder(mailbox_.Id, uid_validity_);
   operation->SetIndexes(newest);
   operation->SetKind(mail::kFetchIdentity);
-  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, mail::MessagesResult result) {
-    DidFetchIdentities(error, std::move(result));
+  operation->SetCallback(weak_.Bind([this, newest](const shared::ErrorPtr& error, mail::MessagesResult result) {
+    DidFetchIdentities(newest, error, std::move(result));
   }));
   RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
-void RebindMailboxFlow::DidFetchIdentities(const shared::ErrorPtr& error, mail::MessagesResult result) {
-  if (error) return Finish(error);
+void RebindMailboxFlow::DidFetchIdentities(const shared::IndexSet& batch, const shared::ErrorPtr& error,
+                                           mail::MessagesResult result) {
+  if (error && !mail::IsPartialFailure(error)) return Finish(error);
+  if (error) unreadable_.AddIndexSet(uids_.AskAgain(batch, result.messages));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_, result = std::move(result)] { return BindMessages(mailbox, result); },
       weak_.Bind([this](const std::optional<Places>& given) { DidBindMessages(given); }));
@@ -196,6 +202,10 @@ void RebindMailboxFlow::DidBindMessages(const std::optional<Places>& given) {
 }
 
 void RebindMailboxFlow::DidBindAll() {
+  if (!unreadable_.IsEmpty()) {
+    FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->OnUnreadableMessages(mailbox_);
+    return Finish(mail::MakeMailError("IMAP", mail::ErrorCode::Fetch));
+  }
   GiveUpLostChanges(mailbox_.account_id, mailbox_.Id, priority(), weak_.Bind([this](const shared::ErrorPtr& error) {
     error ? Finish(error) : RemoveUnboundMails();
   }));
@@ -229,6 +239,16 @@ void RebindMailboxFlowScheduler::Run(const entity::Mailbox& mailbox, int priorit
     flow = flows_.Add(mailbox, std::make_shared<RebindMailboxFlow>(mailbox, priority));
   }
   flow->Run(std::move(done));
+}
+
+bool RebindMailboxFlowScheduler::IsWorthRepeating(const entity::Mailbox& mailbox) const {
+  const auto pause = repeat_at_.find(mailbox);
+  return pause == repeat_at_.end() || pause->second <= platform::TicksMs();
+}
+
+void RebindMailboxFlowScheduler::OnUnreadableMessages(const entity::Mailbox& mailbox) {
+  constexpr int64_t kPauseMs = 60 * 60 * 1000;
+  repeat_at_[mailbox] = platform::TicksMs() + kPauseMs;
 }
 
 void RebindMailboxFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "model/lookup/flow_types.h"
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_operations.h"
+#include "protocol/imap/message_batches.h"
 #include "storage/mail/server_ids.h"
 
 namespace storage {
@@ -22,11 +24,11 @@ namespace qx {
 
 // Gives the stored mails of an IMAP mailbox their new UIDs after the server has rebuilt it: its UIDVALIDITY is another
 // one, and the old UIDs name other messages. Fetches Message-ID, date and size of all messages, the newest first, and
-// matches them with the stored mails and their queued changes. What the server has no more goes here, too. One that was
-// broken off is done again by the next listing.
+// matches them with the stored mails and their queued changes. What the server has no more goes here, too, but only
+// when it could read all of its messages. One that was broken off is done again by the next listing.
 class RebindMailboxFlow final : public MissionComplete, public mail::RunOperationProxy {
  public:
-  RebindMailboxFlow(const entity::Mailbox& mailbox, int priority) : RunOperationProxy(priority), mailbox_(mailbox) {}
+  RebindMailboxFlow(const entity::Mailbox& mailbox, int priority);
   void Run(DoneCallback done);  // joins what runs already
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
@@ -42,7 +44,7 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   void DidListUids(const shared::ErrorPtr& error, const mail::UidResult& result);
   void ForgetOldIds();
   void FetchIdentities();
-  void DidFetchIdentities(const shared::ErrorPtr& error, mail::MessagesResult result);
+  void DidFetchIdentities(const shared::IndexSet& batch, const shared::ErrorPtr& error, mail::MessagesResult result);
   void DidBindMessages(const std::optional<Places>& given);
   void DidBindAll();
   void RemoveUnboundMails();
@@ -51,7 +53,8 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   const entity::Mailbox mailbox_;
   std::vector<DoneCallback> callbacks_;
   uint32_t uid_validity_ = 0;
-  shared::IndexSet uids_;  // not fetched yet
+  mail::MessageBatches uids_;    // not fetched yet
+  shared::IndexSet unreadable_;  // by the server: each may be any of the mails that find no message
 };
 
 // Drops the queued changes that wait for a UID in this mailbox, although no move brings their mail there.
@@ -62,9 +65,14 @@ class RebindMailboxFlowScheduler final : public FlowScheduler {
  public:
   void Run(const entity::Mailbox& mailbox, int priority, DoneCallback done);
   void OnAccountEvent(const entity::AccountMeta& account) override;
+  // Mails without a message are left from a rebinding. When the server cannot read one of its messages they stay, and
+  // it is not worth asking for the whole mailbox with each listing.
+  bool IsWorthRepeating(const entity::Mailbox& mailbox) const;
+  void OnUnreadableMessages(const entity::Mailbox& mailbox);
 
  private:
   FlowTable<MailboxKey, RebindMailboxFlow> flows_;
+  std::map<MailboxKey, int64_t> repeat_at_;  // ticks
 };
 
 }  // namespace qx

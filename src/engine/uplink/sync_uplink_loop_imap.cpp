@@ -95,7 +95,25 @@ void SyncUplinkLoopImap::Answer(const shared::ErrorPtr& error, const DoneCallbac
   done(error);
 }
 
-void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done) {
+void SyncUplinkLoopImap::DoDeleteMails(DoneCallback done) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account().id, changes = batch()] { return ReadKnownMessages(id, changes); },
+      weak_.Bind([this, done](const KnownMessages& known) { StoreFlag(mail::kDeleted, true, done, known); }));
+  if (!posted) done(MakeNoAccountError(kName));
+}
+
+SyncUplinkLoopImap::KnownMessages SyncUplinkLoopImap::ReadKnownMessages(int64_t account, const Batch& changes) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  KnownMessages known;
+  for (const entity::SyncInfo& change : changes) {
+    entity::MailMetaPtr mail;
+    if (!provider || !provider->GetMailMeta(change.MailId, &mail, storage::RowScope::kAll)) continue;
+    known[storage::ParseUid(change.RemoteId)] = {mail->MessageId, static_cast<uint64_t>(mail->Size)};
+  }
+  return known;
+}
+
+void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known) {
   shared::IndexSet uids;
   for (const entity::SyncInfo& change : batch()) {
     if (const uint32_t uid = storage::ParseUid(change.RemoteId)) uids.AddIndex(uid);
@@ -106,6 +124,7 @@ void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done) {
   operation->SetIndexes(uids);
   operation->SetFlags(flag);
   operation->SetStoreKind(set ? mail::StoreKind::Add : mail::StoreKind::Remove);
+  operation->SetKnownMessages(std::move(known));
   operation->SetCallback(
       weak_.Bind([this, done](const shared::ErrorPtr& error, mail::Nothing) { Answer(error, done); }));
   mail::GetIMAPOperationManager()->Add(operation);

@@ -52,12 +52,14 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, std::move(done)); }
   void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, std::move(done)); }
   void DoMoveMails(const std::string& target, DoneCallback done) override;
-  void DoDeleteMails(DoneCallback done) override { StoreFlag(mail::kDeleted, true, std::move(done)); }
+  void DoDeleteMails(DoneCallback done) override;
   void DoSaveDrafts(DoneCallback done) override;
   void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
   void DidReplayAll() override;
 
-  void StoreFlag(uint32_t flag, bool set, DoneCallback done);
+  using KnownMessages = std::map<uint32_t, mail::KnownMessage>;
+  static KnownMessages ReadKnownMessages(int64_t account, const Batch& changes);  // QX_DB
+  void StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known = {});
   void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);
   void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);
   void DidMoveMails(const shared::ErrorPtr& error, const mail::MoveResult& result, const entity::SyncInfo& next,

@@ -15,6 +15,11 @@ namespace {
 constexpr int kBackgroundPriority = 1;  // and below
 constexpr int64_t kConfinementMs = 15 * 60 * 1000;
 
+bool MeansTooManyConnections(ErrorCode code) {
+  return code == ErrorCode::GmailTooManySimultaneousConnections || code == ErrorCode::SystemBusy ||
+         code == ErrorCode::TooOften;
+}
+
 std::chrono::seconds RestTime(ServerKind kind) {
   return std::chrono::seconds(kind == ServerKind::IMAP ? 180 : kind == ServerKind::POP3 ? 30 : 10);
 }
@@ -171,7 +176,7 @@ bool SessionQueue::MayRun(const MailOperation& operation) const {
   if (operation.long_running_) return true;
   int busy = 0, in_background = 0;
   for (const Worker& worker : workers_) {
-    if (worker.operation && worker.operation->long_running_) continue;
+    if (worker.operation && worker.operation->long_running_ && !worker.gives_way) continue;
     // One that says goodbye still counts: some servers refuse the next one until it is gone.
     if (worker.operation || worker.ending) ++busy;
     if (worker.operation && worker.operation->priority_ <= kBackgroundPriority) ++in_background;
@@ -243,6 +248,10 @@ std::shared_ptr<MailOperation> SessionQueue::TakeBack(Worker* worker, bool done)
   std::shared_ptr<MailOperation> operation = std::exchange(worker->operation, nullptr);
   worker->session->Recover();  // nobody cancels it any more
   worker->folder = operation->GetFolder();
+  if (std::exchange(worker->gives_way, false)) {
+    if (operation->code_ != ErrorCode::None) operation->code_ = ErrorCode::TooOften;
+    gave_way_at_ = platform::TicksMs();
+  }
   if (operation->cancelled_ && (!done || operation->code_ != ErrorCode::None)) {
     operation->code_ = ErrorCode::Cancelled;
     operation->error_text_.clear();
@@ -265,20 +274,39 @@ bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
   ErrorCode code;
   do {
     code = session->Open(operation->info_, operation->fresh_connection_);
-  } while (code == ErrorCode::Connection && session->interrupted());
+  } while ((code == ErrorCode::Connection && session->interrupted()) ||
+           (MeansTooManyConnections(code) && !operation->long_running_ && MayConnectLater(*session)));
   if (code == ErrorCode::None || code == ErrorCode::Authentication) DidLogIn(code, operation->info_);
   if (code == ErrorCode::None) {
     operation->Work(session);
     return true;
   }
-  const bool too_many = code == ErrorCode::GmailTooManySimultaneousConnections || code == ErrorCode::SystemBusy ||
-                        code == ErrorCode::TooOften;
-  if (too_many && !operation->long_running_) {
-    std::lock_guard guard(lock_);
-    if (CountOtherRegular(worker) > 0) return false;
-  }
+  if (MeansTooManyConnections(code) && !operation->long_running_ && FindOtherConnection(worker)) return false;
   operation->SetError(code, session->server_text());
   return true;
+}
+
+// The account must not stand still for an IDLE, without which new mail comes a little later.
+bool SessionQueue::FindOtherConnection(const Worker* worker) {
+  std::lock_guard guard(lock_);
+  if (CountOtherRegular(worker) > 0) return true;
+  const auto idle = std::ranges::find_if(
+      workers_, [](const Worker& each) { return each.operation && each.operation->long_running_; });
+  if (idle == workers_.end()) return false;
+  if (!std::exchange(idle->gives_way, true)) idle->session->Cancel();
+  return true;
+}
+
+// The server may still count the connection that has just ended.
+bool SessionQueue::MayConnectLater(const Session& session) {
+  constexpr int64_t kMostMs = 3000;
+  constexpr std::chrono::milliseconds kPause(100);
+  {
+    std::lock_guard guard(lock_);
+    if (gave_way_at_ == 0 || platform::TicksMs() - gave_way_at_ > kMostMs) return false;
+  }
+  std::this_thread::sleep_for(kPause);
+  return !session.cancelled();
 }
 
 void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {

@@ -43,6 +43,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
     std::string folder;                        // of its last operation
     std::condition_variable wake;
     bool answering = false, ending = false;
+    bool gives_way = false;  // its IDLE was ended for an operation that the server had no connection for
   };
   static int MostSessions(ServerKind kind);
   std::unique_ptr<Session> MakeSession() const;
@@ -62,6 +63,8 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   bool WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock);
   // False: the server takes no further session now, so the operation has to wait for another one.
   bool RunOperation(Worker* worker, MailOperation* operation);
+  bool FindOtherConnection(const Worker* worker);  // false: there is none that could do the work
+  bool MayConnectLater(const Session& session);    // after a little while
   void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
 
   const ServerKind kind_;
@@ -70,6 +73,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   std::list<Worker> workers_;
   std::vector<std::thread> ended_;
   int most_sessions_;
+  int64_t gave_way_at_ = 0;     // ticks. 0: no IDLE did
   SessionInfoPtr refused_;      // null: not confined. Its credentials are not tried again
   int64_t confined_until_ = 0;  // ticks
 };

@@ -26,6 +26,8 @@ struct SessionServices {
 
   // Seconds. answer: without a byte; long_answer: after the last dot, APPEND, SEARCH, COPY, MOVE, EXPUNGE.
   int connect = 15, answer = 60, long_answer = 300, idle = 1200;
+  // For so long a selected folder is supposed to be the one that it was.
+  int trusted_selection = 10;
 };
 SessionServices& GetSessionServices();  // change it only while no operation runs
 

@@ -1,6 +1,7 @@
 #include "protocol/imap/imap_message.h"
 
 #include "protocol/imap/imap_folder.h"
+#include "protocol/imap/imap_results.h"
 #include "protocol/mime/message_header.h"
 
 namespace mail {
@@ -26,6 +27,11 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   meta.Starred = flags & kFlagged;
   meta.Replied = flags & kAnswered;
   return mail;
+}
+
+bool KnownMessage::IsSame(const IMAPMessage& message) const {
+  return size == 0 || message.size == 0 || size == message.size ||
+         (!message_id.empty() && message.ToMail({}, {})->meta->MessageId == message_id);
 }
 
 }  // namespace mail

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -133,12 +134,17 @@ class IMAPStoreFlagsOperation final : public IMAPOperation<Nothing> {
   void SetFlags(uint32_t flags) { flags_ = flags; }  // kDeleted alone, added: these messages are expunged, too
   void SetKeywords(std::vector<std::string> keywords) { keywords_ = std::move(keywords); }
   void SetStoreKind(StoreKind kind) { kind_ = kind; }
+  // Messages that are others by now stay as they are. By UID; what is not among them counts as the same.
+  void SetKnownMessages(std::map<uint32_t, KnownMessage> messages) { known_ = std::move(messages); }
 
  protected:
   void Work(Session* session) override;
 
  private:
+  ErrorCode LeaveOutOthers(IMAPSession* session);
+
   shared::IndexSet uids_;
+  std::map<uint32_t, KnownMessage> known_;
   uint32_t flags_ = 0;
   std::vector<std::string> keywords_;
   StoreKind kind_ = StoreKind::Add;

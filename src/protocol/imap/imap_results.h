@@ -22,6 +22,14 @@ enum FetchKind {
   kFetchListing = 1597,  // flags, date, size, header fields, structure
 };
 
+// What the client has of a message under its UID. A server that was set back to an older state gives UIDs for a second
+// time, with the same UIDVALIDITY.
+struct KnownMessage {
+  std::string message_id;
+  uint64_t size = 0;                              // 0: not known. That of a mail that was written here may be another
+  bool IsSame(const IMAPMessage& message) const;  // which was fetched with its identity
+};
+
 struct UidResult {
   uint32_t uid_validity = 0;
   shared::IndexSet uids;

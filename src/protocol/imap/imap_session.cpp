@@ -168,6 +168,11 @@ ErrorCode IMAPSession::RunLong(const IMAPCommand& command, ErrorCode refused, co
   return AllowLong([&] { return Run(command, refused, untagged); });
 }
 
+ErrorCode IMAPSession::Fetch(const IMAPCommand& command, const Untagged& untagged) {
+  const ErrorCode code = Run(command, ErrorCode::Fetch, untagged);
+  return code == ErrorCode::Connection && !cancelled() && Reselect() == ErrorCode::None ? ErrorCode::Parse : code;
+}
+
 ErrorCode IMAPSession::AllowLong(const std::function<ErrorCode()>& work) {
   const SessionServices& services = GetSessionServices();
   if (stream()) stream()->SetTimeout(services.long_answer);
@@ -231,9 +236,19 @@ ErrorCode IMAPSession::JudgeRefusal(ErrorCode refused) const {
   constexpr ErrorCode kFinal[] = {ErrorCode::NonExistantFolder, ErrorCode::Append, ErrorCode::Copy, ErrorCode::Expunge,
                                   ErrorCode::Store};
   if (std::ranges::find(kFinal, refused) == std::end(kFinal)) return refused;
+  if (!IsPassingRefusal()) return refused;
+  // The server is busy with other things; or it cannot do just this now, and other changes need not wait for it.
   const std::string code = ToUpper(status_.code);
-  if (code == "UNAVAILABLE" || code == "INUSE") return ErrorCode::SystemBusy;
-  return code == "SERVERBUG" ? ErrorCode::System : refused;
+  return code == "UNAVAILABLE" || code == "INUSE" || code == "LIMIT" ? ErrorCode::SystemBusy : ErrorCode::System;
+}
+
+// The server may do later what it refuses now. Not all servers have codes for that.
+bool IMAPSession::IsPassingRefusal() const {
+  constexpr std::string_view kCodes[] = {"UNAVAILABLE", "INUSE", "OVERQUOTA", "LIMIT", "SERVERBUG"};
+  constexpr std::string_view kWords[] = {"quota", "unavailable", "in use", "temporar", "try again"};
+  const std::string code = ToUpper(status_.code), text = platform::ToLowerAscii(status_.text);
+  return std::ranges::find(kCodes, code) != std::end(kCodes) ||
+         std::ranges::any_of(kWords, [&](std::string_view word) { return text.contains(word); });
 }
 
 IMAPSession::Status IMAPSession::ParseStatus(const Response& response) {
@@ -273,6 +288,7 @@ void IMAPSession::HandleUntagged(Response& response) {
 ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_validity) {
   if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::NonExistantFolder;
   last_selected_ = folder;
+  expected_uid_validity_ = expected_uid_validity;
   is_current_ = folder != selected_;
   if (folder != selected_) {
     selected_.clear();
@@ -286,6 +302,7 @@ ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_v
     const ErrorCode code = Run(IMAPCommand("SELECT ").AddText(folder), ErrorCode::NonExistantFolder, read);
     if (code != ErrorCode::None) return code;
     selected_ = folder;
+    selected_at_ = platform::TicksMs();
     // When it is the old folder over a new connection, nobody was told of what came meanwhile.
     if (std::exchange(counted_folder_, folder) != folder) has_news_ = false;
   }
@@ -295,9 +312,24 @@ ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_v
 
 ErrorCode IMAPSession::AskForNews() {
   if (is_current_) return ErrorCode::None;
-  const ErrorCode code = Run(IMAPCommand("NOOP"), ErrorCode::None);
-  is_current_ = code == ErrorCode::None;
-  return code == ErrorCode::Connection ? Reselect() : code;
+  const ErrorCode code = Run(IMAPCommand("NOOP"), ErrorCode::Fetch);
+  if (code == ErrorCode::Connection) return Reselect();
+  if (!stream()) return code;
+  // A folder that another client deletes and makes anew is empty for ever here, or refuses everything.
+  if (code != ErrorCode::None || exists_ == 0) return SelectAgain();
+  is_current_ = true;
+  return ErrorCode::None;
+}
+
+ErrorCode IMAPSession::ConfirmFolder() {
+  const int64_t age = platform::TicksMs() - selected_at_;
+  const bool trusted = is_current_ || age < GetSessionServices().trusted_selection * int64_t{1000};
+  return trusted ? AskForNews() : SelectAgain();
+}
+
+ErrorCode IMAPSession::SelectAgain() {
+  selected_.clear();
+  return Select(std::string(last_selected_), expected_uid_validity_);
 }
 
 ErrorCode IMAPSession::Reselect() {

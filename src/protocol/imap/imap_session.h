@@ -22,7 +22,10 @@ class IMAPSession final : public Session {
  public:
   // With another expected_uid_validity (0: none is known) than the server's it ends with UidValidityChanged.
   ErrorCode Select(const std::string& folder, uint32_t expected_uid_validity);
-  ErrorCode Reselect();                                    // the last folder, over a new connection
+  ErrorCode Reselect();  // the last folder, over a new connection
+  // Before a message goes: the folder is still the one that was selected. Another client may have made it anew, and the
+  // server may have given its UIDs to other messages.
+  ErrorCode ConfirmFolder();
   uint32_t uid_validity() const { return uid_validity_; }  // of the selected folder, on which all that follows works
 
   ErrorCode Search(const IMAPSearchExpression& key, shared::IndexSet* uids);
@@ -71,7 +74,11 @@ class IMAPSession final : public Session {
   // Sends a command and reads up to its end. refused: what NO and BAD mean; `status_` tells more.
   ErrorCode Run(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
   ErrorCode RunLong(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged = {});
-  ErrorCode JudgeRefusal(ErrorCode refused) const;              // of the last command
+  // As Run. Servers hang up on a message that they cannot read: when one that hung up can be reached all the same, the
+  // messages are at fault, and it is Parse.
+  ErrorCode Fetch(const IMAPCommand& command, const Untagged& untagged = {});
+  ErrorCode JudgeRefusal(ErrorCode refused) const;  // of the last command
+  bool IsPassingRefusal() const;
   ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
   // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
   ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);
@@ -92,6 +99,7 @@ class IMAPSession final : public Session {
   // What other connections did is seen only after a command. A message that this one has not heard of does not exist
   // for the server's answers: a change of it succeeds, and does nothing.
   ErrorCode AskForNews();
+  ErrorCode SelectAgain();
   ErrorCode SearchOnce(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchStructure(uint32_t uid, mime::Part* structure);
   ErrorCode ExpungeAll(const shared::IndexSet& uids);
@@ -118,7 +126,8 @@ class IMAPSession final : public Session {
 
   std::string selected_;  // "": no folder
   std::string last_selected_;
-  uint32_t uid_validity_ = 0;
+  int64_t selected_at_ = 0;  // ticks
+  uint32_t uid_validity_ = 0, expected_uid_validity_ = 0;
   std::string counted_folder_;  // to which exists_ and has_news_ belong, also when the connection is gone
   uint64_t exists_ = 0;
   bool has_news_ = false;    // messages came or went since the last look

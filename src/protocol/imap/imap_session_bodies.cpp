@@ -79,17 +79,16 @@ ErrorCode IMAPSession::FetchParts(
   }
   if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
-    const ErrorCode code =
-        Run(IMAPCommand("UID FETCH " + set + items + ")"), ErrorCode::Fetch, [&](Response& response) {
-          const uint32_t uid = FindUid(response);
-          if (uid == 0 || !uids.ContainsIndex(uid)) return;
-          std::vector<IMAPValue>& values = response[3].list;
-          for (size_t i = 0; i + 1 < values.size(); i += 2) {
-            const std::string_view name = values[i].text;
-            if (!name.starts_with("BODY[") || !name.ends_with(']') || values[i + 1].kind != IMAPValue::String) continue;
-            take(uid, name.substr(5, name.size() - 6), std::move(values[i + 1].text));
-          }
-        });
+    const ErrorCode code = Fetch(IMAPCommand("UID FETCH " + set + items + ")"), [&](Response& response) {
+      const uint32_t uid = FindUid(response);
+      if (uid == 0 || !uids.ContainsIndex(uid)) return;
+      std::vector<IMAPValue>& values = response[3].list;
+      for (size_t i = 0; i + 1 < values.size(); i += 2) {
+        const std::string_view name = values[i].text;
+        if (!name.starts_with("BODY[") || !name.ends_with(']') || values[i + 1].kind != IMAPValue::String) continue;
+        take(uid, name.substr(5, name.size() - 6), std::move(values[i + 1].text));
+      }
+    });
     if (code != ErrorCode::None) return code;
   }
   return ErrorCode::None;
@@ -112,7 +111,7 @@ ErrorCode IMAPSession::FetchWhole(
   if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
     reader_->body_sink = take;
-    code = Run(IMAPCommand("UID FETCH " + set + " (UID BODY.PEEK[])"), ErrorCode::Fetch, [&](const Response& response) {
+    code = Fetch(IMAPCommand("UID FETCH " + set + " (UID BODY.PEEK[])"), [&](const Response& response) {
       const uint32_t uid = FindUid(response);
       auto raw = std::make_shared<std::string>(std::exchange(body, {}));
       if (!std::exchange(came, false) || uid == 0 || !uids.ContainsIndex(uid)) return;

@@ -9,15 +9,6 @@ namespace {
 
 constexpr std::string_view kInbox = "INBOX";
 
-// The server may do later what it refuses now. Not all servers have codes for that.
-bool IsPassingRefusal(std::string_view code, std::string_view text) {
-  constexpr std::string_view kCodes[] = {"UNAVAILABLE", "INUSE", "OVERQUOTA", "LIMIT", "SERVERBUG"};
-  constexpr std::string_view kWords[] = {"quota", "unavailable", "in use", "temporar", "try again"};
-  const std::string lower = platform::ToLowerAscii(text);
-  return std::ranges::any_of(kCodes, [&](std::string_view each) { return platform::EqualsIgnoringCase(code, each); }) ||
-         std::ranges::any_of(kWords, [&](std::string_view word) { return lower.contains(word); });
-}
-
 }  // namespace
 
 ErrorCode IMAPSession::List(const IMAPCommand& command, std::vector<IMAPFolder>* folders) {
@@ -80,7 +71,7 @@ ErrorCode IMAPSession::CreateFolder(const std::string& path) {
     return code == ErrorCode::Create ? ErrorCode::None : code;
   }
   const std::string reason = server_text();
-  const bool passes = IsPassingRefusal(status_.code, reason);
+  const bool passes = IsPassingRefusal();
   std::vector<IMAPFolder> existing;
   const ErrorCode listed = List(IMAPCommand(R"(LIST "" )").AddText(path), &existing);
   SetServerText(reason);

@@ -162,7 +162,7 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
   ErrorCode code = AskForNews();
   if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
-    code = Run(IMAPCommand("UID FETCH " + set + items), ErrorCode::Fetch, read);
+    code = Fetch(IMAPCommand("UID FETCH " + set + items), read);
     if (code != ErrorCode::None) break;
   }
   if (kind != kFetchListing) return code;
@@ -175,7 +175,8 @@ ErrorCode IMAPSession::StoreFlags(const shared::IndexSet& uids, StoreKind kind, 
                                   const std::vector<std::string>& keywords) {
   static constexpr const char* kItems[] = {" +FLAGS.SILENT ", " -FLAGS.SILENT ", " FLAGS.SILENT "};
   if (!AreAtoms(keywords)) return ErrorCode::Store;
-  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
+  const ErrorCode ready = flags & kDeleted ? ConfirmFolder() : AskForNews();
+  if (ready != ErrorCode::None) return ready;
   const std::string change = kItems[static_cast<int>(kind)] + FormatFlags(flags, keywords);
   for (const std::string& set : SplitUids(uids)) {
     const ErrorCode code = Run(IMAPCommand("UID STORE " + set + change), ErrorCode::Store);
@@ -220,7 +221,7 @@ ErrorCode IMAPSession::DeleteMessages(const shared::IndexSet& uids) {
 ErrorCode IMAPSession::CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move,
                                     MovedResult* moved) {
   if (target.empty() || HasControlCharacter(target)) return ErrorCode::Copy;
-  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
+  if (const ErrorCode code = move ? ConfirmFolder() : AskForNews(); code != ErrorCode::None) return code;
   moved->uid_validity = uid_validity_;
   for (const shared::IndexSet& piece : SplitForMove(uids)) {
     const ErrorCode code = CopyPiece(piece, target, move, moved);

@@ -76,6 +76,32 @@ TEST_F(PollNotificationTest, MoreNewMailsThanAPageLeaveNoGap) {
   EXPECT_TRUE(ComesIn(account, "INBOX", 131));
 }
 
+// The user's other clients have taken the rest.
+TEST(PollNotificationLimitTest, AnAccountLivesOnOneConnection) {
+  constexpr int kLimit = 3;
+  const test::TemporaryFolder profile;
+  test::Dovecot server("mail_max_userip_connections = " + std::to_string(kLimit));
+  server.AddUser(kUser, "secret");
+  std::vector<std::unique_ptr<test::Peer>> phones;
+  for (int i = 1; i < kLimit; ++i) {
+    test::Peer& phone = *phones.emplace_back(std::make_unique<test::Peer>(test::ConnectToLoopback(server.imap_port())));
+    phone.ReadLine();
+    phone.Write("1 LOGIN " + std::string(kUser) + " secret\r\n");
+    while (!phone.ReadLine().starts_with("1 OK")) {
+    }
+  }
+  test::Client client(profile.path());
+  const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
+  client.StartBackgroundWorks();
+  for (const size_t count : {1, 2, 3}) {
+    server.Deliver(kUser, "INBOX", "Subject: x\r\n\r\nx\r\n");
+    const auto listed = client.Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 3, listed);
+    EXPECT_FALSE(std::get<0>(listed.Wait())) << shared::ToText(std::get<0>(listed.Wait()));
+    EXPECT_EQ(client.ReadStoredMails(account, "INBOX").size(), count);
+  }
+}
+
 TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
   Start();
   int64_t related = 0;

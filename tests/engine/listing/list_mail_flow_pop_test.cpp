@@ -14,6 +14,7 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -56,6 +57,27 @@ std::string ListNew(test::Client* client, const entity::Mailbox& inbox) {
   ListNewMails(inbox, {}, kAllMails, 2, listed);
   const auto& [error, mails, result] = listed.Wait();
   return Subjects(mails) + (error ? "error" : "") + (result.has_more ? "more" : "");
+}
+
+TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
+  Deliver(1, 3);
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
+  const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
+  EXPECT_EQ(ListNew(&client, inbox), "3 2 1 ");
+  client.OnDb([&] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    std::vector<int64_t> mails;
+    return storage->mailmeta_provider()->GetMailIdsOfMailbox(inbox.Id, &mails) && storage->RecycleMails({mails[1]});
+  });
+  server_.Stop();
+  server_.RebuildFolder(kUser, "INBOX");
+  server_.Start();
+  Deliver(4, 4);
+  server_.Deliver(kUser, "INBOX", MakeMessage(4));  // the same message twice
+  EXPECT_EQ(ListNew(&client, inbox), "4 4 ");
+  EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 4 3 1 ");
+  EXPECT_EQ(ListNew(&client, inbox), "");
 }
 
 TEST_F(ListMailFlowPOPTest, EachMailComesOnceAndWhole) {

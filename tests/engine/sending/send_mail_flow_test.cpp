@@ -401,6 +401,20 @@ TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
   ExpectSame(&client, account, "Sent");
 }
 
+TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
+  constexpr int kUndecided = 0, kClientSaves = 1;
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.SentAutoSaveType = kClientSaves; });
+  EXPECT_EQ(Send(&client, Write(account, "1")), "sent");
+  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 1; }));
+  ExpectSame(&client, account, "Sent");
+  EXPECT_EQ(cache::GetAccountConfig(account)->SentAutoSaveType, kClientSaves);
+  server_.Deliver(kUser, "Sent", server_.ReadMails(kUser, "Sent")[0], true);
+  ExpectSame(&client, account, "Sent");
+  EXPECT_TRUE(test::RunUntil([&] { return cache::GetAccountConfig(account)->SentAutoSaveType == kUndecided; }));
+}
+
 TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   constexpr int kRounds = 12, kMails = 8;
   int64_t account = 0;

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "protocol/imap/imap_message.h"
+#include "shared/error.h"
+#include "shared/index_set.h"
+
+namespace mail {
+
+// Messages that are asked for in batches, the newest first. One that the server cannot read must not keep the others
+// away: what a batch does not bring is asked for in smaller ones, at last alone.
+class MessageBatches {
+ public:
+  explicit MessageBatches(uint64_t most = ~0ull) : most_(most), size_(most) {}
+  void Add(const shared::IndexSet& uids) { uids_.AddIndexSet(uids); }
+  void Clear() { uids_.RemoveAllIndexes(); }
+  shared::IndexSet Next();  // empty: all were asked for
+  // After a partial failure. Gives the message that is at fault, once it is found.
+  shared::IndexSet AskAgain(shared::IndexSet batch, const std::vector<std::shared_ptr<IMAPMessage>>& came);
+
+ private:
+  const uint64_t most_;
+  uint64_t size_;
+  shared::IndexSet uids_;
+};
+
+// The fault lies with messages, not with the connection.
+bool IsPartialFailure(const shared::ErrorPtr& error);
+
+}  // namespace mail
