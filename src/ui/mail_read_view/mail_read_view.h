@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "entity/mail_address.h"
+#include "ui/mail_read_view/mail_read_types.h"
+#include "ui/webview/cef_web_view.h"
+
+namespace ui {
+
+class MailReadViewController;
+
+// The control that shows mails: the text of one, a conversation, or how many are selected. It is put into its window,
+// started once the window has been created and the browser engine is there, and told what to show at any time. It
+// comes back with the same mails when its renderer has died. UI thread.
+class MailReadView final : public CefWebView {
+ public:
+  enum PageMode : int { kMailPage = 0, kMultiMailPage = 2, kPrintPage = 3 };
+  struct Options {
+    PageMode mode = kMailPage;  // kMultiMailPage is entered by itself
+    bool external = false;      // the mails were opened from a file
+    bool translation = false;   // the translated text is shown
+    uint32_t background = 0xFFFFFF;
+    std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
+    // The user has turned to this mail of those that are shown: commands mean it now.
+    std::function<void(const entity::MailKey& mail)> on_mail_selected;
+    std::function<void(bool foreign_language)> on_mail_fetched;  // of the mail that is selected
+  };
+  MailReadView();
+  ~MailReadView() override;
+
+  void Start(const Options& options);  // once
+  void ShowMail(const MailReadViewShowRequest& request);
+  void Clear();  // an empty page
+  void Refresh();
+  void ReloadUnloadedMails();  // the network is there again
+  void RefreshContact(int64_t account, const std::string& address);
+  MailReadViewController* GetController() const { return controller_.get(); }  // null before Start
+
+ private:
+  std::shared_ptr<MailReadViewController> controller_;
+};
+
+}  // namespace ui
