@@ -20,4 +20,7 @@ struct ServerConfig {
   std::string smtp_server;
   entity::ConnectionSecurity smtp_security = entity::ConnectionSecurity::Clear;
   int32_t smtp_port = 0, smtp_account_type = 0, smtp_count = -1;
+  // Contacts and calendars: a host or an address, "" without one. The second contacts are those of the company.
+  std::string carddav_server, carddav_c_server, caldav_server;
+  bool carddav_https = false, carddav_c_https = false, caldav_https = false;
 };

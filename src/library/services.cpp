@@ -1,13 +1,22 @@
 #include "library/services.h"
 
 #include "engine/application/absent_services.h"
+#include "ui/utils/reverify_util.h"
 
 namespace library {
+namespace {
+
+// Webmail accounts, which alone have tokens, are still absent.
+struct LoginService final : qx::AbsentLoginService {
+  void LoginOrVerify(const entity::AccountMeta& account) override { ui::LoginOrVerify(account); }
+};
+
+}  // namespace
 
 std::unique_ptr<qx::Services> MakeServices() {
   return std::make_unique<qx::Services>(
       std::make_unique<qx::AbsentPushChannel>(), std::make_unique<qx::AbsentCloudAccount>(),
-      std::make_unique<qx::AbsentCalendarService>(), std::make_unique<qx::AbsentLoginService>(),
+      std::make_unique<qx::AbsentCalendarService>(), std::make_unique<LoginService>(),
       std::make_unique<qx::AbsentDataImport>(), std::make_unique<qx::AbsentUpdater>());
 }
 

@@ -12,19 +12,6 @@ namespace {
 
 constexpr int kOperationPriority = 3;
 
-int GetUsualPort(const DetectInfo& server) {
-  const bool tls = server.security == entity::ConnectionSecurity::TLS;
-  switch (server.type) {
-    case DetectInfo::kIMAP:
-      return tls ? 993 : 143;
-    case DetectInfo::kPOP3:
-      return tls ? 995 : 110;
-    default:
-      if (tls) return 465;
-      return server.security == entity::ConnectionSecurity::StartTLS ? 587 : 25;
-  }
-}
-
 template <class Config>
 std::shared_ptr<Config> MakeServerConfig(const DetectInfo& server) {
   auto config = std::make_shared<Config>();
@@ -89,6 +76,34 @@ std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
 }
 
 }  // namespace
+
+int GetUsualPort(const DetectInfo& server) {
+  const bool tls = server.security == entity::ConnectionSecurity::TLS;
+  switch (server.type) {
+    case DetectInfo::kIMAP:
+      return tls ? 993 : 143;
+    case DetectInfo::kPOP3:
+      return tls ? 995 : 110;
+    default:
+      if (tls) return 465;
+      return server.security == entity::ConnectionSecurity::StartTLS ? 587 : 25;
+  }
+}
+
+void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config) {
+  if (server.type == DetectInfo::kSMTP) {
+    config->SMTPServerConfig = MakeServerConfig<entity::SMTPServerConfig>(server);
+    return;
+  }
+  config->MailBackupType = server.backupType;
+  if (server.type == DetectInfo::kIMAP) {
+    config->IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(server);
+  } else {
+    const auto pop = MakeServerConfig<entity::POPServerConfig>(server);
+    pop->retentionTime = server.retentionTime;
+    config->POPServerConfig = pop;
+  }
+}
 
 void AccountConfigDetectFlow::SetAccount(const std::string& address, const std::string& password,
                                          const ServerConfig* servers) {
@@ -182,19 +197,7 @@ void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
 }
 
 void AccountConfigDetectFlow::TakeServerConfig() {
-  entity::AccountConfig& config = result_.config;
-  if (candidate_.type == DetectInfo::kSMTP) {
-    config.SMTPServerConfig = MakeServerConfig<entity::SMTPServerConfig>(candidate_);
-    return;
-  }
-  config.MailBackupType = candidate_.backupType;
-  if (candidate_.type == DetectInfo::kIMAP) {
-    config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(candidate_);
-  } else {
-    const auto server = MakeServerConfig<entity::POPServerConfig>(candidate_);
-    server->retentionTime = candidate_.retentionTime;
-    config.POPServerConfig = server;
-  }
+  SetServerConfig(candidate_, &result_.config);
 }
 
 bool AccountConfigDetectFlow::HasFound(int type) const {

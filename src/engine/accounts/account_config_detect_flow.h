@@ -26,6 +26,8 @@ struct DetectInfo {
   int32_t retentionTime = -1;  // POP3
   int32_t backupType = 0;
 };
+int GetUsualPort(const DetectInfo& server);  // of its type and security
+void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config);
 
 // Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
 // the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is. Lives

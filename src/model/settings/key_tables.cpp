@@ -37,6 +37,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"CloudSignatures", ""},
       {"DataPath", ""},
       {"DownloadPageUrl", ""},
+      {"FindPasswordUrl", "https://account.brellin.example/naq/findPassword#/verifyAccount"},
       {"HelpCenterUrl", ""},
       {"FeedbackAddress", "feedback@brellin.example"},
       {"HotkeySetting", ""},
@@ -51,11 +52,13 @@ const ConfigValueMap& GetAppKeyTable() {
       {"QQLogin", ""},
       {"QuestionnaireUrl", ""},
       {"RecentBrowseFolder", ""},
+      {"RegisterPageUrl", "https://reg.brellin.example/"},
       {"SelectSkin", ""},
       {"SignatureTemplates", ""},
       {"SkipInstallVersion", ""},
       {"UpgradeNotesUrl", ""},
       {"VipExpirationTime", ""},
+      {"VipGuideUrl", "https://vip.brellin.example/xm/fixedGuide/?from=vipOstrel_login"},
 
       // The maker's services, "https://host"; one that is not named is not asked. They are read at the start.
       {"AppConfigServiceUrl", ""},

@@ -45,6 +45,13 @@ void ParseExchange(const Json* entry, ServerConfig* config) {
   config->exchange_count = entry->Get("count", 0);
 }
 
+void ParseDavServer(const Json& object, std::string_view name, std::string* server, bool* https) {
+  constexpr int32_t kEncrypted = 2;
+  const Json* const entry = object.Find(name);
+  if (!entry || !entry->Get("server", server)) return;
+  *https = entry->Get("flag", 1) == kEncrypted;
+}
+
 }  // namespace
 
 bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConfig* config) {
@@ -57,6 +64,10 @@ bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConf
   ParseMailServer(format, object.Find("smtp"),
                   {&c.smtp_server, &c.smtp_security, &c.smtp_port, &c.smtp_account_type, &c.smtp_count});
   ParseExchange(object.Find("exchange"), config);
+  if (format == ServerConfigFormat::kLocalFile) {
+    ParseDavServer(object, "carddav", &c.carddav_server, &c.carddav_https);
+    ParseDavServer(object, "caldav", &c.caldav_server, &c.caldav_https);
+  }
   const bool receives = !c.imap_server.empty() || !c.pop3_server.empty();
   return (receives && !c.smtp_server.empty()) || !c.exchange_server.empty();
 }

@@ -13,6 +13,9 @@
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/login_window/entrance_window.h"
+#include "ui/login_window/load_mail_data_window.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/main_window/web_page_setting.h"
@@ -43,13 +46,13 @@ void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const s
 }
 
 void OnImportDone() {
-  const WindowHooks& hooks = GetWindowHooks();
+  auto* const load_window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
   if (!GetMainWindow()) {
     ShowMainWindowAfterStart(false);
-  } else if (qx::StartupState::GetInstance()->migration_found_no_account && hooks.show_import_found_no_account) {
-    return hooks.show_import_found_no_account();
+  } else if (qx::StartupState::GetInstance()->migration_found_no_account && load_window) {
+    return load_window->ShowNoAccount();
   }
-  for (WindowEx* window : WindowsManager::GetInstance()->GetWindowsByName("LoadMailDataWindow")) window->Destroy();
+  if (load_window) load_window->Destroy();
 }
 
 bool ActivateByName(const std::string& name) {
@@ -71,9 +74,7 @@ void RunStartupMigrationIfNeed() {
   const auto show = [by_autorun = line.Has("auto-run")] { ShowMainWindowAfterStart(by_autorun); };
   MigrationIfNeed(line.Value("migration-path"), show, [&show](bool started) {
     if (started) return;
-    const auto& show_entrance = GetWindowHooks().show_entrance_window;
-    if (qx::StartupState::GetInstance()->first_run && show_entrance) return show_entrance();
-    show();
+    qx::StartupState::GetInstance()->first_run ? ShowEntranceWindow() : show();
   });
 }
 
@@ -95,7 +96,7 @@ void ShowMainWindowAfterStart(bool by_autorun) {
     if (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty()) {
       return window->ShowCloudPage(cloud->GetRelateEmails());
     }
-    if (const auto& show_login = GetWindowHooks().show_login_window) return show_login(!by_autorun);
+    return ShowLoginWindow({}, {}, by_autorun ? platform::Show::kMinimized : platform::Show::kNormal);
   }
   window->ShowAtStart(by_autorun);
 }
@@ -107,11 +108,7 @@ void ImportFromLoadWindow(const std::string& path) {
 qx::StartupCommandWindows GetStartupCommandWindows() {
   return {
       .activate = ActivateByName,
-      .show_login =
-          [] {
-            const auto& show_login = GetWindowHooks().show_login_window;
-            show_login ? show_login(true) : void(BringMainWindow());
-          },
+      .show_login = [] { ShowLoginWindow(); },
       .show_main_window = BringMainWindow,
       .write_mail_with_attachments =
           [](const std::vector<std::string>& files) {

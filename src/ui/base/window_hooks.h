@@ -66,8 +66,6 @@ struct WindowHooks {
   SettingsGroup compose_settings;
 
   // Login and accounts.
-  std::function<void()> show_entrance_window;           // of the first run
-  std::function<void(bool by_user)> show_login_window;  // false: the client was started with the desktop session
   // `found` may be empty; it gets the addresses that belong to the cloud account.
   std::function<void(platform::WindowId owner, std::function<void(const std::vector<std::string>&)> found)>
       show_cloud_login_window;
@@ -76,17 +74,6 @@ struct WindowHooks {
   std::function<void(const std::vector<std::string>& removed)> check_cloud_emails;
   std::function<void(const std::string& address)> report_new_user;
   std::function<void()> reload_store_config;
-  // When a password no longer works; see utils/reverify_util.h. The first tells so, the second chooses among the
-  // others.
-  std::function<void(int64_t account)> show_verify_failed_msg_box;
-  std::function<void(int64_t account)> reverify_account;
-  std::function<void(const std::string& address)> show_relogin_window_modal;
-  std::function<void(int64_t account)> show_qq_web_reverify_window;
-  std::function<void(int64_t account, std::function<void()> done)> show_server_setting_window;  // `done` may be empty
-  // `address` may be empty. `done` hears how the login ended, and of which address.
-  std::function<void(platform::WindowId owner, std::function<void(bool success, const std::string& address)> done,
-                     const std::string& address)>
-      show_login_window_for_address;
   std::function<void()> request_vip_status;
   std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 
@@ -114,7 +101,6 @@ struct WindowHooks {
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h
   std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;
-  std::function<void()> show_import_found_no_account;  // in the "LoadMailDataWindow"
   std::function<bool()> is_updating;
   std::function<bool()> can_install_updates;
   std::function<void(int kind, const std::string& product_text)> show_update_box;  // in place of an open one

@@ -2,9 +2,9 @@
 
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
+#include "ui/login_window/login_window.h"
 
 namespace ui {
 
@@ -52,7 +52,6 @@ void AddCloudEmailPage::DoInit() {
   BuildBoxFromXml(this, "add_cloud_email/add_cloud_email_page.xml");
   list_ = static_cast<ListBox*>(FindSubControl("email_list"));
   Control* const add_other = FindSubControl("btn_add_email");
-  add_other->SetVisible(GetWindowHooks().show_login_window_for_address != nullptr);
   add_other->AttachClick([this](const EventArgs&) {
     LogIn("");
     return false;
@@ -88,9 +87,7 @@ void AddCloudEmailPage::AddRow(const std::string& address, bool added) {
     list_->EnsureVisible(row->GetPos());
     return true;
   });
-  if (GetWindowHooks().show_login_window_for_address) {
-    row->SetAddCallback(ToWeakCallback([this](const std::string& chosen) { LogIn(chosen); }));
-  }
+  row->SetAddCallback(ToWeakCallback([this](const std::string& chosen) { LogIn(chosen); }));
 }
 
 void AddCloudEmailPage::LayoutRows() {
@@ -103,7 +100,7 @@ void AddCloudEmailPage::LogIn(const std::string& address) {
   const auto done = [this, requested = address](bool success, const std::string& logged_in) {
     if (success) DidLogIn(requested, logged_in);
   };
-  GetWindowHooks().show_login_window_for_address(window_->GetHandle(), ToWeakCallback(done), address);
+  ShowLoginWindowForAddress(window_->GetHandle(), ToWeakCallback(done), address);
 }
 
 void AddCloudEmailPage::DidLogIn(const std::string& requested, const std::string& address) {

@@ -11,6 +11,7 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
+#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {
@@ -56,7 +57,7 @@ void MailFolderNode::DoInit() {
     });
   }
   invalid_icon_->AttachClick([this](const EventArgs&) {
-    if (const auto& show = GetWindowHooks().show_verify_failed_msg_box) show(GetAccountId());
+    ShowVerifyFailedMsgBox(GetAccountId());
     return false;
   });
   for (const EventType type : {kEventReturn, kEventKillFocus}) {

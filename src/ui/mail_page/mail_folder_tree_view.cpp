@@ -11,6 +11,7 @@
 #include "shared/json.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
+#include "ui/login_window/login_window.h"
 #include "ui/mail_page/mail_folder_controller.h"
 
 namespace ui {
@@ -60,7 +61,7 @@ void MailFolderTreeView::Init() {
   add_row_ = new MailFolderBtnNode;
   GetRootNode()->AddChildNode(add_row_);
   add_row_->FindSubControl("btn_add_account")->AttachClick([this](const EventArgs&) {
-    if (const auto& show = GetWindowHooks().show_login_window_for_address) show(GetWindow()->GetHandle(), {}, "");
+    ShowLoginWindowForAddress(GetWindow()->GetHandle(), {}, "");
     return false;
   });
   BindNotifications();
@@ -304,7 +305,7 @@ void MailFolderTreeView::UpdateAddAccountRow() {
   constexpr int kMostAccounts = 99;
   int64_t count = cache::GetAccountCount();
   count += std::atoi(platform::CommandLine::ForProcess().Value("added-account-num-radix").c_str());
-  add_row_->SetVisible(count <= kMostAccounts && GetWindowHooks().show_login_window_for_address);
+  add_row_->SetVisible(count <= kMostAccounts);
 }
 
 }  // namespace ui

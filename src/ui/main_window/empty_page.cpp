@@ -1,8 +1,8 @@
 #include "ui/main_window/empty_page.h"
 
 #include "model/cache/accounts.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/window_builder.h"
+#include "ui/login_window/login_window.h"
 
 namespace ui {
 namespace {
@@ -38,7 +38,7 @@ void EmptyPage::DoInit() {
   if (tab_ != kTabMail) return;
 
   FindSubControl("empty_add_account")->AttachClick([](const EventArgs&) {
-    GetWindowHooks().show_login_window(true);
+    ShowLoginWindow();
     return true;
   });
   accounts_.account_added = accounts_.account_removed = [this](const entity::AccountMeta&) { ShowAccounts(); };
@@ -59,7 +59,7 @@ void EmptyPage::ShowAccounts() {
   SetLabel("empty_list_text", accounts.empty() ? "" : GetTexts(tab_).list);  // said once is enough
   SetLabel("empty_text", accounts.empty() ? "STRID_MAIN_NO_ACCOUNTS" : GetTexts(tab_).text);
   FindSubControl("empty_picture")->SetBkImage(accounts.empty() ? kEmptyPicture : kChoosePicture);
-  FindSubControl("empty_add_account")->SetVisible(accounts.empty() && GetWindowHooks().show_login_window);
+  FindSubControl("empty_add_account")->SetVisible(accounts.empty());
 }
 
 void EmptyPage::SetLabel(const char* name, const std::string& text_id) {

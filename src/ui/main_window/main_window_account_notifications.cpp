@@ -6,6 +6,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -24,8 +25,7 @@ bool IsCloudLoggedIn() {
 }
 
 WindowEx* FindLoginWindow() {
-  const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindowsByName("LoginWindow");
-  return windows.empty() ? nullptr : windows.front();
+  return WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName);
 }
 
 void LogInToCloudAgain(WindowId owner) {
@@ -84,14 +84,8 @@ void MainWindowNotifications::OnAccountRemoved() {
     return window_->ActivateWindow();
   }
   // The main window gives way only to another one: without any, the client could not be reached.
-  WindowEx* login = FindLoginWindow();
-  if (login) {
-    login->ActivateWindow();
-  } else if (const auto& show_login = GetWindowHooks().show_login_window) {
-    show_login(true);
-    login = FindLoginWindow();
-  }
-  if (login) return window_->ShowWindow(false);
+  ShowLoginWindow();
+  if (FindLoginWindow()) return window_->ShowWindow(false);
   if (window_->IsCurrentTab(kTabCloud)) window_->SelectMailTab();
 }
 

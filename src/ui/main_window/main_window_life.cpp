@@ -8,6 +8,7 @@
 #include "platform/system/system_info.h"
 #include "ui/base/async_modal_runner.h"
 #include "ui/base/window_hooks.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
@@ -152,7 +153,7 @@ void MainWindow::OnTrayClick() {
   const WindowHooks& hooks = GetWindowHooks();
   const bool has_content =
       cache::GetAccountCount() > 0 || (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty());
-  if (!has_content && hooks.show_login_window) return hooks.show_login_window(true);
+  if (!has_content) return ShowLoginWindow();
   ShowMainWindow();
   if (hooks.sync_cloud_settings) hooks.sync_cloud_settings();
 }

@@ -16,6 +16,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
+#include "ui/login_window/server_setting_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/msgbox/msg_box.h"
 
@@ -111,9 +112,8 @@ void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
   }
   failed_account_ = account;
   if (error->code == kCannotLogIn) {
-    const bool can_reverify = GetWindowHooks().show_server_setting_window != nullptr;
     ShowError(FormatString(GetStringById("STRID_MIGRATE_AUTH_ERROR_DETAIL"), email),
-              {.reverify = can_reverify, .ignore = true});
+              {.reverify = true, .ignore = true});
   } else {
     ShowError(FormatString(GetStringById("STRID_MIGRATE_CONNECTION_ERROR_DETAIL"), email),
               {.relaunch = true, .ignore = true});
@@ -121,12 +121,10 @@ void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
 }
 
 void MigrateTip::OnReverifyAccount(int64_t account) {
-  const auto& show = GetWindowHooks().show_server_setting_window;
-  if (!show) return;
-  show(account, ToWeakCallback([this] {
-         AskForRelaunch("STRID_MIGRATE_AUTH_ERROR_NEXT");
-         ShowError(GetStringById("STRID_MIGRATE_AUTH_ERROR_BOTTOM_NEXT"), {.relaunch = true});
-       }));
+  ShowServerSettingWindow(account, ToWeakCallback([this] {
+                            AskForRelaunch("STRID_MIGRATE_AUTH_ERROR_NEXT");
+                            ShowError(GetStringById("STRID_MIGRATE_AUTH_ERROR_BOTTOM_NEXT"), {.relaunch = true});
+                          }));
 }
 
 void MigrateTip::OnIgnoreInvalidAccount(int64_t account) {

@@ -45,13 +45,19 @@ proxy::CustomProxyPtr GetProxyInUse() {
 // A proxy that does not answer takes ten seconds for each step; no file should wait for that.
 void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int result)> reply) {
   platform::WorkerPool::PostForResult(
-      [proxy, target = GetTarget()] { return mail::TestProxyAvailable(target.host, target.port, proxy); },
+      [proxy, target = GetTarget()] {
+        if (!target.host.empty()) return mail::TestProxyAvailable(target.host, target.port, proxy);
+        // Its own machine. Whether it leads there or not, it has taken the login.
+        const int result = mail::TestProxyAvailable("localhost", target.port, proxy);
+        return result == static_cast<int>(mail::ProxyResult::Refused) ? static_cast<int>(mail::ProxyResult::Ok)
+                                                                      : result;
+      },
       std::move(reply));
 }
 
 void CheckProxyValidity(std::function<void(ProxyValidity validity)> done) {
   const auto tested = GetProxyInUse();
-  if (!tested || GetTarget().host.empty()) return done ? done(ProxyValidity::kNoProxy) : void();
+  if (!tested) return done ? done(ProxyValidity::kNoProxy) : void();
   TestProxyValidity(*tested, [tested, done = std::move(done)](int result) {
     // What is known of a proxy that the user has given up meanwhile would show a tip that nothing takes away.
     if (const auto now = GetProxyInUse(); !now || !ProxySettingsEqual(*now, *tested)) return CheckProxyValidity(done);

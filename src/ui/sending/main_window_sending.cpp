@@ -21,6 +21,7 @@
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
+#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {
@@ -68,7 +69,7 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 }  // namespace
 
 MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
-  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = GetWindowHooks().show_verify_failed_msg_box};
+  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ShowVerifyFailedMsgBox};
 }
 
 MainWindowSending::~MainWindowSending() {

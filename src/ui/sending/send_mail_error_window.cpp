@@ -55,7 +55,7 @@ const Page* FindPage(int type) {
 // Only where the user typed the servers and the password can their settings help.
 bool OffersServerSettings(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
-  if (!info || info->meta.type == entity::kWebmail || !GetWindowHooks().reverify_account) return false;
+  if (!info || info->meta.type == entity::kWebmail) return false;
   if (shared::IsQQMailDomain(shared::GetMailDomain(info->meta.email))) return GetQQLoginSwitch() == kQQLoginByCode;
   return !SignsInWithOAuth(info->config);
 }
@@ -199,7 +199,7 @@ void SendMailErrorWindow::Act(const std::string& button) {
   } else if (button == "rewrite" && hooks.rewrite_mail) {
     hooks.rewrite_mail(error_.account, error_.mail);
   } else if (button == "server_config") {
-    hooks.reverify_account(error_.account);
+    ReverifyAccount(error_.account);
   }
 }
 

@@ -1,18 +1,30 @@
 #include "ui/utils/reverify_util.h"
 
+#include <map>
+
 #include "engine/accounts/oauth_switch_status.h"
+#include "engine/folders/folder_service.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
-#include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/pop/pop_operations.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
-#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/login_window/login_window.h"
+#include "ui/login_window/server_setting_window.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace ui {
 namespace {
 
 using notify::AccountNotification;
+
+constexpr int kCheckPriority = 2;
 
 void Tell(AccountNotification::Kind event, int64_t account) {
   if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
@@ -32,10 +44,16 @@ bool IsRefusedLogin(uint8_t kind, const shared::ErrorPtr& error) {
   return (kind == entity::kImap || kind == entity::kPop) && IsMailAuthErrorCode(error);
 }
 
-template <class Hook, class... Arguments>
-void OpenWindow(const Hook& hook, const Arguments&... arguments) {
-  if (hook) return hook(arguments...);
-  LOG(ERROR) << "There is no window to ask for the login of an account";
+// One refused login fails the work on each folder: the user is asked once, and not again as soon as he has said no.
+std::map<int64_t, int64_t>& GetAnswerTimes() {
+  static std::map<int64_t, int64_t> times;  // by account
+  return times;
+}
+
+bool WasJustAsked(int64_t account) {
+  constexpr int64_t kQuietMs = 30000;
+  const auto answered = GetAnswerTimes().find(account);
+  return answered != GetAnswerTimes().end() && platform::TicksMs() - answered->second < kQuietMs;
 }
 
 }  // namespace
@@ -55,8 +73,48 @@ bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPt
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error) {
   if (!IsLoginVerifyError(account, error)) return false;
   cache::UpdateAccountAuthentication(account.id, false);
-  OpenWindow(GetWindowHooks().show_verify_failed_msg_box, account.id);
+  if (!WasJustAsked(account.id)) ShowVerifyFailedMsgBox(account.id);
   return true;
+}
+
+void ShowVerifyFailedMsgBox(int64_t id) {
+  cache::UpdateAccountAuthentication(id, false);
+  const cache::AccountInfoPtr account = cache::GetAccount(id);
+  if (!account) return;
+  const std::string& address = account->meta.email;
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) return open->ActivateWindow();
+  const bool web_login = SignsInWithOAuth(account->config) || shared::IsQQMailDomain(shared::GetMailDomain(address));
+  auto* const box = new MsgBox;
+  box->SetWindowId(address);
+  box->SetTitleById("STRID_LOGIN_VERIFY_FAILED");
+  box->SetSubject(address + GetStringById("STRID_LOGIN_VERIFY_FAILED_1"));
+  box->SetButtonTexts(web_login ? "STRID_LOGIN_RETRY" : "STRID_SETTING_SERVER_SETTING", "", "STRID_CANCEL");
+  box->CloseOnAccountEvent(id);
+  box->Show([account](int result) {
+    GetAnswerTimes()[account->meta.id] = platform::TicksMs();
+    OnVerifyFailedChoice(*account, result);
+  });
+}
+
+void ReverifyAccount(int64_t id) {
+  const cache::AccountInfoPtr account = cache::GetAccount(id);
+  if (account) OnVerifyFailedChoice(*account, MsgBox::kYes);
+}
+
+void LoginOrVerify(const entity::AccountMeta& meta) {
+  const cache::AccountInfoPtr account = cache::GetAccount(meta.id);
+  if (!account) return;
+  const entity::AccountKey key = meta.key();
+  if (meta.type == entity::kImap) {
+    qx::SyncFolders(meta.id, kCheckPriority, [key](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+      OnAccountVerifyResult(key, error);
+    });
+  } else if (meta.type == entity::kPop && account->config.POPServerConfig) {
+    auto operation = std::make_shared<mail::POPCheckAccountOperation>(
+        qx::CreatePOPSessionInfo(*account->config.POPServerConfig), kCheckPriority);
+    operation->SetCallback([key](const shared::ErrorPtr& error, mail::Nothing) { OnAccountVerifyResult(key, error); });
+    mail::GetPOPOperationManager()->Add(std::move(operation));
+  }
 }
 
 void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error) {
@@ -77,13 +135,12 @@ void OnRoravReverifyDone(bool succeeded, int64_t account) {
 
 void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
   if (result != 1) return;
-  const WindowHooks& hooks = GetWindowHooks();
   if (SignsInWithOAuth(account.config)) {
-    OpenWindow(hooks.show_relogin_window_modal, account.meta.email);
+    ShowReloginWindowModal(account.meta.email);
   } else if (shared::IsQQMailDomain(shared::GetMailDomain(account.meta.email))) {
-    OpenWindow(hooks.show_qq_web_reverify_window, account.meta.id);
+    ShowQQWebReverifyWindow(account);
   } else {
-    OpenWindow(hooks.show_server_setting_window, account.meta.id, nullptr);
+    ShowServerSettingWindow(account.meta.id);
   }
 }
 
@@ -97,11 +154,15 @@ int GetQQLoginSwitch() {
   return qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariantNow();
 }
 
+void ShowQQWebReverifyWindow(const entity::AccountInfo& account) {
+  qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariant([account](int value) { OnQQLoginSwitch(account, value); });
+}
+
 void OnQQLoginSwitch(const entity::AccountInfo& account, int value) {
   if (value == kQQLoginByCode) {
-    OpenWindow(GetWindowHooks().show_server_setting_window, account.meta.id, nullptr);
+    ShowServerSettingWindow(account.meta.id);
   } else {
-    OpenWindow(GetWindowHooks().show_relogin_window_modal, account.meta.email);
+    ShowReloginWindowModal(account.meta.email);
   }
 }
 

@@ -7,7 +7,7 @@
 #include "shared/error.h"
 
 // When the password of an account stops working: which errors say so, and what follows from a verification and from the
-// user's answers. The windows that ask come from the window hooks. UI thread.
+// user's answers. UI thread.
 namespace ui {
 
 // An IMAP, POP3 or SMTP server has refused the login. The same numbers of a database or of the system mean otherwise.
@@ -15,6 +15,11 @@ bool IsMailAuthErrorCode(const shared::ErrorPtr& error);
 bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error);  // tells the observers, too
 // False: the error is another. Else the account is marked, and the user is asked.
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error);
+
+void ShowVerifyFailedMsgBox(int64_t account);  // there is one for each account
+void ReverifyAccount(int64_t account);         // opens the window that takes a new password
+// Tries the stored login of an account that was activated or imported, once and unseen.
+void LoginOrVerify(const entity::AccountMeta& account);
 
 // The ends of verifications.
 void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error);
@@ -28,6 +33,7 @@ bool SignsInWithOAuth(const entity::AccountConfig& config);
 // How a QQ mail account gets its authorisation code: the user types it, or with any other value a web login brings it.
 inline constexpr int kQQLoginByCode = 3;
 int GetQQLoginSwitch();
+void ShowQQWebReverifyWindow(const entity::AccountInfo& account);  // asks the switch first
 void OnQQLoginSwitch(const entity::AccountInfo& account, int value);
 
 }  // namespace ui

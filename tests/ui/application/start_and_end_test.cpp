@@ -9,6 +9,8 @@
 #include "ui/application/html_loader.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
+#include "ui/login_window/entrance_window.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
@@ -21,8 +23,6 @@ using testing::HasSubstr;
 class StartTest : public MainWindowTest {
  protected:
   StartTest() {
-    hooks_.show_login_window = [this](bool) { calls_.push_back("login"); };
-    hooks_.show_entrance_window = [this] { calls_.push_back("entrance"); };
     hooks_.start_migration = [this](ui::MigrationRequest request) { migration_ = std::move(request); };
   }
   static bool MainWindowShows() { return ui::GetMainWindow() && platform::IsVisible(ui::GetMainWindow()->GetHandle()); }
@@ -35,13 +35,21 @@ class StartTest : public MainWindowTest {
 TEST_F(StartTest, WithoutAccountsTheFirstWindowIsTheBestThatExists) {
   state_->first_run = true;
   ui::RunStartupMigrationIfNeed();
-  hooks_.show_entrance_window = {};
+  ASSERT_TRUE(FindOpen<ui::EntranceWindow>());
+  SaveScreen("entrance");
+  Click(FindOpen<ui::EntranceWindow>(), "btn_add_account");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::EntranceWindow>(); }));
+  ASSERT_TRUE(FindOpen<ui::LoginWindow>());
+  SaveScreen("login_from_entrance");
+  Click(FindOpen<ui::LoginWindow>(), "bb_to_entrance");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
+  ASSERT_TRUE(FindOpen<ui::EntranceWindow>());
+  FindOpen<ui::EntranceWindow>()->Destroy();
+
+  state_->first_run = false;
   ui::RunStartupMigrationIfNeed();
-  EXPECT_THAT(TakeCalls(), ElementsAre("entrance", "login"));
+  EXPECT_TRUE(FindOpen<ui::LoginWindow>());
   EXPECT_FALSE(MainWindowShows());
-  hooks_.show_login_window = {};
-  ui::RunStartupMigrationIfNeed();
-  EXPECT_TRUE(MainWindowShows());
   EXPECT_FALSE(migration_);
 }
 

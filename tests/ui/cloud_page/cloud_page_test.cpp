@@ -7,6 +7,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/framework/list_box.h"
+#include "ui/login_window/login_window.h"
 
 namespace test {
 namespace {
@@ -15,11 +16,14 @@ using testing::ElementsAre;
 
 class CloudPageTest : public WindowTest {
  protected:
-  CloudPageTest() {
-    ui::GetWindowHooks().show_login_window_for_address = [this](auto, auto done, const std::string& address) {
-      end_login_ = done;
-      asked_.push_back(address);
-    };
+  // For which address the login window asks; it is closed.
+  static std::string TakeLogin() {
+    auto* const login = FindOpen<ui::LoginWindow>();
+    if (!login) return "no login";
+    const std::string address = TextOf(login, "account_edit");
+    login->Destroy();
+    act::Settle();
+    return address;
   }
 
   ui::CloudPage* ShowPage(const std::vector<std::string>& addresses) {
@@ -41,8 +45,6 @@ class CloudPageTest : public WindowTest {
   }
 
   HostWindow* const host_ = HostWindow::Open();
-  std::vector<std::string> asked_;
-  std::function<void(bool, const std::string&)> end_login_;
 };
 
 TEST_F(CloudPageTest, RowsFollowTheLoginsAndTheAccounts) {
@@ -50,15 +52,20 @@ TEST_F(CloudPageTest, RowsFollowTheLoginsAndTheAccounts) {
   ui::CloudPage* const page = ShowPage({"lin@a.example", "Shen@b.example", "LIN@a.example", "he@c.example"});
   EXPECT_FALSE(IsShown(host_, "btn_go_inbox"));
   Click(host_, "lin@a.example");
-  end_login_(false, "lin@a.example");
-  end_login_(true, "other@a.example");
+  EXPECT_EQ(TakeLogin(), "lin@a.example");
   EXPECT_THAT(Rows(host_), ElementsAre("+lin@a.example", "+Shen@b.example", "+he@c.example"));
-  end_login_(true, "lin@a.example");
-  Click(host_, "lin@a.example");
   Click(host_, "btn_add_email");
-  EXPECT_THAT(asked_, ElementsAre("lin@a.example", ""));
+  EXPECT_EQ(TakeLogin(), "");
   AddAccount("new@d.example");
-  end_login_(true, "new@d.example");
+  Click(host_, "lin@a.example");
+  auto* const login = FindOpen<ui::LoginWindow>();
+  ASSERT_TRUE(login);
+  login->SetAddress("new@d.example");  // another one, which is there already
+  act::Type("secret");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
+  EXPECT_THAT(Rows(host_), ElementsAre("+lin@a.example", "+Shen@b.example", "+he@c.example", "=new@d.example"));
+  AddAccount("lin@a.example");
   AddAccount("shen@b.example");
   EXPECT_THAT(Rows(host_), ElementsAre("=lin@a.example", "=Shen@b.example", "+he@c.example", "=new@d.example"));
   SavePicture(host_->GetHandle(), "cloud_page");
@@ -67,8 +74,6 @@ TEST_F(CloudPageTest, RowsFollowTheLoginsAndTheAccounts) {
   page->SetGoInboxCallback([&] { left = page->GetParent()->Remove(page); });
   Click(host_, "btn_go_inbox");
   EXPECT_TRUE(RunUntil([&] { return left; }));
-  act::Settle();
-  end_login_(true, "late@d.example");  // finds no page
 }
 
 TEST_F(CloudPageTest, IsClearedByTheLogoutOnly) {
@@ -89,18 +94,10 @@ TEST_F(CloudPageTest, ManyAddressesScrollAndAreReachedByKeys) {
   ui::Window* const window = FindOpen<ui::AddCloudEmailWindow>();
   EXPECT_LT(window->GetPos().height(), 450);
   for (int i = 0; i < 30; ++i) act::Press(platform::kKeyTab);
-  act::Press(platform::kKeyReturn);
-  EXPECT_THAT(asked_, ElementsAre("29@a.example"));
   const auto* const list = window->FindControl<ui::ListBox>("email_list");
   EXPECT_LE(window->GetFocusControl()->GetPosWithScrollOffset().bottom, list->GetPos().bottom);
-}
-
-TEST_F(CloudPageTest, OffersNothingWithoutALogin) {
-  ui::GetWindowHooks().show_login_window_for_address = nullptr;
-  ShowPage({"lin@a.example"});
-  Click(host_, "lin@a.example");
-  EXPECT_THAT(Rows(host_), ElementsAre("lin@a.example"));
-  EXPECT_FALSE(IsShown(host_, "btn_add_email"));
+  act::Press(platform::kKeyReturn);
+  EXPECT_EQ(TakeLogin(), "29@a.example");
 }
 
 TEST_F(CloudPageTest, TheWindowComesOnlyWhenSomethingIsLeftToAdd) {

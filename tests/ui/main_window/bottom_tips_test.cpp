@@ -1,8 +1,11 @@
 #include "model/notify/notification_center.h"
+#include "platform/sockets/trust.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "tests/ui/login_window/server_setting_support.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/login_window/server_setting_window.h"
 
 namespace test {
 namespace {
@@ -90,14 +93,6 @@ TEST_F(BottomTipsTest, TheImportFillsItsBarByTheWeightOfItsStages) {
 TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
   Fail(0, "");
   EXPECT_FALSE(IsTipShown(Tips::kMigration));
-  Fail(3, Details());
-  EXPECT_EQ(Offers(), "btn_ignore_account ") << "no window could take the password";
-
-  int64_t reverified = 0;
-  ui::GetWindowHooks().show_server_setting_window = [&](int64_t account, std::function<void()> done) {
-    reverified = account;
-    done();
-  };
   const std::tuple<int, std::string, std::string> cases[] = {
       {2, "", "btn_relaunch "},
       {1, Details(), "btn_relaunch btn_ignore_account "},
@@ -109,8 +104,16 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
     EXPECT_EQ(Offers(), offers) << code;
   }
   EXPECT_TRUE(TextOf(window_, "lab_error_detail").starts_with("%s%n@b.org"));
+  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  platform::SetExtraCaFile(CertificateAuthority::Get().file());
+  Dovecot server;
+  server.AddUser("anna@example.org", "secret");
+  const Postfix postfix(server);
   Click(window_, "btn_reverify");
-  EXPECT_EQ(reverified, account_);
+  ASSERT_TRUE(FindOpen<ui::ServerSettingWindow>());
+  TypeServers(FindOpen<ui::ServerSettingWindow>(), server, postfix, "anna@example.org", "secret");
+  Click(FindOpen<ui::ServerSettingWindow>(), "btn_verify_and_save");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }, 30000));
   EXPECT_TRUE(Reply("STRID_MIGRATE_AUTH_ERROR_NEXT", "btn_no"));
   EXPECT_EQ(Offers(), "btn_relaunch ");
 }

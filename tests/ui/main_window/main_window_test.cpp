@@ -23,7 +23,8 @@ constexpr platform::Modifiers kCtrl{.ctrl = true}, kCtrlShift{.ctrl = true, .shi
 TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
   Open();
   EXPECT_EQ(TextOf(window_, "empty_text"), "还没有邮箱");
-  for (const char* name : {"empty_add_account", "btn_skin", "btn_lock", "btn_questionnaire"}) {
+  EXPECT_TRUE(IsShown(window_, "empty_add_account"));
+  for (const char* name : {"btn_skin", "btn_lock", "btn_questionnaire"}) {
     EXPECT_FALSE(IsShown(window_, name)) << name;
   }
   EXPECT_EQ(window_->GetMailPage(), nullptr);
@@ -202,6 +203,7 @@ TEST_F(MainWindowTest, TheWheelAtTheEndsOfTheListLoadsMails) {
 }
 
 TEST_F(MainWindowTest, WithoutATrayClosingLeavesItInTheTaskBar) {
+  AddAccount("anna@example.org");
   UseRecordingPages();
   Open();
   mail_->has_popup = true;
@@ -221,6 +223,7 @@ TEST_F(MainWindowTest, WithoutATrayClosingLeavesItInTheTaskBar) {
 }
 
 TEST_F(MainWindowTest, ItComesBackAsItWasLeft) {
+  AddAccount("anna@example.org");
   UseRecordingPages();
   Open();
   const ui::Rect area = platform::GetMonitors().front().work_area;
@@ -318,6 +321,7 @@ TEST_F(MainWindowTest, TheDefaultClientIsConfirmedOnlyWhenItIsSo) {
 }
 
 TEST_F(MainWindowTest, TheGuideEndsAfterItsLastPage) {
+  AddAccount("anna@example.org");
   Open();
   ui::ClientGuide(window_).Start();
   SavePicture(handle(), "main_guide");

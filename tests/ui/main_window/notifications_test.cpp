@@ -6,6 +6,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/popups/attachment_notification_window.h"
 #include "ui/popups/mail_notification_window.h"
@@ -14,11 +15,6 @@ namespace test {
 namespace {
 
 using notify::CloudNotification;
-
-class LoginWindow final : public HostWindow {
- public:
-  std::string GetWindowClassName() const override { return "LoginWindow"; }
-};
 
 class NotificationsTest : public ShellTest {
  protected:
@@ -70,20 +66,15 @@ TEST_F(NotificationsTest, ThePopupCanBeSwitchedOff) {
 }
 
 TEST_F(NotificationsTest, TheWindowGivesWayToTheLoginAndComesBackWithTheFirstAccount) {
-  const int64_t first = AddAccount("anna@example.org");
-  Open();
-  Remove(first);
-  EXPECT_TRUE(IsOnDesktop()) << "no other window would be there";
-  EXPECT_TRUE(std::ranges::count(calls_, "mail clear"));
-
-  hooks_.show_login_window = [](bool) { (new LoginWindow)->Create({.rect = {0, 0, 300, 200}}); };
   const int64_t second = AddAccount("ben@example.org"), third = AddAccount("carl@example.org");
+  Open();
   window_->ShowContactsTab();
   Remove(second);
   EXPECT_TRUE(IsOnDesktop());
   Remove(third);
+  EXPECT_TRUE(std::ranges::count(calls_, "mail clear"));
   EXPECT_FALSE(IsOnDesktop());
-  EXPECT_TRUE(FindOpen<LoginWindow>());
+  ASSERT_TRUE(FindOpen<ui::LoginWindow>());
 
   const int64_t fourth = AddAccount("dora@example.org");
   EXPECT_TRUE(IsOnDesktop() && window_->IsMailTabActive());

@@ -145,7 +145,6 @@ class NoticesTest : public WindowTest {
 };
 
 TEST_F(NoticesTest, TheMainWindowLeadsFromTheCloudPageToTheReminders) {
-  ui::GetWindowHooks().show_login_window_for_address = [](auto&&...) {};
   cache::GetAppCloudCache()->SetBinding(1, {.openid = "13800000000"});
   cache::GetAppCloudCache()->SetRelateEmails({"lin@a.example", "shen@b.example"});
   ui::MainWindow* const main = ui::GetOrCreateMainWindow();

@@ -9,6 +9,7 @@
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/string_util.h"
+#include "ui/login_window/server_setting_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/main_window_sending.h"
@@ -92,8 +93,10 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
 
   SetServer(port, "wrong");
   test::Click(window, "retry");
-  ASSERT_TRUE(window = WaitForReport()) << "without a window that asks for the password, this one tells";
-  EXPECT_TRUE(test::TextOf(window, "error_info").contains("密码错误"));
+  EXPECT_FALSE(WaitForReport()) << "the question for the password tells enough";
+  ASSERT_TRUE(test::FindOpen<MsgBox>());
+  EXPECT_EQ(test::TextOf(test::FindOpen<MsgBox>(), "subject"), "anna@example.org登录失败，请重新登录");
+  test::FindOpen<MsgBox>()->Destroy();
   ASSERT_EQ(ReadOutbox().size(), 1u);
 
   SetServer(port, "secret");
@@ -186,9 +189,9 @@ class SendMailErrorWindowTest : public test::WindowTest {
 };
 
 TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
-  EXPECT_EQ(GetButtons(Show(3, "")) + GetButtons(Show(4, "")), "cancel retry cancel ") << "no windows to lead to";
+  EXPECT_EQ(GetButtons(Show(3, "")) + GetButtons(Show(4, "")), "cancel retry server_config cancel ")
+      << "no window to write in";
   GetWindowHooks().rewrite_mail = [this](int64_t, int64_t) { story_ += "rewrite"; };
-  GetWindowHooks().reverify_account = [this](int64_t) { story_ += "servers"; };
   const std::tuple<int, std::string, std::string> cases[] = {
       {1, "resend cancel ", "retry"},    {2, "rewrite cancel ", "rewrite"}, {4, "retry server_config cancel ", "retry"},
       {7, "rewrite cancel ", "rewrite"}, {8, "btn_ok ", "rewrite"},         {10, "rewrite cancel ", "rewrite"},
@@ -203,9 +206,11 @@ TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
   }
   Show(4, "")->OnKey({.down = true, .key = platform::kKeyReturn, .repeated = true});  // held since the last try
   test::Click(Show(4, ""), "server_config");
+  ASSERT_TRUE(test::FindOpen<ServerSettingWindow>());
+  test::FindOpen<ServerSettingWindow>()->Destroy();
   Show(4, "")->FindControl("cancel")->SetFocus();
   test::act::Press(platform::kKeyReturn);
-  EXPECT_EQ(story_, "servers");
+  EXPECT_EQ(story_, "");
 
   const test::DesktopOpener opener;
   test::Click(Show(9, ""), "complain");

@@ -3,6 +3,9 @@
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/login_window/login_window.h"
+#include "ui/login_window/server_setting_window.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace ui {
 namespace {
@@ -12,13 +15,22 @@ class ReverifyTest : public test::WindowTest {
   ReverifyTest() {
     events_.account_login_failed = [this](const auto&) { story_ += "failed "; };
     events_.account_verified = [this](const auto&) { story_ += "verified "; };
-    WindowHooks& hooks = GetWindowHooks();
-    hooks.show_verify_failed_msg_box = [this](int64_t) { story_ += "asked "; };
-    hooks.show_relogin_window_modal = [this](const std::string& address) { story_ += "login of " + address; };
-    hooks.show_qq_web_reverify_window = [this](int64_t) { story_ += "web"; };
-    hooks.show_server_setting_window = [this](int64_t, auto) { story_ += "servers"; };
   }
-  std::string TakeStory() { return std::exchange(story_, ""); }
+  std::string TakeStory() {
+    if (auto* const box = test::FindOpen<MsgBox>()) {
+      story_ += "asked ";
+      box->Destroy();
+    }
+    if (auto* const login = test::FindOpen<LoginWindow>()) {
+      story_ += "login of " + test::TextOf(login, "account_edit");
+      login->Destroy();
+    }
+    if (auto* const servers = test::FindOpen<ServerSettingWindow>()) {
+      story_ += "servers of " + test::TextOf(servers, "lab_address");
+      servers->Destroy();
+    }
+    return std::exchange(story_, "");
+  }
 
   const int64_t account_ = AddAccount("anna@example.org");
   std::string story_;
@@ -50,20 +62,36 @@ TEST_F(ReverifyTest, OnlyTheServersRefusalIsAWrongPassword) {
 }
 
 TEST_F(ReverifyTest, TheUsersAnswerLeadsToTheWindowThatFitsTheAccount) {
-  entity::AccountInfo account = *cache::GetAccount(account_);
-  OnVerifyFailedChoice(account, 2);
-  OnVerifyFailedChoice(account, 1);
-  EXPECT_EQ(TakeStory(), "servers");
-  account.meta.email = "anna@qq.com";
-  OnVerifyFailedChoice(account, 1);
-  OnQQLoginSwitch(account, GetQQLoginSwitch());
-  OnQQLoginSwitch(account, 1);
-  EXPECT_EQ(TakeStory(), "webserverslogin of anna@qq.com");
-  auto server = std::make_shared<entity::IMAPServerConfig>();
-  server->verifyMethod = 1;
-  account.config.IMAPServerConfig = server;
-  OnVerifyFailedChoice(account, 1);
+  OnVerifyFailedChoice(*cache::GetAccount(account_), 2);
+  EXPECT_EQ(TakeStory(), "");
+  OnVerifyFailedChoice(*cache::GetAccount(account_), 1);
+  EXPECT_EQ(TakeStory(), "servers of anna@example.org");
+  const int64_t qq = AddAccount("anna@qq.com");
+  OnQQLoginSwitch(*cache::GetAccount(qq), GetQQLoginSwitch());
+  EXPECT_EQ(TakeStory(), "servers of anna@qq.com");
+  OnQQLoginSwitch(*cache::GetAccount(qq), 1);
   EXPECT_EQ(TakeStory(), "login of anna@qq.com");
+  cache::ChangeAccount(qq, [](entity::AccountInfo* info) {
+    auto server = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    server->verifyMethod = 1;
+    info->config.IMAPServerConfig = server;
+  });
+  ReverifyAccount(qq);
+  EXPECT_EQ(TakeStory(), "login of anna@qq.com");
+}
+
+TEST_F(ReverifyTest, ManyFailuresAskOnce) {
+  const auto fail = [this] {
+    PromptIfVerifyFailed({account_, entity::kImap}, std::make_shared<shared::Error>(shared::Error::kNet, 5, "IMAP"));
+  };
+  for (int folder = 0; folder < 3; ++folder) fail();
+  EXPECT_EQ(std::ranges::count_if(WindowsManager::GetInstance()->GetWindows(),
+                                  [](WindowEx* window) { return dynamic_cast<MsgBox*>(window); }),
+            1);
+  test::Click(test::FindOpen<MsgBox>(), "btn_cancel");
+  EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+  fail();
+  EXPECT_FALSE(test::FindOpen<MsgBox>());
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "ui/login/tavik_security_auth_controller.h"
+#include "ui/login_window/tavik_security_auth_controller.h"
 
 namespace ui {
 

@@ -1,0 +1,94 @@
+#include "engine/accounts/account_servers.h"
+
+#include "model/cache/accounts.h"
+#include "model/lookup/session_info.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "protocol/base/session_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+
+namespace qx {
+namespace {
+
+template <class Config>
+DetectInfo MakeCandidate(const Config& server, int type, const std::string& password) {
+  DetectInfo candidate;
+  candidate.user = server.user;
+  candidate.pass = password.empty() ? server.pass : password;
+  candidate.host = server.host;
+  candidate.port = server.port;
+  candidate.security = server.sslType;
+  candidate.type = type;
+  return candidate;
+}
+
+bool StoreOnDb(int64_t account, const entity::AccountConfig& config) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return false;
+  storage::AccountConfigProvider* const provider = storage->config_provider();
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return (!config.IMAPServerConfig || provider->SetIMAPServerConfig(config.IMAPServerConfig)) &&
+           (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
+           (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
+           provider->SetMailBackupType(config.MailBackupType);
+  });
+  if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());
+  return stored;
+}
+
+void EndSessions(const entity::AccountConfig& config) {
+  mail::SessionManager* const manager = mail::SessionManager::GetInstance();
+  if (config.IMAPServerConfig) manager->RemoveSessions(CreateIMAPSessionInfo(*config.IMAPServerConfig)->GetKey());
+  if (config.POPServerConfig) manager->RemoveSessions(CreatePOPSessionInfo(*config.POPServerConfig)->GetKey());
+  if (config.SMTPServerConfig) manager->RemoveSessions(CreateSMTPSessionInfo(*config.SMTPServerConfig)->GetKey());
+}
+
+shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, bool verified) {
+  const cache::AccountConfigPtr old = cache::GetAccountConfig(account);
+  if (!old) return shared::MakeLogicError(0, "", "account is not exist.");
+  cache::ChangeAccount(account, [&](entity::AccountInfo* info) {
+    if (config.IMAPServerConfig) info->config.IMAPServerConfig = config.IMAPServerConfig;
+    if (config.POPServerConfig) info->config.POPServerConfig = config.POPServerConfig;
+    if (config.SMTPServerConfig) info->config.SMTPServerConfig = config.SMTPServerConfig;
+    info->config.MailBackupType = config.MailBackupType;
+  });
+  EndSessions(*old);
+  cache::UpdateAccountAuthentication(account, verified);
+  notify::AccountNotification::GetList()->Invoke(
+      verified ? notify::AccountNotification::kVerified : notify::AccountNotification::kLoginFailed,
+      *cache::GetAccountMeta(account));
+  return nullptr;
+}
+
+}  // namespace
+
+std::vector<DetectInfo> GetAccountServers(const entity::AccountConfig& config, const std::string& password) {
+  std::vector<DetectInfo> servers;
+  if (config.Type == entity::kImap && config.IMAPServerConfig) {
+    servers.push_back(MakeCandidate(*config.IMAPServerConfig, DetectInfo::kIMAP, password));
+  } else if (config.Type == entity::kPop && config.POPServerConfig) {
+    servers.push_back(MakeCandidate(*config.POPServerConfig, DetectInfo::kPOP3, password));
+    servers.back().retentionTime = config.POPServerConfig->retentionTime;
+  }
+  for (DetectInfo& server : servers) server.backupType = config.MailBackupType;
+  if (config.SMTPServerConfig) servers.push_back(MakeCandidate(*config.SMTPServerConfig, DetectInfo::kSMTP, password));
+  return servers;
+}
+
+void StoreAccountServers(int64_t account, const entity::AccountConfig& config, bool verified,
+                         std::function<void(const shared::ErrorPtr& error)> callback) {
+  const auto did_store = [=, callback = std::move(callback)](bool stored) {
+    const shared::ErrorPtr error =
+        stored ? DidStore(account, config, verified) : shared::MakeDatabaseError(0, "", "save config on DB error.");
+    if (callback) callback(error);
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [=] { return StoreOnDb(account, config); }, did_store)) {
+    did_store(false);
+  }
+}
+
+}  // namespace qx

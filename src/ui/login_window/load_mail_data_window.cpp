@@ -1,0 +1,212 @@
+#include "ui/login_window/load_mail_data_window.h"
+
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "shared/ini_file.h"
+#include "shared/paths.h"
+#include "shared/thread_manager.h"
+#include "ui/application/quit.h"
+#include "ui/application/startup_window.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
+#include "ui/login_window/server_form.h"
+#include "ui/utils/file_dialogs.h"
+
+namespace ui {
+namespace {
+
+constexpr const char* kPages[] = {"lmd_search",  "lmd_select",  "lmd_load_quorvane", "lmd_load_zephy_rine",
+                                  "lmd_restart", "lmd_success", "lmd_failure",       "lmd_exist"};  // by state
+
+// False: profile.ini may hold other settings, which must not get lost.
+bool WriteDataPath(const std::string& folder) {
+  const std::string file = shared::GetPath(shared::paths::FILE_PROFILE_INI);
+  shared::IniFile profile;
+  if (!profile.Load(file)) {
+    LOG(ERROR) << "Failed to open [profile.ini].";
+    if (platform::PathExists(file)) return false;
+  }
+  profile.SetValue("DataPath", folder);
+  return profile.Save();
+}
+
+}  // namespace
+
+LoadMailDataWindow::LoadMailDataWindow(Mode mode, std::function<void()> closed)
+    : DialogWindow(kName, "load_mail_data", "load_window.xml"), mode_(mode), closed_(std::move(closed)) {}
+
+void LoadMailDataWindow::InitWindow() {
+  const char* const title = mode_ == kEarlierProduct ? "STRID_LMD_LOAD_ZEPHY_RINE" : "STRID_LMD_LOAD_QUORVANE";
+  SetTextId(title);
+  FindControl<Label>("lab_title")->SetTextId(title);
+  FindControl("rch_path")->AttachTextChange([this](const EventArgs&) {
+    if (!filling_) OnPathChanged();
+    return true;
+  });
+}
+
+Control* LoadMailDataWindow::FindInPage(const char* name) const {
+  return FindSubControlByName(FindControl(kPages[state_]), name);
+}
+
+void LoadMailDataWindow::EnterState(State state, const std::string& text) {
+  state_ = state;
+  for (int i = 0; i < kStateCount; ++i) FindControl(kPages[i])->SetVisible(i == state);
+  if (auto* const result = static_cast<Label*>(FindInPage("lab_result"))) result->SetText(text);
+  FindControl("closebtn")->SetEnabled(state != kLoadZephyrine);
+}
+
+// Looking.
+
+void LoadMailDataWindow::DoSearch() {
+  EnterState(kSearch);
+  const bool earlier = mode_ == kEarlierProduct;
+  FindControl<Label>("lab_search")->SetTextId(earlier ? "STRID_LMD_SEARCH_ZEPHY_RINE" : "STRID_LMD_SEARCH_QUORVANE");
+  // The earlier product never ran on this system; its folder was brought along, and only the user knows where it is.
+  if (earlier) return void(shared::PostTaskToMain(ToWeakCallback([this] { DidSearch({}); })));
+  const auto did_search = ToWeakCallback([this](const std::vector<std::string>& folders) { DidSearch(folders); });
+  qx::FindQuorvaneData(mode_ == kLoadAccounts, did_search);
+}
+
+void LoadMailDataWindow::DidSearch(const std::vector<std::string>& folders) {
+  EnterState(kSelect);
+  const bool earlier = mode_ == kEarlierProduct, several = mode_ == kLoadAccounts && folders.size() > 1;
+  candidates_ = folders;
+  if (!several && candidates_.size() > 1) candidates_.resize(1);
+  const char* const none = earlier ? "STRID_LMD_NOT_FIND_ZEPHY_RINE" : "STRID_LMD_NOT_FIND_QUORVANE";
+  const char* const one = several ? "STRID_LMD_FIND_MANY_QUORVANE" : "STRID_LMD_FIND_QUORVANE";
+  FindControl<Label>("lab_select_tip")->SetTextId(folders.empty() ? none : one);
+  FindControl<Button>("btn_select")->SetTextId(folders.empty() ? "STRID_LMD_BTN_BROWSER" : "STRID_LMD_BTN_CHANGE");
+  FindControl("btn_load")->SetEnabled(!folders.empty());
+  auto* const path = FindControl<RichEdit>("rch_path");
+  filling_ = true;
+  path->SetPromptTextId(several ? "STRID_LMD_MANY_PATH_PROMPT" : "STRID_LMD_PATH_PROMPT");
+  path->SetText(several || folders.empty() ? "" : folders.front());
+  filling_ = false;
+  FindControl(folders.empty() ? "btn_select" : "btn_load")->SetFocus();
+}
+
+void LoadMailDataWindow::OnPathChanged() {
+  candidates_.clear();
+  auto* const path = FindControl<RichEdit>("rch_path");
+  path->SetPromptTextId("STRID_LMD_PATH_PROMPT");
+  FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_PATH_CHANGE");
+  FindControl("btn_load")->SetEnabled(!GetTrimmedText(path).empty());
+  FindControl("lab_error")->SetVisible(false);
+}
+
+void LoadMailDataWindow::BrowseForPath() {
+  constexpr const char* kTitles[] = {"", "STRID_LMD_SELECT_ZEPHY_RINE_TIP", "STRID_LMD_SELECT_QUORVANE_DATA_TIP",
+                                     "STRID_LMD_SELECT_QUORVANE_ACCOUNT_TIP"};
+  const WeakFlag alive = GetWeakFlag();
+  const std::string folder = shared::win::BrowseForFolder(GetStringById(kTitles[mode_]), std::nullopt, GetHandle());
+  if (!alive.expired() && !folder.empty()) FindControl<RichEdit>("rch_path")->SetText(folder);
+}
+
+void LoadMailDataWindow::ShowError(const char* text_id) {
+  auto* const label = FindControl<Label>("lab_error");
+  label->SetTextId(text_id);
+  label->SetVisible(true);
+  FindControl("btn_load")->SetEnabled(false);
+}
+
+// Loading.
+
+void LoadMailDataWindow::Load() {
+  const std::string typed = GetTrimmedText(FindControl<RichEdit>("rch_path"));
+  if (candidates_.empty() && !typed.empty()) candidates_ = {typed};
+  if (candidates_.empty()) return;
+  if (mode_ == kLoadAccounts) return LoadAccounts();
+  const std::string folder = candidates_.front();
+  if (!platform::IsFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
+  if (mode_ == kEarlierProduct) return StartImport(folder);
+  if (!qx::IsDataRootFolder(folder)) return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
+  UseFolder(folder);
+}
+
+void LoadMailDataWindow::StartImport(const std::string& folder) {
+  if (!platform::PathExists(folder + "/global.cfg")) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  closed_ = nullptr;
+  LOG(INFO) << "LoadZephyrine from " << folder;
+  EnterState(kLoadZephyrine);
+  ImportFromLoadWindow(folder);
+}
+
+void LoadMailDataWindow::UseFolder(const std::string& folder) {
+  LOG(INFO) << "LoadQuorvaneData from " << folder;
+  if (!WriteDataPath(folder)) return EnterState(kFailure, GetStringById("STRID_LMD_SAVE_PATH_FAILED"));
+  closed_ = nullptr;
+  EnterState(kRestart);
+}
+
+void LoadMailDataWindow::LoadAccounts() {
+  const char* error = "STRID_LMD_LOAD_NO_QUORVANE_MAIL";
+  for (const std::string& folder : candidates_) {
+    if (!platform::IsFolder(folder)) error = "STRID_LMD_LOAD_PATH_ERROR";
+    for (std::string& account : qx::ListAccountDataFolders(folder)) waiting_.push_back(std::move(account));
+  }
+  if (waiting_.empty()) return ShowError(error);
+  EnterState(kLoadQuorvane);
+  LoadNextAccount();
+}
+
+void LoadMailDataWindow::LoadNextAccount() {
+  if (waiting_.empty()) return ShowResult();
+  const std::string folder = std::move(waiting_.front());
+  waiting_.pop_front();
+  qx::LoadAccountFolder(folder, ToWeakCallback([this](qx::LoadedAccount result, const std::string& email) {
+                          DidLoadAccount(result, email);
+                        }));
+}
+
+void LoadMailDataWindow::DidLoadAccount(qx::LoadedAccount result, const std::string& email) {
+  if (result == qx::LoadedAccount::kLoaded) ++loaded_;
+  if (result == qx::LoadedAccount::kFailed) ++failed_;
+  if (result == qx::LoadedAccount::kExists) existing_.insert(email);
+  LoadNextAccount();
+}
+
+void LoadMailDataWindow::ShowResult() {
+  const std::string summary = FormatString(GetStringById("STRID_LMD_LOAD_RESULT").c_str(), loaded_, failed_,
+                                           static_cast<int>(existing_.size()));
+  if (existing_.empty()) return EnterState(loaded_ ? kSuccess : kFailure, summary);
+  EnterState(kExist, summary);
+  FindControl("icon_result")->SetClass(loaded_ ? "icon_success" : "icon_failure");
+  std::string addresses;
+  for (const std::string& address : existing_) addresses += (addresses.empty() ? "" : "\n") + address;
+  FindControl<RichEdit>("rch_exist")->SetText(addresses);
+}
+
+void LoadMailDataWindow::ShowNoAccount() {
+  EnterState(kSuccess, GetStringById("STRID_LMD_LOAD_NO_ACCOUNT"));
+}
+
+// Closing.
+
+void LoadMailDataWindow::OnClick(const std::string& name) {
+  if (name == "btn_select") BrowseForPath();
+  if (name == "btn_load") Load();
+  if (name == "btn_ok" || name == "btn_cancel") Close(1);
+}
+
+bool LoadMailDataWindow::OnCloseRequest() {
+  return state_ == kLoadZephyrine;
+}
+
+void LoadMailDataWindow::OnFinalMessage() {
+  if (state_ == kRestart) ReLaunchApp();
+  if (closed_) shared::PostTaskToMain(std::move(closed_));
+  DialogWindow::OnFinalMessage();
+}
+
+void ShowLoadMailDataWindow(WindowId owner, LoadMailDataWindow::Mode mode, std::function<void()> closed) {
+  if (DialogWindow::ActivateOpen(LoadMailDataWindow::kName)) return;
+  auto* const window = new LoadMailDataWindow(mode, std::move(closed));
+  if (!window->CreateOver(owner)) return;
+  owner ? window->ShowAsModal() : (window->CenterWindow(), window->ShowWindow());
+  window->DoSearch();
+}
+
+}  // namespace ui

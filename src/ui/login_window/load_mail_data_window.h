@@ -1,0 +1,66 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/accounts/data_folders.h"
+#include "ui/base/dialog_window.h"
+
+namespace ui {
+
+// Brings earlier data into the client: looks for them, lets the user choose a folder, and tells what came of it.
+class LoadMailDataWindow final : public DialogWindow {
+ public:
+  static constexpr char kName[] = "LoadMailDataWindow";
+  enum Mode {
+    kEarlierProduct = 1,  // the import of `Zephyrine`
+    kUseFolder = 2,       // the client works on this folder from now on
+    kLoadAccounts = 3     // its accounts come to those that are there
+  };
+
+  LoadMailDataWindow(Mode mode, std::function<void()> closed);
+
+  void DoSearch();
+  void ShowNoAccount();  // the import has found none
+
+ private:
+  enum State { kSearch, kSelect, kLoadQuorvane, kLoadZephyrine, kRestart, kSuccess, kFailure, kExist, kStateCount };
+
+  void InitWindow() override;
+  void OnClick(const std::string& name) override;
+  bool OnCloseRequest() override;
+  void OnFinalMessage() override;
+
+  // The steps, in the order in which they run.
+  void DidSearch(const std::vector<std::string>& folders);
+  void OnPathChanged();
+  void BrowseForPath();
+  void Load();
+  void StartImport(const std::string& folder);
+  void UseFolder(const std::string& folder);
+  void LoadAccounts();
+  void LoadNextAccount();
+  void DidLoadAccount(qx::LoadedAccount result, const std::string& email);
+  void ShowResult();
+
+  void EnterState(State state, const std::string& text = {});
+  void ShowError(const char* text_id);
+  Control* FindInPage(const char* name) const;  // of the state of now
+
+  const Mode mode_;
+  State state_ = kSearch;
+  std::vector<std::string> candidates_;
+  bool filling_ = false;  // the path is not the user's
+  std::deque<std::string> waiting_;
+  int loaded_ = 0, failed_ = 0;
+  std::set<std::string> existing_;
+  std::function<void()> closed_;
+};
+
+// There is one at most. `closed` runs when it ends without having taken the client over.
+void ShowLoadMailDataWindow(WindowId owner, LoadMailDataWindow::Mode mode, std::function<void()> closed);
+
+}  // namespace ui

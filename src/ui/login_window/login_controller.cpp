@@ -1,0 +1,134 @@
+#include "ui/login_window/login_controller.h"
+
+#include "engine/accounts/account_servers.h"
+#include "model/cache/accounts.h"
+#include "platform/base/log.h"
+#include "platform/http/url.h"
+#include "protocol/base/error_code.h"
+#include "shared/address_text.h"
+#include "ui/network/network_status_manager.h"
+#include "ui/network/proxy_check.h"
+
+namespace ui {
+namespace {
+
+// There is no such server, so there may be another one.
+bool IsAbsent(const shared::ErrorPtr& error) {
+  const mail::ErrorCode code = mail::CodeOf(error);
+  return code == mail::ErrorCode::Connection || code == mail::ErrorCode::NoValidServerFound;
+}
+
+// "host", "host/path" or a whole address.
+template <class Config>
+std::shared_ptr<const Config> MakeDavConfig(const std::string& server, bool https, bool Config::*encrypted) {
+  if (server.empty()) return nullptr;
+  auto config = std::make_shared<Config>();
+  (*config).*encrypted = https;
+  const bool whole = server.find("://") != server.npos;
+  const auto url = platform::http::Url::Parse(whole ? server : "https://" + server);
+  config->host = url ? url->host() : server;
+  if (url && url->path() != "/") config->path = url->path();
+  return config;
+}
+
+}  // namespace
+
+void LoginController::Login(Request request, Callback callback) {
+  weak_.Invalidate();
+  request_ = std::move(request);
+  callback_ = std::move(callback);
+  servers_.reset();
+  error_ = nullptr;
+  search_.reset();
+  if (NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline) {
+    return Finish({.failure = {.text_id = "STRID_LOGIN_ERROR_NET_LINK"}});
+  }
+  if (!request_.servers.empty()) return DetectConfig(request_.servers);
+  if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
+    return DetectConfig(qx::GetAccountServers(*known, request_.password));
+  }
+  search_.emplace(shared::GetMailDomain(request_.address));
+  AskForServers();
+}
+
+void LoginController::AskForServers() {
+  search_->Next(weak_.Bind([this](const ServerConfig* servers) { DidFindServers(servers); }));
+}
+
+void LoginController::DidFindServers(const ServerConfig* servers) {
+  if (!servers) return Fail(error_);
+  servers_ = *servers;
+  DetectConfig({});
+}
+
+void LoginController::DetectConfig(const std::vector<qx::DetectInfo>& candidates) {
+  detect_flow_ = std::make_unique<qx::AccountConfigDetectFlow>();
+  for (const qx::DetectInfo& candidate : candidates) detect_flow_->AddServerConfig(candidate);
+  if (candidates.empty()) detect_flow_->SetAccount(request_.address, request_.password, &*servers_);
+  // What the user typed may be wrong at either server; those that were found are known to be there.
+  const bool detect_smtp = std::ranges::count(candidates, int{qx::DetectInfo::kSMTP}, &qx::DetectInfo::type) > 0;
+  detect_flow_->Start(detect_smtp,
+                      weak_.Bind([this](const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account) {
+                        DidDetectConfig(error, std::move(account));
+                      }));
+}
+
+void LoginController::DidDetectConfig(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account) {
+  if (!error) return SetupAccount(std::move(*account));
+  LOG(ERROR) << "Account login detect config failure. " << shared::ToText(error);
+  if (!search_ || !IsAbsent(error)) return Fail(error);
+  error_ = error;
+  AskForServers();
+}
+
+void LoginController::SetupAccount(entity::AccountInfo account) {
+  if (request_.relogin) {
+    const auto did_store = [this](const shared::ErrorPtr& error) { DidSetupAccount(error, {.id = request_.relogin}); };
+    return qx::StoreAccountServers(request_.relogin, account.config, true, weak_.Bind(did_store));
+  }
+  account.meta.email = account.meta.name = account.config.Email = request_.address;
+  account.config.Type = account.meta.type;
+  if (servers_) {
+    account.config.ContactConfig =
+        MakeDavConfig(servers_->carddav_server, servers_->carddav_https, &entity::ContactConfig::ssl);
+    account.config.EPContactConfig =
+        MakeDavConfig(servers_->carddav_c_server, servers_->carddav_c_https, &entity::ContactConfig::ssl);
+    account.config.CalendarConfig =
+        MakeDavConfig(servers_->caldav_server, servers_->caldav_https, &entity::CalendarConfig::https);
+  }
+  // It goes on without this controller.
+  std::make_shared<qx::SetupAccountFlow>()->Start(
+      account,
+      weak_.Bind([this](const shared::ErrorPtr& error, entity::AccountKey key) { DidSetupAccount(error, key); }));
+}
+
+void LoginController::DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account) {
+  if (error) return Fail(error);
+  Finish({.account = account.id});
+}
+
+void LoginController::Fail(const shared::ErrorPtr& error) {
+  Result result;
+  result.servers = servers_;
+  const std::string service = search_ ? search_->service() : shared::GetMailDomain(request_.address);
+  result.failure =
+      error ? DescribeLoginFailure(error, service)
+            : LoginFailure{.help = LoginFailure::kServers, .text_id = "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1"};
+  result.failure.help == LoginFailure::kServers ? CheckProxy(std::move(result)) : Finish(result);
+}
+
+// A proxy that does not work looks like a server that is away.
+void LoginController::CheckProxy(Result result) {
+  CheckProxyValidity(weak_.Bind([this, result = std::move(result)](ProxyValidity validity) mutable {
+    if (validity == ProxyValidity::kBroken) {
+      result.failure = {.help = LoginFailure::kProxy, .text_id = "STRID_LOGIN_ERROR_PROXY_DISCONNECTED"};
+    }
+    Finish(result);
+  }));
+}
+
+void LoginController::Finish(const Result& result) {
+  if (const Callback callback = std::exchange(callback_, nullptr)) callback(result);  // which may delete this
+}
+
+}  // namespace ui

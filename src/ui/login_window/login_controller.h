@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/accounts/account_config_detect_flow.h"
+#include "engine/accounts/mail_server_search.h"
+#include "engine/accounts/setup_account_flow.h"
+#include "platform/base/weak.h"
+#include "ui/login_window/login_failure.h"
+
+namespace ui {
+
+// Makes an account of an address and a password: finds servers that accept them, then sets the account up. Belongs to
+// the login window, which shows what comes of it; who drops it hears nothing more. UI thread.
+class LoginController {
+ public:
+  struct Request {
+    std::string address, password;
+    // As the user typed them; empty: they are looked for.
+    std::vector<qx::DetectInfo> servers;
+    int64_t relogin = 0;  // the account whose password is renewed
+  };
+  struct Result {
+    int64_t account = 0;  // 0: failed
+    LoginFailure failure;
+    std::optional<ServerConfig> servers;  // that were found and did not work
+  };
+  using Callback = std::function<void(const Result& result)>;
+
+  void Login(Request request, Callback callback);  // drops an earlier one
+
+ private:
+  // The steps, in the order in which they run.
+  void AskForServers();
+  void DidFindServers(const ServerConfig* servers);
+  void DetectConfig(const std::vector<qx::DetectInfo>& candidates);
+  void DidDetectConfig(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account);
+  void SetupAccount(entity::AccountInfo account);
+  void DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account);
+
+  void Fail(const shared::ErrorPtr& error);
+  void CheckProxy(Result result);
+  void Finish(const Result& result);
+
+  Request request_;
+  Callback callback_;
+  std::optional<qx::MailServerSearch> search_;
+  std::optional<ServerConfig> servers_;  // the last that were found
+  shared::ErrorPtr error_;               // of these
+  std::unique_ptr<qx::AccountConfigDetectFlow> detect_flow_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace ui

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "ui/base/window_ex.h"
+#include "ui/login_window/login_controller.h"
+#include "ui/tray/tray_icon.h"
+
+namespace ui {
+
+class AutoCompletionWindow;
+class RichEdit;
+class ProxyPage;
+class ServerPage;
+
+// How a login ended, once. Without success the address is empty.
+using LoginCallback = std::function<void(bool success, const std::string& address)>;
+
+// The window that adds a mail account, and that asks for the new password of one whose login is refused. It belongs to
+// its functions below. UI thread.
+//
+//   login_window.cpp          how it is made, its form, closing
+//   login_window_results.cpp  the login, and what is said when it fails
+class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
+ public:
+  static constexpr char kName[] = "LoginWindow";
+
+  explicit LoginWindow(LoginCallback done);
+  ~LoginWindow() override;
+
+  // After Create.
+  void SetAddress(const std::string& address);
+  void SetRelogin(int64_t account);  // its address stays, and it is not added but renewed
+  void ShowBackToEntrance();
+
+  std::string GetWindowClassName() const override { return kName; }
+  std::string GetSkinFolder() const override { return "login_window"; }
+  std::string GetSkinFile() const override { return "login_window.xml"; }
+  void InitWindow() override;
+  bool OnKey(const platform::KeyEvent& event) override;
+
+ private:
+  void OnTrayClick() override;
+  bool OnCloseRequest() override;
+  void OnFinalMessage() override;
+
+  // The form.
+  bool OnClick(const std::string& name);
+  void OnAddressChanged();
+  void OnPasswordChanged();
+  void SuggestAddresses();
+  void ShowCapsLock();
+  void FocusField();
+  std::string GetAddress() const;
+
+  // The login.
+  void DoLogin();
+  void SetBusy(bool busy);
+  void DidLogin(const LoginController::Result& result);
+  void Finish(const std::string& address);
+
+  // What is said.
+  void ShowFailure(const LoginFailure& failure);
+  void ShowError(const std::string& text);
+  void ShowTips(const std::string& first, const std::string& second = {});
+  void ShowErrorLink(const std::string& before, const std::string& link, const std::string& after,
+                     const std::string& data);
+  void HideMessages();
+  bool OnLink(const EventArgs& args);
+
+  // The page with the servers.
+  ServerPage* GetServerPage();
+  void ShowServerPage(bool show);
+  bool IsServerPageOpen() const;
+
+  // That of the proxy.
+  void ShowProxyPage(bool show);
+  void ShowProxyState();
+
+  LoginCallback done_;
+  LoginController controller_;
+  int64_t relogin_ = 0;
+  bool busy_ = false;
+  RichEdit *account_edit_ = nullptr, *password_edit_ = nullptr;
+  ServerPage* server_page_ = nullptr;  // made when it is needed first
+  ProxyPage* proxy_page_ = nullptr;    // the same
+  WeakReference<AutoCompletionWindow> completion_;
+};
+
+// Adds an account. There is one such window; while it is open, it comes to the front and the rest is ignored.
+void ShowLoginWindow(LoginCallback done = {}, const std::string& address = {},
+                     platform::Show how = platform::Show::kNormal);
+void ShowLoginWindowFromEntrance();  // to which it leads back
+void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::string& address);  // modal
+
+// Renews the login of an account; one window for each. The first may show while the client is locked.
+void ShowReloginWindow(LoginCallback done, const std::string& address, bool shown_when_locked);
+void ShowReloginWindowModal(const std::string& address);
+
+}  // namespace ui

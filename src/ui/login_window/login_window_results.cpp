@@ -1,0 +1,161 @@
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "shared/address_text.h"
+#include "shared/win.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/login_window/login_window.h"
+#include "ui/login_window/server_page.h"
+#include "ui/main_window/main_window.h"
+
+namespace ui {
+namespace {
+
+constexpr char kServersLink[] = "OpenSeverConfigPage";
+
+void ShowInbox(int64_t account) {
+  MainWindow* const window = GetMainWindow();
+  MailTabPage* const page = window ? window->GetMailPage() : nullptr;
+  if (page) page->SelectMailbox(account, cache::GetMailboxByType(account, entity::kInbox).Id, 0);
+}
+
+}  // namespace
+
+// The login.
+
+void LoginWindow::DoLogin() {
+  if (busy_) return;
+  const std::string address = GetAddress(), password = password_edit_->GetText();
+  if (!IsServerPageOpen()) {
+    if (address.empty()) return account_edit_->SetFocus();
+    if (password.empty()) return password_edit_->SetFocus();
+  }
+  if (shared::GetMailDomain(address).empty()) {
+    ShowServerPage(false);
+    ShowError(GetStringById("STRID_LOGIN_ERROR_EMAIL"));
+    return account_edit_->SetFocus();
+  }
+  // What is there already is not added again; but its password may be a new one.
+  int64_t relogin = relogin_;
+  if (const cache::AccountInfoPtr known = relogin ? nullptr : cache::FindAccountByEmail(address)) {
+    if (known->config.Authentication) {
+      ShowInbox(known->meta.id);
+      return Finish(known->meta.email);
+    }
+    relogin = known->meta.id;
+  }
+  LoginController::Request request{.address = address, .password = password, .relogin = relogin};
+  if (IsServerPageOpen()) {
+    std::optional<std::vector<qx::DetectInfo>> servers = server_page_->Read(address, password);
+    if (!servers) return;
+    request.servers = std::move(*servers);
+  }
+  HideMessages();
+  SetBusy(true);
+  controller_.Login(std::move(request), [this](const LoginController::Result& result) { DidLogin(result); });
+}
+
+void LoginWindow::SetBusy(bool busy) {
+  busy_ = busy;
+  FindControl("btn_login")->SetVisible(!busy);
+  FindControl("btnbox_logging")->SetVisible(busy);
+  FindControl("box_login_edits")->SetEnabled(!busy);
+  if (!busy && relogin_) account_edit_->SetEnabled(false);
+  if (server_page_) server_page_->SetBusy(busy);
+}
+
+void LoginWindow::DidLogin(const LoginController::Result& result) {
+  SetBusy(false);
+  if (result.account) {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);
+    return Finish(account ? account->email : GetAddress());
+  }
+  if (result.servers && !IsServerPageOpen()) {
+    GetServerPage()->Suggest(GetAddress(), password_edit_->GetText(), &*result.servers);
+  }
+  ShowFailure(result.failure);
+}
+
+void LoginWindow::Finish(const std::string& address) {
+  const WeakFlag alive = GetWeakFlag();
+  if (const LoginCallback done = std::exchange(done_, nullptr)) done(true, address);
+  if (!alive.expired()) Close(1);
+}
+
+// What is said.
+
+void LoginWindow::ShowFailure(const LoginFailure& failure) {
+  const std::string text = GetStringById(failure.text_id);
+  const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
+  if (no_servers_known && !relogin_) ShowServerPage(true);
+  if (IsServerPageOpen()) {
+    return server_page_->ShowError(text, failure.server_type, failure.help != LoginFailure::kServers);
+  }
+  ShowError(text);
+  switch (failure.help) {
+    case LoginFailure::kServers:
+      if (relogin_) break;
+      ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
+                    GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
+      break;
+    case LoginFailure::kWebMail:
+    case LoginFailure::kAppPassword: {
+      const bool app_password = failure.help == LoginFailure::kAppPassword;
+      ShowErrorLink(GetStringById("STRID_LOGIN_ERROR_TPIS2"), GetStringById("STRID_LOGIN_ERROR_TPIS3"),
+                    GetStringById(app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4"),
+                    GetWebMailAddress(failure.service));
+      break;
+    }
+    case LoginFailure::kProxy:
+      FindControl("btn_proxy")->SetVisible(true);
+      break;
+    case LoginFailure::kNone:
+      break;
+  }
+  password_edit_->SetFocus();
+  password_edit_->SetSelAll();
+}
+
+void LoginWindow::ShowError(const std::string& text) {
+  FindControl("tips_box")->SetVisible(false);
+  FindControl("error_box")->SetVisible(true);
+  FindControl("reminder_edit2")->SetVisible(false);
+  FindControl<RichEdit>("reminder_edit1")->SetText(text);
+}
+
+void LoginWindow::ShowErrorLink(const std::string& before, const std::string& link, const std::string& after,
+                                const std::string& data) {
+  auto* const line = FindControl<RichEdit>("reminder_edit2");
+  line->SetText(before);
+  line->SetSel(-1, -1);
+  line->AppendLinkText(link, "sk_theme_text", data);
+  line->AppendText(after, false);
+  line->SetVisible(true);
+}
+
+void LoginWindow::ShowTips(const std::string& first, const std::string& second) {
+  FindControl("error_box")->SetVisible(false);
+  FindControl("tips_box")->SetVisible(true);
+  FindControl<RichEdit>("tips_edit1")->SetText(first);
+  FindControl<RichEdit>("tips_edit2")->SetText(second);
+  FindControl("tips_edit2")->SetVisible(!second.empty());
+}
+
+void LoginWindow::HideMessages() {
+  FindControl("error_box")->SetVisible(false);
+  FindControl("tips_box")->SetVisible(false);
+}
+
+bool LoginWindow::OnLink(const EventArgs& args) {
+  std::string data;
+  if (!static_cast<RichEdit*>(args.sender)->GetLinkAtPoint(GetMousePos(), &data)) return true;
+  if (data == kServersLink) {
+    ShowServerPage(true);
+  } else {
+    shared::win::SafeOpenUrlOnWokerPool(data);
+  }
+  return true;
+}
+
+}  // namespace ui

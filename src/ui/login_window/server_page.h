@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "entity/published_server_config.h"
+#include "ui/framework/box.h"
+#include "ui/login_window/server_form.h"
+
+namespace ui {
+
+// The page of the login window on which the user types the servers of an IMAP or POP3 account. Its buttons are the
+// window's.
+class ServerPage : public VBox {
+ public:
+  // The servers that failed; null: none are known. What the user has typed for this address stays.
+  void Suggest(const std::string& address, const std::string& password, const ServerConfig* servers);
+  // Both servers as typed, the receiving one first. Nothing: a field is missing, which a message box tells.
+  std::optional<std::vector<qx::DetectInfo>> Read(const std::string& address, const std::string& password);
+
+  // server_type: of the server that failed; 0: none of them. The field to mend has the focus.
+  void ShowError(const std::string& text, int server_type, bool wrong_login);
+  void HideError();
+  void SetBusy(bool busy);
+  void FocusFirstField();
+
+ protected:
+  void DoInit() override;
+
+ private:
+  struct Protocol {
+    std::optional<ServerFields> receiving, sending;
+    Control *box = nullptr, *receiving_failed = nullptr, *sending_failed = nullptr;
+  };
+  void InitProtocol(const std::string& prefix, int type, Protocol* protocol);
+  void SelectProtocol(bool pop);
+  Protocol& current() { return uses_pop_ ? pop_ : imap_; }
+
+  Protocol imap_, pop_;
+  bool uses_pop_ = false;
+  ComboBox* retention_ = nullptr;
+  std::string suggested_for_;
+};
+
+}  // namespace ui

@@ -1,0 +1,162 @@
+#include "ui/login_window/server_setting_window.h"
+
+#include "engine/accounts/account_servers.h"
+#include "model/cache/accounts.h"
+#include "ui/fields/combo_box.h"
+#include "ui/fields/form_fields.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/login_window/login_failure.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr char kDelete[] = "delete", kKeep[] = "leave_as_local";
+
+}  // namespace
+
+ServerSettingWindow::ServerSettingWindow(int64_t account, std::function<void()> verified)
+    : DialogWindow(kName, "server_setting_window", "server_setting_window.xml"),
+      account_(account),
+      verified_(std::move(verified)),
+      controller_(account) {}
+
+Control* ServerSettingWindow::CreateControl(const std::string& element) {
+  return CreateFormField(element);
+}
+
+void ServerSettingWindow::InitWindow() {
+  const cache::AccountInfoPtr account = cache::GetAccount(account_);
+  const bool pop = account->config.Type == entity::kPop;
+  const auto edit = [this](const char* name) { return FindControl<RichEdit>(name); };
+  receiving_.emplace(pop ? qx::DetectInfo::kPOP3 : qx::DetectInfo::kIMAP, edit("rch_receive_server"),
+                     edit("rch_receive_server_port"), FindControl<ComboBox>("receive_server_use_ssl"),
+                     edit("rch_receive_server_username"), edit("rch_receive_server_password"));
+  sending_.emplace(qx::DetectInfo::kSMTP, edit("rch_sent_server"), edit("rch_sent_server_port"),
+                   FindControl<ComboBox>("sent_server_use_ssl"), edit("rch_sent_server_username"),
+                   edit("rch_sent_server_password"));
+  FindControl<Label>("lab_address")->SetText(account->meta.email);
+  FindControl<Label>("lab_protocol_tips")->SetText(pop ? "POP3" : "IMAP");
+  ShowServers(account->config);
+  ShowDeletion(account->config);
+  CloseOnAccountEvent(account_);
+  receiving_->password->SetFocus();
+  receiving_->password->SetSelAll();
+}
+
+void ServerSettingWindow::ShowServers(const entity::AccountConfig& config) {
+  const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(config);
+  for (const qx::DetectInfo& server : servers) {
+    const bool sends = server.type == qx::DetectInfo::kSMTP;
+    ServerFields& fields = sends ? *sending_ : *receiving_;
+    fields.Fill(server.host, server.port, server.security);
+    // Empty means: the same as for receiving.
+    const bool same = sends && server.user == servers.front().user && server.pass == servers.front().pass;
+    if (!same) fields.SetLogin(server.user, server.pass);
+  }
+}
+
+void ServerSettingWindow::ShowDeletion(const entity::AccountConfig& config) {
+  const bool pop = config.Type == entity::kPop;
+  for (const char* name : {"lab_delete_mail", "box_delete_mail"}) FindControl(name)->SetVisible(!pop);
+  for (const char* name : {"lab_pop_delete_mail", "box_pop_delete_mail"}) FindControl(name)->SetVisible(pop);
+  if (pop) {
+    auto* const days = FindControl<ComboBox>("pop_delete_time");
+    FillRetentionItems(days);
+    days->SelectItemByKey(RetentionDaysToId(config.POPServerConfig ? config.POPServerConfig->retentionTime : -1));
+    return;
+  }
+  auto* const days = FindControl<ComboBox>("delete_time");
+  FillRetentionItems(days);
+  days->SelectItemByKey(RetentionDaysToId(config.MailBackupType ? config.MailBackupType : -1));
+  auto* const choice = FindControl<ComboBox>("delete_with_sync");
+  choice->AddItem(kDelete, "同步删除");
+  choice->AddItem(kKeep, "保留");
+  choice->SetSelectCallback([days](const std::string& key, const std::string&) { days->SetEnabled(key == kKeep); });
+  choice->SelectItemByKey(config.MailBackupType ? kKeep : kDelete);
+}
+
+void ServerSettingWindow::OnClick(const std::string& name) {
+  if (name == "btn_cancel") Close(1);
+  if (name == "btn_verify_and_save") Save(false);
+  if (name == "btn_save") Save(true);
+}
+
+bool ServerSettingWindow::OnKey(const platform::KeyEvent& event) {
+  const bool typing = dynamic_cast<RichEdit*>(GetFocusControl());
+  if (!event.down || event.repeated || event.key != platform::kKeyReturn || !typing) return DialogWindow::OnKey(event);
+  if (FindControl("btn_verify_and_save")->IsActivatable()) Save(false);
+  return true;
+}
+
+int32_t ServerSettingWindow::ReadDays(const char* combo_box) const {
+  std::string id, text;
+  FindControl<ComboBox>(combo_box)->GetSelectedItem(&id, &text);
+  return RetentionIdToDays(id);
+}
+
+std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
+  qx::DetectInfo receiving = receiving_->Read(), sending = sending_->Read();
+  const std::tuple<const std::string&, const char*, Control*> needed[] = {
+      {receiving.host, "STRID_LOGIN_RECEIVE_SEVER_NULL", receiving_->host},
+      {sending.host, "STRID_LOGIN_SEND_SEVER_NULL", sending_->host},
+      {receiving.user, "STRID_LOGIN_EXCHANGE_ACCOUNT_NOT_NULL", receiving_->user},
+      {receiving.pass, "STRID_LOGIN_EXCHANGE_PASSWORD_NOT_NULL", receiving_->password}};
+  for (const auto& [text, text_id, field] : needed) {
+    if (!text.empty()) continue;
+    ShowMissingField(this, text_id, field);
+    return std::nullopt;
+  }
+  if (sending.user.empty()) sending.user = receiving.user;
+  if (sending.pass.empty()) sending.pass = receiving.pass;
+  if (receiving.type == qx::DetectInfo::kPOP3) {
+    receiving.retentionTime = receiving.backupType = ReadDays("pop_delete_time");
+  } else {
+    const bool keeps = FindControl("delete_time")->IsEnabled();
+    receiving.backupType = keeps ? ReadDays("delete_time") : 0;
+  }
+  return std::vector{receiving, sending};
+}
+
+void ServerSettingWindow::Save(bool save_only) {
+  FindControl("lab_error")->SetVisible(false);
+  const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
+  if (!servers) return;
+  SetBusy(true, !save_only);
+  controller_.SaveConfig(*servers, save_only,
+                         [this, save_only](const shared::ErrorPtr& error) { DidSave(error, save_only); });
+}
+
+void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
+  FindControl("box_config_pages")->SetEnabled(!busy);
+  FindControl("btn_save")->SetEnabled(!busy);
+  FindControl("btn_verify_and_save")->SetEnabled(!busy);
+  FindControl("logging")->SetVisible(busy && verifies);
+}
+
+void ServerSettingWindow::DidSave(const shared::ErrorPtr& error, bool save_only) {
+  if (error) {
+    SetBusy(false, false);
+    auto* const label = FindControl<Label>("lab_error");
+    const LoginFailure failure = DescribeLoginFailure(error, "");
+    label->SetText(GetStringById(failure.text_id));
+    label->SetVisible(true);
+    const ServerFields& failed = failure.server_type == qx::DetectInfo::kSMTP ? *sending_ : *receiving_;
+    return (failure.help == LoginFailure::kServers ? failed.host : failed.password)->SetFocus();
+  }
+  const WeakFlag alive = GetWeakFlag();
+  if (verified_ && !save_only) verified_();
+  if (!alive.expired()) Close(1);
+}
+
+void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || (meta->type != entity::kImap && meta->type != entity::kPop)) return;
+  if (DialogWindow::ActivateOpen(ServerSettingWindow::kName)) return;
+  auto* const window = new ServerSettingWindow(account, std::move(verified));
+  if (window->CreateOver(GetMainWindowHWND())) window->ShowAsModal();
+}
+
+}  // namespace ui

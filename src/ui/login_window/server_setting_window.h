@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "ui/base/dialog_window.h"
+#include "ui/login_window/server_form.h"
+#include "ui/login_window/server_setting_controller.h"
+
+namespace ui {
+
+// Corrects the servers and the password of an IMAP or POP3 account, and what becomes of its deleted mails.
+class ServerSettingWindow final : public DialogWindow {
+ public:
+  static constexpr char kName[] = "ServerSettingWindow";
+
+  ServerSettingWindow(int64_t account, std::function<void()> verified);
+
+ private:
+  void InitWindow() override;
+  Control* CreateControl(const std::string& element) override;
+  void OnClick(const std::string& name) override;
+  bool OnKey(const platform::KeyEvent& event) override;
+
+  void ShowServers(const entity::AccountConfig& config);
+  void ShowDeletion(const entity::AccountConfig& config);
+  std::optional<std::vector<qx::DetectInfo>> ReadServers();
+  int32_t ReadDays(const char* combo_box) const;
+  void Save(bool save_only);
+  void SetBusy(bool busy, bool verifies);
+  void DidSave(const shared::ErrorPtr& error, bool save_only);
+
+  const int64_t account_;
+  const std::function<void()> verified_;
+  ServerSettingController controller_;
+  std::optional<ServerFields> receiving_, sending_;
+};
+
+// There is one at most. `verified` may be empty; it runs when the servers have accepted the login.
+void ShowServerSettingWindow(int64_t account, std::function<void()> verified = {});
+
+}  // namespace ui

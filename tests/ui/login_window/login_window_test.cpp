@@ -1,0 +1,139 @@
+#include "ui/login_window/login_window.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <optional>
+
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/sockets/trust.h"
+#include "protocol/config/local_config.h"
+#include "tests/ui/network/network_test_support.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/fields/combo_box.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
+
+namespace test {
+namespace {
+
+using entity::ConnectionSecurity;
+using testing::HasSubstr;
+
+class LoginWindowTest : public WindowTest {
+ protected:
+  LoginWindowTest() {
+    platform::SetExtraCaFile(CertificateAuthority::Get().file());
+    SetNetwork(true);
+    server_.AddUser(kAddress, "secret");
+  }
+
+  // The table names this server for example.org.
+  void PutIntoTable(uint16_t port, ConnectionSecurity security) {
+    ServerConfig servers;
+    servers.imap_server = servers.smtp_server = "127.0.0.1";
+    servers.imap_port = port;
+    servers.smtp_port = 1;
+    servers.imap_security = servers.smtp_security = security;
+    servers.imap_count = servers.smtp_count = 1;
+    LocalConfig::GetInstance()->SetTableForTests({{"example.org", servers}});
+  }
+  ui::LoginWindow* Open() {
+    ui::ShowLoginWindow([this](bool success, const std::string& address) { ended_ = success ? address : "closed"; });
+    act::Settle();
+    return FindOpen<ui::LoginWindow>();
+  }
+  void LogIn(const std::string& password) {
+    act::Type(password);
+    act::Press(platform::kKeyReturn);
+    ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>() || !IsBusy(); }, 60000));
+  }
+  static bool IsBusy() { return IsShown(FindOpen<ui::LoginWindow>(), "btnbox_logging"); }
+
+  static constexpr char kAddress[] = "anna@example.org";
+  Dovecot server_;
+  std::string ended_;
+};
+
+TEST_F(LoginWindowTest, AddressAndPasswordAreEnough) {
+  PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
+  ui::LoginWindow* const window = Open();
+  SavePicture(window->GetHandle(), "login_empty");
+  act::Type("Anna @example.org");
+  act::Press(platform::kKeyReturn);
+  LogIn("wrong");
+  EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_AUTHFAIL"));
+  EXPECT_EQ(TextOf(window, "password_edit"), "wrong");
+  SavePicture(window->GetHandle(), "login_refused");
+  LogIn("secret");  // in place of the other one, which is selected
+  EXPECT_EQ(ended_, "Anna@example.org");
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
+  ASSERT_TRUE(account);
+  EXPECT_EQ(account->config.IMAPServerConfig->pass, "secret");
+  EXPECT_FALSE(cache::GetMailboxById(account->meta.id, "INBOX").Id.empty());
+}
+
+// An IMAP server that refuses every login with these words, and remembers what it was asked.
+class RefusingServer {
+ public:
+  explicit RefusingServer(std::string answer, std::optional<Certificate> certificate = {})
+      : answer_(std::move(answer)), certificate_(std::move(certificate)), server_([this](Peer& peer) { Talk(peer); }) {}
+  uint16_t port() const { return server_.port(); }
+  bool has_password() const { return has_password_; }
+
+ private:
+  void Talk(Peer& peer) {
+    if (certificate_ && !peer.StartTls(*certificate_)) return;
+    peer.Write("* OK ready\r\n");
+    for (std::string line = peer.ReadLine(); !line.empty(); line = peer.ReadLine()) {
+      const std::string tag = line.substr(0, line.find(' '));
+      if (line.contains("CAPABILITY")) {
+        peer.Write("* CAPABILITY IMAP4rev1\r\n" + tag + " OK done\r\n");
+      } else if (line.contains("LOGIN") || line.contains("AUTHENTICATE")) {
+        has_password_ = true;
+        peer.Write(tag + " " + answer_ + "\r\n");
+      } else {
+        peer.Write(tag + " BAD what\r\n");
+      }
+    }
+  }
+
+  const std::string answer_;
+  const std::optional<Certificate> certificate_;
+  std::atomic<bool> has_password_ = false;
+  Server server_;
+};
+
+TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
+  const Certificate good = CertificateAuthority::Get().Issue("IP:127.0.0.1");
+  const RefusingServer forbidden("NO [AUTHORIZATIONFAILED] no", good), often("NO [LIMIT] later", good),
+      expired("NO [EXPIRED] change it", good), stranger("OK", MakeUnknownCertificate("IP:127.0.0.1")), open("OK");
+  const std::tuple<uint16_t, ConnectionSecurity, std::string, std::string> cases[] = {
+      {forbidden.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_HAS_FORBIDDEN", ""},
+      {often.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_LOGIN_OFTEN", ""},
+      {expired.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_PASS_CAHNGED", ""},
+      {stranger.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_CERTIFICATE", "服务器设置"},
+      {open.port(), ConnectionSecurity::StartTLS, "STRID_LOGIN_ERROR_NOT_ENCRYPTED", "服务器设置"},
+      {1, ConnectionSecurity::TLS, "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1", "服务器设置"},
+  };
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  for (const auto& [port, security, text_id, link] : cases) {
+    SCOPED_TRACE(text_id);
+    PutIntoTable(port, security);
+    LogIn("secret");
+    EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById(text_id));
+    EXPECT_EQ(IsShown(window, "reminder_edit2") ? TextOf(window, "reminder_edit2") : "",
+              link.empty() ? "" : "请检查" + link);
+    EXPECT_EQ(TextOf(window, "account_edit") + TextOf(window, "password_edit"), std::string(kAddress) + "secret");
+  }
+  EXPECT_FALSE(stranger.has_password() || open.has_password());
+  SavePicture(window->GetHandle(), "login_no_server");
+  LoseNetwork();
+  LogIn("secret");
+  EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_NET_LINK"));
+}
+
+}  // namespace
+}  // namespace test
