@@ -113,6 +113,17 @@ TEST_F(RichEditTest, AnInputMethodCorrectsWhatWasTyped) {
   EXPECT_EQ(window.GetTextAround().before, "");
 }
 
+TEST_F(RichEditTest, ALineBeginsWhereItsLanguageDoes) {
+  SkinWindow window(R"(<VBox><RichEdit name="edit" multiline="false" /></VBox>)");
+  auto* const edit = window.FindControl<ui::RichEdit>("edit");
+  const auto get_x = [edit](int position) { return edit->PosFromChar(position).x; };
+  edit->SetText("שלום!");
+  EXPECT_LT(get_x(4), get_x(3)) << "the sign at the end is the leftmost";
+  EXPECT_LT(get_x(3), get_x(0));
+  edit->SetText("Hi!");
+  EXPECT_GT(get_x(2), get_x(0));
+}
+
 TEST_F(RichEditTest, RulesSayWhatIsTyped) {
   struct Case {
     const char* attributes;
