@@ -1,5 +1,7 @@
 #include "ui/utils/mail_display_text.h"
 
+#include <algorithm>
+
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -50,6 +52,21 @@ std::string FormatAddressDisplayName(std::string_view account_address, bool use_
   if (!address.name.empty() && address.name != address.mail) return address.name;
   const size_t at = address.mail.find('@');
   return at == 0 ? address.mail : address.mail.substr(0, at);
+}
+
+void FillMailDisplayNames(entity::MailMeta* mail) {
+  const std::string own = GetLoginAddress(mail->account_id);
+  const auto fill = [&own](entity::MailAddress* address) {
+    if (!address->empty()) address->name = FormatAddressDisplayName(own, true, *address);
+  };
+  fill(&mail->Froms);
+  fill(&mail->Sender);
+  for (entity::AddressList* list : {&mail->Tos, &mail->Ccs, &mail->Bccs}) {
+    if (list->empty()) continue;
+    std::vector<entity::MailAddress> addresses = list->items();
+    std::ranges::for_each(addresses, [&](entity::MailAddress& address) { fill(&address); });
+    *list = std::move(addresses);
+  }
 }
 
 std::string GetMailCorrespondentText(const entity::MailMeta& mail) {

@@ -13,6 +13,7 @@ namespace ui {
 // that came with the address, or what stands before its "@".
 std::string FormatAddressDisplayName(std::string_view account_address, bool use_contacts,
                                      const entity::MailAddress& address);
+void FillMailDisplayNames(entity::MailMeta* mail);     // all its addresses get those names
 std::string GetMailQunName(std::string_view address);  // "": no mail group, or nobody is logged in to the cloud
 
 // The recipients of what the user wrote, else the sender.

@@ -207,7 +207,10 @@ void View::OnRendererGone() {
 }
 
 void View::Load(const std::string& url) {
-  if (page()) page()->load(QUrl(QString::fromStdString(url)));
+  if (!page()) return;
+  // A load that was under way when the renderer died has not ended for the engine, and would hide the start of this.
+  if (renderer_gone_) page()->triggerAction(QWebEnginePage::Stop);
+  page()->load(QUrl(QString::fromStdString(url)));
 }
 
 void View::Reload() {

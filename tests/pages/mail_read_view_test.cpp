@@ -1,0 +1,119 @@
+#include "ui/mail_read_view/mail_read_view.h"
+
+#include "engine/pages/web_ui_data_loader.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "storage/mail/save_mail.h"
+#include "tests/engine/offline_account.h"
+#include "tests/platform/web/renderers.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/application/html_loader.h"
+#include "ui/framework/box.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
+
+namespace ui {
+namespace {
+
+class MailReadViewTest : public test::WindowTest {
+ protected:
+  void SetUp() override {
+    StartBrowser();
+    const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+    ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip")));
+    HtmlLoader::GetInstance()->Reload();
+    account_ = AddAccount("anna@example.org");
+    window_ = test::HostWindow::Open("<Box name=\"root\" />");
+    window_->SetPos({0, 0, 900, 700});
+    view_ = new MailReadView;
+    window_->FindControl<Box>("root")->Add(view_);
+    view_->Start({.on_mail_selected = [this](const entity::MailKey& mail) { selected_ = mail; }});
+  }
+
+  entity::MailMetaPtr Store(const std::string& subject, const std::string& html, const std::string& topic = "") {
+    const auto mail = test::MakeIMAPMail(account_, subject);
+    mail->meta->ReceivedDate = ++now_ * 60000;
+    mail->meta->Topicid = topic;
+    mail->meta->Summary = std::make_shared<std::string>(subject);
+    *mail->contents[0]->OrigBody = html;
+    EXPECT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+    return mail->meta;
+  }
+  void Show(entity::MailMetas mails, int type = kConversationSession) {
+    view_->ShowMail(
+        {.account_id = account_, .mailbox_id = "INBOX", .data = {.session_type = type, .mails = std::move(mails)}});
+  }
+  std::string Eval(const std::string& script) {
+    std::optional<std::string> result;
+    view_->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
+    return result.value_or("no answer");
+  }
+  bool Shows(const std::string& text) {
+    return test::RunUntil(
+        [&] { return Eval("document.querySelector('iframe')?.contentDocument?.body?.innerText.trim() ?? ''") == text; },
+        20000);
+  }
+
+  static void Pause(int ms) {  // as the user's hand makes it
+    test::RunUntil([] { return false; }, ms);
+  }
+
+  int64_t account_ = 0, now_ = 1000;
+  test::HostWindow* window_ = nullptr;
+  MailReadView* view_ = nullptr;
+  entity::MailKey selected_;
+};
+
+TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
+  const auto first = Store("Lunch", "<p>Dear Anna"), second = Store("Re: Lunch", "<p>Gladly", "lunch"),
+             third = Store("Re: Lunch", "<p>At one", "lunch");
+  Show({first});
+  EXPECT_TRUE(Shows("Dear Anna"));
+  EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Lunch");
+  EXPECT_TRUE(test::RunUntil([&] { return selected_ == first->key(); }));
+  test::SavePicture(window_->GetHandle(), "read_view_mail");
+
+  Show({third, second});
+  EXPECT_TRUE(Shows("At one"));
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('article').length"), "2");
+  EXPECT_TRUE(test::RunUntil([&] { return selected_ == third->key(); }));
+  test::SavePicture(window_->GetHandle(), "read_view_conversation");
+
+  Show({first, second, third}, kSelectionSession);
+  EXPECT_TRUE(Shows("At one"));
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText").contains("已选中3封邮件"); }));
+  test::SavePicture(window_->GetHandle(), "read_view_several");
+
+  Show({second});
+  EXPECT_TRUE(Shows("Gladly"));
+  view_->Clear();
+  EXPECT_TRUE(Shows(""));
+  Show({first});
+  EXPECT_TRUE(Shows("Dear Anna"));
+}
+
+TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
+  entity::MailMetas mails;
+  for (int i = 0; i < 100; ++i) mails.push_back(Store("Mail " + std::to_string(i), "<p>Text " + std::to_string(i)));
+  for (const entity::MailMetaPtr& mail : mails) {
+    Show({mail});
+    Pause(5);
+  }
+  EXPECT_TRUE(Shows("Text 99"));
+  EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
+}
+
+// Whatever the page was doing when its renderer died, the mail comes back.
+TEST_F(MailReadViewTest, SurvivesItsRenderer) {
+  const auto mail = Store("Lunch", "<p>Dear Anna"), other = Store("Dinner", "<p>Dear Bert");
+  for (int moment = 0; moment < 3; ++moment) {
+    Show({moment % 2 ? other : mail});
+    Pause(moment * 20);
+    ASSERT_GT(test::KillRenderers(), 0);
+    EXPECT_TRUE(Shows(moment % 2 ? "Dear Bert" : "Dear Anna")) << moment;
+  }
+}
+
+}  // namespace
+}  // namespace ui
