@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "tests/ui/support/window_test.h"
 #include "ui/mail_read_view/mail_read_view.h"
 
