@@ -22,6 +22,7 @@
 #include "ui/application/ui_resources.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/mail_page/mail_page.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
 #include "ui/tray/tray_icon.h"
@@ -78,6 +79,7 @@ void StartUi() {
   ui::GetWindowHooks().is_default_mail_client = qx::IsDefaultMailClient;
   ui::GetWindowHooks().make_default_mail_client = qx::MakeDefaultMailClient;
   ui::LoadGlobalSettings();
+  ui::GetWindowHooks().make_mail_page = [] { return new ui::MailPage; };
   ui::RunStartupMigrationIfNeed();
 }
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "entity/mail_meta.h"
-#include "ui/base/window_ex.h"
+#include "ui/framework/drag_image.h"
 #include "ui/mail_page/held_drag.h"
 
 namespace ui {
@@ -15,6 +15,7 @@ class DragMailHandler : public HeldDrag {
   virtual void BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) = 0;  // no mails: nothing to drag
   virtual void TargetAt(Point point, int64_t account, std::string* mailbox) = 0;        // has the last one; "": none
   virtual bool CanDrop(int64_t account, const std::string& mailbox) = 0;                // the drag ends there
+  virtual platform::ImagePtr DrawPicture(size_t count) const = 0;                       // goes with the pointer
   virtual WindowId GetWindowHandle() const = 0;
 
  private:
@@ -25,6 +26,7 @@ class DragMailHandler : public HeldDrag {
   int64_t account_ = 0;
   entity::MailMetas mails_;
   std::string target_;
+  DragImage picture_;
 };
 
 }  // namespace ui

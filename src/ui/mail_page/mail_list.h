@@ -3,8 +3,11 @@
 #include <functional>
 #include <memory>
 #include <set>
+#include <unordered_set>
 #include <vector>
 
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
 #include "ui/framework/virtual_list_box.h"
 #include "ui/mail_page/drag_mail_handler.h"
 #include "ui/mail_page/mail_model.h"
@@ -18,10 +21,9 @@ class MailItem;
 // The control that shows the rows of the mail model, and their selection: a set of mails, which outlives new rows.
 // UI thread.
 //
-//   mail_list.cpp                its making, filling of rows, scrolling
+//   mail_list.cpp                its making, filling of rows, what changes in those that are in view
 //   mail_list_selection.cpp      selection by pointer, keys and code, and after a removal
-//   mail_list_notifications.cpp  what changes in rows that are in view
-//   mail_list_drag.cpp           mails that are dragged away, files that are dropped on it (see CanImportMails)
+//   mail_list_drag.cpp           mails that are dragged away
 class MailList final : public VListBox2, public DragMailHandler {
  public:
   MailList();
@@ -37,11 +39,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   void BindNotifications();
 
   // The selection, in the order in which it was made.
-  const MailInfos& GetSelectedRows() const;
+  const MailInfos& GetSelectedRows() const { return selected_; }
   std::vector<cache::MailId> GetSelectedMailIds() const;  // with all members
   entity::MailMetas GetSelectedMetas() const;
-  bool HasNoSelection() const;
-  void GetSelectedIndexes(std::set<int>* indexes) const;
+  bool HasNoSelection() const { return selected_.empty(); }
   void SetSelectedRows(const MailInfos& rows);  // tells nobody
   void ClearSelection();                        // tells when there was one
   void ClearSelectionAndReset();                // the list is empty now; tells always
@@ -51,8 +52,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   // Rows.
   void RefreshRow(int index);                                    // its mails changed
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
-  void UpdateItemStates(bool animate);
-  MailItem* FindItem(const cache::MailId& mail) const;   // null: not in view
+  void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
   void FocusIfForeground();
 
@@ -64,10 +64,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   Anchor GetScrollAnchor() const;
   void RestoreScrollAnchor(const Anchor& anchor);
 
-  void SetResizing(bool resizing);  // a splitter is dragged: what is expensive waits
+  void SetResizing(bool resizing) { resizing_ = resizing; }  // a splitter is dragged: portraits wait
 
   void HandleMessage(const EventArgs& args) override;
-  void Refresh() override;
+  void Refresh() override;  // the selection goes with the new rows
 
  protected:
   Control* CreateElement() override;
@@ -75,18 +75,51 @@ class MailList final : public VListBox2, public DragMailHandler {
   int GetDataCount() const override;
   void OnArrowKeyDown(int key) override;
   void OnArrowKeyUp(int key) override;
-  bool DragEnter(const platform::DragEvent& event) override;
-  bool DragOver(const platform::DragEvent& event) override;
-  bool DragLeave() override;
-  bool Drop(const platform::DragEvent& event) override;
 
   void BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) override;
   void TargetAt(Point point, int64_t account, std::string* mailbox) override;
   bool CanDrop(int64_t account, const std::string& mailbox) override;
+  platform::ImagePtr DrawPicture(size_t count) const override;
   WindowId GetWindowHandle() const override;
 
  private:
+  struct Hash {
+    size_t operator()(const cache::MailId& mail) const {
+      return std::hash<int64_t>()(mail.mail_id * 64 + mail.account_id);
+    }
+  };
+
+  // Selection.
+  void Select(const MailInfoPtr& row);
+  void Deselect(const MailInfoPtr& row);
+  bool IsSelected(const MailInfo& row) const { return selected_ids_.contains(row.id); }
+  void OnItemClicked(const MailItem* item);
+  void SelectOnly(const MailInfoPtr& row);
+  void SelectRange(const MailInfoPtr& to);
+  void SelectAll();
+  void OpenSelection();
+
+  // Rows in view.
+  std::vector<MailItem*> GetItems() const;
+  void RefreshMails(const entity::MailMetas& mails);
+  void RefreshView();
+  void LoadPortraits();
+
   std::shared_ptr<MailController> controller_;
+  WeakReference<MailFolderTreeView> tree_;
+  std::function<void()> on_changed_, on_replaced_, on_clicked_;
+  MailInfos selected_;
+  std::unordered_set<cache::MailId, Hash> selected_ids_;  // their faces
+  bool moved_by_keys_ = false;
+  bool show_photo_ = true, resizing_ = false;
+  std::map<std::string, std::string> portraits_;  // files by address; "": there is none
+  platform::Timer portrait_timer_;
+  notify::ContactsNotificationDelegate contact_events_;
+  notify::MailNotificationDelegate mail_events_;
+  notify::SendNotificationDelegate send_events_;
+  notify::PhotoNotificationDelegate photo_events_;
+  notify::SwitchesNotificationDelegate switch_events_;
+  notify::TimeChangedNotificationDelegate time_events_;
 };
 
 }  // namespace ui

@@ -1,0 +1,212 @@
+#include "ui/mail_page/mail_list.h"
+
+#include <algorithm>
+
+#include "engine/usage/statistics.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
+#include "ui/base/sys_setting.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_item.h"
+
+namespace ui {
+
+MailList::MailList() : show_photo_(GetSysSettingConfig().ShowMailPhoto) {}
+
+MailList::~MailList() {
+  if (GetWindow()) GetWindow()->RemoveMessageFilter(static_cast<DragMailHandler*>(this));
+}
+
+void MailList::SetController(std::shared_ptr<MailController> controller) {
+  controller_ = std::move(controller);
+}
+
+void MailList::SetFolderTree(MailFolderTreeView* tree) {
+  tree_ = tree;
+}
+
+void MailList::SetOnSelectionChanged(std::function<void()> callback) {
+  on_changed_ = std::move(callback);
+}
+
+void MailList::SetOnSelectionReplaced(std::function<void()> callback) {
+  on_replaced_ = std::move(callback);
+}
+
+void MailList::SetOnItemClicked(std::function<void()> callback) {
+  on_clicked_ = std::move(callback);
+}
+
+void MailList::Init() {
+  constexpr int kRowHeight = 80;
+  SetElementHeight(kRowHeight);
+  SetDefaultDisplayScrollbar(false);
+  EnableScrollBar(true, false);
+  SetVerScrollUnitPixels(kRowHeight);
+  GetWindow()->AddMessageFilter(static_cast<DragMailHandler*>(this));
+  for (const EventType type : {kEventSetFocus, kEventKillFocus}) {
+    AttachEvent(type, [this](const EventArgs&) {
+      UpdateItemStates();
+      return true;
+    });
+  }
+  AttachEvent(kEventScrollChange, [this](const EventArgs&) {
+    constexpr int64_t kRestMs = 365;
+    portrait_timer_.Start(kRestMs, [this] { LoadPortraits(); });
+    return true;
+  });
+}
+
+// Rows.
+
+Control* MailList::CreateElement() {
+  auto* const item = new MailItem;
+  item->AttachClick([this, item](const EventArgs&) {
+    OnItemClicked(item);
+    return true;
+  });
+  item->AttachEvent(kEventDoubleClick, [this, item](const EventArgs&) {
+    if (!item->GetRow()) return true;
+    qx::Statistics::IncreaseCount(item->GetRow()->IsCollection() ? "op_session_double_click" : "op_maillist_dbclick");
+    SelectOnly(item->GetRow());
+    OpenSelection();
+    return true;
+  });
+  item->AttachEvent(kEventMenu, [this, item](const EventArgs&) {
+    if (item->GetRow() && !IsSelected(*item->GetRow())) SelectOnly(item->GetRow());
+    controller_->ShowListMenu();
+    return true;
+  });
+  item->SetOnStarChanged([this](MailItem* starred, bool on) {
+    qx::Statistics::IncreaseCount(on ? "op_maillist_star_select" : "op_maillist_star_deselect");
+    std::vector<cache::MailId> mails = starred->GetRow()->GetMailIds();
+    if (on) mails.resize(1);
+    controller_->SetStarred(mails, on);
+  });
+  return item;
+}
+
+int MailList::GetDataCount() const {
+  return controller_ ? controller_->GetModel()->GetCount() : 0;
+}
+
+void MailList::FillElement(Control* element, int index) {
+  auto* const item = static_cast<MailItem*>(element);
+  const MailModel& model = *controller_->GetModel();
+  const MailInfoPtr row = model.GetRow(index);
+  if (!row) return;
+  item->SetShowPhoto(show_photo_);
+  if (const cache::SearchResultPtr result = model.GetSearchEntry(row->id)) {
+    item->ShowSearchResult(row, *result);
+  } else {
+    item->ShowRow(row, model.GetMetas(row->GetMailIds()), model.key().mailbox.Id,
+                  model.GetListEntry(row->id).send_state);
+  }
+  item->SetSelected(IsSelected(*row), IsFocused());
+  const auto portrait = portraits_.find(item->GetPortraitAddress());
+  if (portrait != portraits_.end() && !portrait->second.empty()) item->ShowPortrait(portrait->second);
+}
+
+std::vector<MailItem*> MailList::GetItems() const {
+  std::vector<MailItem*> items;
+  for (Control* element : GetVisibleElements()) items.push_back(static_cast<MailItem*>(element));
+  return items;
+}
+
+std::vector<cache::MailId> MailList::GetVisibleMailIds() const {
+  std::vector<cache::MailId> ids;
+  for (const MailItem* item : GetItems()) {
+    if (!item->GetRow()) continue;
+    const std::vector<cache::MailId> members = item->GetRow()->GetMailIds();
+    ids.insert(ids.end(), members.begin(), members.end());
+  }
+  return ids;
+}
+
+void MailList::RefreshRow(int index) {
+  const std::vector<int> visible = GetVisibleItems();
+  const auto found = std::ranges::find(visible, index);
+  if (found != visible.end()) FillElement(GetVisibleElements()[found - visible.begin()], index);
+}
+
+void MailList::RefreshView() {
+  for (const int index : GetVisibleItems()) RefreshRow(index);
+}
+
+void MailList::RefreshMails(const entity::MailMetas& mails) {
+  for (const MailItem* item : GetItems()) {
+    const MailInfoPtr row = item->GetRow();
+    const bool changed =
+        row && std::ranges::any_of(mails, [&](const auto& mail) { return row->Contains(mail->key()); });
+    if (changed) RefreshRow(controller_->GetModel()->IndexOf(row->id));
+  }
+}
+
+MailList::Anchor MailList::GetScrollAnchor() const {
+  int top = 0, hidden = 0;
+  const int index = GetTopItemIndex(&top, &hidden);
+  return {controller_->GetModel()->GetKey(index), GetScrollPos().height > 0 ? hidden : 0};
+}
+
+void MailList::RestoreScrollAnchor(const Anchor& anchor) {
+  const int index = controller_->GetModel()->IndexOf(anchor.mail);
+  if (index >= 0) SetScrollPosY(static_cast<int>(GetItemsHeight(index)) + anchor.hidden);
+}
+
+// What changes in rows that are in view.
+
+void MailList::BindNotifications() {
+  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { RefreshMails({mail}); };
+  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { RefreshMails(mails); };
+  mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) { RemoveFromList(mails); };
+  mail_events_.mails_moved = [this](const entity::MailMetas& mails) {
+    const MailListKey& key = controller_->GetListKey();
+    std::vector<cache::MailId> gone;
+    for (const entity::MailMetaPtr& mail : mails) {
+      if (mail->Mailbox != key.mailbox.Id && key.mailbox.Type != entity::kStarred) gone.push_back(mail->key());
+    }
+    RemoveFromList(gone);
+  };
+  mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+    std::vector<cache::MailId> gone;
+    for (const entity::MailMetaPtr& mail : mails) gone.push_back(mail->key());
+    RemoveFromList(gone);
+  };
+  send_events_.send_status_changed = [this](int64_t account, int64_t mail, int) {
+    RefreshRow(controller_->GetModel()->IndexOf({account, mail}));
+    if (selected_ids_.contains({account, mail})) FireSelection(kSelectionChanged);
+  };
+  contact_events_.contact_views_change_end = [this] { RefreshView(); };
+  switch_events_.show_mail_photo_changed = [this](bool on) {
+    show_photo_ = on;
+    RefreshView();
+    LoadPortraits();
+  };
+  time_events_.time_changed = time_events_.date_changed = [this] {
+    for (MailItem* item : GetItems()) item->RefreshTime();
+  };
+  photo_events_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
+    portraits_[address] = not_found ? "" : path;
+    for (MailItem* item : GetItems()) {
+      if (item->GetPortraitAddress() == address) item->ShowPortrait(portraits_[address]);
+    }
+  };
+  photo_events_.photo_changed = [this](const std::string& address) {
+    portraits_.erase(address);
+    LoadPortraits();
+  };
+}
+
+// Only for rows on which the user stays.
+void MailList::LoadPortraits() {
+  cache::PhotoCache* const photos = cache::GetPhotoCache();
+  if (!show_photo_ || resizing_ || !photos) return;
+  for (const MailItem* item : GetItems()) {
+    const std::string& address = item->GetPortraitAddress();
+    if (!address.empty() && portraits_.emplace(address, "").second) photos->RequestContactPhoto(address);
+  }
+}
+
+}  // namespace ui

@@ -1,0 +1,95 @@
+#include <algorithm>
+
+#include "engine/uplink/sync_mail.h"
+#include "platform/window/canvas.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_item.h"
+#include "ui/mail_page/mail_list.h"
+
+namespace ui {
+namespace {
+
+// How many mails go with the pointer.
+platform::ImagePtr DrawCount(const Window& window, size_t count) {
+  constexpr int kBold = 1;
+  const std::string text = count < 100 ? std::to_string(count) : "99+";
+  const platform::FontPtr& font = const_cast<Window&>(window).GetFont(kBold);
+  const int height = window.ScaleInt(22);
+  const int width =
+      std::max(platform::MeasureText(text, font, platform::kTextSingleLine).width + window.ScaleInt(14), height);
+  const auto picture = platform::Image::Make(width, height);
+  platform::Canvas canvas(picture);
+  canvas.FillRoundRect({0, 0, width, height}, {height, height}, GetColorByName("sk_theme_text"));
+  canvas.DrawText({0, 0, width, height}, text, font, GetColorByName("white"),
+                  platform::kTextSingleLine | platform::kTextVCenter | platform::kTextCenter);
+  return picture;
+}
+
+}  // namespace
+
+// The drag.
+
+bool DragMailHandler::PressAt(Point point) {
+  account_ = 0;
+  mails_.clear();
+  BeginDrag(point, &account_, &mails_);
+  return !mails_.empty();
+}
+
+void DragMailHandler::DragTo(Point point) {
+  const WindowId window = GetWindowHandle();
+  const Point screen = platform::ToScreen(window, point);
+  if (picture_.GetHandle() == 0) picture_.BeginDrag(DrawPicture(mails_.size()), {-12, -12}, screen);
+  TargetAt(point, account_, &target_);
+  platform::SetCursor(window, target_.empty() ? platform::Cursor::kNo : platform::Cursor::kArrow);
+  picture_.DragMove(screen);
+}
+
+void DragMailHandler::EndDrag(bool drop) {
+  picture_.EndDrag();
+  platform::SetCursor(GetWindowHandle(), platform::Cursor::kArrow);
+  const std::string target = std::exchange(target_, {});
+  const bool allowed = CanDrop(account_, target);
+  if (drop && allowed && !target.empty()) qx::MarkMoved(mails_, target);
+  mails_.clear();
+}
+
+// What the list says to it.
+
+void MailList::BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) {
+  const MailListKey& key = controller_->GetListKey();
+  const bool own = key.mailbox.Type == entity::kDrafts || key.mailbox.Type == entity::kOutbox;
+  const ScrollBar* const bar = GetVerticalScrollBar();
+  if (!IsVisible() || key.mode == MailListKey::kSearch || own || !GetPos().Contains(point)) return;
+  if (bar && bar->IsVisible() && GetScrollRange().height > 0 && bar->GetPos().Contains(point)) return;
+  const bool on_selected = std::ranges::any_of(GetItems(), [&](const MailItem* item) {
+    return item->GetRow() && IsSelected(*item->GetRow()) && item->IsPointInWithScrollOffset(point);
+  });
+  if (!on_selected || std::ranges::count(selected_, kPromotionCollection, &MailInfo::type) > 0) return;
+  *account = key.mailbox.account_id;
+  *mails = GetSelectedMetas();
+  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != key.mailbox.Id; });
+}
+
+void MailList::TargetAt(Point point, int64_t account, std::string* mailbox) {
+  if (tree_) tree_->UpdateMailDropTarget(point, account, mailbox);
+}
+
+bool MailList::CanDrop(int64_t account, const std::string& mailbox) {
+  if (tree_) tree_->ClearMailDropTarget(account, mailbox);
+  const entity::Mailbox& shown = controller_->GetListKey().mailbox;
+  return shown.account_id == account && shown.Id != mailbox;
+}
+
+platform::ImagePtr MailList::DrawPicture(size_t count) const {
+  return DrawCount(*GetWindow(), count);
+}
+
+WindowId MailList::GetWindowHandle() const {
+  return GetWindow()->GetHandle();
+}
+
+}  // namespace ui

@@ -1,0 +1,196 @@
+#include <algorithm>
+
+#include "engine/usage/statistics.h"
+#include "platform/window/screen.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_item.h"
+#include "ui/mail_page/mail_list.h"
+
+namespace ui {
+
+// The set.
+
+void MailList::Select(const MailInfoPtr& row) {
+  if (row && selected_ids_.insert(row->id).second) selected_.push_back(row);
+}
+
+void MailList::Deselect(const MailInfoPtr& row) {
+  if (selected_ids_.erase(row->id) == 0) return;
+  std::erase_if(selected_, [&](const MailInfoPtr& other) { return other->id == row->id; });
+}
+
+void MailList::SetSelectedRows(const MailInfos& rows) {
+  selected_.clear();
+  selected_ids_.clear();
+  for (const MailInfoPtr& row : rows) Select(row);
+}
+
+std::vector<cache::MailId> MailList::GetSelectedMailIds() const {
+  std::vector<cache::MailId> ids;
+  for (const MailInfoPtr& row : selected_) {
+    const std::vector<cache::MailId> members = row->GetMailIds();
+    ids.insert(ids.end(), members.begin(), members.end());
+  }
+  return ids;
+}
+
+entity::MailMetas MailList::GetSelectedMetas() const {
+  return controller_->GetModel()->GetMetas(GetSelectedMailIds());
+}
+
+void MailList::ClearSelection() {
+  if (selected_.empty()) return;
+  SetSelectedRows({});
+  UpdateItemStates();
+  FireSelection(kBothTold);
+}
+
+void MailList::ClearSelectionAndReset() {
+  SetSelectedRows({});
+  Reset();
+  Refresh();
+  FireSelection(kBothTold);
+}
+
+void MailList::FireSelection(Told told) {
+  if (told != kSelectionReplaced && on_changed_) on_changed_();
+  if (told != kSelectionChanged && on_replaced_) on_replaced_();
+}
+
+void MailList::UpdateItemStates(bool) {
+  for (MailItem* item : GetItems()) {
+    if (item->GetRow()) item->SetSelected(IsSelected(*item->GetRow()), IsFocused());
+  }
+}
+
+// The rows are others: the selected mails are in them.
+void MailList::Refresh() {
+  if (controller_ && !selected_.empty()) {
+    const MailModel& model = *controller_->GetModel();
+    const MailInfos old = std::exchange(selected_, {});
+    selected_ids_.clear();
+    for (const MailInfoPtr& row : old) {
+      for (const cache::MailId& mail : row->GetMailIds()) {
+        const MailInfoPtr now = model.FindRow(mail);
+        if (now) Select(now);
+        if (now) break;
+      }
+    }
+  }
+  VListBox2::Refresh();
+  LoadPortraits();
+}
+
+// The pointer.
+
+void MailList::SelectOnly(const MailInfoPtr& row) {
+  const bool same = selected_.size() == 1 && selected_.front()->id == row->id;
+  SetSelectedRows({row});
+  UpdateItemStates();
+  if (!same) FireSelection(kBothTold);
+}
+
+void MailList::SelectRange(const MailInfoPtr& to) {
+  const MailModel& model = *controller_->GetModel();
+  const MailInfoPtr anchor = selected_.front();
+  const int from = model.IndexOf(anchor->id), end = model.IndexOf(to->id), step = from <= end ? 1 : -1;
+  SetSelectedRows({anchor});
+  for (int i = from; i != end; i += step) Select(model.GetRow(i + step));
+}
+
+void MailList::OnItemClicked(const MailItem* item) {
+  const MailInfoPtr row = item->GetRow();
+  if (!row) return;
+  qx::Statistics::IncreaseCount("op_maillist_click");
+  const platform::Modifiers held = platform::GetModifiers();
+  if (held.shift && !selected_.empty()) {
+    if (selected_.front()->id == row->id) return;
+    SelectRange(row);
+  } else if (held.ctrl) {
+    if (!IsSelected(*row)) {
+      Select(row);
+    } else if (selected_.size() > 1) {
+      Deselect(row);
+    } else {
+      return;
+    }
+  } else {
+    SelectOnly(row);
+    if (on_clicked_) on_clicked_();
+    return;
+  }
+  UpdateItemStates();
+  FireSelection(kBothTold);
+  if (on_clicked_) on_clicked_();
+}
+
+void MailList::OpenSelection() {
+  if (selected_.size() != 1) return;
+  const MailInfoPtr row = selected_.front();
+  controller_->OpenMails({.type = row->type, .key = row->key, .mails = row->GetMailIds()});
+}
+
+// Keys.
+
+void MailList::HandleMessage(const EventArgs& args) {
+  if (args.type == kEventKeyDown && args.key == platform::kKeyReturn) return OpenSelection();
+  if (args.type == kEventKeyDown && args.key == 'A' && args.key_state & kHeldCtrl) return SelectAll();
+  if (args.type == kEventContextMenu) return controller_->ShowListMenu();
+  VListBox2::HandleMessage(args);
+}
+
+void MailList::SelectAll() {
+  const MailModel& model = *controller_->GetModel();
+  if (static_cast<int>(selected_.size()) == model.GetCount()) return;
+  SetSelectedRows(model.GetRows());
+  UpdateItemStates();
+  FireSelection(kBothTold);
+}
+
+void MailList::OnArrowKeyDown(int key) {
+  const MailModel& model = *controller_->GetModel();
+  const int last = selected_.empty() ? -1 : model.IndexOf(selected_.back()->id);
+  const MailInfoPtr next = model.GetRow(key == platform::kKeyUp ? last - 1 : last + 1);
+  if (!next) return;
+  SetSelectedRows({next});
+  UpdateItemStates();
+  EnsureVisible(model.IndexOf(next->id), false);
+  moved_by_keys_ = true;
+}
+
+// Who holds a key passes mails by; the one on which he stops is read.
+void MailList::OnArrowKeyUp(int) {
+  if (!std::exchange(moved_by_keys_, false)) return;
+  for (const MailInfoPtr& row : selected_) {
+    if (row->type != kPromotionCollection && !row->IsCollection()) controller_->MarkRead({row->id});
+  }
+  FireSelection(kBothTold);
+}
+
+void MailList::FocusIfForeground() {
+  if (GetDataCount() == 0 || selected_.empty() || !IsVisible()) return;
+  if (platform::GetActiveWindow() == GetWindow()->GetHandle()) SetFocus();
+}
+
+// After a removal the mail that took the place of the selected ones is selected.
+
+void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
+  const std::shared_ptr<MailModel> model = controller_->GetModel();
+  int first = INT_MAX;
+  for (const MailInfoPtr& row : selected_) first = std::min(first, model->IndexOf(row->id));
+  const MailInfos old = selected_;
+  if (!model->RemoveMails(mails)) return;
+  Refresh();
+  if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
+    Select(model->GetRow(std::clamp(first, 0, model->GetCount() - 1)));
+    UpdateItemStates();
+  }
+  if (!std::ranges::equal(old, selected_)) {
+    FireSelection(kSelectionReplaced);
+    FireSelection(kSelectionChanged);
+  }
+  controller_->CheckLoadMore();
+}
+
+}  // namespace ui

@@ -1,0 +1,250 @@
+#include "ui/mail_page/mail_page.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "engine/listing/mail_list_service.h"
+#include "engine/lock/shortcut_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "ui/base/sys_setting.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/window.h"
+#include "ui/framework/window_builder.h"
+#include "ui/mail_page/list_tips.h"
+#include "ui/mail_page/loading_state.h"
+#include "ui/mail_page/mail_folder_controller.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/sending/sending_state.h"
+
+namespace ui {
+
+MailPage::MailPage() {
+  ReSetLayout(std::make_unique<HLayout>());
+  MailOperationScheduler::GetInstance()->AddObserver(
+      this, {.pending =
+                 [this](MailOperation::Type type, const entity::MailMetas& mails, const std::string& target) {
+                   ShowUndoTips(MailOperationUndoTips::BuildUndoText(type, mails, target));
+                 },
+             .undone = [this](auto&&...) { HideUndoTips(); },
+             .committed = [this](auto&&...) { HideUndoTips(); }});
+}
+
+MailPage::~MailPage() {
+  MailOperationScheduler::GetInstance()->RemoveObserver(this);
+}
+
+void MailPage::DoInit() {
+  BuildBoxFromXmlCached(this, "main_window/mail_page.xml", [](const std::string& element) -> Control* {
+    if (element == "LoadingState") return new LoadingState;
+    return element == "SendingState" ? new SendingState : nullptr;
+  });
+  InitControls();
+  InitMailList();
+  InitFolderTree();
+  InitColumnWidths();
+  InitNotifications();
+}
+
+void MailPage::InitControls() {
+  left_ = Find<Box>("mail_left");
+  middle_ = Find<Box>("mail_middle");
+  right_ = Find<Box>("mail_right");
+  tool_bar_ = Find<Box>("mail_preview_bar");
+  search_ = Find<RichEdit>("re_search_mail");
+  refreshing_ = {Find<LoadingState>("mf_refresh"), Find<LoadingState>("ml_refresh")};
+  sending_ = {Find<SendingState>("mf_sending"), Find<SendingState>("ml_sending")};
+  refreshing_[0]->SetStyle(LoadingState::kOnRail);
+  refreshing_[0]->SetIconSet(true);
+  refreshing_[1]->SetStyle(LoadingState::kGray);
+  refreshing_[1]->SetIconSet(false);
+  sending_[0]->SetSuccessImage(false);
+  sending_[1]->SetSuccessImage(true);
+  sending_[0]->EnableTaskbarProgress();
+  for (SendingState* sending : sending_) {
+    sending->SetSuccessFinishedCallback([this] {
+      for (SendingState* each : sending_) each->Clear();
+    });
+  }
+
+  for (Box* bar : {Find<Box>("mailbox_bar"), Find<Box>("mail_list_top_view"), Find<Box>("mail_list_bar")}) {
+    bar->AttachBubbledEvent(kEventClick,
+                            [this](const EventArgs& args) { return OnBarClicked(args.sender->GetName()); });
+  }
+  tool_bar_->AttachBubbledEvent(kEventClick,
+                                [this](const EventArgs& args) { return OnToolbarClicked(args.sender->GetName()); });
+  tool_bar_->AttachResize([this](const EventArgs& args) {
+    if (args.sender == tool_bar_) toolbar_layout_.Start(0, [this] { LayoutToolbar(); });
+    return true;
+  });
+  const std::pair<const char*, Column> splitters[] = {{"split_mailbox", kFolderColumn}, {"split_cef", kListColumn}};
+  for (const auto& [name, column] : splitters) {
+    FindSubControl(name)->AttachAllEvents([this, column](const EventArgs& args) { return OnSplitter(column, args); });
+  }
+}
+
+void MailPage::InitMailList() {
+  list_ = new MailList;
+  Box* const box = Find<Box>("mail_list_box");
+  box->Add(list_);
+  controller_ = std::make_shared<MailController>(list_, std::make_shared<MailModel>());
+  controller_->SetTipsContainers(box, Find<Box>("box_empty"));
+  controller_->SetOpenMailsCallback(
+      [this](const MailController::OpenRequest& request) { OnReadMailCallback(request); });
+  controller_->SetCommandCallback(
+      [this](const std::string& command, const std::string& value) { OnListCommand(command, value); });
+  list_->SetController(controller_);
+  list_->SetOnSelectionChanged([this] { UpdateToolbarBySelection(); });
+  list_->SetOnSelectionReplaced([this] { UpdateReadPane(); });
+  list_->SetOnItemClicked([this] {
+    if (columns_->IsExpanded() && !GetSysSettingConfig().FixedThreeColumn) columns_->CollapseFolderColumn();
+  });
+  controller_->BindCallbacks();
+  list_->Init();
+  list_->BindNotifications();
+  list_->AttachEvent(kEventScrollChange, [this](const EventArgs&) {
+    if (list_->GetScrollPos().height >= list_->GetScrollRange().height) controller_->LoadingMore(true);
+    controller_->MarkNewMailsSeen();
+    return true;
+  });
+}
+
+void MailPage::InitFolderTree() {
+  tree_ = new MailFolderTreeView;
+  Find<Box>("mail_folder_list_box")->Add(tree_);
+  folder_controller_ = std::make_shared<MailFolderController>(tree_, std::make_shared<MailFolderModel>());
+  folder_controller_->SetMailboxSelectedCallback([this](const entity::Mailbox& mailbox) { ShowMailbox(mailbox); });
+  folder_controller_->SetMailboxClickedCallback([this](const entity::Mailbox& mailbox) { OnMailboxClicked(mailbox); });
+  tree_->SetController(folder_controller_);
+  tree_->SetFolderCommand(
+      [this](const std::string& command, const entity::Mailbox& mailbox) { RunFolderCommand(command, mailbox); });
+  list_->SetFolderTree(tree_);
+  columns_.emplace(this, [this] {
+    const MailListKey& key = controller_->GetListKey();
+    return MailPageColumns::Selection{key.mode == MailListKey::kSearch, key.mailbox};
+  });
+  tree_->Init();
+}
+
+void MailPage::InitColumnWidths() {
+  const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
+  constexpr int kFolders = 230, kList = 310;
+  left_->SetFixedWidth(sizes.MainWindowMailboxWidth > 0 ? std::max(sizes.MainWindowMailboxWidth, 190) : kFolders);
+  middle_->SetFixedWidth(sizes.MainWindowMailListWidth > 0 ? std::max(sizes.MainWindowMailListWidth, 220) : kList);
+  auto* const pin = Find<CheckBox>("ckb_pin");
+  const bool fixed = GetSysSettingConfig().FixedThreeColumn;
+  pin->Selected(fixed);
+  columns_->SetFixedThreeColumn(fixed);
+  for (const EventType type : {kEventSelect, kEventUnSelect}) {
+    pin->AttachEvent(type, [this, type](const EventArgs&) {
+      columns_->SetFixedThreeColumn(type == kEventSelect);
+      return true;
+    });
+  }
+}
+
+// What it hears.
+
+void MailPage::InitNotifications() {
+  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { OnMailChanged(mail); };
+  mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {
+    const bool own = mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox;
+    if (!own && ShowsMailbox(mailbox.account_id, mailbox.Id)) ShowUnreadControls(count);
+  };
+  const auto is_inbox_of = [this](int64_t account) {
+    const MailListKey& key = controller_->GetListKey();
+    return key.mode == MailListKey::kMailbox && key.mailbox.Type == entity::kInbox &&
+           (account == 0 || key.mailbox.account_id == account);
+  };
+  mail_events_.mail_manage_rules_changed = [this](int64_t account) {
+    const MailListKey& key = controller_->GetListKey();
+    if (key.mode == MailListKey::kMailbox && key.mailbox.account_id == account) {
+      RefreshInPlace([](MailModel* model) { model->RegroupByRules(); });
+    }
+  };
+  mail_events_.promotion_list_changed = [this, is_inbox_of](int64_t account) {
+    if (is_inbox_of(account)) RefreshInPlace([](MailModel* model) { model->RegroupPromotions(false); });
+  };
+  import_events_.mail_uploaded = [](const entity::AccountMeta& account, const std::string& mailbox) {
+    const entity::Mailbox found = cache::GetMailboxById(account.id, mailbox);
+    if (!found.Id.empty()) qx::ListNewMails(found, {}, qx::kAllMails, 2, {});
+  };
+  import_events_.mail_imported = [this](const entity::AccountMeta& account, const std::string& mailbox,
+                                        const entity::MailMetas& mails) {
+    qx::MailboxUtil::GetMailboxUnreads(cache::GetMailboxById(account.id, mailbox));
+    controller_->OnNewMails(account.id, mails);
+  };
+  send_events_.send_progress = [this](int64_t done, int64_t total, int64_t percent) {
+    OnSendProgress(done, total, percent);
+  };
+  send_events_.send_report = [this](const std::vector<qx::SendMailResult>& results) { OnSendFinished(results); };
+  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  ShowShortcutTips();
+}
+
+void MailPage::ShowShortcutTips() {
+  constexpr std::tuple<const char*, const char*, int> kTips[] = {
+      {"mf_write", "TOOLTIP_MAIN_WRITE", qx::kShortcutWriteMail},
+      {"bb_reply", "TIPID_MAIL_REPLY", qx::kShortcutReply},
+      {"bb_reply_all", "TIPID_MAIL_REPLY_ALL", qx::kShortcutReplyAll},
+      {"bb_forward", "TIPID_MAIL_FORWARD", qx::kShortcutForward}};
+  const auto make_text = [](const char* text_id, int shortcut) {
+    const std::string keys = qx::ShortcutManager::GetInstance()->GetHotkeyText(shortcut);
+    return GetStringById(text_id) + (keys.empty() ? "" : "（" + keys + "）");
+  };
+  for (const auto& [name, text_id, shortcut] : kTips) {
+    FindSubControl(name)->SetToolTipText(make_text(text_id, shortcut));
+  }
+  for (LoadingState* refresh : refreshing_) {
+    refresh->SetTooltip(make_text("TOOLTIP_MAIN_RECEIVE", qx::kShortcutRecvMail));
+  }
+}
+
+bool MailPage::ShowsMailbox(int64_t account, const std::string& mailbox) const {
+  const MailListKey& key = controller_->GetListKey();
+  return key.mode == MailListKey::kMailbox && key.mailbox.account_id == account && key.mailbox.Id == mailbox;
+}
+
+void MailPage::OnListCommand(const std::string& command, const std::string& value) {
+  if (command == "ShowSelect" || command == "HideSelect") {
+    ShowSelectBox(command == "ShowSelect");
+  } else if (command == "ActSearchUnread") {
+    int count = 0;
+    std::from_chars(value.data(), value.data() + value.size(), count);
+    ShowUnreadControls(count);
+  }
+}
+
+void MailPage::OnMailChanged(const entity::MailMetaPtr& mail) {
+  const auto is_it = [&](const entity::MailMetaPtr& other) { return other && other->key() == mail->key(); };
+  if (is_it(selection_.single)) {
+    selection_.single = mail;
+    ShowToolbarSingleMail(mail);
+  } else if (!selection_.single && std::ranges::any_of(selection_.mails, is_it)) {
+    UpdateToolbarBySelection();
+  }
+}
+
+// The user goes on looking at the same mails.
+void MailPage::RefreshInPlace(const std::function<void(MailModel* model)>& regroup) {
+  MailModel* const model = controller_->GetModel().get();
+  if (model->GetCount() == 0) return;
+  const std::vector<cache::MailId> selected = list_->GetSelectedMailIds();
+  const MailList::Anchor anchor = list_->GetScrollAnchor();
+  regroup(model);
+  MailInfos rows;
+  for (const cache::MailId& mail : selected) {
+    if (const MailInfoPtr row = model->FindRow(mail); row && std::ranges::count(rows, row) == 0) rows.push_back(row);
+  }
+  list_->SetSelectedRows(rows);
+  list_->Refresh();
+  list_->RestoreScrollAnchor(anchor);
+  controller_->CheckLoadMore();
+}
+
+}  // namespace ui

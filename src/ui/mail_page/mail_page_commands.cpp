@@ -1,0 +1,108 @@
+#include <algorithm>
+
+#include "engine/uplink/sync_mail.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/sending/main_window_sending.h"
+#include "ui/sending/send_mail_error_window.h"
+#include "ui/utils/mail_window_util.h"
+#include "ui/utils/mail_windows.h"
+
+namespace ui {
+namespace {
+
+void Count(const std::string& event) {
+  qx::Statistics::IncreaseCount(event);
+}
+
+}  // namespace
+
+void MailPage::WriteMail() {
+  const int64_t account = GetCurrentAccountId();
+  if (const auto& write = GetWindowHooks().write_mail; write && account > 0) write(account);
+}
+
+bool MailPage::OnToolbarClicked(const std::string& name) {
+  const entity::MailMetaPtr mail = selection_.first();
+  if (!mail) return true;
+  const bool promotion = selection_.type == kPromotionCollection;
+  if (name == "bb_read") {
+    if (promotion) Count("op_promotion_toolbar_button_mark_read");
+    qx::SyncMail::MarkRead(selection_.all());
+  } else if (name == "bb_resend") {
+    SendMailWithoutWindow(mail->account_id, mail->LocalId, "");
+  } else if (name == "bb_rewrite") {
+    ReWriteMail(mail->key());
+  } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
+    AnswerMail(name == "bb_reply" ? 1 : name == "bb_reply_all" ? 2 : 3);
+  } else if (name == "bb_delete") {
+    DeleteSelection();
+  } else if (name == "bb_move") {
+    if (promotion) {
+      Count("op_promotion_toolbar_button_move");
+    } else if (selection_.single) {
+      Count("op_session_toolbar_button_move_one");
+    } else if (selection_.IsConversation()) {
+      Count("op_session_toolbar_move");
+    }
+    ShowMoveMenu();
+  } else if (name == "bb_translate") {
+    Count("op_mail_trans_toolbar_clicked_count");
+    ShowMailTranslationWindow(mail, false);
+  } else if (name == "btn_more") {
+    ShowMoreMenu();
+  }
+  return true;
+}
+
+void MailPage::AnswerMail(int write_type) {
+  constexpr const char* kNames[] = {"", "reply", "reply_all", "forward"};
+  const entity::MailMetaPtr mail = selection_.first();
+  const auto& answer = GetWindowHooks().answer_mail;
+  if (!mail || !answer) return;
+  const std::string name = kNames[write_type];
+  if (selection_.single && selection_.type == kMailRow) {
+    Count("op_session_toolbar_button_" + name + "_one");
+  } else {
+    Count((selection_.IsConversation() ? "op_session_toolbar_" : "op_readmail_") + name);
+  }
+  answer(mail, write_type);
+}
+
+// Its text may have changed since the window that tells of its failure was opened.
+void MailPage::ReWriteMail(const entity::MailKey& mail) {
+  const auto& rewrite = GetWindowHooks().rewrite_mail;
+  if (mail.account_id == 0 || mail.mail_id == 0 || !rewrite) return;
+  auto* const failure = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(
+      FormatAccountMailId(mail.account_id, mail.mail_id));
+  if (failure) failure->Close(0);
+  rewrite(mail.account_id, mail.mail_id);
+}
+
+void MailPage::DeleteSelection() {
+  if (!selection_.IsValid()) return;
+  const entity::MailMetas mails = selection_.all();
+  const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
+  const WindowId owner = GetWindow()->GetHandle();
+  if (selection_.single) {
+    if (selection_.type == kPromotionCollection) Count("op_promotion_toolbar_button_delete_one");
+    if (selection_.type == kMailRow) Count("op_session_toolbar_button_delete_one");
+    controller_->DeleteMails(mails);
+  } else if (selection_.type == kPromotionCollection) {
+    Count("op_promotion_toolbar_delete_all");
+    if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeletePromotion);
+  } else if (selection_.IsConversation()) {
+    Count("op_session_toolbar_delete_all");
+    if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeleteConversation);
+  } else if (std::ranges::none_of(mails, [this](const auto& mail) { return controller_->IsBusy(mail->key()); })) {
+    Count("op_readmail_delete");
+    controller_->DeleteMails(mails);
+  }
+}
+
+}  // namespace ui

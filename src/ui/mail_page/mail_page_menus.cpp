@@ -1,0 +1,163 @@
+#include <algorithm>
+
+#include "engine/rules/aggregation_rules.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/window/screen.h"
+#include "ui/base/sys_setting.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/sending/main_window_sending.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+using Handler = MailMenuHandler;
+
+bool TakesRules(const entity::Mailbox& mailbox) {
+  constexpr int kTypes[] = {entity::kInbox, entity::kSpam, entity::kAdvertisements, entity::kSubscriptions,
+                            entity::kUserFolder};
+  return std::ranges::count(kTypes, mailbox.Type) > 0;
+}
+
+}  // namespace
+
+MailMenuHandler::CollectionKind MailPage::GetCollectionKind() const {
+  if (selection_.type != kRuleCollection) return Handler::kConversation;
+  const int type = qx::GetMailManageRule(controller_->GetListKey().mailbox.account_id, selection_.key).Type;
+  return type == qx::MailManageRule::kSender    ? Handler::kContactRule
+         : type == qx::MailManageRule::kSubject ? Handler::kSubjectRule
+                                                : Handler::kConversation;
+}
+
+// What puts mails elsewhere: into a folder now, or by a rule from now on.
+void MailPage::AddMoveItems(shared::Json* items) const {
+  const MailListKey& key = controller_->GetListKey();
+  const entity::MailMetas mails = selection_.all();
+  const entity::MailMetaPtr& mail = mails.front();
+  const bool has_rules = mail->account_kind != entity::kActiveSync;
+  if (key.mode == MailListKey::kSearch) {
+    const MailSelectionScope scope = GetMailSelectionScope(mails);
+    if (!scope.one_account) return;
+    const bool all_sent = scope.one_mailbox && scope.mailbox.Type == entity::kSent;
+    if (has_rules && IsSameSenderMails(mails) && !all_sent)
+      Handler::AddSenderItem(items, mail, Handler::kMoveAllOfSender);
+  } else if (selection_.type == kRuleCollection && !selection_.single) {
+    Handler::AddItem(items, Handler::kUnaggregate);
+    Handler::AddItem(items, Handler::kSeparator);
+    if (has_rules && GetCollectionKind() == Handler::kContactRule) {
+      Handler::AddSenderItem(items, mail, Handler::kMoveAllOfSender);
+    } else if (has_rules) {
+      Handler::AddItem(items, Handler::kMoveSubject);
+    }
+  } else if (selection_.type == kSeveralRows) {
+    if (IsSameSenderMails(mails)) Handler::AddMoveAllItem(items, key.mailbox, mail);
+  } else if (selection_.type != kPromotionCollection || selection_.single) {
+    if (TakesRules(key.mailbox)) {
+      if (mails.size() == 1) Handler::AddSenderItem(items, mail, Handler::kAggregateSender);
+      Handler::AddItem(items, Handler::kAggregateSubject);
+      Handler::AddItem(items, Handler::kSeparator);
+    }
+    if (has_rules && mails.size() == 1) Handler::AddMoveAllItem(items, key.mailbox, mail);
+    if (has_rules) Handler::AddItem(items, Handler::kMoveSubject);
+  }
+  const entity::Mailboxes targets = GetMoveTargetMailboxes(mail->account_id);
+  if (!targets.empty()) AddMoveToMenuItem(targets, items, false);
+}
+
+void MailPage::ShowMoveMenu() {
+  shared::Json items = shared::Json::MakeArray();
+  AddMoveItems(&items);
+  ShowToolMenu(items, "bb_move");
+}
+
+// The buttons for which the bar has no room.
+void MailPage::AddOverflowItems(shared::Json* items) const {
+  constexpr std::pair<ToolButton, Handler::ItemKind> kItems[] = {
+      {kRead, Handler::kRead},   {kResend, Handler::kResend},     {kRewrite, Handler::kRewrite},
+      {kReply, Handler::kReply}, {kReplyAll, Handler::kReplyAll}, {kForward, Handler::kForward}};
+  for (const auto& [button, kind] : kItems) {
+    if (overflow_.contains(button)) Handler::AddItem(items, kind);
+  }
+  Handler::AddItem(items, Handler::kExportAsAttachment);
+  if (!overflow_.contains(kMove)) return;
+  Handler::AddItem(items, Handler::kSeparator);
+  AddMoveItems(items);
+}
+
+void MailPage::ShowMoreMenu() {
+  const entity::MailMetas mails = selection_.all();
+  const entity::Mailbox mailbox = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox);
+  const MailListKey& key = controller_->GetListKey();
+  const bool one = mails.size() == 1, several_rows = selection_.type == kSeveralRows;
+  shared::Json items = shared::Json::MakeArray();
+  AddOverflowItems(&items);
+  Handler::AddItem(&items, Handler::kSeparator);
+  if (!overflow_.contains(kRead)) {
+    Handler::AddItem(&items, AreAllMailsRead(mails) ? Handler::kUnread : Handler::kRead);
+  }
+  Handler::AddItem(&items, HasStarredMail(mails) ? Handler::kUnflag : Handler::kFlag);
+  Handler::AddItem(&items, Handler::kSeparator);
+  if (one) {
+    if (mailbox.Type == entity::kSent) Handler::AddItem(&items, Handler::kMailRecall);
+    const Handler::PromotionState promotion = Handler::GetPromotionState(mails.front());
+    if (promotion == Handler::kCanSetPromotion) Handler::AddItem(&items, Handler::kSetPromotion);
+    if (promotion == Handler::kCanRemovePromotion) Handler::AddItem(&items, Handler::kRemovePromotion);
+  }
+  if (one || (several_rows && key.mode == MailListKey::kMailbox)) {
+    const SpamCommand spam = GetSpamCommandState(one ? mailbox : key.mailbox);
+    if (spam == kMarkAsSpam) Handler::AddItem(&items, Handler::kSetAsSpam);
+    if (spam == kMarkAsNotSpam) Handler::AddItem(&items, Handler::kNotSpam);
+  }
+  const bool thrown_away =
+      mailbox.Type == entity::kDeletedItems || mailbox.Type == entity::kSpam || mailbox.Type == entity::kAdvertisements;
+  const bool all = !one && !several_rows;
+  if (overflow_.contains(kDelete) && !thrown_away)
+    Handler::AddItem(&items, all ? Handler::kDeleteAll : Handler::kDelete);
+  if (overflow_.contains(kDelete) || !thrown_away) Handler::AddItem(&items, Handler::kDeleteEx);
+  Handler::AddItem(&items, Handler::kSeparator);
+  if (one && !FindSubControl("bb_translate")->IsVisible()) Handler::AddItem(&items, Handler::kTranslate);
+  Handler::AddItem(&items, Handler::kExportMail);
+  ShowToolMenu(items, "bb_more");
+}
+
+void MailPage::ShowToolMenu(const shared::Json& items, const char* button) {
+  shared::Json::Array rows = items.items();
+  while (!rows.empty() && rows.back().Get("separator", false)) rows.pop_back();
+  if (rows.empty()) return;
+  const Rect place = FindSubControl(button)->GetPos();
+  auto* const menu = new MenuEx;
+  if (!menu->Show(shared::JsonWrite(rows),
+                  platform::ToScreen(GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
+    return;
+  }
+  menu->SetCallback(
+      weak_.Bind([this](const std::string& command, const std::string& menu_id) { OnMenuChoice(command, menu_id); }));
+  menu->SetShowCallback(Handler::DecorateSenderItems);
+  menu->AdjustPosition();
+}
+
+void MailPage::OnMenuChoice(const std::string& command, const std::string& menu_id) {
+  const entity::MailMetas mails = selection_.all();
+  if (mails.empty()) return;
+  const MailListKey& key = controller_->GetListKey();
+  const WindowId owner = GetWindow()->GetHandle();
+  if (menu_id != "move_to" && command == "resend") {
+    SendMailWithoutWindow(mails.front()->account_id, mails.front()->LocalId, "");
+  } else if (menu_id != "move_to" && command == "rewrite") {
+    ReWriteMail(mails.front()->key());
+  } else if (mails.size() == 1) {
+    Handler::OnMenuSingleCallback(owner, mails.front(), Handler::kToolbarMenu, command, menu_id);
+  } else if (selection_.type == kSeveralRows) {
+    Handler::OnMenuMultiCallback(owner, {{kMailRow, mails}}, key.mailbox, Handler::kToolbarMenu, command, menu_id);
+  } else if (selection_.type == kPromotionCollection) {
+    Handler::OnPromotionMenuCallback(owner, mails, command, menu_id);
+  } else {
+    Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, key.mailbox.Id, Handler::kToolbarMenu,
+                             command, menu_id);
+  }
+}
+
+}  // namespace ui

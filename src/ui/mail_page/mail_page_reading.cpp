@@ -1,0 +1,122 @@
+#include <algorithm>
+
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/list_tips.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/utils/mail_windows.h"
+
+namespace ui {
+
+// Folders.
+
+void MailPage::OnMailboxClicked(const entity::Mailbox& mailbox) {
+  const MailListKey& key = controller_->GetListKey();
+  if (key.mode == MailListKey::kSearch) return;
+  if (columns_->IsExpanded() && !GetSysSettingConfig().FixedThreeColumn) {
+    focus_timer_.Start(0, [this] { columns_->CollapseFolderColumn(); });
+  }
+  if (!ShowsMailbox(mailbox.account_id, mailbox.Id)) return;
+  if (key.filter != MailListKey::kAll) {
+    ShowMailbox(mailbox);
+  } else if (list_->GetScrollPos().height > 0) {
+    list_->SetScrollPosY(0);
+  }
+}
+
+void MailPage::ShowMailbox(const entity::Mailbox& mailbox) {
+  if (mailbox.Id.empty() || !controller_->ShowList({.mailbox = mailbox})) return;
+  selection_ = {};
+  filter_ = MailListKey::kAll;
+  ShowSelectBox(true);
+  columns_->ShowAccountHeader({.mailbox = mailbox});
+  const bool may_remind = mailbox.Type != entity::kInbox && cache::CanRemind(mailbox);
+  if (may_remind && !GetSysSettingConfig().NeverShowRemindTip &&
+      (IsMailboxUsedByFilterRule(mailbox) || qx::MailboxUtil::IsRemindEnabled(mailbox))) {
+    if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(true);
+  }
+  qx::MailboxUtil::GetMailboxUnreads(mailbox);
+  for (const KeptFiles& kept : std::exchange(kept_files_, {})) {
+    MainWindow* const window = GetMainWindow();
+    if (!window) return;
+    if (kept.as_attachments) {
+      window->SendFilesAsAttachment(kept.paths, false);
+    } else {
+      for (const std::string& path : kept.paths) window->OpenExternalFile(path, false);
+    }
+  }
+}
+
+// The folder that was clicked, whichever the list shows.
+void MailPage::RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox) {
+  if (command == "sync_mails") return ReceiveAccount(mailbox.account_id);
+  if (command == "mark_all_read") return controller_->MarkAllRead(mailbox);
+  if (command != "clean_all") return;
+  const bool spam = mailbox.Type == entity::kSpam;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(spam ? "STRID_MAIN_MSGBOX_CLEAN_SPAM" : "STRID_MAIN_MSGBOX_CLEAN_DELETED");
+  box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(GetWindow()->GetHandle(), weak_.Bind([this, mailbox](int result) {
+    if (result == MsgBox::kYes) controller_->EmptyMailbox(mailbox);
+  }));
+}
+
+// Mails.
+
+void MailPage::InitReadView(const PageViewParams&) {}
+
+void MailPage::ReloadReadView() {}
+
+// Until the page has a view for them, mails open in windows of their own.
+void MailPage::UpdateReadPane() {
+  ReadSelection();
+  FindSubControl("box_choose")->SetVisible(!selection_.IsValid() && controller_->GetModel()->GetCount() > 0);
+  if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
+}
+
+void MailPage::OnWebviewSelectMailsCallback(const entity::MailKey& mail) {
+  selection_.single = controller_->GetModel()->GetMeta(mail);
+  selection_.single ? ShowToolbarSingleMail(selection_.single) : UpdateToolbarBySelection();
+}
+
+void MailPage::OnReadMailCallback(const MailController::OpenRequest& request) {
+  const entity::MailMetas mails = controller_->GetModel()->GetMetas(request.mails);
+  if (mails.empty()) return;
+  const int type = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox).Type;
+  if (mails.size() == 1 && (type == entity::kDrafts || type == entity::kOutbox)) {
+    ReWriteMail(mails.front()->key());
+  } else {
+    ShowMailReadWindow(mails.front(), mails.size() > 1, false);
+  }
+}
+
+// What was done can be undone for a while.
+
+void MailPage::ShowUndoTips(const std::string& text) {
+  constexpr int64_t kShownMs = 5000;
+  HideUndoTips();
+  if (text.empty()) return;
+  auto* const tips = new MailOperationUndoTips;
+  tips->SetName("the_top_tips");
+  Find<Box>("mail_top_tips_box")->Add(tips);
+  tips->SetText(text);
+  undo_tips_hide_.Start(kShownMs, [this] { HideUndoTips(); });
+}
+
+void MailPage::HideUndoTips() {
+  undo_tips_hide_.Stop();
+  Box* const box = Find<Box>("mail_top_tips_box");
+  if (Control* tips = box->FindSubControl("the_top_tips")) box->Remove(tips);
+}
+
+}  // namespace ui

@@ -1,0 +1,121 @@
+#include <algorithm>
+
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_util.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/services.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "shared/net_util.h"
+#include "ui/base/window_hooks.h"
+#include "ui/mail_page/loading_state.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/main_window/main_window.h"
+#include "ui/network/proxy_check.h"
+#include "ui/sending/sending_state.h"
+#include "ui/utils/reverify_util.h"
+
+namespace ui {
+
+// Fetching mail.
+
+MailPage::Barrier MailPage::BeginReceive() {
+  if (refreshing_[0]->IsRefreshing()) return nullptr;
+  LOG(INFO) << "ListAllMails: Begin";
+  for (LoadingState* refresh : refreshing_) refresh->StartRefreshing();
+  return Barrier(this, weak_.Bind([](void* page) {
+    LOG(INFO) << "ListAllMails: End";
+    for (LoadingState* refresh : static_cast<MailPage*>(page)->refreshing_) refresh->StopRefreshing();
+  }));
+}
+
+void MailPage::ReceiveAll(bool cloud_sync) {
+  if (const auto& sync = GetWindowHooks().sync_cloud_settings) sync();
+  const std::vector<int64_t> accounts = cache::GetAccountIds();
+  const Barrier barrier = accounts.empty() ? nullptr : BeginReceive();
+  if (!barrier) return;
+  for (const int64_t account : accounts) DoListAccountAllMails(account, barrier, cloud_sync);
+  RefreshCurrentMailbox();
+  CheckProxyValidity();
+}
+
+void MailPage::ReceiveAccount(int64_t account) {
+  const Barrier barrier = BeginReceive();
+  if (!barrier) return;
+  DoListAccountAllMails(account, barrier, false);
+  RefreshCurrentMailbox();
+  CheckProxyValidity();
+}
+
+void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bool cloud_sync) {
+  LOG(INFO) << "DoListAccountAllMails: AccountId=" << account;
+  constexpr int kPriority = 1;
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta) return;
+  const auto told = std::make_shared<bool>(false);
+  for (const entity::Mailbox& mailbox : qx::MailboxUtil::GetWatchedMailboxes(account)) {
+    qx::ListNewMails(mailbox, {}, qx::kAllMails, kPriority,
+                     [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](
+                         const shared::ErrorPtr& error, const entity::MailMetas&, const qx::ListMailResult&) {
+                       if (error && !*told && !alive.expired()) OnListFailed(key, error, cloud_sync, told);
+                     });
+  }
+}
+
+// One message for all folders of an account.
+void MailPage::OnListFailed(const entity::AccountKey& account, const shared::ErrorPtr& error, bool cloud_sync,
+                            const std::shared_ptr<bool>& told) {
+  const bool no_connection = account.kind == entity::kWebmail ? error->domain == "XQPChannelErrorDomain"
+                                                              : mail::CodeOf(error) == mail::ErrorCode::Connection;
+  if (!no_connection) {
+    *told = PromptIfVerifyFailed(account, error);
+    return;
+  }
+  *told = true;
+  const auto tell = [cloud_sync](const char* text_id) {
+    if (MainWindow* window = GetMainWindow()) window->ShowErrorTips(cloud_sync, text_id);
+  };
+  shared::IsNetDisconnection([tell](bool down) {
+    if (down) return tell("TOOLTIP_MAIN_NET_BROKEN");
+    CheckProxyValidity([tell](ProxyValidity proxy) {
+      tell(proxy == ProxyValidity::kBroken ? "TOOLTIP_MAIN_PROXY_DISCONNECTED" : "STRID_MAIL_READ_ERROR_LINK_SERVER");
+    });
+  });
+}
+
+// Mails that are being sent.
+
+void MailPage::OnSendingStarted() {
+  for (SendingState* sending : sending_) {
+    sending->SetResultState(SendingState::kNoResult);
+    sending->ShowSuccess(false);
+    sending->SetSendingState(SendingState::kSending);
+    sending->StartProgress();
+  }
+}
+
+// The bar is full only when the server has said so.
+void MailPage::OnSendProgress(int64_t done, int64_t total, int64_t percent) {
+  constexpr int64_t kAlmost = 99;
+  for (SendingState* sending : sending_) {
+    sending->SetCount(static_cast<int>(done), static_cast<int>(total));
+    sending->SetResultState(SendingState::kNoResult);
+    sending->SetProgress(static_cast<int>(std::min(percent, kAlmost)));
+  }
+}
+
+void MailPage::OnSendFinished(const std::vector<qx::SendMailResult>& results) {
+  const bool some_sent = std::ranges::any_of(results, [](const qx::SendMailResult& result) { return !result.error; });
+  for (SendingState* sending : sending_) {
+    sending->SetResultState(some_sent ? SendingState::kSomeSent : SendingState::kAllFailed);
+    if (some_sent) {
+      sending->CompleteProgress();
+    } else {
+      sending->Finish();
+      sending->SetSendingState(SendingState::kIdle);
+    }
+  }
+}
+
+}  // namespace ui

@@ -1,0 +1,155 @@
+#include <algorithm>
+
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/mail_page.h"
+
+namespace ui {
+
+void MailPage::OnEnter() {
+  UpdateReadPane();
+}
+
+void MailPage::OnLeave() {
+  ClosePopups();
+}
+
+void MailPage::TakeFocus() {
+  list_->SetFocus();
+}
+
+// The tree.
+
+int64_t MailPage::GetCurrentAccountId() const {
+  return tree_->GetCurrentAccountId();
+}
+
+entity::Mailbox MailPage::GetCurrentMailbox() const {
+  return tree_->GetCurrentMailbox();
+}
+
+void MailPage::SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) {
+  tree_->SelectMailbox(account, mailbox);
+  if (mail != 0) controller_->SelectWhenListed({account, mail});
+}
+
+// One after the other is shown; the last one stays.
+void MailPage::SelectMailboxes(const entity::Mailboxes& mailboxes) {
+  if (!mailboxes.empty()) tree_->SelectMailbox(mailboxes.back().account_id, mailboxes.back().Id);
+}
+
+entity::Mailboxes MailPage::GetTreeMailboxes() const {
+  return tree_->GetMailboxes();
+}
+
+std::string MailPage::GetTreeState() const {
+  return tree_->BuildStateJson();
+}
+
+// The list.
+
+MailTabPage::ListState MailPage::GetListState() const {
+  const int at = list_->GetScrollPos().height;
+  return {.rect = list_->GetPos(),
+          .count = controller_->GetModel()->GetCount(),
+          .at_top = at <= 0,
+          .at_end = at >= list_->GetScrollRange().height};
+}
+
+void MailPage::LoadingTop() {
+  controller_->LoadingTop();
+}
+
+void MailPage::LoadingMore() {
+  controller_->LoadingMore(true);
+}
+
+void MailPage::RefreshCurrentMailbox() {
+  RefreshMailbox(GetCurrentMailbox());
+}
+
+void MailPage::RefreshMailbox(const entity::Mailbox& mailbox) {
+  controller_->SyncMailbox(mailbox);
+}
+
+void MailPage::OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) {
+  const cache::MailListCache* const listed = cache::GetMailListCache(account);
+  entity::MailMetas metas;
+  for (const int64_t id : mails) {
+    if (const entity::MailMetaPtr mail = listed ? listed->GetMail(id) : nullptr) metas.push_back(mail);
+  }
+  controller_->OnNewMails(account, metas);
+}
+
+void MailPage::ShowNewMailTips(const entity::MailMetas& mails) {
+  const MailListKey& key = controller_->GetListKey();
+  if (key.mode == MailListKey::kMailbox && key.filter == MailListKey::kAll) controller_->AddNewMailTips(mails);
+}
+
+void MailPage::SetConversationMode(bool) {
+  controller_->ReloadForConversationMode();
+}
+
+void MailPage::Clear() {
+  selection_ = {};
+  ShowSelectBox(false);
+  controller_->ClearList();
+}
+
+// Keys.
+
+void MailPage::MarkAllRead() {
+  controller_->MarkAllRead();
+}
+
+void MailPage::EmptyCurrentMailbox() {
+  controller_->EmptyMailbox();
+}
+
+void MailPage::Undo() {
+  MailOperationScheduler::GetInstance()->Undo();
+}
+
+void MailPage::FindInMail() {}
+
+bool MailPage::IsSearchFocused() const {
+  return search_->IsFocused();
+}
+
+void MailPage::FocusSearch() {
+  if (!search_->IsEnabled()) return;
+  if (!columns_->IsExpanded()) columns_->ExpandFolderColumn();
+  search_->SetFocus();
+}
+
+// F6 goes around the columns, as in other programs with several panes.
+bool MailPage::HandleKey(const platform::KeyEvent& event) {
+  return false;
+}
+
+bool MailPage::ClosePopups() {
+  return false;
+}
+
+void MailPage::KeepFiles(const std::vector<std::string>& paths, bool as_attachments) {
+  kept_files_.push_back({paths, as_attachments});
+}
+
+// The columns.
+
+MailTabPage::ColumnWidths MailPage::GetColumnWidths() const {
+  return {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
+}
+
+void MailPage::OnPointerAt(Point position, bool) {
+  columns_->CheckPinHover(position);
+}
+
+}  // namespace ui

@@ -1,0 +1,153 @@
+#include <algorithm>
+
+#include "engine/fetching/mail_fetch_service.h"
+#include "model/cache/pending_mail_set.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/label.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr const char* kButtons[] = {"bb_read",    "bb_resend", "bb_rewrite", "bb_reply",     "bb_reply_all",
+                                    "bb_forward", "bb_delete", "bb_move",    "bb_translate", "bb_more"};
+constexpr int64_t kSendingState = 1;
+
+// Deleting from there is for ever.
+bool IsThrownAway(int type) {
+  return type == entity::kDeletedItems || type == entity::kSpam || type == entity::kAdvertisements ||
+         type == entity::kOutbox;
+}
+
+bool HasMoveTargets(int64_t account) {
+  return !GetMoveTargetMailboxes(account).empty();
+}
+
+}  // namespace
+
+void MailPage::ReadSelection() {
+  const entity::MailMetaPtr single = selection_.single;
+  selection_ = {.mails = list_->GetSelectedMetas()};
+  const MailInfos& rows = list_->GetSelectedRows();
+  if (rows.size() > 1) {
+    selection_.type = kSeveralRows;
+  } else if (!rows.empty()) {
+    selection_.type = rows.front()->type;
+    selection_.key = rows.front()->key;
+  }
+  // What is read goes on being read while it belongs to the selection.
+  const bool still_there = single && std::ranges::any_of(selection_.mails, [&](const entity::MailMetaPtr& mail) {
+                             return mail->key() == single->key();
+                           });
+  if (still_there && rows.size() == 1) selection_.single = single;
+}
+
+// A bar without buttons stays a moment longer: mostly the next mail brings the same ones.
+void MailPage::UpdateToolbarBySelection() {
+  constexpr int64_t kResetMs = 200;
+  toolbar_reset_.Start(kResetMs, [this] { SetToolbarButtons({}, kDeleteIntoTrash); });
+  ReadSelection();
+  if (!selection_.IsValid()) return;
+  if (selection_.mails.size() == 1 || selection_.single) {
+    ShowToolbarSingleMail(selection_.first());
+  } else if (selection_.type == kSeveralRows) {
+    ShowToolbarMultiMails();
+  } else if (selection_.type == kPromotionCollection) {
+    ToolButtons buttons{kDelete, kMove, kMore};
+    if (!AreAllMailsRead(selection_.mails)) buttons.insert(kRead);
+    SetToolbarButtons(buttons, kDeleteAll);
+  } else {
+    ShowToolbarCollection();
+  }
+}
+
+void MailPage::ShowToolbarSingleMail(const entity::MailMetaPtr& mail) {
+  const int type = cache::GetMailboxById(mail->account_id, mail->Mailbox).Type;
+  ToolButtons buttons;
+  if (type == entity::kDrafts) {
+    if (qx::PendingMailSet::GetInstance()->Contains(mail->key())) return;
+    buttons = {kRewrite, kDelete};
+  } else if (type == entity::kOutbox) {
+    if (controller_->GetModel()->GetListEntry(mail->key()).send_state == kSendingState) return;
+    buttons = {kResend, kRewrite, kDelete};
+  } else {
+    buttons = {kReply, kReplyAll, kForward, kDelete, kMore};
+    if (type == entity::kSent) buttons.insert(kRewrite);
+    if (HasMoveTargets(mail->account_id)) buttons.insert(kMove);
+  }
+  SetToolbarButtons(buttons, IsThrownAway(type) ? kDeleteForEver : kDeleteIntoTrash);
+}
+
+void MailPage::ShowToolbarMultiMails() {
+  const MailListKey& key = controller_->GetListKey();
+  const bool busy =
+      std::ranges::any_of(selection_.mails, [this](const auto& mail) { return controller_->IsBusy(mail->key()); });
+  if (busy) return toolbar_reset_.Stop();
+  ToolButtons buttons{kDelete};
+  if (key.mode == MailListKey::kSearch) {
+    const auto own = SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
+    const bool with_own = std::ranges::any_of(selection_.mails, [&](const entity::MailMetaPtr& mail) {
+      const auto account = own.find(mail->account_id);
+      return account != own.end() && account->second.contains(mail->Mailbox);
+    });
+    const MailSelectionScope scope = GetMailSelectionScope(selection_.mails);
+    if (!with_own) buttons.insert(kMore);
+    if (!with_own && scope.one_account && HasMoveTargets(scope.account.id)) buttons.insert(kMove);
+    return SetToolbarButtons(buttons, kDeleteIntoTrash);
+  }
+  if (key.mailbox.Type != entity::kDrafts && key.mailbox.Type != entity::kOutbox) {
+    buttons.insert(kMore);
+    if (HasMoveTargets(key.mailbox.account_id)) buttons.insert(kMove);
+  }
+  SetToolbarButtons(buttons, IsThrownAway(key.mailbox.Type) ? kDeleteForEver : kDeleteIntoTrash);
+}
+
+void MailPage::ShowToolbarCollection() {
+  ToolButtons buttons{kReply, kReplyAll, kForward, kDelete, kMore};
+  if (HasMoveTargets(controller_->GetListKey().mailbox.account_id)) buttons.insert(kMove);
+  SetToolbarButtons(buttons, kDeleteAll);
+}
+
+// Without a window to write in there is nothing to answer with.
+void MailPage::SetToolbarButtons(ToolButtons buttons, DeleteLabel label) {
+  constexpr int64_t kLayoutMs = 10;
+  const WindowHooks& hooks = GetWindowHooks();
+  if (!hooks.answer_mail) std::erase_if(buttons, [](ToolButton b) { return b >= kReply && b <= kForward; });
+  if (!hooks.rewrite_mail) buttons.erase(kRewrite);
+  wanted_ = buttons;
+  constexpr std::pair<const char*, const char*> kDeleteTexts[] = {{"STRID_MAIL_DELETE", "TIPID_MAIL_DELETE"},
+                                                                  {"STRID_MAIL_DELETE_EX", "TIPID_MAIL_DELETE_EX"},
+                                                                  {"STRID_MAIL_DELETE_ALL", "TIPID_MAIL_DELETE"}};
+  auto* const button = Find<Button>("bb_delete");
+  button->SetTextId(kDeleteTexts[label].first);
+  button->SetToolTipTextId(kDeleteTexts[label].second);
+  toolbar_reset_.Stop();
+  toolbar_layout_.Start(kLayoutMs, [this] { LayoutToolbar(); });
+}
+
+void MailPage::LayoutToolbar() {
+  overflow_.clear();
+  const auto get_width = [this](ToolButton button) {
+    Control* const control = FindSubControl(kButtons[button]);
+    const Rect margin = control->GetMargin();
+    return control->EstimateSize({9999, tool_bar_->GetHeight()}).width + margin.left + margin.right +
+           tool_bar_->GetLayout()->GetChildMargin();
+  };
+  int room = tool_bar_->GetPaddingPos().width();
+  if (wanted_.contains(kMore)) room -= get_width(kMore);
+  for (int i = kRead; i <= kTranslate; ++i) {
+    const auto button = static_cast<ToolButton>(i);
+    const int width = wanted_.contains(button) ? get_width(button) : 0;
+    const bool fits = !wanted_.contains(kMore) || width < room;
+    if (width > 0 && !fits) overflow_.insert(button);
+    FindSubControl(kButtons[i])->SetVisible(width > 0 && fits);
+    if (fits) room -= width;
+  }
+  FindSubControl(kButtons[kMore])->SetVisible(wanted_.contains(kMore));
+}
+
+}  // namespace ui

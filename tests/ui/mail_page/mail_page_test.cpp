@@ -1,0 +1,103 @@
+#include "ui/mail_page/mail_page.h"
+
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/label.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/main_window/main_window.h"
+
+namespace {
+
+class MailPageTest : public test::WindowTest {
+ protected:
+  MailPageTest() {
+    ui::GetWindowHooks().make_mail_page = [this] { return page_ = new ui::MailPage; };
+    ui::GetWindowHooks().answer_mail = [](const entity::MailMetaPtr&, int) {};
+    ui::GetWindowHooks().rewrite_mail = [](int64_t, int64_t) {};
+    ui::GetWindowHooks().write_mail = [](int64_t) {};
+    entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+    std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.Type == entity::kStarred; });
+    const std::pair<const char*, entity::MailboxType> kFolders[] = {
+        {"Drafts", entity::kDrafts}, {"Sent", entity::kSent},       {"Trash", entity::kDeletedItems},
+        {"Spam", entity::kSpam},     {"活动", entity::kUserFolder}, {"发票与对账", entity::kUserFolder}};
+    for (const auto& [id, type] : kFolders) {
+      mailboxes.push_back({.account_id = account_,
+                           .account_kind = entity::kImap,
+                           .Id = id,
+                           .DisplayName = id,
+                           .Type = type,
+                           .SyncState = entity::kOnServer});
+    }
+    cache::UpdateMailboxes(account_, mailboxes);
+  }
+  void Store(int count) {
+    constexpr std::tuple<const char*, const char*, const char*> kTexts[] = {
+        {"沈青禾", "六月书单海报二校稿，周五前请确认", "二校稿已经按上次的意见改好。窗格的留白放宽了 4 毫米"},
+        {"许南乔", "周六读书会的座位表", "靠窗的两排留给老会员，你看这样行吗？"},
+        {"城市图书馆", "馆际借阅：您预约的 3 册图书已到馆", "请在五月二十日前到一楼服务台领取"},
+        {"周牧", "作者来访的行程和两个小问题", "高铁十四点二十到，接站的话从北广场出来最近"},
+        {"陈予安", "五月上半月对账单", "数目都对上了，只有一笔运费要等物流公司回复"}};
+    const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
+    client_.OnDb([&] {
+      auto* const mails = storage::GetAccountStorage(account_)->mailmeta_provider();
+      std::vector<std::shared_ptr<entity::MailMeta>> metas;
+      for (int i = 0; i < count; ++i) {
+        const auto& [name, subject, summary] = kTexts[i % 5];
+        entity::MailMeta mail{.RemoteId = std::to_string(i + 1), .account_id = account_, .account_kind = entity::kImap};
+        mail.OrigDate = mail.ReceivedDate = platform::NowMs() - int64_t{i} * 3'600'000;
+        mail.Mailbox = inbox;
+        mail.Subject = subject;
+        mail.Froms = {name, "a" + std::to_string(i % 5) + "@b.example"};
+        mail.Summary = std::make_shared<std::string>(summary);
+        mail.Unread = i % 5 == 1 || i % 5 == 2;
+        mail.HasAttachments = i % 3 == 0;
+        mail.Starred = i % 5 == 0;
+        mail.Topicid = "t" + std::to_string(i);
+        metas.push_back(std::make_shared<entity::MailMeta>(mail));
+      }
+      return mails->InsertMailMetas(metas);
+    });
+  }
+  void Open() {
+    window_ = ui::GetOrCreateMainWindow();
+    window_->ShowMainWindow();
+    window_->SetPos({0, 0, 1350, 790});
+    test::act::Settle();
+  }
+  int Count() const { return page_->GetListState().count; }
+
+  const int64_t account_ = AddAccount("lin@shanque.example");
+  ui::MainWindow* window_ = nullptr;
+  ui::MailPage* page_ = nullptr;
+};
+
+TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
+  Store(12);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 12; }));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  ASSERT_EQ(page_->GetSelection().mails.size(), 1u);
+  EXPECT_EQ(page_->GetSelection().mails[0]->Froms.name, "沈青禾");
+  test::act::Press(platform::kKeyDown);
+  EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔");
+  ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "bb_move"); }));
+  test::SavePicture(window_->GetHandle(), "mail_page");
+
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_EQ(Count(), 11);
+  EXPECT_EQ(page_->GetShownMail()->Froms.name, "城市图书馆") << "the next one takes its place";
+  EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已删除");
+  test::SavePicture(window_->GetHandle(), "mail_page_undo");
+  test::Click(window_, "btn_undo");
+  EXPECT_EQ(Count(), 12);
+  EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
+}
+
+}  // namespace
