@@ -33,7 +33,7 @@ SendFailure DescribeSendFailure(entity::AccountKind account_kind, const shared::
 // The windows fill these at the start. UI thread.
 struct SendFailureWindows {
   std::function<void(int64_t account, int64_t mail, const std::string& subject, const SendFailure& failure)> show;
-  std::function<void(int64_t account)> ask_login;  // without it, `show` tells of a wrong password, too
+  std::function<void(int64_t account, int64_t mail)> ask_login;  // without it, `show` tells of a wrong password, too
 };
 SendFailureWindows& GetSendFailureWindows();
 

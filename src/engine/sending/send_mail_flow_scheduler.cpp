@@ -58,7 +58,7 @@ void ShowFailure(const entity::MailMeta& mail, const SendFailure& failure) {
   if (!account) return;
   const SendFailureWindows& windows = GetSendFailureWindows();
   if (failure.asks_login && windows.ask_login) {
-    windows.ask_login(mail.account_id);
+    windows.ask_login(mail.account_id, mail.LocalId);
   } else if (windows.show) {
     windows.show(mail.account_id, mail.LocalId, mail.Subject, failure);
   }

@@ -7,6 +7,7 @@
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/address_text.h"
 #include "shared/mail_address_auto_completion.h"
+#include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "ui/application/quit.h"
 #include "ui/base/windows_manager.h"
@@ -126,6 +127,8 @@ bool LoginWindow::OnClick(const std::string& name) {
   } else if (name == "btn_sign_in") {
     OpenWebPageSetting("RegisterPageUrl");
     qx::Statistics::IncreaseCount("op_register_email_clicked_count");
+  } else if (name == "btn_add_again") {
+    AddAgain();
   } else if (name == "btn_forget_pass") {
     ShowRebackPassWindow(GetHandle());
     qx::Statistics::IncreaseCount("op_forget_pass_clicked_count");
@@ -141,10 +144,21 @@ void LoginWindow::OnAddressChanged() {
   const bool may_type_servers = complete && !relogin_;
   FindControl("btn_open_severs_config")->SetVisible(may_type_servers);
   account_edit_->SetAttribute("padding", may_type_servers ? kPaddingBesideButton : kPadding);
-  if (complete && !relogin_ && cache::FindAccountByEmail(address)) {
-    ShowTips(GetStringById("STRID_LOGIN_ACCOUNT_EXIST_TIPS"));
-  }
+  const bool was_removed = !relogin_ && FindDeactivatedAccount();
+  if (was_removed || activates_) ShowActivationState(was_removed ? kOffered : kNoOffer);
+  if (complete && !was_removed) ShowAddressTips(shared::GetMailDomain(address));
   if (address.empty()) password_edit_->SetText("");
+}
+
+// Some services take another password than their web pages do.
+void LoginWindow::ShowAddressTips(const std::string& domain) {
+  if (!relogin_ && cache::FindAccountByEmail(GetAddress())) {
+    ShowTips(GetStringById("STRID_LOGIN_ACCOUNT_EXIST_TIPS"));
+  } else if (shared::IsQQMailDomain(domain)) {
+    ShowTips(GetStringById("STRID_LOGIN_QQ_RETRY_TIPS_EX"));
+  } else if (platform::EqualsIgnoringCase(domain, "icloud.com") || platform::EqualsIgnoringCase(domain, "yahoo.com")) {
+    ShowTips(GetStringById("STRID_LOGIN_YAHOO_ICLOUD_REMIND1"), GetStringById("STRID_LOGIN_YAHOO_ICLOUD_REMIND2"));
+  }
 }
 
 void LoginWindow::SuggestAddresses() {
@@ -180,7 +194,7 @@ bool LoginWindow::OnKey(const platform::KeyEvent& event) {
   if (completion_ && completion_->OnOwnerKey(event)) return true;
   if (event.down && !event.repeated && event.key == platform::kKeyReturn) {
     Control* const focus = GetFocusControl();
-    if (focus == account_edit_ && password_edit_->GetTextLength() == 0) {
+    if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !activates_) {
       password_edit_->SetFocus();
       return true;
     }

@@ -24,6 +24,7 @@ using LoginCallback = std::function<void(bool success, const std::string& addres
 //
 //   login_window.cpp          how it is made, its form, closing
 //   login_window_results.cpp  the login, and what is said when it fails
+//   login_window_import.cpp   accounts that were removed, and whose data are still there
 class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
  public:
   static constexpr char kName[] = "LoginWindow";
@@ -51,6 +52,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   bool OnClick(const std::string& name);
   void OnAddressChanged();
   void OnPasswordChanged();
+  void ShowAddressTips(const std::string& domain);
   void SuggestAddresses();
   void ShowCapsLock();
   void FocusField();
@@ -61,6 +63,13 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void SetBusy(bool busy);
   void DidLogin(const LoginController::Result& result);
   void Finish(const std::string& address);
+
+  // An account that was removed, whose data are still there.
+  enum Activation { kNoOffer, kOffered, kActivating, kActivationFailed };
+  int64_t FindDeactivatedAccount() const;  // with the typed address; 0: none
+  void ShowActivationState(Activation state);
+  void DoImport();
+  void AddAgain();
 
   // What is said.
   void ShowFailure(const LoginFailure& failure);
@@ -84,6 +93,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   LoginController controller_;
   int64_t relogin_ = 0;
   bool busy_ = false;
+  bool activates_ = false;  // the button brings back what was removed
   RichEdit *account_edit_ = nullptr, *password_edit_ = nullptr;
   ServerPage* server_page_ = nullptr;  // made when it is needed first
   ProxyPage* proxy_page_ = nullptr;    // the same

@@ -26,6 +26,7 @@ void ShowInbox(int64_t account) {
 
 void LoginWindow::DoLogin() {
   if (busy_) return;
+  if (activates_ && !IsServerPageOpen()) return DoImport();
   const std::string address = GetAddress(), password = password_edit_->GetText();
   if (!IsServerPageOpen()) {
     if (address.empty()) return account_edit_->SetFocus();

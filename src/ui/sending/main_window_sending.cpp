@@ -69,11 +69,24 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 }  // namespace
 
 MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
-  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ShowVerifyFailedMsgBox};
+  const auto ask_login = [this](int64_t account, int64_t mail) {
+    wait_for_login_.insert({account, mail});
+    ShowVerifyFailedMsgBox(account);
+  };
+  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
+  accounts_.account_verified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
 }
 
 MainWindowSending::~MainWindowSending() {
   qx::GetSendFailureWindows() = {};
+}
+
+void MainWindowSending::SendWaitingMails(int64_t account) {
+  std::set<entity::MailKey> mails;
+  std::swap(mails, wait_for_login_);
+  for (const entity::MailKey& mail : mails) {
+    mail.account_id == account ? SendMail(mail, "") : void(wait_for_login_.insert(mail));
+  }
 }
 
 void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {

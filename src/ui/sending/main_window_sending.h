@@ -6,6 +6,7 @@
 
 #include "entity/mail.h"
 #include "model/lookup/flow_types.h"
+#include "model/notify/delegates.h"
 #include "platform/base/weak.h"
 
 namespace ui {
@@ -23,6 +24,8 @@ class MainWindowSending {
   void SendMail(const entity::MailKey& mail, const std::string& verify_code);
 
  private:
+  void SendWaitingMails(int64_t account);  // which only lacked the right password
+
   struct StoredMail {
     entity::MailPtr mail;  // null: there is none to be sent
     qx::WriteMailAssociation association;
@@ -36,6 +39,8 @@ class MainWindowSending {
 
   MainWindow* const window_;
   std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
+  std::set<entity::MailKey> wait_for_login_;
+  notify::AccountNotificationDelegate accounts_;
   platform::WeakBinder weak_;
 };
 

@@ -172,7 +172,7 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string& subject, const SendFailure& failure) {
     shown = subject + " " + std::to_string(failure.page);
   };
-  GetSendFailureWindows().ask_login = [&](int64_t id) { shown = "login " + std::to_string(id); };
+  GetSendFailureWindows().ask_login = [&](int64_t id, int64_t) { shown = "login " + std::to_string(id); };
 
   const auto large = Write(account, "large");
   large->contents[0]->OrigBody = std::make_shared<std::string>(2000000, 'x');

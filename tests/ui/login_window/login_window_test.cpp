@@ -5,15 +5,18 @@
 #include <atomic>
 #include <optional>
 
+#include "engine/accounts/account_life_span.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
+#include "tests/peers/proxy_server.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace test {
 namespace {
@@ -44,12 +47,20 @@ class LoginWindowTest : public WindowTest {
     act::Settle();
     return FindOpen<ui::LoginWindow>();
   }
+  static void ReplaceNext(const std::string& text) {  // of the next field
+    act::Press(platform::kKeyTab);
+    act::Press('A', {.ctrl = true});
+    act::Type(text);
+  }
   void LogIn(const std::string& password) {
     act::Type(password);
     act::Press(platform::kKeyReturn);
     ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>() || !IsBusy(); }, 60000));
   }
-  static bool IsBusy() { return IsShown(FindOpen<ui::LoginWindow>(), "btnbox_logging"); }
+  static bool IsBusy() {
+    ui::LoginWindow* const window = FindOpen<ui::LoginWindow>();
+    return IsShown(window, "btnbox_logging") || IsShown(window, "config_verifing_box");
+  }
 
   static constexpr char kAddress[] = "anna@example.org";
   Dovecot server_;
@@ -65,7 +76,9 @@ TEST_F(LoginWindowTest, AddressAndPasswordAreEnough) {
   LogIn("wrong");
   EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_AUTHFAIL"));
   EXPECT_EQ(TextOf(window, "password_edit"), "wrong");
-  SavePicture(window->GetHandle(), "login_refused");
+  act::SetDpi(192);
+  SavePicture(window->GetHandle(), "login_refused_200");
+  act::SetDpi(96);
   LogIn("secret");  // in place of the other one, which is selected
   EXPECT_EQ(ended_, "Anna@example.org");
   const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
@@ -133,6 +146,84 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
   LoseNetwork();
   LogIn("secret");
   EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_NET_LINK"));
+}
+
+TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
+  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  const Postfix postfix(server_);
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  ui::LoginWindow* const window = Open();
+  // The keyboard alone: no pointer below.
+  act::Type(kAddress);
+  act::Press(platform::kKeyTab);
+  act::Type("secret");
+  act::Press(platform::kKeyTab);
+  act::Press(platform::kKeySpace);
+  ASSERT_TRUE(IsShown(window, "imap_edit_receive"));
+  SavePicture(window->GetHandle(), "login_servers");
+  act::Press(platform::kKeyReturn);  // nothing is typed yet
+  ASSERT_TRUE(FindOpen<ui::MsgBox>());
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+  act::Settle();
+
+  act::Type("127.0.0.1");
+  ReplaceNext(std::to_string(server_.imaps_port()));
+  for (int i = 0; i < 3; ++i) act::Press(platform::kKeyTab);  // security, login
+  ReplaceNext("127.0.0.1");
+  ReplaceNext("1");
+  LogIn("");
+  EXPECT_EQ(TextOf(window, "lab_config_error_tips"), ui::GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1"));
+  EXPECT_TRUE(IsShown(window, "imap_status_sent") && !IsShown(window, "imap_status_receive"));
+  SavePicture(window->GetHandle(), "login_servers_failed");
+  ReplaceNext(std::to_string(postfix.smtps_port()));
+  LogIn("");
+  EXPECT_EQ(ended_, kAddress);
+  ASSERT_TRUE(cache::FindAccountByEmail(kAddress));
+  EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.SMTPServerConfig->port, postfix.smtps_port());
+}
+
+TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
+  const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
+  qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
+  ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
+  ui::LoginWindow* const window = Open();
+  window->SetAddress("ANNA@example.org");
+  act::Settle();
+  EXPECT_FALSE(IsShown(window, "password_edit"));
+  SavePicture(window->GetHandle(), "login_removed_account");
+  Click(window, "btn_login");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
+  EXPECT_TRUE(cache::GetAccount(id));
+}
+
+TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
+  const ProxyServer proxy(ProxyServer::kSocks5, "lin", "open");
+  PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
+  ui::LoginWindow* const window = Open();
+  Click(window, "btn_proxy");
+  Click(window, "socks5_proxy");
+  EXPECT_EQ(TextOf(window, "edt_port"), "1080");
+  const std::pair<const char*, std::string> fields[] = {{"edt_ip_address", "127.0.0.1"},
+                                                        {"edt_port", std::to_string(proxy.port())},
+                                                        {"edt_username", "lin"},
+                                                        {"edt_password", "shut"}};
+  for (const auto& [name, text] : fields) window->FindControl<ui::RichEdit>(name)->SetText(text);
+  const auto check = [&] {
+    Click(window, "btn_proxy_check");
+    EXPECT_TRUE(RunUntil([&] { return IsShown(window, "lab_proxy_error"); }, 30000));
+    return TextOf(window, "lab_proxy_error");
+  };
+  EXPECT_EQ(check(), ui::GetStringById("STRID_PROXY_ERROR_AUTHFAIL"));
+  SavePicture(window->GetHandle(), "login_proxy");
+  window->FindControl<ui::RichEdit>("edt_password")->SetText("open");
+  EXPECT_EQ(check(), ui::GetStringById("STRID_PROXY_USEABLE"));
+  Click(window, "btn_proxy_ok");
+  EXPECT_TRUE(IsShown(window, "box_proxy_applied"));
+  window->SetAddress(kAddress);
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  EXPECT_THAT(proxy.targets(), testing::Contains("127.0.0.1:" + std::to_string(server_.imaps_port())));
 }
 
 }  // namespace

@@ -100,14 +100,13 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
   ASSERT_EQ(ReadOutbox().size(), 1u);
 
   SetServer(port, "secret");
-  const int64_t failed = ReadOutbox()[0]->LocalId;
-  SendMailWithoutWindow(account_, failed, "");
-  SendMailWithoutWindow(account_, failed, "");
   notify::SendNotificationDelegate meanwhile;
   meanwhile.send_progress = [&](auto...) {
     for (const entity::MailMetaPtr& mail : ReadOutbox()) SendMailWithoutWindow(account_, mail->LocalId, "");
   };
-  EXPECT_FALSE(WaitForReport()) << "the window goes with the mail of which it told";
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                 *cache::GetAccountMeta(account_));
+  EXPECT_FALSE(WaitForReport()) << "what waited for the password leaves by itself";
   const std::vector<test::ReceivedMail> received = postfix_->sink().WaitForMails(1);
   ASSERT_EQ(received.size(), 1u);
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
