@@ -192,11 +192,11 @@ void LoadMailDataWindow::OnClick(const std::string& name) {
 }
 
 bool LoadMailDataWindow::OnCloseRequest() {
+  if (state_ == kRestart) ReLaunchApp();
   return state_ == kLoadZephyrine;
 }
 
 void LoadMailDataWindow::OnFinalMessage() {
-  if (state_ == kRestart) ReLaunchApp();
   if (closed_) shared::PostTaskToMain(std::move(closed_));
   DialogWindow::OnFinalMessage();
 }

@@ -26,6 +26,7 @@ class ReverifyTest : public test::WindowTest {
       login->Destroy();
     }
     if (auto* const servers = test::FindOpen<ServerSettingWindow>()) {
+      test::SavePicture(servers->GetHandle(), "server_settings");
       story_ += "servers of " + test::TextOf(servers, "lab_address");
       servers->Destroy();
     }
