@@ -7,6 +7,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_read_view/encoding_menu.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -70,11 +71,10 @@ Json WithoutLastSeparator(const Json& items) {
   return rows;
 }
 
-void ShowMenu(const Json& items, Point screen, MenuEx::ClickCallback callback, const std::string& encodings = {}) {
+void ShowMenu(const Json& items, Point screen, MenuEx::ClickCallback callback) {
   const Json rows = WithoutLastSeparator(items);
   if (rows.items().empty()) return;
   auto* const menu = new MenuEx;
-  if (!encodings.empty()) menu->AddSubMenu("select_encoding", encodings);
   if (!menu->Show(shared::JsonWrite(rows), screen)) return;
   menu->SetCallback(std::move(callback));
   menu->SetShowCallback(Handler::DecorateSenderItems);
@@ -286,9 +286,12 @@ void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const
     AddDeletion(mailbox, &items);
   }
   for (const ItemKind kind : {kSeparator, kTranslate, kExportMail, kPrint}) AddItem(&items, kind);
-  const bool has_encodings = mailbox.account_kind != entity::kWebmail;
-  if (has_encodings) AddItem(&items, kSelectEncoding);
-  ShowMenu(items, screen, std::move(callback), has_encodings ? "select_encoding_menu.xml" : "");
+  if (mailbox.account_kind != entity::kWebmail) {
+    Json encodings = BuildMenuItem(kSelectEncoding);
+    encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
+    items.Add(std::move(encodings));
+  }
+  ShowMenu(items, screen, std::move(callback));
 }
 
 }  // namespace ui

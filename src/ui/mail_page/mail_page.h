@@ -16,6 +16,7 @@
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_page_columns.h"
 #include "ui/main_window/tab_pages.h"
+#include "ui/network/network_status_manager.h"
 
 namespace ui {
 
@@ -23,6 +24,7 @@ class LoadingState;
 class MailFolderController;
 class MailFolderTreeView;
 class MailList;
+class MailReadView;
 class RichEdit;
 class SendingState;
 
@@ -184,6 +186,7 @@ class MailPage final : public MailTabPage {
   std::shared_ptr<MailFolderController> folder_controller_;
   MailList* list_ = nullptr;
   MailFolderTreeView* tree_ = nullptr;
+  MailReadView* read_view_ = nullptr;  // null before InitReadView
   std::optional<MailPageColumns> columns_;
   Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr, *tool_bar_ = nullptr;
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one
@@ -207,6 +210,7 @@ class MailPage final : public MailTabPage {
   notify::MailImportNotificationDelegate import_events_;
   notify::SendNotificationDelegate send_events_;
   win::ShortcutNotificationDelegate shortcut_events_;
+  NetworkStatusDelegate network_events_;
   platform::WeakBinder weak_;
 };
 

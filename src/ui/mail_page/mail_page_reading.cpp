@@ -10,6 +10,7 @@
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_read_view/mail_read_view.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_windows.h"
@@ -73,15 +74,41 @@ void MailPage::RunFolderCommand(const std::string& command, const entity::Mailbo
 
 // Mails.
 
-void MailPage::InitReadView(const PageViewParams&) {}
+void MailPage::InitReadView(const PageViewParams& params) {
+  if (read_view_) return;
+  read_view_ = new MailReadView;
+  Find<Box>("cef_browser_box")->Add(read_view_);
+  read_view_->Start({.on_key = params.on_key, .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) {
+                       OnWebviewSelectMailsCallback(mail);
+                     })});
+  network_events_.network_status_changed = [this](bool offline) {
+    if (!offline) read_view_->ReloadUnloadedMails();
+  };
+  UpdateReadPane();
+}
 
-void MailPage::ReloadReadView() {}
+void MailPage::ReloadReadView() {
+  if (read_view_) read_view_->Refresh();
+}
 
-// Until the page has a view for them, mails open in windows of their own.
+void MailPage::FindInMail() {
+  if (read_view_ && selection_.IsValid()) read_view_->FindText();
+}
+
 void MailPage::UpdateReadPane() {
   ReadSelection();
   FindSubControl("box_choose")->SetVisible(!selection_.IsValid() && controller_->GetModel()->GetCount() > 0);
   if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
+  if (!read_view_) return;  // the browser engine comes after the first paint
+  read_view_->SetVisible(!selection_.mails.empty());
+  if (selection_.mails.empty()) return read_view_->Clear();
+  static_assert(int{kMailRow} == kConversationSession && int{kSeveralRows} == kSelectionSession);
+  const MailListKey& key = controller_->GetListKey();
+  const bool grows = key.mode == MailListKey::kMailbox && GetSysSettingConfig().ApplySession;
+  read_view_->ShowMail({.fixed_set = !grows,
+                        .account_id = selection_.mails.front()->account_id,
+                        .mailbox_id = key.mailbox.Id,
+                        .data = {.session_type = selection_.type, .key = selection_.key, .mails = selection_.mails}});
 }
 
 void MailPage::OnWebviewSelectMailsCallback(const entity::MailKey& mail) {

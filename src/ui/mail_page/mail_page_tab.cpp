@@ -101,6 +101,7 @@ void MailPage::Clear() {
   selection_ = {};
   ShowSelectBox(false);
   controller_->ClearList();
+  UpdateReadPane();
 }
 
 // Keys.
@@ -116,8 +117,6 @@ void MailPage::EmptyCurrentMailbox() {
 void MailPage::Undo() {
   MailOperationScheduler::GetInstance()->Undo();
 }
-
-void MailPage::FindInMail() {}
 
 bool MailPage::IsSearchFocused() const {
   return search_->IsFocused();

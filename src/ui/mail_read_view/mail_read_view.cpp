@@ -2,8 +2,10 @@
 
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
+#include "ui/framework/window.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/webview/mail_context_menu.h"
+#include "ui/webview/webview_find_window.h"
 
 namespace ui {
 
@@ -40,6 +42,35 @@ void MailReadView::Clear() {
 
 void MailReadView::Refresh() {
   if (controller_) controller_->Refresh();
+}
+
+// The bar lies over the view, and goes when other mails are shown.
+void MailReadView::FindText() {
+  enum { kNext, kPrevious, kStop };
+  if (!GetBrowser() || !GetWindow()) return;
+  const platform::WindowId owner = GetWindow()->GetHandle();
+  if (find_window_) return find_window_->FocusText();
+  const auto get_mails = [this] {
+    WebviewFindWindow::Mails mails;
+    for (const entity::MailMetaPtr& mail : controller_->model().mails()) mails.insert(mail->key());
+    return mails;
+  };
+  WebviewFindWindow* const window = WebviewFindWindow::Show(
+      owner, GetBrowser()->ScreenRect(), get_mails(), ToWeakCallback([this](int action, const std::string& text) {
+        DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
+        if (action == kNext) finder->Find(GetBrowser(), text);
+        if (action == kPrevious) finder->FindNext(GetBrowser(), false);
+        if (action == kStop) finder->StopFinding(GetBrowser(), true);
+      }),
+      ToWeakCallback([get_mails](const WebviewFindWindow::Mails& remembered, WebviewFindWindow::Mails* current) {
+        *current = get_mails();
+        return *current != remembered;
+      }));
+  if (!window) return;
+  find_window_ = window;
+  GetHandlerHub()->GetFindHandler()->SetFindResultCallback([window = find_window_](int active, int count) {
+    if (window) window->SetResult(active, count);
+  });
 }
 
 void MailReadView::ReloadUnloadedMails() {

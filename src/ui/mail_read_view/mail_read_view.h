@@ -11,6 +11,7 @@
 namespace ui {
 
 class MailReadViewController;
+class WebviewFindWindow;
 
 // The control that shows mails: the text of one, a conversation, or how many are selected. It is put into its window,
 // started once the window has been created and the browser engine is there, and told what to show at any time. It
@@ -35,12 +36,14 @@ class MailReadView final : public CefWebView {
   void ShowMail(const MailReadViewShowRequest& request);
   void Clear();  // an empty page
   void Refresh();
+  void FindText();             // opens the find bar
   void ReloadUnloadedMails();  // the network is there again
   void RefreshContact(int64_t account, const std::string& address);
   MailReadViewController* GetController() const { return controller_.get(); }  // null before Start
 
  private:
   std::shared_ptr<MailReadViewController> controller_;
+  WeakReference<WebviewFindWindow> find_window_;
 };
 
 }  // namespace ui

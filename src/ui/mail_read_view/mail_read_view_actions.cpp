@@ -10,6 +10,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_read_view/encoding_menu.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/tips/arrow_tip_window.h"
@@ -181,7 +182,13 @@ void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail, 
   }
   const platform::WindowId owner = view()->GetWindow()->GetHandle();
   if (MailMenuHandler::OnMenuSingleCallback(owner, mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) return;
-  if (command == "print" && view()->GetBrowser()) view()->GetBrowser()->Print([](bool) {});
+  if (menu_id == "select_encoding") {
+    ProcessEncodingMenuClick(command, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
+                               ReloadMailContent(changed->key(), changed->has_calendar, true);
+                             }));
+  } else if (command == "print" && view()->GetBrowser()) {
+    view()->GetBrowser()->Print([](bool) {});
+  }
 }
 
 }  // namespace ui
