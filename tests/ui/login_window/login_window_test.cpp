@@ -226,5 +226,32 @@ TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
   EXPECT_THAT(proxy.targets(), testing::Contains("127.0.0.1:" + std::to_string(server_.imaps_port())));
 }
 
+TEST_F(LoginWindowTest, APopAccountLeavesTheMailsOnTheServer) {
+  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  const Postfix postfix(server_);
+  server_.Deliver(kAddress, "INBOX",
+                  "From: Ben <ben@example.org>\r\nSubject: Lunch\r\nMessage-ID: <1@b>\r\n\r\nNoon?\r\n");
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  act::Type("secret");
+  Click(window, "btn_open_severs_config");
+  Click(window, "protocol2");
+  const std::pair<const char*, std::string> fields[] = {
+      {"pop3_edit_receive", "127.0.0.1"},
+      {"pop3_receive_port_edit", std::to_string(server_.pop3s_port())},
+      {"pop3_edit_sent", "127.0.0.1"},
+      {"pop3_sent_port_edit", std::to_string(postfix.smtps_port())}};
+  for (const auto& [name, text] : fields) window->FindControl<ui::RichEdit>(name)->SetText(text);
+  SavePicture(window->GetHandle(), "login_servers_pop");
+  Click(window, "btn_config_ok");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }, 30000));
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
+  ASSERT_TRUE(account);
+  const std::string inbox = cache::GetMailboxByType(account->meta.id, entity::kInbox).Id;
+  client_.StartBackgroundWorks();
+  EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account->meta.id, inbox).size() == 1; }, 30000));
+  EXPECT_EQ(server_.ReadMails(kAddress, "INBOX").size(), 1u);
+}
+
 }  // namespace
 }  // namespace test
