@@ -13,6 +13,7 @@
 #include <iostream>
 #include <set>
 
+#include "model/settings/sys_setting.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "tests/engine_harness/client.h"
@@ -62,6 +63,9 @@ void DeliverSamples(test::Dovecot* server, const std::string& folder) {
 void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
   client.AddIMAPAccount(server, kUser, kPassword, sending);
+  config::SysSettingConfigValue seen = config::GetSysSetting();
+  seen.ShowFeaturesWindow = std::numeric_limits<int32_t>::max();  // no window lies over the first one
+  config::StoreSysSetting(seen);
 }
 
 pid_t StartClient(std::vector<char*> arguments) {
