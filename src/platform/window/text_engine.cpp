@@ -273,9 +273,12 @@ void TextEngine::SetRangeColor(int from, int to, uint32_t color) {
   Notify(kLook);
 }
 
-void TextEngine::InsertObject(int id, Size size) {
+void TextEngine::InsertObjects(const std::vector<std::pair<int, Size>>& objects) {
+  if (objects.empty()) return;
   ShowComposition({}, 0);
-  TextRows::InsertObject(&state_->cursor, id, size);
+  state_->cursor.beginEditBlock();
+  for (const auto& [id, size] : objects) TextRows::InsertObject(&state_->cursor, id, size);
+  state_->cursor.endEditBlock();
   Notify(kText);
 }
 

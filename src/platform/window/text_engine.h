@@ -56,9 +56,10 @@ class TextEngine {
   void SetSelection(int from, int to);                   // to -1: the end
   void Replace(const std::string& text, bool undoable);  // the selection. Not undoable: forgets undo
   void SetRangeColor(int from, int to, uint32_t color);
-  void InsertObject(int id, Size size);                 // in place of the selection. An id is not 0
-  int GetObject(int position) const;                    // its id; 0 none
-  std::vector<std::pair<int, int>> GetObjects() const;  // position and id, in order
+  void InsertObject(int id, Size size) { InsertObjects({{id, size}}); }
+  void InsertObjects(const std::vector<std::pair<int, Size>>& objects);  // in place of the selection; no id is 0
+  int GetObject(int position) const;                                     // its id; 0 none
+  std::vector<std::pair<int, int>> GetObjects() const;                   // position and id, in order
   int GetPositionAt(Point point) const;
   Rect GetCharacterRect(int position) const;
   int line_count() const;

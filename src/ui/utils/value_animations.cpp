@@ -57,12 +57,12 @@ void QuadraticBezier::Start(Point from, Point to, double start_angle, double end
   });
 }
 
-void SmoothProgress::Start(int from, int target, std::function<void(int)> step) {
+void SmoothProgress::Start(int from, int target, std::function<void(int)> report, int step) {
   const auto value = std::make_shared<int>(from);
   timer_.StartRepeating(10, [=, this] {
-    *value = std::min(*value + 1, target);
+    *value = std::min(*value + step, target);
     if (*value == target) timer_.Stop();
-    step(*value);
+    report(*value);
   });
 }
 

@@ -32,10 +32,10 @@ class QuadraticBezier {
   platform::Timer timer_;
 };
 
-// A whole number that counts up to a target, by one every 10 ms.
+// A whole number that counts up to a target, by `step` every 10 ms.
 class SmoothProgress {
  public:
-  void Start(int from, int target, std::function<void(int value)> step);  // the last step has the target
+  void Start(int from, int target, std::function<void(int value)> report, int step = 1);  // the last is the target
   void Stop() { timer_.Stop(); }
   bool IsRunning() const { return timer_.IsRunning(); }
 

@@ -1,0 +1,189 @@
+#include <gmock/gmock.h>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "platform/base/time.h"
+#include "platform/window/offered_data.h"
+#include "storage/contacts/contact_address_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/mail_write_window/recipients/address_input.h"
+#include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/mail_write_window/recipients/match_input_window.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(AddressInputTest, SplitsWhatIsTyped) {
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"a@x.org", {"a@x.org"}},
+      {" a@x.org;b@x.org，c@x.org、d@x.org\n", {"a@x.org", "b@x.org", "c@x.org", "d@x.org"}},
+      {"o'brien@x.org", {"o'brien@x.org"}},
+      {"a@x.org'b@x.org'", {"a@x.org", "b@x.org"}},
+      {"O'Brien", {"O'Brien"}},
+      {"Anna <a@x.org>", {"Anna", "a@x.org"}},
+      {" ;, ", {}},
+  };
+  for (const auto& [text, pieces] : cases) EXPECT_EQ(ui::SplitTypedAddresses(text), pieces) << text;
+}
+
+TEST(AddressInputTest, ReadsListsOfOtherPrograms) {
+  using Addresses = std::vector<ui::PastedAddress>;
+  const std::pair<const char*, Addresses> cases[] = {
+      {"Anna Berg <a@x.org>; b@x.org\r\n<c@x.org>", {{"Anna Berg", "a@x.org"}, {"", "b@x.org"}, {"", "c@x.org"}}},
+      {R"("Berg, Anna" <a@x.org>, "B" <b@x.org>)", {{"Berg, Anna", "a@x.org"}, {"B", "b@x.org"}}},
+      {"a@x.org b@x.org\ta@x.org", {{"", "a@x.org"}, {"", "b@x.org"}}},
+      {"6\" pipe, a@x.org\nno address", {{"", "6\" pipe"}, {"", "a@x.org"}, {"", "no address"}}},
+  };
+  for (const auto& [text, addresses] : cases) EXPECT_EQ(ui::ParseAddressList(text), addresses) << text;
+  const std::string copied = ui::FormatContact("Berg, \"Anna\"; x", "a@x.org") + ";" + ui::FormatContact("", "b@x.org");
+  EXPECT_EQ(ui::ParseAddressList(copied), (Addresses{{"Berg, Anna; x", "a@x.org"}, {"", "b@x.org"}}));
+}
+
+class RecipientsTest : public WindowTest, public ui::ContactEditDelegate {
+ protected:
+  RecipientsTest() {
+    host_ = HostWindow::Open(R"(<VBox bkcolor="bk_white" padding="20,20,20,20">
+        <RichEdit name="to" class="normal" height="auto" multiline="true" wanttab="false" wantreturnmsg="true" />
+        <RichEdit name="cc" class="normal" height="24" margin="0,200,0,0" multiline="false" wanttab="false" /></VBox>)");
+    to_ = host_->FindControl<ui::RichEdit>("to");
+    cc_ = host_->FindControl<ui::RichEdit>("cc");
+    recipients_ = std::make_unique<ui::ContactEdit>(this);
+    recipients_->Attach(to_);
+    recipients_->Attach(cc_);
+    to_->SetFocus();
+    act::Settle();
+  }
+  void TearDown() override {
+    recipients_.reset();
+    WindowTest::TearDown();
+  }
+  void OnContactCountChanged(int count, ui::RichEdit* edit) override {
+    if (edit == to_) told_count_ = count;
+  }
+
+  // "address" or "name=address", a broken one with "!", and typed text in brackets.
+  std::string To() const {
+    std::string text;
+    for (const ui::ContactEditRecord& contact : recipients_->GetContacts(to_)) {
+      text += (text.empty() ? "" : " ") + std::string(contact.valid ? "" : "!");
+      text += (contact.name.empty() ? "" : contact.name + "=") + contact.address;
+    }
+    return to_->GetText().empty() ? text : text + "[" + to_->GetText() + "]";
+  }
+  void SaveContact(const std::string& name, const std::string& address, int64_t date) {
+    client_.OnDb([&] {
+      return storage::ContactsStorage::GetInstance()->recent_contact_provider()->InsertAll(
+          {{.AccountId = account_, .Name = name, .Email = address, .Date = date}});
+    });
+  }
+  static ui::MatchInputWindow* Proposals() {
+    auto* const window = FindOpen<ui::MatchInputWindow>();
+    return window && window->IsShown() ? window : nullptr;
+  }
+
+  HostWindow* host_ = nullptr;
+  ui::RichEdit *to_ = nullptr, *cc_ = nullptr;
+  const int64_t account_ = AddAccount("me@x.org");
+  std::unique_ptr<ui::ContactEdit> recipients_;
+  int told_count_ = 0;
+};
+
+TEST_F(RecipientsTest, WhatIsTypedBecomesChips) {
+  act::Type("a@x.org");
+  EXPECT_EQ(To(), "[a@x.org]");
+  act::Type(";");
+  EXPECT_EQ(To(), "a@x.org");
+  act::Type("o'brien@x.org,nobody ");
+  EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody");
+  EXPECT_EQ(told_count_, 3);
+  act::Type("a@x.org;");
+  EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody") << "nobody gets a mail twice";
+  act::Compose("zhong", "中");
+  EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody[中]");
+  cc_->SetFocus();
+  EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody !中") << "leaving the field finishes the text";
+}
+
+TEST_F(RecipientsTest, KeysLeadThroughChipsAndTakeThemBack) {
+  act::Type("a@x.org;b@x.org;c@x.org");
+  act::Press(platform::kKeyHome);
+  EXPECT_EQ(To(), "a@x.org b@x.org c@x.org") << "the caret has left the text";
+  act::Press(platform::kKeyDelete);
+  EXPECT_EQ(To(), "b@x.org c@x.org");
+  act::Press('Z', {.ctrl = true});
+  EXPECT_EQ(To(), "a@x.org b@x.org c@x.org");
+  act::Press('A', {.ctrl = true});
+  act::Press('X', {.ctrl = true});
+  EXPECT_EQ(To(), "");
+  cc_->SetFocus();
+  act::Press('V', {.ctrl = true});
+  EXPECT_EQ(recipients_->GetContactCount(cc_), 3);
+}
+
+TEST_F(RecipientsTest, AChipIsEditedAsText) {
+  recipients_->AddContact(to_, "Li Ming", "li@x.org", true);
+  recipients_->AddContact(to_, "", "Wang Wu", false);
+  recipients_->AddContact(to_, "", "b@x.org", false);
+  act::Settle();
+  EXPECT_EQ(To(), "Li Ming=li@x.org !Wang Wu b@x.org");
+  SavePicture(host_->GetHandle(), "recipients");
+  const ui::Point first = to_->PosFromChar(0), second = to_->PosFromChar(1);
+  act::DoubleClick(host_->GetHandle(), {second.x + 10, second.y + 10});
+  EXPECT_EQ(To(), "Li Ming=li@x.org b@x.org[Wang Wu]");
+  act::Type("@x.org");
+  act::Click(host_->GetHandle(), {first.x + 10, first.y + 10});
+  EXPECT_EQ(To(), "Li Ming=li@x.org !Wang Wu@x.org b@x.org");
+  act::DoubleClick(host_->GetHandle(), {first.x + 10, first.y + 10});
+  EXPECT_EQ(To(), "!Wang Wu@x.org b@x.org[li@x.org]");
+  act::Press(platform::kKeyEnd);
+  EXPECT_EQ(To(), "Li Ming=li@x.org !Wang Wu@x.org b@x.org") << "it keeps its name";
+}
+
+TEST_F(RecipientsTest, FiveHundredAddressesArePastedAtOnce) {
+  std::string list;
+  for (int i = 0; i < 500; ++i) {
+    list += i % 100 == 7 ? "broken" + std::to_string(i) + "\n"
+                         : "Name " + std::to_string(i) + " <n" + std::to_string(i) + "@x.org>\n";
+  }
+  platform::SetClipboard({.text = list});
+  const int64_t start = platform::TicksMs();
+  act::Press('V', {.ctrl = true});
+  const int64_t pasted = platform::TicksMs();
+  act::Type("x");
+  RecordProperty("paste_ms", static_cast<int>(pasted - start));
+  RecordProperty("key_ms", static_cast<int>(platform::TicksMs() - pasted));
+  const auto contacts = recipients_->GetContacts(to_);
+  ASSERT_EQ(contacts.size(), 500u);
+  EXPECT_EQ(std::ranges::count(contacts, false, &ui::ContactEditRecord::valid), 5);
+  EXPECT_EQ(contacts[499].name, "Name 499");
+  SavePicture(host_->GetHandle(), "recipients_500");
+}
+
+TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
+  SaveContact("Alice", "alice@x.org.example", 9);
+  SaveContact("Lily", "lily@x.org", 1);
+  SaveContact("Li Lei", "li.lei@x.org", 2);
+  act::Type("li");
+  act::Press(platform::kKeyReturn);  // also of one who is faster than the answer
+  EXPECT_TRUE(RunUntil([this] { return To() == "Li Lei=li.lei@x.org"; })) << To();
+  EXPECT_EQ(Proposals(), nullptr);
+  act::Type("li");
+  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  act::Settle();
+  SaveScreen("proposals");
+  act::Press(platform::kKeyDown);
+  act::Press(platform::kKeyTab);
+  EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org");
+
+  // Who types a whole address means that one, whatever looks like it.
+  act::Type("alice@x.org");
+  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  act::Press(platform::kKeyReturn);
+  EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org alice@x.org");
+}
+
+}  // namespace
+}  // namespace test
