@@ -94,8 +94,9 @@ class Painter:
         """Grows stronger towards the window, most below it, and ends in a hairline. All that bends lies in the
         corners: the middle, which is stretched, has one colour."""
         layers, below = [], 0
+        strongest = 0.2 if ring > 13 else 0.14
         for i in range(ring):
-            strength = 0.12 * ((i + 1) / ring) ** 1.6
+            strength = strongest * ((i + 1) / ring) ** 1.6
             side, top = i * 1.3, min(i * 1.9, radius + ring)
             layers.append(f'<rect x="{side:g}" y="{top:g}" width="{width - 2 * side:g}" height="{height - top - i:g}" '
                           f'rx="{max(radius + ring - top, 0):g}" '

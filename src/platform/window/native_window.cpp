@@ -5,6 +5,8 @@
 
 #include "platform/window/dialogs.h"
 #include "platform/window/qt_window.h"
+#include "platform/window/screen.h"
+#include "platform/window/x11.h"
 
 namespace platform {
 namespace {
@@ -179,7 +181,23 @@ void NativeWindow::WatchApplication() {
 
 WindowId NativeWindow::active() {
   const NativeWindow* window = Of(QApplication::activeWindow());
-  return window ? window->id_ : 0;
+  return window ? window->id_ : dragged();
+}
+
+WindowId NativeWindow::dragged() {
+  return QApplication::activeWindow() ? 0 : handed_over_;
+}
+
+// Some window managers say only at the end where they have dragged a window. What lies beside it must follow.
+void NativeWindow::FollowDrag() {
+  constexpr int kFrameMs = 16;
+  const NativeWindow* const window = Get(handed_over_);
+  if (window && IsHeld(Button::kLeft)) {
+    x11::TellPlace(window->winId(), {window->x(), window->y()});
+    return QTimer::singleShot(kFrameMs, qApp, &NativeWindow::FollowDrag);
+  }
+  handed_over_ = 0;
+  UpdateFocus();
 }
 
 WindowId NativeWindow::focused() {
@@ -189,6 +207,7 @@ WindowId NativeWindow::focused() {
 
 // One call at a time, and the state is read again after each: any of them may change it, or open a loop that does.
 void NativeWindow::UpdateFocus() {
+  if (dragged()) return;  // FollowDrag comes back
   for (;;) {
     NativeWindow* active = Of(QApplication::activeWindow());
     if (active && !active->enabled_) {
@@ -231,10 +250,12 @@ void NativeWindow::UpdateFocus() {
 void NativeWindow::Activate() {
   if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
   // What goes past the window manager would also get above a screen saver.
-  if (!windowHandle()->flags().testFlag(Qt::X11BypassWindowManagerHint) || !takes_focus_) raise();
+  const bool unmanaged = windowHandle()->flags().testFlag(Qt::X11BypassWindowManagerHint);
+  if (!unmanaged || !takes_focus_) raise();
   if (!takes_focus_) return;
   activation_asked_for = id_;
   activateWindow();
+  if (unmanaged) x11::Focus(winId());
   // Some displays say nothing when the focused window hides, and so nothing new when it comes back.
   if (!QApplication::activeWindow() && QGuiApplication::focusWindow() == windowHandle()) {
     QApplication::setActiveWindow(this);

@@ -77,6 +77,10 @@ class NativeWindow final : public QWidget {
 
   // native_window.cpp
   static void UpdateFocus();
+  static void FollowDrag();
+  // What the window manager moves or sizes for the user while it has taken the keys to itself: for its client it stays
+  // the active one. 0: none.
+  static WindowId dragged();
   static void UpdateScale();
   void PassActivationOn();
   void TellGeometry();
@@ -145,7 +149,8 @@ class NativeWindow final : public QWidget {
   HitArea frame_ = HitArea::kClient;
   QPoint frame_press_;
   QRect frame_start_;
-  bool frame_moving_ = false;  // by us, where no window manager does it
+  bool frame_moving_ = false;               // by us, where no window manager does it
+  static inline WindowId handed_over_ = 0;  // to the window manager
   enum { kTouched, kPanning, kAsMouse } touch_ = kTouched;
   QPointF touch_point_;
   QRect caret_;

@@ -213,7 +213,8 @@ void NativeWindow::MoveFrame(const QMouseEvent& event) {
     if (edges ? windowHandle()->startSystemResize(edges) : windowHandle()->startSystemMove()) {
       frame_ = HitArea::kClient;
       pressed_ = false;
-      return;
+      handed_over_ = id_;
+      return FollowDrag();
     }
     frame_moving_ = true;
   }

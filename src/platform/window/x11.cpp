@@ -36,6 +36,36 @@ bool IsOurs(uint32_t window) {
                              [&](const QWindow* own) { return own->handle() && own->winId() == window; });
 }
 
+// Qt says when the last input came, and the display refuses what seems older than the last change of the focus.
+void Focus(uint32_t window) {
+  xcb_connection_t* connection = GetConnection();
+  if (!connection) return;
+  xcb_set_input_focus(connection, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+  xcb_flush(connection);
+}
+
+void TellPlace(uint32_t window, Point known) {
+  xcb_connection_t* connection = GetConnection();
+  if (!connection) return;
+  const auto place_cookie = xcb_translate_coordinates(connection, window, GetRoot(), 0, 0);
+  const auto size_cookie = xcb_get_geometry(connection, window);
+  const auto place = Own(xcb_translate_coordinates_reply(connection, place_cookie, nullptr));
+  const auto size = Own(xcb_get_geometry_reply(connection, size_cookie, nullptr));
+  if (!place || !size || Point{place->dst_x, place->dst_y} == known) return;
+  union {
+    xcb_configure_notify_event_t event = {};
+    char bytes[32];  // the length of every event
+  } sent;
+  sent.event.response_type = XCB_CONFIGURE_NOTIFY;
+  sent.event.event = sent.event.window = window;
+  sent.event.x = place->dst_x;
+  sent.event.y = place->dst_y;
+  sent.event.width = size->width;
+  sent.event.height = size->height;
+  xcb_send_event(connection, false, window, XCB_EVENT_MASK_STRUCTURE_NOTIFY, sent.bytes);
+  xcb_flush(connection);
+}
+
 std::optional<Pointer> GetPointer() {
   xcb_connection_t* connection = GetConnection();
   if (!connection) return std::nullopt;

@@ -26,6 +26,8 @@ uint32_t GetRoot();
 uint32_t GetAtom(const char* name);
 std::vector<uint32_t> GetNumbers(uint32_t window, const char* property);
 bool IsOurs(uint32_t window);
+void Focus(uint32_t window);
+void TellPlace(uint32_t window, Point known);  // to Qt, when it is another one
 
 struct Pointer {
   Point position;

@@ -11,6 +11,7 @@ FeedbackRemindWindow::FeedbackRemindWindow() : DialogWindow(kName, "login_window
 
 void FeedbackRemindWindow::InitWindow() {
   FindControl<Label>("feedback_address")->SetText(config::GetAppString("FeedbackAddress"));
+  FindControl("btn_copy")->SetFocus();
 }
 
 void FeedbackRemindWindow::OnClick(const std::string& name) {

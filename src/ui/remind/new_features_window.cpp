@@ -17,6 +17,7 @@ void NewFeaturesWindow::InitWindow() {
                                    : GetDpi() < 192 ? "page1.150.png"
                                                     : "page1.200.png");
   ShowPage(0);
+  FindControl("btn_mx")->SetFocus();
 }
 
 void NewFeaturesWindow::ShowPage(int page) {

@@ -166,7 +166,12 @@ void TrackerWindow::OnFocus(bool focused) {
 }
 
 void TrackerWindow::TakeKeys() {
-  if (platform::IsVisible(GetHandle())) ActivateWindow();
+  if (!platform::IsVisible(GetHandle())) return;
+  ActivateWindow();
+  // The window manager may give them to the new window once more before anybody here hears of it.
+  keys_watch_.Start(kSettleMs, [this] {
+    if (platform::GetFocusedWindow() != GetHandle()) TakeKeys();
+  });
 }
 
 // Of the toolbar and the menu.

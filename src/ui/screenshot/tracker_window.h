@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "platform/base/timer.h"
 #include "ui/base/window_ex.h"
 #include "ui/screenshot/drawing.h"
 #include "ui/screenshot/handles.h"
@@ -102,6 +103,7 @@ class TrackerWindow final : public WindowEx {
   State state_ = kDetecting;
   Rect selection_;
   Point press_;
+  platform::Timer keys_watch_;
   screenshot::Handle hovered_ = screenshot::kNoHandle;
   bool dragged_ = false;  // the press that makes the selection is more than a click
   bool finish_on_release_ = false;

@@ -282,6 +282,21 @@ TEST_F(DisplayTest, AWindowThatAMenuBringsForwardStaysActive) {
   EXPECT_TRUE(RunUntil([&] { return GetFocusedWindow() == other_id; }));
 }
 
+// The display compares the times of those who ask for the focus.
+TEST_F(DisplayTest, WhatCoversTheScreenTakesTheKeysBack) {
+  Recorder client;
+  const WindowId id = CreateWindow(&client, {.kind = WindowOptions::kTool, .rect = {0, 0, 1280, 800}});
+  ShowWindow(id, Show::kNormal);
+  ASSERT_TRUE(RunUntil([&] { return GetFocusedWindow() == id; }));
+  display_.Move(5, 5);
+  act::Settle();
+  xcb_set_input_focus(display_.connection(), XCB_INPUT_FOCUS_PARENT, display_.root(), XCB_CURRENT_TIME);
+  xcb_flush(display_.connection());
+  ASSERT_TRUE(RunUntil([&] { return GetFocusedWindow() == 0; }));
+  ActivateWindow(id);
+  EXPECT_TRUE(RunUntil([&] { return GetFocusedWindow() == id; }));
+}
+
 // From one window to the other, with the pointer of a user, while tasks go on.
 TEST_F(DisplayTest, DragsDataBetweenWindows) {
   Recorder source, target;
