@@ -43,6 +43,13 @@ void RemoveAggregationRule(int64_t account, const std::string& key) {
   if (rules && rules->RemoveRule(key)) StoreRules(account);
 }
 
+void SetAggregationRules(int64_t account, cache::MailManageRulesCache::Rules rules) {
+  cache::MailManageRulesCache* const cached = cache::GetMailManageRulesCache(account);
+  if (!cached) return;
+  cached->SetRules(std::move(rules));
+  StoreRules(account);
+}
+
 MailManageRule GetMailManageRule(int64_t account, const std::string& key) {
   MailManageRule rule;
   const cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);

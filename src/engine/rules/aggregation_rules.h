@@ -12,6 +12,7 @@ namespace qx {
 void AddSenderAggregationRule(int64_t account, const std::string& address);
 void AddSubjectAggregationRule(int64_t account, const std::string& text);  // that the subject contains
 void RemoveAggregationRule(int64_t account, const std::string& key);
-MailManageRule GetMailManageRule(int64_t account, const std::string& key);  // without a type: there is none
+void SetAggregationRules(int64_t account, cache::MailManageRulesCache::Rules rules);  // in place of all
+MailManageRule GetMailManageRule(int64_t account, const std::string& key);            // without a type: there is none
 
 }  // namespace qx

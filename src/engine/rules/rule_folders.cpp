@@ -8,14 +8,11 @@
 #include "platform/base/log.h"
 
 namespace qx {
-namespace {
 
 void SyncRulesToCloud(int64_t account) {
   if (auto* cloud = cache::GetAccountCloudCache(account)) cloud->MarkChanged(cache::AccountCloudCache::kClassifyRules);
   GetServices().cloud->SyncSettings();
 }
-
-}  // namespace
 
 void CheckRulesMailbox(int64_t account) {
   FilterManager::GetInstance()->CheckRulesMailbox(account, cache::GetMailboxes(account));

@@ -10,6 +10,7 @@
 // rules themselves are with the FilterManager. UI thread.
 namespace qx {
 
+void SyncRulesToCloud(int64_t account);  // after a change of the rules
 // Folders have come or gone.
 void CheckRulesMailbox(int64_t account);
 // The server will never have it.

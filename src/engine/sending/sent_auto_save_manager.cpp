@@ -20,12 +20,9 @@ namespace {
 
 enum SentAutoSaveType : int32_t { kUndecided, kClientSaves, kServerSaves };
 
-// Gmail is known to keep what is sent. Undecided is an answer, too; kServerSaves: there is nothing to do.
+// Undecided is an answer, too; kServerSaves: there is nothing to do.
 int32_t GetType(int64_t account) {
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  const bool needs_save = config && config->Type == entity::kImap && config->SMTPServerConfig &&
-                          !platform::EqualsIgnoringCase(config->SMTPServerConfig->host, "smtp.gmail.com");
-  return needs_save ? config->SentAutoSaveType : kServerSaves;
+  return SentAutoSaveManager::MayNeedSave(account) ? cache::GetAccountConfig(account)->SentAutoSaveType : kServerSaves;
 }
 
 // On QX_DB.
@@ -99,6 +96,13 @@ void SentAutoSaveManager::DidListSent(int64_t account, int64_t mail) {
         SetSentAutoSaveType(account, type);
         if (type == kClientSaves) SaveSent(account);
       }));
+}
+
+// Gmail is known to keep what is sent.
+bool SentAutoSaveManager::MayNeedSave(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->Type == entity::kImap && config->SMTPServerConfig &&
+         !platform::EqualsIgnoringCase(config->SMTPServerConfig->host, "smtp.gmail.com");
 }
 
 void SentAutoSaveManager::SetSentAutoSaveType(int64_t account, int32_t type) {

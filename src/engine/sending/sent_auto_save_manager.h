@@ -20,13 +20,15 @@ class SentAutoSaveManager {
   void OnMailSent(int64_t account, int64_t mail);  // it lies in the folder here
   void Resume(int64_t account);                    // at the start: what the last run did not get to
 
+  static bool MayNeedSave(int64_t account);  // false: the server is known to keep what is sent, or has no folders
+  void SetSentAutoSaveType(int64_t account, int32_t type);  // 0 to be found out, 1 the client saves, 2 the server does
+
  private:
   friend class platform::Lazy<SentAutoSaveManager>;
   SentAutoSaveManager();
 
   void Detect(int64_t account, int64_t mail);
   void DidListSent(int64_t account, int64_t mail);
-  void SetSentAutoSaveType(int64_t account, int32_t type);
   void SaveSent(int64_t account);
   void LookForSecondCopies(int64_t account, const entity::MailMetas& listed);
 

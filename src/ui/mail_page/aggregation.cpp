@@ -78,9 +78,11 @@ bool CheckAggregationLimit(platform::WindowId owner, int64_t account) {
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_AGGREGATION_OUTLIMITE_TIPS");
-  box->SetButtonTexts("STRID_KNOWN", "", "");
+  box->SetButtonTexts("STRID_KNOWN", "STRID_AGGREGATION_MANAGER_RULES", "");
   box->SetIconType(MsgBox::kIconWarning);
-  box->ShowModal(owner);
+  box->ShowModal(owner, [](int result) {
+    if (result == MsgBox::kNo) ShowAggregationRulesWindow();
+  });
   return true;
 }
 

@@ -14,6 +14,7 @@ void AggregateMailsOfContact(platform::WindowId owner, int64_t account, const st
                              const std::string& display_name, MailMenuHandler::StatFrom from);
 void ShowAggregationSubjectWindow(platform::WindowId owner, int64_t account, const std::string& subject,
                                   MailMenuHandler::StatFrom from);
+void ShowAggregationRulesWindow();  // the rules of all accounts
 
 // True: the account can have no more such rules, and the user was told.
 bool CheckAggregationLimit(platform::WindowId owner, int64_t account);

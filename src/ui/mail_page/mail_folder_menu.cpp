@@ -10,6 +10,7 @@
 #include "storage/app/main_storage.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
+#include "ui/folders/folder_window.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/main_window/main_window.h"
@@ -75,15 +76,24 @@ void MailFolderNode::OnContextMenu() {
     if (HasCommands()) items.Add("sync_mails", "STRID_MBOX_MENU_SYNC_MAIL");
     items.Separate();
     items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME");
+    items.Add("create", "STRID_MBOX_MENU_CREATE");
     items.Separate();
     if (GetWindowHooks().make_settings_view) items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
-  } else if (mailbox().Type != entity::kDrafts && mailbox().Type != entity::kOutbox) {
+  } else if (mailbox().Type == entity::kDrafts || mailbox().Type == entity::kOutbox) {
+    items.Add("create", "STRID_MBOX_MENU_CREATE");
+  } else {
     const bool is_trash = mailbox().Type == entity::kDeletedItems, is_spam = mailbox().Type == entity::kSpam;
     if (HasCommands()) items.Add("mark_all_read", "STRID_MBOX_MENU_MARK_ALL_READ");
     if (is_trash || cache::CanRemind(mailbox())) AddRemindItem(mailbox(), &items);
     if (HasCommands() && (is_trash || is_spam)) items.Add("clean_all", "STRID_MBOX_MENU_CLEAN_ALL");
     items.Separate();
-    if (mailbox().Type == entity::kUserFolder) items.Add("delete", "STRID_MBOX_MENU_DELETE");
+    if (mailbox().Type == entity::kUserFolder) {
+      items.Add("rename", "STRID_MBOX_MENU_RENAME");
+      items.Add("delete", "STRID_MBOX_MENU_DELETE");
+      items.Separate();
+    }
+    items.Add("create", "STRID_MBOX_MENU_CREATE");
+    if (mailbox().Type != entity::kStarred) items.Add("create_sub", "STRID_MBOX_MENU_CREATE_SUB");
   }
   if (!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer) {
     items.Separate();
@@ -109,6 +119,10 @@ void MailFolderNode::MenuButtonUpCallback(const std::string& command) {
     if (MainWindow* window = GetMainWindow()) window->ShowAccountSettings(GetAccountId());
   } else if (command == "remind") {
     ToggleRemind();
+  } else if (command == "create" || command == "create_sub") {
+    CreateFolder(command == "create_sub");
+  } else if (command == "rename") {
+    RenameFolder();
   } else if (command == "delete") {
     DeleteFolder();
   } else if (command == "up_sync") {
@@ -134,7 +148,30 @@ void MailFolderNode::ToggleRemind() {
   if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(false);
 }
 
-// Deleting.
+// Making, renaming and deleting.
+
+void MailFolderNode::CreateFolder(bool below) {
+  enum Place : int { kTopLevel, kBeside, kBelow };
+  const WindowId owner = GetWindow()->GetHandle();
+  qx::FolderOperationInfo selected, created;
+  if (below) {
+    if (mailbox().account_kind == entity::kWebmail) return ShowBox(owner, kTips, "STRID_MBOX_MENU_CANNOT_CREATE_SUB");
+    created = {.operation = kBelow, .parent_id = mailbox().Id};
+  } else if (!IsAccountRow()) {
+    selected = {.parent_id = mailbox().Parent, .mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName};
+    created = {.operation = kBeside, .parent_id = mailbox().Parent};
+  }
+  FolderWindow::Show(FolderWindow::kCreate, owner, GetAccountId(), selected, created);
+}
+
+void MailFolderNode::RenameFolder() {
+  const bool is_local = mailbox().SyncState == entity::kNotOnServer;
+  FolderWindow::Show(FolderWindow::kRename, GetWindow()->GetHandle(), GetAccountId(), {},
+                     {.parent_id = mailbox().Parent, .mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName},
+                     ToWeakCallback([this, is_local](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
+                       if (is_local && !error) SyncLocalFolder();  // the old name may have been what the server refused
+                     }));
+}
 
 void MailFolderNode::DeleteFolder() {
   const WindowId owner = GetWindow()->GetHandle();

@@ -67,6 +67,8 @@ class MailFolderNode final : public TreeNode {
   bool HasCommands() const;
   void MenuButtonUpCallback(const std::string& command);
   void ToggleRemind();
+  void CreateFolder(bool below);
+  void RenameFolder();
   void DeleteFolder();
   void DoDeleteFolder();
   void SyncLocalFolder();

@@ -5,6 +5,7 @@
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/base/window_hooks.h"
+#include "ui/folders/classification_moveto_window.h"
 #include "ui/mail_page/aggregation.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/main_window/main_window.h"
@@ -63,6 +64,12 @@ bool TogglePhoto(const std::string& command) {
   return true;
 }
 
+void MoveAllOfSender(platform::WindowId owner, const entity::MailMeta& mail, Handler::StatFrom from, bool several) {
+  const char* const list = several ? "op_move_all_maillist_menu_multi" : "op_move_all_maillist_menu";
+  Count(from == Handler::kMailListMenu ? list : "op_move_all_readmail");
+  ShowMoveSenderWindow(owner, mail.account_id, mail.Froms.mail);
+}
+
 entity::MailMetas SelectInMailbox(const entity::MailMetas& mails, const std::string& mailbox) {
   entity::MailMetas selected;
   std::ranges::copy_if(mails, std::back_inserter(selected), [&](const auto& mail) { return mail->Mailbox == mailbox; });
@@ -96,6 +103,10 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
     }
   } else if (command == "translate") {
     ShowMailTranslationWindow(mail, false);
+  } else if (command == "move_all") {
+    MoveAllOfSender(owner, *mail, from, false);
+  } else if (command == "move_k_mail") {
+    ShowMoveSubjectWindow(owner, account, mail->Subject, from);
   } else if (command == "aggregation_x_mail") {
     AggregateMailsOfContact(owner, account, mail->Froms.mail, GetMailCorrespondentText(*mail), from);
   } else if (command == "aggregation_k_mail") {
@@ -132,6 +143,8 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
   } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
     return MarkSpam(SelectInMailbox(mails, shown.Id), shown.account_kind == entity::kWebmail,
                     command == "set_as_spam_mail");
+  } else if (command == "move_all") {
+    MoveAllOfSender(owner, *mails.front(), from, several);
   } else if (command == "set_promotion") {
     qx::MarkPromotion(mails.front()->account_id, senders);
   } else {
@@ -158,6 +171,12 @@ bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind k
     ConfirmDeleteForever(owner, mails);
   } else if (Answer(mails.front(), command)) {
     Count("op_session_menu_" + command);
+  } else if (command == "move_all") {
+    ShowMoveSenderWindow(owner, account, mails.front()->Froms.mail);
+  } else if (command == "move_k_mail") {
+    const qx::MailManageRule rule = qx::GetMailManageRule(account, rule_key);
+    const bool by_subject = rule.Type == qx::MailManageRule::kSubject;
+    ShowMoveSubjectWindow(owner, account, by_subject ? rule.Value : mails.front()->Subject, from);
   } else if (command == "aggregation_k_mail") {
     ShowAggregationSubjectWindow(owner, account, mails.front()->Subject, from);
   } else if (command == "un_aggregation") {

@@ -66,7 +66,6 @@ bool IsAvailable(MailMenuHandler::ItemKind kind) {
     case MailMenuHandler::kReedit:
     case MailMenuHandler::kMailRecall:
     case MailMenuHandler::kSelectEncoding:
-    case MailMenuHandler::kMoveSubject:
     case MailMenuHandler::kExportMail:
     case MailMenuHandler::kExportAsAttachment:
       return false;
@@ -80,7 +79,7 @@ struct SenderItemText {
   bool available;
 };
 constexpr SenderItemText kSenderItems[] = {
-    {"move_all", "STRID_MENU_MOVE_ALL_MAIL", false},
+    {"move_all", "STRID_MENU_MOVE_ALL_MAIL", true},
     {"aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL", true},
     {"look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE", false},
 };

@@ -1,0 +1,88 @@
+#include "ui/folders/letter_classification_item.h"
+
+#include "ui/folders/folder_choice.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
+#include "ui/framework/window_builder.h"
+
+namespace ui {
+namespace {
+
+constexpr char kInclude[] = "include", kExcept[] = "except";
+constexpr char kIncludeText[] = "STRID_CLASSIFICTION_INCLUDE", kExceptText[] = "STRID_CLASSIFICTION_EXCEPTE";
+
+const char* GetFieldTextId(int type) {
+  return type == LetterClassifictionItem::kSender    ? "STRID_CLASSIFICTION_SENDER"
+         : type == LetterClassifictionItem::kSubject ? "STRID_CLASSIFICTION_SUBJECT1"
+                                                     : "STRID_CLASSIFICTION_RECEIVER";
+}
+
+}  // namespace
+
+LetterClassifictionItem::LetterClassifictionItem(shared::filter::Condition condition)
+    : condition_(std::move(condition)) {}
+
+void LetterClassifictionItem::DoInit() {
+  BuildBoxFromXmlCached(this, "letter_classification_window/letter_classification_item.xml");
+  match_kind_ = static_cast<Button*>(FindSubControl("item_combo"));
+  edit_ = static_cast<RichEdit*>(FindSubControl("item_edit"));
+  if (HoldsAddress()) edit_->SetPromptTextId("STRID_CLASSIFICTION_INPUT_EXAM");
+  edit_->SetText(condition_.value);
+  ShowMatchKind(condition_.match_kind != 0);
+  SetJoined(false);
+  match_kind_->AttachClick([this](const EventArgs&) {
+    ChooseMatchKind();
+    return true;
+  });
+  FindSubControl("item_bt_add")->AttachClick([this](const EventArgs&) {
+    AddRow();
+    return true;
+  });
+  FindSubControl("item_bt_remove")->AttachClick([this](const EventArgs&) {
+    GetParent()->Remove(this);
+    return true;
+  });
+}
+
+shared::filter::Condition LetterClassifictionItem::GetCondition() const {
+  return {.type = condition_.type,
+          .match_kind = match_kind_->GetDataID() == kExcept,
+          .value = std::string(Trim(edit_->GetText()))};
+}
+
+void LetterClassifictionItem::SetJoined(bool joined) {
+  const char* const join = condition_.type == kSender ? "STRID_CLASSIFICTION_OR" : "STRID_CLASSIFICTION_AND";
+  static_cast<Label*>(FindSubControl("lab_front_text1"))->SetTextId(joined ? join : GetFieldTextId(condition_.type));
+  auto* const second = static_cast<Label*>(FindSubControl("lab_front_text2"));
+  second->SetTextId("STRID_CLASSIFICTION_SUBJECT2");
+  second->SetVisible(!joined && condition_.type == kSubject);
+  FindSubControl("item_bt_add")->SetVisible(!joined);
+  FindSubControl("item_bt_remove")->SetVisible(joined);
+}
+
+void LetterClassifictionItem::FocusEdit() {
+  edit_->SetFocus();
+}
+
+void LetterClassifictionItem::AddRow() {
+  auto* const row = new LetterClassifictionItem({.type = condition_.type});
+  GetParent()->AddAt(row, 0);
+  SetJoined(true);
+  row->FocusEdit();
+}
+
+void LetterClassifictionItem::ChooseMatchKind() {
+  shared::Json items = shared::Json::MakeArray();
+  items.Add(BuildMenuItem({.menu_name = kInclude, .menu_id = kInclude, .text_id = kIncludeText}));
+  items.Add(BuildMenuItem({.menu_name = kExcept, .menu_id = kExcept, .text_id = kExceptText}));
+  ShowChoiceMenu(
+      match_kind_, shared::JsonWrite(items),
+      ToWeakCallback([this](const std::string& name, const std::string&) { ShowMatchKind(name == kExcept); }));
+}
+
+void LetterClassifictionItem::ShowMatchKind(bool excepts) {
+  match_kind_->SetTextId(excepts ? kExceptText : kIncludeText);
+  match_kind_->SetDataID(excepts ? kExcept : kInclude);
+}
+
+}  // namespace ui

@@ -1,0 +1,246 @@
+#include "ui/folders/letter_classification_window.h"
+
+#include <algorithm>
+
+#include "engine/contacts/match_input_contacts_flow.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/rules/filter_history_mails_flow.h"
+#include "engine/rules/mail_filter.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "platform/window/screen.h"
+#include "shared/mail_address_auto_completion.h"
+#include "ui/folders/folder_choice.h"
+#include "ui/folders/folder_window.h"
+#include "ui/folders/letter_classification_item.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/login_window/auto_completion_window.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/main_window/main_window.h"
+
+namespace ui {
+namespace {
+
+using Item = LetterClassifictionItem;
+
+constexpr char kWindow[] = "LetterClassificationWindow", kNewMailbox[] = "build_mailbox";
+constexpr int kMostCompletions = 20;
+constexpr std::pair<int, const char*> kOperationBoxes[] = {{qx::kRuleMove, "moveto_checkbox"},
+                                                           {qx::kRuleRead, "markread_checkbox"},
+                                                           {qx::kRuleStar, "markflag_checkbox"},
+                                                           {qx::kRuleDelete, "delete_checkbox"}};
+
+}  // namespace
+
+void LetterClassificationWindow::Show(int64_t account, int index, const shared::filter::Rule& rule,
+                                      SavedCallback saved) {
+  if (DialogWindow::ActivateOpen(kWindow)) return;
+  auto* const window = new LetterClassificationWindow(account, index, rule, std::move(saved));
+  if (window->CreateOver(GetMainWindow() ? GetMainWindow()->GetHandle() : 0)) window->ShowAsModal();
+}
+
+LetterClassificationWindow::LetterClassificationWindow(int64_t account, int index, shared::filter::Rule rule,
+                                                       SavedCallback saved)
+    : DialogWindow(kWindow, "letter_classification_window", "letter_classification_window.xml"),
+      account_(account),
+      index_(index),
+      rule_(std::move(rule)),
+      saved_(std::move(saved)) {}
+
+// Filling it.
+
+void LetterClassificationWindow::InitWindow() {
+  CloseOnAccountEvent(account_);
+  target_ = FindControl<Button>("moveto_combo");
+  auto* const root = static_cast<Box*>(GetRoot());
+  for (const EventType type : {kEventSelect, kEventUnSelect}) {
+    root->AttachBubbledEvent(type, [this](const EventArgs&) {
+      UpdateControls();
+      return true;
+    });
+  }
+  root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChanged(args.sender); });
+  root->AttachBubbledEvent(kEventKillFocus, [this](const EventArgs&) {
+    if (completion_) completion_->Hide();
+    return true;
+  });
+  is_filling_ = true;
+  AddConditions();
+  ShowOperations();
+  is_filling_ = false;
+  UpdateControls();
+}
+
+VBox* LetterClassificationWindow::GetRows(int type) const {
+  return FindControl<VBox>(type == Item::kSender    ? "box_sender"
+                           : type == Item::kSubject ? "box_subject"
+                                                    : "box_receiver");
+}
+
+void LetterClassificationWindow::AddConditions() {
+  for (const shared::filter::Condition& condition : rule_.conditions) AddCondition(condition);
+  for (const int type : {Item::kSubject, Item::kReceiver, Item::kSender}) {
+    if (GetRows(type)->GetCount() > 0) continue;
+    AddCondition({.type = type});
+    if (type == Item::kSender) static_cast<Item*>(GetRows(type)->GetItemAt(0))->FocusEdit();
+  }
+}
+
+void LetterClassificationWindow::AddCondition(const shared::filter::Condition& condition) {
+  VBox* const rows = GetRows(condition.type);
+  auto* const row = new Item(condition);
+  rows->Add(row);
+  if (rows->GetCount() > 1) row->SetJoined(true);
+}
+
+void LetterClassificationWindow::ShowOperations() {
+  const bool is_new = rule_.conditions.empty() && rule_.operations.empty();
+  entity::Mailbox target = cache::GetMailboxByType(account_, entity::kInbox);
+  for (const auto& [type, name] : kOperationBoxes) {
+    const auto operation = std::ranges::find(rule_.operations, type, &shared::filter::Operation::type);
+    const bool wanted = operation != rule_.operations.end();
+    FindControl<CheckBox>(name)->Selected(wanted || (is_new && type == qx::kRuleMove));
+    if (!wanted || type != qx::kRuleMove) continue;
+    for (const auto& [id, path] : qx::GetDisplayPaths(cache::GetMailboxes(account_))) {
+      if (path == operation->value) target = cache::GetMailboxById(account_, id);
+    }
+  }
+  if (!target.Id.empty()) SetChosenMailbox(target_, target);
+  FindControl<CheckBox>("applyto_oldmail_checkbox")->Selected(is_new || rule_.apply == 1);
+}
+
+void LetterClassificationWindow::UpdateControls() {
+  FindControl("box_rules")->SetEnabled(!IsChecked("delete_checkbox"));
+  target_->SetVisible(IsChecked("moveto_checkbox"));
+}
+
+bool LetterClassificationWindow::IsChecked(const char* name) const {
+  return FindControl<CheckBox>(name)->IsSelected();
+}
+
+// Choosing.
+
+void LetterClassificationWindow::OnClick(const std::string& name) {
+  if (name == "moveto_combo") ShowMoveToMenu();
+  if (name == "btn_ok") {
+    CollectInfo();
+    SaveRule();
+  }
+  if (name == "btn_ok" || name == "btn_cancel") Close(1);
+}
+
+void LetterClassificationWindow::ShowMoveToMenu() {
+  const std::string folders = BuildMoveToMenuJson(GetRuleTargetMailboxes(account_), "move_to", false);
+  shared::Json items = folders.empty() ? shared::Json::MakeArray() : shared::JsonRead(folders);
+  if (!folders.empty()) items.Add(BuildMenuItem({.separator = true}));
+  items.Add(BuildMenuItem({.menu_name = kNewMailbox, .menu_id = kNewMailbox, .text_id = "STRID_FOLDER_CREATE"}));
+  ShowChoiceMenu(target_, shared::JsonWrite(items),
+                 ToWeakCallback([this](const std::string& name, const std::string& menu_id) {
+                   if (menu_id == kNewMailbox) return CreateMailbox();
+                   const entity::Mailbox mailbox = cache::GetMailboxById(account_, name);
+                   if (!mailbox.Id.empty()) SetChosenMailbox(target_, mailbox);
+                 }));
+}
+
+void LetterClassificationWindow::CreateMailbox() {
+  const std::string top = cache::GetMailboxByType(account_, entity::kInbox).Parent;
+  FolderWindow::Show(FolderWindow::kCreate, GetHandle(), account_, {}, {.parent_id = top},
+                     ToWeakCallback([this](const qx::FolderOperationInfo& created, const shared::ErrorPtr& error) {
+                       if (error) return;
+                       target_->SetText(created.display_name);
+                       target_->SetDataID(created.mailbox_id);
+                     }));
+}
+
+// Reading it.
+
+void LetterClassificationWindow::CollectInfo() {
+  rule_.conditions.clear();
+  for (const int type : {Item::kSender, Item::kSubject, Item::kReceiver}) {
+    const VBox* const rows = GetRows(type);
+    for (int i = 0; i < rows->GetCount(); ++i) {
+      shared::filter::Condition condition = static_cast<const Item*>(rows->GetItemAt(i))->GetCondition();
+      if (!condition.value.empty()) rule_.conditions.push_back(std::move(condition));
+    }
+  }
+  rule_.operations.clear();
+  if (IsChecked("delete_checkbox")) {
+    rule_.operations.push_back({qx::kRuleDelete, ""});
+  } else {
+    const std::map<std::string, std::string> paths = qx::GetDisplayPaths(cache::GetMailboxes(account_));
+    const auto path = paths.find(target_->GetDataID());
+    if (IsChecked("moveto_checkbox") && path != paths.end()) rule_.operations.push_back({qx::kRuleMove, path->second});
+    if (IsChecked("markread_checkbox")) rule_.operations.push_back({qx::kRuleRead, ""});
+    if (IsChecked("markflag_checkbox")) rule_.operations.push_back({qx::kRuleStar, ""});
+  }
+  rule_.apply = IsChecked("applyto_oldmail_checkbox") ? 1 : 0;
+  rule_.timestamp = static_cast<int32_t>(platform::NowSeconds());
+  if (rule_.invalid) rule_.disable = rule_.invalid = false;
+}
+
+void LetterClassificationWindow::SaveRule() {
+  if (rule_.conditions.empty() || rule_.operations.empty()) return;
+  if (saved_) saved_(index_, rule_);
+  if (rule_.apply == 1) {
+    qx::FlowManager::GetInstance()->Get<qx::FilterHistoryMailsFlowScheduler>()->FilterAccount(account_);
+  }
+  if (index_ == -1) qx::Statistics::IncreaseCount("op_filter_rule_from_setting");
+}
+
+// Proposing addresses.
+
+bool LetterClassificationWindow::OnTextChanged(Control* sender) {
+  if (is_filling_ || sender->GetName() != "item_edit") return true;
+  auto* const edit = static_cast<RichEdit*>(sender);
+  const auto* const row = dynamic_cast<const Item*>(edit->GetParent()->GetParent());
+  if (!row || !row->HoldsAddress()) return true;
+  typed_into_ = edit;
+  const std::string typed = edit->GetText();
+  if (typed.empty()) {
+    if (completion_) completion_->Hide();
+    return true;
+  }
+  qx::FlowManager::GetInstance()->Get<qx::MatchInputContactsFlowScheduler>()->Match(
+      typed, ToWeakCallback([this, typed](const qx::ContactMatches& recent, const qx::ContactMatches& others) {
+        auto* const edit = static_cast<RichEdit*>(typed_into_.get());
+        if (!edit || !edit->IsFocused() || edit->GetText() != typed) return;
+        std::vector<std::string> addresses;
+        for (const qx::ContactMatches* matches : {&recent, &others}) {
+          for (const qx::MatchContactResult& match : *matches) {
+            if (std::ranges::count(addresses, match.Email) == 0) addresses.push_back(match.Email);
+          }
+        }
+        if (addresses.empty()) {
+          shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostCompletions, &addresses);
+        }
+        SuggestAddresses(edit, typed, std::move(addresses));
+      }));
+  return true;
+}
+
+void LetterClassificationWindow::SuggestAddresses(RichEdit* edit, const std::string& typed,
+                                                  std::vector<std::string> addresses) {
+  if (addresses == std::vector{typed}) addresses.clear();
+  if (!completion_) {
+    if (addresses.empty()) return;
+    completion_ = AutoCompletionWindow::Make(GetHandle(), ToWeakCallback([this](const std::string& address) {
+                                               auto* const chosen_for = static_cast<RichEdit*>(typed_into_.get());
+                                               if (!chosen_for) return;
+                                               is_filling_ = true;
+                                               chosen_for->SetText(address);
+                                               is_filling_ = false;
+                                               chosen_for->SetFocus();
+                                             }));
+    if (!completion_) return;
+  }
+  const Rect field = edit->GetPosWithScrollOffset();
+  const Point corner = platform::ToScreen(GetHandle(), {field.left, field.top});
+  completion_->ShowBelow(addresses, {corner.x, corner.y, corner.x + field.width(), corner.y + field.height()});
+}
+
+bool LetterClassificationWindow::OnKey(const platform::KeyEvent& event) {
+  return (completion_ && completion_->OnOwnerKey(event)) || DialogWindow::OnKey(event);
+}
+
+}  // namespace ui
