@@ -17,12 +17,10 @@
 #include "ui/framework/list_box.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_page/aggregation.h"
-#include "ui/menu/menu_ex.h"
 
 namespace {
 
 using testing::Contains;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -49,10 +47,10 @@ class FolderWindowsTest : public test::WindowTest {
   static bool WaitUntilClosed() {
     return test::RunUntil([] { return !Window(); });
   }
-  static void Choose(const std::string& item) {
-    auto* const menu = test::FindOpen<ui::MenuEx>();
-    ASSERT_TRUE(menu) << item;
-    test::Click(menu, item);
+  // The entry of the open menu.
+  static void Choose(int number) {
+    for (int i = 0; i < number; ++i) test::act::Press(platform::kKeyDown);
+    test::act::Press(platform::kKeyReturn);
     test::act::Settle();
   }
   void ListInbox() {
@@ -189,16 +187,19 @@ TEST_F(FolderWindowsTest, TheEditorGivesBackWhatARuleSays) {
 }
 
 TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    info->config.SMTPServerConfig = std::make_shared<entity::SMTPServerConfig>();
+  });
   ui::ShowMailboxSettingWindow(account_);
   ASSERT_TRUE(Window());
   test::Click(Window(), "combo_deleted");
   test::act::Settle();
   test::SaveScreen("mailbox_setting_window");
-  Choose("Work");
+  Choose(1);
   EXPECT_EQ(test::TextOf(Window(), "combo_deleted"), "Work");
   test::Click(Window(), "combo_sent");
   test::act::Settle();
-  Choose("enable");
+  Choose(2);
   const std::string drafts = cache::GetMailboxByType(account_, entity::kDrafts).Id;
   test::Click(Window(), "btn_ok");
   ASSERT_TRUE(WaitUntilClosed());
@@ -237,9 +238,8 @@ TEST_F(FolderWindowsTest, AggregationRulesAreOrderedAndDeletedOnceSaved) {
     test::SavePicture(Window()->GetHandle(), "aggregation_rules_window");
     test::Click(Window(), saves ? "btn_ok" : "btn_cancel");
     ASSERT_TRUE(WaitUntilClosed());
-    if (!saves) EXPECT_THAT(values(), ElementsAre("a", "b", "c"));
+    EXPECT_EQ(values(), saves ? std::vector<std::string>({"b", "a"}) : std::vector<std::string>({"a", "b", "c"}));
   }
-  EXPECT_THAT(values(), ElementsAre("b", "a"));
 }
 
 }  // namespace

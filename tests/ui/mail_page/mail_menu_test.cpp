@@ -58,13 +58,15 @@ TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
     const char *mailbox, *items;
   } kCases[] = {
       {"INBOX",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_to - read flag - "
+       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - read flag - "
        "hide_mail_photo - set_promotion set_as_spam_mail delete delete_ex"},
-      {"Sent", "reply reply_all forward - move_to - read flag - hide_mail_photo - delete delete_ex"},
+      {"Sent", "reply reply_all forward - move_k_mail move_to - read flag - hide_mail_photo - delete delete_ex"},
       {"Spam",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_to - read flag - "
+       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - read flag - "
        "hide_mail_photo - not_spam_mail delete_ex"},
-      {"Trash", "reply reply_all forward - move_to - read flag - hide_mail_photo - set_as_spam_mail delete_ex"},
+      {"Trash",
+       "reply reply_all forward - move_all move_k_mail move_to - read flag - hide_mail_photo - set_as_spam_mail "
+       "delete_ex"},
       {"Drafts", "edit - delete delete_ex"},
       {"Outbox", "delete_ex"},
       {"gone", ""},
@@ -82,8 +84,9 @@ TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
   const auto show = [&](const entity::MailMetas& mails, bool search) {
     return Names(MailMenuHandler::BuildMultiMenu(mails, search, cache::GetMailboxById(account_, mails[0]->Mailbox)));
   };
-  EXPECT_EQ(show({Mail("活动"), Mail("活动", true)}, false), "move_to - read flag - set_as_spam_mail delete delete_ex");
-  EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true), "move_to - unread flag - delete delete_ex");
+  EXPECT_EQ(show({Mail("活动"), Mail("活动", true)}, false),
+            "move_to move_all - read flag - set_as_spam_mail delete delete_ex");
+  EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true), "move_to move_all - unread flag - delete delete_ex");
   EXPECT_EQ(show({Mail("活动"), Mail("Drafts")}, true), "delete delete_ex");
 }
 
