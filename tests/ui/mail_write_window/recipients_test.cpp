@@ -178,6 +178,14 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   act::Press(platform::kKeyTab);
   EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org");
 
+  act::Type("ali");
+  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  act::Settle();
+  Click(Proposals()->FindControl<ui::ListBox>("match_list")->GetItemAt(1));
+  EXPECT_TRUE(To().ends_with("Alice=alice@x.org.example")) << To();
+  EXPECT_TRUE(to_->IsFocused());
+  act::Press(platform::kKeyBackspace);
+
   // Who types a whole address means that one, whatever looks like it.
   act::Type("alice@x.org");
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));

@@ -1,0 +1,162 @@
+#include <gmock/gmock.h>
+
+#include "model/cache/account_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "platform/base/time.h"
+#include "storage/contacts/contact_address_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/mail_write_window/recipients/at_match_window.h"
+#include "ui/mail_write_window/recipients/contact_list.h"
+#include "ui/mail_write_window/recipients/regular_mail_panel.h"
+#include "ui/mail_write_window/recipients/sender_list_menu.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+class ComposePartsTest : public WindowTest {
+ protected:
+  ~ComposePartsTest() override { platform::SetClockForTests(std::nullopt); }
+
+  template <class T>
+  T* AddToHost(T* control) {
+    host_->FindControl<ui::Box>("root")->Add(control);
+    act::Settle();
+    return control;
+  }
+  void SaveRecent(const std::string& name, const std::string& address, int64_t date) {
+    client_.OnDb([&] {
+      return storage::ContactsStorage::GetInstance()->recent_contact_provider()->InsertAll(
+          {{.AccountId = account_, .Name = name, .Email = address, .Date = date}});
+    });
+  }
+  static void AddContact(int64_t cid, const std::string& name, std::vector<std::string> emails) {
+    auto contact = std::make_shared<qx::ContactInfo>();
+    contact->contact = {.CID = cid, .AccountId = -1, .Name = name, .ContactType = 1, .Uid = "u" + std::to_string(cid)};
+    contact->emails = std::move(emails);
+    cache::GetContactsCache()->AddContacts({contact});
+  }
+
+  const int64_t account_ = AddAccount("me@x.org");
+  HostWindow* const host_ = HostWindow::Open(R"(<VBox name="root" bkcolor="bk_white" padding="20,20,20,20" />)");
+};
+
+TEST_F(ComposePartsTest, AMailGoesAtTheNextFullHour) {
+  const auto at = [](int day, int hour, int minute) {
+    return platform::FromLocal({.year = 2021, .month = 5, .day = day, .hour = hour, .minute = minute});
+  };
+  platform::SetClockForTests(at(18, 23, 30));
+  auto* const panel = AddToHost(new ui::RegularMailPanel(account_));
+  panel->ResetIfUntouched();
+  EXPECT_EQ(panel->GetScheduledTime() * 1000, at(19, 0, 0));
+  EXPECT_EQ(TextOf(host_, "time_preview"), "将在2021年5月19日 00:00发出，请保持程序运行");
+  SavePicture(host_->GetHandle(), "timed_mail");
+  panel->SetTime(at(20, 9, 5) / 1000);
+  panel->ResetIfUntouched();
+  EXPECT_EQ(panel->GetScheduledTime() * 1000, at(20, 9, 5)) << "a chosen time stays";
+  host_->FindControl("send_time")->SetFocus();
+  EXPECT_EQ(TextOf(host_, "time_preview"), "将在2021年5月20日 09:05发出，请保持程序运行");
+}
+
+TEST_F(ComposePartsTest, TheSenderIsChosenFromAllAccounts) {
+  const int64_t other = AddAccount("someone.else@y.org");
+  const ui::SenderEntry current{other, "me@x.org"};
+  auto* const menu = new ui::SenderListMenu;
+  ui::SenderEntry chosen;
+  menu->SetSenderCallback([&](const ui::SenderEntry& sender) { chosen = sender; });
+  ASSERT_TRUE(menu->ShowMenu({120, 120}, current, {{account_, "me@x.org"}, {other, "someone.else@y.org"}, current}));
+  act::Settle();
+  const auto has_dot = [&](const ui::SenderEntry& sender) {
+    auto* const row = menu->FindControl<ui::Box>(std::to_string(sender.account) + ":" + sender.address);
+    return row && row->FindSubControl("icon_selected_dot")->IsVisible();
+  };
+  EXPECT_TRUE(has_dot(current));
+  EXPECT_FALSE(has_dot({account_, "me@x.org"}));
+  SaveScreen("senders");
+  Click(menu, std::to_string(other) + ":someone.else@y.org");
+  EXPECT_EQ(chosen, (ui::SenderEntry{other, "someone.else@y.org"}));
+}
+
+TEST_F(ComposePartsTest, AMentionAnswersOnceHoweverItIsClosed) {
+  SaveRecent("Li Lei", "li.lei@x.org", 1);
+  std::vector<std::string> answers;
+  const auto open = [&] {
+    auto* const window = ui::CreateAtMatchWindow(
+        host_->GetHandle(), {150, 150}, {{"anna@x.org", "Anna"}, {"bo@x.org", "Bo"}},
+        [&](const auto& contact) { answers.push_back(contact.Name + "|" + contact.Email); }, {});
+    act::Settle();
+    return window;
+  };
+  open();
+  SaveScreen("mention");
+  act::Press(platform::kKeyDown);
+  act::Press(platform::kKeyReturn);
+  open();
+  act::Type("li");
+  auto* const list = FindOpen<ui::AtMatchWindow>()->FindControl<ui::ListBox>("match_list");
+  ASSERT_TRUE(RunUntil([&] { return list->GetCount() == 2 && list->GetCurSel() == 1; }));
+  act::Press(platform::kKeyReturn);
+  open();
+  act::Type("Nobody");
+  act::Press(platform::kKeyEscape);
+  open();
+  act::Press(platform::kKeyBackspace);
+  EXPECT_THAT(answers, ElementsAre("Bo|bo@x.org", "Li Lei|li.lei@x.org", "Nobody|", "|"));
+}
+
+TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
+  SaveRecent("Li Lei", "li.lei@x.org", 3);
+  SaveRecent("Li Lei", "li@home.org", 2);
+  SaveRecent("Wang", "wang@x.org", 1);
+  for (int i = 0; i < 10'000; ++i) AddContact(i + 1, "Person " + std::to_string(i), {std::to_string(i) + "@many.org"});
+  auto group = std::make_shared<qx::GroupInfo>();
+  group->uid = "g";
+  group->name = "Friends";
+  group->cid = 20'000;
+  group->members = {"u1", "u2"};
+  cache::GetContactsCache()->AddGroups({group});
+
+  std::vector<std::string> added;
+  auto* const list = AddToHost(new ui::MailWriteContactList([&](const std::vector<ui::MWriteContact>& contacts) {
+    for (const auto& contact : contacts) added.push_back(contact.address);
+  }));
+  list->SetMyself("me@x.org");
+  list->Load();
+  const auto rows = [&] {
+    std::vector<std::string> texts;
+    for (ui::Control* element : list->GetVisibleElements()) {
+      texts.push_back(static_cast<ui::Label*>(static_cast<ui::Box*>(element)->FindSubControl("name"))->GetText());
+    }
+    return texts;
+  };
+  ASSERT_TRUE(RunUntil([&] { return rows().size() > 1; }));
+  EXPECT_THAT(rows(), ElementsAre("我自己", "最近联系人", "Li Lei", "li.lei@x.org", "li@home.org", "Wang",
+                                  "Friends (2)", "未分组 (9998)"));
+  const auto click = [&](size_t row) {
+    ASSERT_LT(row, rows().size());
+    Click(list->GetVisibleElements()[row]);
+    act::Settle();
+  };
+  click(6);
+  const int64_t start = platform::TicksMs();
+  click(9);
+  RecordProperty("unfold_ms", static_cast<int>(platform::TicksMs() - start));
+  EXPECT_EQ(rows()[10], "Person 10");
+  SavePicture(host_->GetHandle(), "people");
+  for (const size_t row : {0, 2, 4, 7}) click(row);
+  EXPECT_THAT(added, ElementsAre("me@x.org", "li@home.org", "0@many.org")) << "a name with several addresses adds none";
+
+  list->Search(" wa ");
+  ASSERT_TRUE(RunUntil([&] { return rows().size() == 1; }));
+  EXPECT_THAT(rows(), ElementsAre("Wang"));
+  list->Search("");
+  ASSERT_TRUE(RunUntil([&] { return rows().size() > 1; }));
+  list->RemoveRecent("li@home.org");
+  EXPECT_EQ(rows()[3], "Wang");
+}
+
+}  // namespace
+}  // namespace test
