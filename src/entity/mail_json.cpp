@@ -46,7 +46,10 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   json.Set("type", attachment.AttachmentType == 1 && !has_id ? 2 : attachment.AttachmentType);
   json.Set("name", name);
   json.Set("contentType", attachment.ContentType);
-  json.Set("url", qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, account_id, attachment.LocalId, name));
+  // Below 0 it is a file that a mail being written refers to.
+  const bool stored = attachment.LocalId >= 0;
+  json.Set("url", qx::MakeSchemeResourceUrl(stored ? qx::SchemeUrlKind::kMailPart : qx::SchemeUrlKind::kVirtualPart,
+                                            stored ? account_id : 0, attachment.LocalId, name));
   list->Add(std::move(json));
 }
 

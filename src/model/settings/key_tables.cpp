@@ -26,6 +26,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"Templates", 10},
 
       {"AccountListStatus", ""},
+      {"MailWriteConfigs", ""},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},
       {"CloudContacts", ""},

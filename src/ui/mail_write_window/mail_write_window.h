@@ -4,37 +4,164 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "entity/mail.h"
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
 #include "ui/base/window_ex.h"
+#include "ui/mail_write_view/mail_write_view.h"
+#include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
+#include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/mail_write_window/write_steps.h"
 #include "ui/main_window/unsaved_mails.h"
 
 namespace ui {
 
 // The window in which a mail is written; compose.h opens it. It owns the mail being written (MailWriteController) and
 // the page of the editor (MailWriteView). Saving, sending and a change of the sender are steps that run one after the
-// other. What was typed is on the disk within seconds, and goes only when the user says so or when the mail is sent.
-class MailWriteWindow final : public WindowEx, public ComposeWindow {
+// other (WriteSteps). What was typed is on the disk within seconds, and goes only when the user says so or when the
+// mail is sent.
+//
+//   mail_write_window.cpp             how it is made, and its page
+//   mail_write_window_fill.cpp        recipients, subject and sender, by the type of writing
+//   mail_write_window_recipients.cpp  the rows of the recipients
+//   mail_write_window_input.cpp       pointer, keys, buttons and focus
+//   mail_write_window_save.cpp        reading the page, saving, closing
+//   mail_write_window_send.cpp        the checks, and the way to the outbox
+class MailWriteWindow final : public WindowEx, public ComposeWindow, private ContactEditDelegate {
  public:
   static constexpr char kName[] = "MailWriteWindow";
 
+  MailWriteWindow();
+  ~MailWriteWindow() override;
+
+  // After Create, one of these. The window shows itself.
+  void Start(entity::AccountKey account, const std::vector<entity::MailAddress>& recipients);
+  void StartWithMail(entity::AccountKey account, const entity::Mail& mail);
+  void StartWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored);
+  void StartWithStoredMail(entity::AccountKey account, int64_t mail, MailWriteType type);
+
   // The client ends, or the session (see ComposeWindow).
   bool HasUnsavedChanges() const override;
-  bool NeedsHugeAttachmentsAgain() const override;
+  bool NeedsHugeAttachmentsAgain() const override { return false; }
   void SaveDraftAndClose(std::function<void(bool saved)> done) override;
   void CloseWithoutSaving() override;
 
   // For whoever opened it.
-  void SetSendResultCallback(std::function<void(bool sent)> callback);
-  void SetKeepAlive(std::shared_ptr<void> object);  // lives as long as the window
+  void SetSendResultCallback(std::function<void(bool sent)> callback) { sent_ = std::move(callback); }
+  void SetKeepAlive(std::shared_ptr<void> object) { kept_alive_ = std::move(object); }  // lives as long as the window
   void AddAttachments(const std::vector<std::string>& paths);
   void InsertClipboardPicture();  // a screenshot, at the caret
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "mail_write_window"; }
   std::string GetSkinFile() const override { return "mail_write_window.xml"; }
+
+ private:
+  // While it lives, changes are the program's own.
+  class ProgramChange {
+   public:
+    explicit ProgramChange(MailWriteWindow* window) : window_(window) { ++window->program_changes_; }
+    ~ProgramChange() {
+      if (window_) --window_->program_changes_;
+    }
+
+   private:
+    const WeakReference<MailWriteWindow> window_;
+  };
+
+  // How it is made.
+  void InitWindow() override;
+  void DidLoadMail(bool loaded);
+  void CreateEditorView();
+  void SetEditReady(bool ready);
+  void OnRendererGone();
+  void OnAccountDeleted(int64_t account);
+
+  // What stands above the text.
+  void FillHeader(const std::vector<entity::MailAddress>& recipients);
+  void FillRecipientsByWriteType(const entity::MailMeta& source);
+  void LoadSenderAddress();
+  void ShowSenderAddress(const std::string& address);
+  std::string GetSenderAddress() const;
+  void SetInitialFocus();
+
+  // The rows of the recipients.
+  void AddRecipients(RichEdit* edit, const std::vector<entity::MailAddress>& people);
+  std::vector<entity::MailAddress> GetRecipients(RichEdit* edit) const;
+  void ShowRow(RichEdit* edit, bool shown);
+  void HideEmptyRows();
+  void ConvertTypedText();
+  void OnContactCountChanged(int count, RichEdit* edit) override;
+  void UpdateSendButton();
+
+  // Input.
+  bool OnClick(const EventArgs& args);
+  bool OnTextChange(const EventArgs& args);
+  bool MoveOn(RichEdit* from);
+  bool OnKey(const platform::KeyEvent& event) override;
+  bool OnShortcut(const platform::KeyEvent& event) override;
+  bool OnPageKey(const platform::KeyEvent& event);
+  void OnSize(Size size, platform::WindowState state) override;
+  void SetModified();
+  void ChooseAttachments();
+  void OnAttachmentsRemoved(const std::vector<std::string>& ids);
+
+  // Reading the page, saving, closing.
+  void RunStep(WriteSteps::Step step);
+  void EndStep();
+  void GetMailContent(bool to_send, std::function<void(bool ok)> next);
+  void RefreshMail();
+  void StartSaveTimer(int64_t ms);
+  void AutoSaveMail();
+  void DidAutoSave(bool saved);
+  void ManualSaveMail();
+  void DidManualSave(bool saved);
+  void AnswerSaving(bool saved);
+  bool OnCloseRequest() override;
+  void ShowCloseSavePrompt();
+  void CloseWindow();
+  void SaveWindowPos();
+
+  // Sending. Each check goes on to the next one, or ends the step.
+  void StartSendMail();
+  void CheckBeforeSendMail();
+  bool CheckAttachValidity(std::string* problem);
+  bool CheckReceivers();
+  void CheckSubject();
+  void CheckAttachmentMentioned();
+  void DoSendMail();
+  void DidSendMail(bool handed_over);
+  void ShowErrorBeforSendMail(const std::string& text, bool asks, std::function<void(bool yes)> answered);
+  void ShowTipsBox(const std::string& text, std::function<void()> closed = {});
+
+  const std::shared_ptr<MailWriteController> model_;
+  std::unique_ptr<ContactEdit> contacts_;
+  MailWriteView* view_ = nullptr;
+  RichEdit *to_ = nullptr, *cc_ = nullptr, *bcc_ = nullptr, *subject_ = nullptr;
+  std::vector<entity::MailAddress> preset_recipients_;
+
+  WriteSteps steps_;
+  bool edit_ready_ = false;
+  bool modified_ = false;      // by the user, or it was opened with content of its own
+  bool unsaved_ = false;       // since the last saving by itself
+  bool discard_ = false;       // closes without a question
+  bool handing_over_ = false;  // hidden, on its way to the outbox
+  bool speaks_of_attachment_ = false;
+  bool subject_follows_files_ = false;
+  int program_changes_ = 0;
+  int expected_reports_ = 0;  // of changes that the page made for us
+  int64_t last_save_ms_ = 0;  // how long it took
+  platform::Timer save_timer_, answer_timer_;
+  WeakCallbackFlag content_request_;
+  std::vector<std::function<void()>> when_ready_;
+  std::function<void(bool saved)> saving_done_;
+  std::function<void(bool sent)> sent_;
+  std::shared_ptr<void> kept_alive_;
+  notify::AccountNotificationDelegate account_events_;
 };
 
 }  // namespace ui

@@ -1,0 +1,181 @@
+#include "ui/mail_write_view/mail_write_view.h"
+
+#include "entity/mail_json.h"
+#include "platform/base/log.h"
+#include "shared/json.h"
+#include "shared/thread_manager.h"
+#include "ui/framework/window.h"
+#include "ui/mail_write_view/mail_write_view_controller.h"
+#include "ui/utils/clipboard_util.h"
+#include "ui/webview/mail_context_menu.h"
+#include "ui/webview/page_script.h"
+
+namespace ui {
+namespace {
+
+std::string ToText(const shared::Json& json) {
+  return shared::JsonWrite(json);
+}
+
+std::string ListFiles(const MailWriteView::Attachments& files) {
+  return ToText(files.empty() ? shared::Json::MakeArray()
+                              : shared::AttachmentListToJson(files.front()->account_id, files));
+}
+
+std::optional<EditorContent> ReadContent(const std::string& text) {
+  const shared::Json json = shared::JsonRead(text);
+  EditorContent content;
+  std::vector<std::string> ids;
+  if (!json.Get("content", &content.html) || !json.Get("attachmentIds", &ids)) {
+    LOG(ERROR) << "Informal mail content format";
+    return std::nullopt;
+  }
+  for (const std::string& id : ids) {
+    if (int64_t number = 0; shared::Json(id).Read(&number)) content.attachments.insert(number);
+  }
+  json.Get("mailList", &content.mentions);
+  json.Get("attachSignDetected", &content.speaks_of_attachment);
+  return content;
+}
+
+}  // namespace
+
+void MailWriteView::OnBrowserCreated(bool created) {
+  CefWebView::OnBrowserCreated(created);
+  if (!controller_ || started_) return;
+  started_ = true;
+  controller_->InitController(created);
+}
+
+void MailWriteView::InstallContextMenu() {
+  if (menu_) return;
+  menu_ = std::make_shared<MailContextMenuHandler>(true, ToWeakCallback([this](bool keep_format) {
+                                                     if (!keep_format) PasetAsPlaintext();
+                                                   }));
+  GetHandlerHub()->SetContextMenuHandler(menu_);
+}
+
+void MailWriteView::SetEditFocus() {
+  if (!focused_once_) Run(PageCall("cmd.focusEditor"));
+  focused_once_ = true;
+  shared::PostTaskToMain(ToWeakCallback([this] {
+    if (GetWindow() && platform::GetActiveWindow() == GetWindow()->GetHandle()) SetFocusToBrowser();
+  }));
+  if (focused_) focused_();
+}
+
+void MailWriteView::GetMailContent(bool to_send, ContentCallback callback) {
+  shared::Json param;
+  param.Set("format", to_send ? 0 : 1);
+  controller_->ExecuteScriptWithResultCallback(
+      WebAppCall("getMailContent", ToText(param)),
+      [callback = std::move(callback)](bool ok, const std::string& text) {
+        if (!ok) LOG(ERROR) << "Get mail content failed";
+        callback(ok ? ReadContent(text) : std::nullopt);
+      },
+      kDefaultWebReadyKey);
+}
+
+void MailWriteView::AlignContent(Alignment alignment) {
+  SetEditFocus();
+  shared::Json align;
+  align.Set("align", alignment == kRight ? "right" : alignment == kCenter ? "center" : "left");
+  Run(WebUICall("alignContent", ToText(align)));
+}
+
+void MailWriteView::InsertForm(int rows, int columns) {
+  SetEditFocus();
+  shared::Json size;
+  size.Set("row", rows);
+  size.Set("col", columns);
+  Run(WebUICall("insertTable", ToText(size)));
+}
+
+void MailWriteView::InserText(std::string_view text) {
+  SetEditFocus();
+  shared::Json content;
+  content.Set("content", text);
+  Run(WebUICall("insertText", ToText(content)));
+  Run(PageCall("cmd.focusEditor"));
+}
+
+void MailWriteView::InserAts(std::string_view name, std::string_view address) {
+  SetEditFocus();
+  shared::Json person;
+  person.Set("name", name);
+  person.Set("email", address);
+  Run(WebUICall("insertAtElement", ToText(person)));
+  Run(PageCall("cmd.focusEditor"));
+}
+
+void MailWriteView::PasetAsPlaintext() {
+  std::string text;
+  if (!GetClipboardPlainText(&text) || text.empty()) return;
+  shared::Json content;
+  content.Set("content", text);
+  Run(WebUICall("pasteAsPlaintext", ToText(content)));
+}
+
+void MailWriteView::ChangeMailTemplate(std::string_view html) {
+  shared::Json content;
+  content.Set("htmlContent", html);
+  Run(PageCall("writeMail.changeMailTemplate", {ToText(content)}));
+}
+
+void MailWriteView::FillSignature(std::string_view signature, int type) {
+  shared::Json values;
+  values.Set("signature", signature);
+  values.Set("signatureType", type);
+  Run(PageCall("writeMail.fillMailTemplate", {ToText(values)}));
+}
+
+void MailWriteView::WriteCursorMacroFocus() {
+  SetEditFocus();
+  Run(PageCall("writeMail.cursorFocus"));
+}
+
+void MailWriteView::InsertExtendAttachment(const Attachments& attachments) {
+  Run(PageCall("writeMail.addAttachment", {ListFiles(attachments)}));
+}
+
+void MailWriteView::InsertInlineAttachment(const Attachments& attachments, bool at_caret) {
+  SetEditFocus();
+  Run(PageCall("writeMail.addInlineAttachment", {ListFiles(attachments), at_caret ? "true" : "false"}));
+}
+
+void MailWriteView::UpdateAttachStatus(const std::vector<std::pair<int64_t, bool>>& missing) {
+  constexpr int kThere = 0, kMissing = 2;
+  shared::Json list = shared::Json::MakeArray(), status;
+  for (const auto& [id, is_missing] : missing) {
+    shared::Json one;
+    one.Set("attach_id", id);
+    one.Set("status", is_missing ? kMissing : kThere);
+    list.Add(std::move(one));
+  }
+  status.Set("status", std::move(list));
+  Run(WebUICall("updateAttachStatus", ToText(status)));
+}
+
+void MailWriteView::LocateAtAttachmentArea() {
+  Run(WebUICall("locateAtAttachmentArea", "{}"));
+}
+
+void MailWriteView::EnableSpellingChk(bool on) {
+  Run(WebUICall("useSpellCheck", on ? "true" : "false"));
+}
+
+void MailWriteView::Run(const std::string& script) {
+  if (controller_) controller_->ExecuteScript(script, kDefaultWebReadyKey);
+}
+
+void MailWriteView::RunFocused(std::string_view function) {
+  SetEditFocus();
+  Run(PageCall(function));
+}
+
+void MailWriteView::RunFocused(std::string_view function, std::string_view argument) {
+  SetEditFocus();
+  Run(PageCall(function, {JsonText(argument)}));
+}
+
+}  // namespace ui

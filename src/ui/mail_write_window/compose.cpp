@@ -1,0 +1,125 @@
+#include "ui/mail_write_window/compose.h"
+
+#include "engine/pages/mailto.h"
+#include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/log.h"
+#include "shared/version.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr platform::Size kFirstSize = {980, 720};
+
+// Null: there is no such account, or no window.
+MailWriteWindow* CreateMailWriteWindow(int64_t account, const std::string& id = {}) {
+  if (!cache::GetAccountMeta(account)) {
+    LOG(ERROR) << "Nothing is written: there is no account " << account;
+    return nullptr;
+  }
+  auto* const window = new MailWriteWindow;
+  if (!id.empty()) window->SetWindowId(id);
+  if (!window->Create({.title = GetStringById("STRID_MAIL_WRITE_NEWMAIL")})) return nullptr;
+  const std::vector<platform::Monitor> monitors = platform::GetMonitors();
+  window->SetPos(GetRestoredPlace(GetWindowSizeConfig().MailWriteWindowPos, kFirstSize, window->GetDpi(), monitors),
+                 true);
+  return window;
+}
+
+entity::AccountKey KeyOf(int64_t account) {
+  return cache::GetAccountMeta(account)->key();
+}
+
+}  // namespace
+
+std::string MakeMailWriteWindowId(int64_t account, int64_t mail, MailWriteType type) {
+  return FormatAccountMailId(account, mail) + ":" + std::to_string(static_cast<int>(type));
+}
+
+MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteType type,
+                                      const std::vector<entity::MailAddress>& recipients,
+                                      const std::vector<int64_t>& stored_attachments) {
+  const std::string id = type >= MailWriteType::Edit ? MakeMailWriteWindowId(account, mail, type) : "";
+  if (!id.empty()) {
+    if (auto* const open = WindowsManager::GetInstance()->FindWindow<MailWriteWindow>(id)) {
+      open->ActivateWindow();
+      return open;
+    }
+  }
+  MailWriteWindow* const window = CreateMailWriteWindow(account, id);
+  if (!window) return nullptr;
+  if (!stored_attachments.empty()) {
+    window->StartWithAttachments(KeyOf(account), stored_attachments);
+  } else if (mail != 0 && type != MailWriteType::New) {
+    window->StartWithStoredMail(KeyOf(account), mail, type);
+  } else {
+    window->Start(KeyOf(account), recipients);
+  }
+  return window;
+}
+
+MailWriteWindow* BuildMailWriteWindowWithAttachment(int64_t account, const std::vector<std::string>& paths) {
+  LOG(INFO) << "Writes a mail with " << paths.size() << " files";
+  MailWriteWindow* const window = paths.empty() ? nullptr : CreateMailWriteWindow(account);
+  if (!window) return nullptr;
+  window->Start(KeyOf(account), {});
+  window->AddAttachments(paths);
+  return window;
+}
+
+MailWriteWindow* BuildMailWriteWindowWithMail(int64_t account, const entity::Mail& mail) {
+  MailWriteWindow* const window = CreateMailWriteWindow(account);
+  if (window) window->StartWithMail(KeyOf(account), mail);
+  return window;
+}
+
+bool WriteMail(int64_t account) {
+  return BuildMailWriteWindow(account, 0, MailWriteType::New) != nullptr;
+}
+
+bool WriteMailTo(int64_t account, const std::vector<entity::MailAddress>& recipients) {
+  return BuildMailWriteWindow(account, 0, MailWriteType::New, recipients) != nullptr;
+}
+
+bool WriteMailToLink(int64_t account, const std::string& mailto) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  const std::shared_ptr<entity::Mail> mail = meta ? qx::ParseMailTo(mailto, meta->key().kind) : nullptr;
+  return mail && BuildMailWriteWindowWithMail(account, *mail);
+}
+
+bool WriteMailWithFiles(int64_t account, const std::vector<std::string>& paths) {
+  return BuildMailWriteWindowWithAttachment(account, paths) != nullptr;
+}
+
+bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& stored_attachments) {
+  return !stored_attachments.empty() &&
+         BuildMailWriteWindow(account, 0, MailWriteType::New, {}, stored_attachments) != nullptr;
+}
+
+bool ReplyToMail(const entity::MailKey& mail) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Reply) != nullptr;
+}
+
+bool ReplyAllToMail(const entity::MailKey& mail) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::ReplyAll) != nullptr;
+}
+
+bool ForwardMail(const entity::MailKey& mail) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Forward) != nullptr;
+}
+
+bool EditMail(const entity::MailKey& mail) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Edit) != nullptr;
+}
+
+bool ReEditMail(const entity::MailKey& mail) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::ReEdit) != nullptr;
+}
+
+}  // namespace ui

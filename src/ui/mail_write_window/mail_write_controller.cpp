@@ -1,0 +1,472 @@
+#include "ui/mail_write_window/mail_write_controller.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/pages/mail_virtual_part_mapper.h"
+#include "engine/sending/mail_send_service.h"
+#include "entity/attachment_file.h"
+#include "entity/attachment_scanners.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/files/file.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/system/shell.h"
+#include "shared/address_text.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_property_provider.h"
+#include "ui/base/sys_setting.h"
+#include "ui/mail_write_window/mail_subject.h"
+
+namespace ui {
+namespace {
+
+constexpr int kInline = 1, kListed = 2;
+constexpr uint8_t kHtml = 1, kCalendar = 2;
+
+bool IsReply(MailWriteType type) {
+  return type == MailWriteType::Reply || type == MailWriteType::ReplyAll;
+}
+
+int GetAssociationType(MailWriteType type) {
+  switch (type) {
+    case MailWriteType::Reply:
+    case MailWriteType::ReplyAll:
+      return 1;
+    case MailWriteType::Forward:
+      return 2;
+    case MailWriteType::ReEdit:
+      return 3;
+    case MailWriteType::MeetingChange:
+      return 4;
+    default:
+      return 0;
+  }
+}
+
+std::shared_ptr<entity::Mail> MakeMail(entity::AccountKey account) {
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_id = account.id;
+  mail->meta->account_kind = account.kind;
+  mail->meta->OrigDate = mail->meta->ReceivedDate = platform::NowMs();
+  return mail;
+}
+
+// By which mail programs put the answer below what it answers.
+void SetThread(const entity::MailMeta& source, entity::MailMeta* meta) {
+  std::vector<std::string> references = source.ReferenceIds.items();
+  if (!source.MessageId.empty()) {
+    meta->InReplyTos = std::vector<std::string>{source.MessageId};
+    if (references.empty() || references.back() != source.MessageId) references.push_back(source.MessageId);
+  }
+  meta->Topicid = !source.Topicid.empty() ? source.Topicid : !references.empty() ? references.front() : "";
+  meta->ReferenceIds = std::move(references);
+}
+
+// What the server of a webmail account does with its own copy.
+std::shared_ptr<const entity::RoravMailReferenceInfo> MakeReference(MailWriteType type, const entity::MailMeta& source,
+                                                                    entity::MailboxType mailbox) {
+  if (source.account_kind != entity::kWebmail || source.Imported == entity::kNothingToUpload) return nullptr;
+  if (source.RoravReferenceInfo && type == MailWriteType::Edit) return source.RoravReferenceInfo;
+  auto reference = std::make_shared<entity::RoravMailReferenceInfo>();
+  reference->MailId = source.RemoteId;
+  if (type == MailWriteType::Edit) {
+    reference->Type = mailbox == entity::kDrafts ? 3 : 0;
+  } else {
+    reference->Type = IsReply(type) ? 1 : type == MailWriteType::Forward ? 2 : 4;
+  }
+  return reference;
+}
+
+entity::MailAttachmentPtr MakeFile(entity::AccountKey account, const std::string& path, int type) {
+  const entity::MailAttachmentPtr file = entity::CreateMailAttachmentForAccountType(account.kind);
+  platform::File opened;
+  if (!file || !opened.Open(path, platform::File::kRead)) return nullptr;
+  file->account_id = account.id;
+  file->AttachmentType = type;
+  file->Size = file->TransferredSize = static_cast<uint64_t>(opened.size());
+  file->Name = platform::NameOf(path);
+  file->ContentType = platform::GetMimeType(platform::ExtensionOf(path));
+  file->LocalPath = path;
+  file->LocalId = qx::MailVirtualPartMapper::GetInstance()->AddPath(path);
+  if (type == kInline) file->ContentId = shared::MakeFakeMailAddress();
+  return file;
+}
+
+// As a record of this account's kind; its own id stays, since the page knows it.
+entity::MailAttachmentPtr Convert(const entity::MailAttachment& file, entity::AccountKind kind) {
+  const entity::MailAttachmentPtr converted = entity::CreateMailAttachmentForAccountType(kind);
+  if (converted) *converted = file;
+  return converted;
+}
+
+struct StoredMail {
+  std::shared_ptr<entity::Mail> mail;
+  int64_t ref_type = 0, ref = 0, draft = 0;
+};
+
+StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
+  StoredMail stored{.mail = storage::LoadFullMail(account, id)};
+  if (storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(account)) {
+    properties->GetReference(id, &stored.ref_type, &stored.ref);
+    properties->GetDraftId(id, &stored.draft);
+  }
+  return stored;
+}
+
+}  // namespace
+
+MailWriteController::Key MailWriteController::KeyOf(const entity::MailAttachment& file) {
+  return {file.LocalId < 0 ? 0 : file.account_id, file.LocalId};
+}
+
+void MailWriteController::Init(entity::AccountKey account) {
+  mail_ = MakeMail(account);
+}
+
+void MailWriteController::InitWithMail(entity::AccountKey account, const entity::Mail& mail) {
+  mail_ = MakeMail(account);
+  entity::MailMeta meta = mail.meta ? *mail.meta : entity::MailMeta();
+  meta.LocalId = 0;
+  meta.account_id = account.id;
+  meta.account_kind = account.kind;
+  *mail_->meta = std::move(meta);
+  for (const entity::MailContentPtr& content : mail.contents) {
+    mail_->contents.push_back(entity::CreateMailContentForAccountType(account.kind));
+    mail_->contents.back()->ContentType = content->ContentType;
+    mail_->contents.back()->OrigBody = content->OrigBody;
+  }
+  auto source = std::make_shared<entity::Mail>();
+  source->CopyFrom(*mail_);
+  source_ = source;
+}
+
+void MailWriteController::InitWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored,
+                                              Callback loaded) {
+  Init(account);
+  const auto read = [account, stored] {
+    std::vector<entity::MailAttachmentPtr> files;
+    for (const int64_t id : stored) files.push_back(storage::GetMailAttachments(account.id, id));
+    return files;
+  };
+  shared::PostTaskForResult(shared::QX_DB, read,
+                            ToWeakCallback([=, this](const std::vector<entity::MailAttachmentPtr>& files) {
+                              if (std::ranges::find(files, nullptr) != files.end()) {
+                                LOG(ERROR) << "load mail failed, account id: " << account.id;
+                                return loaded(false);
+                              }
+                              for (const entity::MailAttachmentPtr& file : files) {
+                                if (!file->IsHuge()) file->AttachmentType = kListed;
+                                (file->IsHuge() ? mail_->huge_attachments : mail_->attachments).push_back(file);
+                              }
+                              mail_->UpdateHasAttachments();
+                              loaded(true);
+                            }));
+}
+
+void MailWriteController::Load(entity::AccountKey account, int64_t mail, MailWriteType type, Callback loaded) {
+  Init(account);
+  type_ = type;
+  shared::PostTaskForResult(
+      shared::QX_DB, [account, mail] { return ReadMail(account.id, mail); },
+      ToWeakCallback([=, this](const StoredMail& stored) {
+        if (!stored.mail) {
+          LOG(ERROR) << "DidLoadMail: Load mail<" << mail << "> failed.";
+          return loaded(false);
+        }
+        const entity::MailKey key{account.id, mail};
+        const std::string& mailbox = stored.mail->meta->Mailbox;
+        source_mailbox_ = storage::IsLocalDraftMailbox(account, mailbox) ? entity::kLocalDrafts
+                          : storage::IsOutboxMailbox(account, mailbox)
+                              ? entity::kOutbox
+                              : cache::GetMailboxById(account.id, mailbox).Type;
+        if (type_ == MailWriteType::Edit) {
+          association_.type = static_cast<int>(stored.ref_type);
+          association_.ref = {account.id, stored.ref};
+          // One that the user saved while there was no folder for it lies among the automatic ones, and is no such.
+          const bool saved_by_user = source_mailbox_ == entity::kDrafts || stored.draft == mail;
+          association_.draft = saved_by_user ? key : entity::MailKey{account.id, stored.draft};
+          if (source_mailbox_ == entity::kLocalDrafts && !saved_by_user) association_.auto_draft = key;
+        } else {
+          association_.type = GetAssociationType(type_);
+          association_.ref = key;
+        }
+        MakeFrom(stored.mail);
+        loaded(true);
+      }));
+}
+
+void MailWriteController::MakeFrom(const std::shared_ptr<entity::Mail>& source) {
+  source_ = source;
+  const entity::MailMeta& from = *source->meta;
+  const bool is_own_draft = source_mailbox_ == entity::kOutbox || source_mailbox_ == entity::kDrafts ||
+                            source_mailbox_ == entity::kLocalDrafts;
+  if (type_ == MailWriteType::Edit && is_own_draft) {
+    mail_->meta = std::make_shared<entity::MailMeta>(from);
+  } else {
+    entity::MailMeta& meta = *mail_->meta;
+    meta.Subject = from.Subject;
+    meta.RoravReferenceInfo = MakeReference(type_, from, source_mailbox_);
+    if (type_ >= MailWriteType::Edit) {
+      meta.ExtraInfos = from.ExtraInfos;
+      meta.ShowOneRcpt = from.ShowOneRcpt;
+      meta.DispositionNotifycationTos = from.DispositionNotifycationTos;
+      meta.SetScheduleDelivery(false);
+    }
+    if (IsReply(type_) || type_ == MailWriteType::MeetingChange) SetThread(from, &meta);
+  }
+  CopyContent(*source);
+}
+
+void MailWriteController::CopyContent(const entity::Mail& source) {
+  entity::Mail copy;
+  copy.CopyFrom(source);
+  mail_->contents = std::move(copy.contents);
+  if (IsReply(type_)) {
+    std::erase_if(copy.attachments, [](const auto& file) { return file->AttachmentType != kInline; });
+    copy.huge_attachments.clear();
+  }
+  // What the user has added meanwhile stays.
+  std::erase_if(mail_->attachments, [](const auto& file) { return file->LocalId >= 0; });
+  mail_->attachments.insert(mail_->attachments.begin(), copy.attachments.begin(), copy.attachments.end());
+  mail_->huge_attachments = std::move(copy.huge_attachments);
+  mail_->UpdateHasAttachments();
+}
+
+void MailWriteController::TakeFetchedMail(const entity::Mail& mail) {
+  CopyContent(mail);
+}
+
+bool MailWriteController::IsNewMail() const {
+  return source_mailbox_ != entity::kOutbox && source_mailbox_ != entity::kLocalDrafts &&
+         association_.draft.mail_id == 0 && association_.type == 0;
+}
+
+std::string MailWriteController::MakeSubject(std::string_view source) const {
+  return ui::MakeSubject(type_, source, UseEnglishPrefix());
+}
+
+bool MailWriteController::UseEnglishPrefix() const {
+  constexpr int kChinese = 1, kEnglish = 2;
+  const int language = GetSysSettingConfig().PrefixLan;
+  if (language == kEnglish || language == kChinese) return language == kEnglish;
+  return source_ && IsLatinSubject(source_->meta->Subject);
+}
+
+entity::MailAttachmentPtr MailWriteController::AddAttachment(const std::string& path, int type) {
+  const entity::MailAttachmentPtr file = MakeFile(account(), path, type);
+  if (!file) return nullptr;
+  mail_->attachments.push_back(file);
+  mail_->UpdateHasAttachments();
+  return file;
+}
+
+void MailWriteController::RemoveAttachments(const std::vector<std::string>& ids) {
+  const auto is_removed = [&](const entity::MailAttachmentPtr& file) {
+    return file->AttachmentType != kInline && std::ranges::find(ids, std::to_string(file->LocalId)) != ids.end();
+  };
+  std::erase_if(mail_->attachments, is_removed);
+  std::erase_if(mail_->huge_attachments, is_removed);
+  mail_->UpdateHasAttachments();
+}
+
+int64_t MailWriteController::GetAttachmentTotal() const {
+  int64_t total = 0;
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) total += static_cast<int64_t>(file->Size);
+  return total;
+}
+
+bool MailWriteController::HasNoAttachment() const {
+  return mail_->huge_attachments.empty() &&
+         std::ranges::none_of(mail_->attachments, [](const auto& file) { return file->AttachmentType == kListed; });
+}
+
+std::string MailWriteController::GetAttachmentSubject() const {
+  const auto first = std::ranges::find(mail_->attachments, kListed, &entity::MailAttachment::AttachmentType);
+  if (first == mail_->attachments.end()) return "";
+  const std::string& name = (*first)->Name;
+  return name.substr(0, name.size() - platform::ExtensionOf(name).size());
+}
+
+std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::CheckFiles() const {
+  std::vector<std::pair<entity::MailAttachmentPtr, bool>> files;
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
+    const auto kept = kept_.find(KeyOf(*file));
+    const bool on_server = account().kind == entity::kWebmail && file->LocalId > 0 && file->LocalPath.empty();
+    const bool here = on_server || (kept != kept_.end() && platform::PathExists(kept->second.path)) ||
+                      (file->LocalId < 0 ? platform::PathExists(file->LocalPath) : entity::HasWholeFile(*file));
+    files.emplace_back(file, !here);
+  }
+  return files;
+}
+
+void MailWriteController::SetContent(EditorContent content, Callback done) {
+  shared::InlineImageCidScanner scanner(&content.html, mail_->attachments);
+  const std::map<Key, std::string>& pictures = scanner.content_ids();
+  std::set<Key> known;
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
+    if (file->AttachmentType == kInline) known.insert(KeyOf(*file));
+  }
+  std::vector<entity::MailAttachmentPtr> added;
+  std::vector<Key> elsewhere;
+  for (const auto& [key, id] : pictures) {
+    if (known.contains(key)) continue;
+    if (key.first != 0) {
+      elsewhere.push_back(key);
+      continue;
+    }
+    std::string path;
+    if (!qx::MailVirtualPartMapper::GetInstance()->GetPath(key.second, &path)) continue;
+    const entity::MailAttachmentPtr file = MakeFile(account(), path, kInline);
+    if (!file) return done(false);
+    file->LocalId = key.second;
+    added.push_back(file);
+  }
+  if (elsewhere.empty()) {
+    PutContent(content, content.html, pictures, added);
+    return done(true);
+  }
+  // Pasted from another mail.
+  const auto read = [elsewhere] {
+    std::vector<entity::MailAttachmentPtr> files;
+    for (const auto& [account, id] : elsewhere) files.push_back(storage::GetMailAttachments(account, id));
+    return files;
+  };
+  shared::PostTaskForResult(
+      shared::QX_DB, read,
+      ToWeakCallback([=, this, pictures = pictures](const std::vector<entity::MailAttachmentPtr>& files) {
+        std::vector<entity::MailAttachmentPtr> all = added;
+        for (const entity::MailAttachmentPtr& file : files) {
+          if (!file || !file->ContentType.starts_with("image/")) continue;  // a gap: nobody has it
+          all.push_back(Convert(*file, account().kind));
+          all.back()->AttachmentType = kInline;
+        }
+        PutContent(content, content.html, pictures, all);
+        done(true);
+      }));
+}
+
+void MailWriteController::PutContent(const EditorContent& content, std::string html,
+                                     const std::map<Key, std::string>& pictures,
+                                     const std::vector<entity::MailAttachmentPtr>& added) {
+  const auto is_gone = [&](const entity::MailAttachmentPtr& file) {
+    return file->AttachmentType == kInline && !file->ContentId.empty() ? !pictures.contains(KeyOf(*file))
+                                                                       : !content.attachments.contains(file->LocalId);
+  };
+  std::erase_if(mail_->attachments, is_gone);
+  std::erase_if(mail_->huge_attachments, is_gone);
+  for (const entity::MailAttachmentPtr& file : added) {
+    file->ContentId = pictures.at(KeyOf(*file));
+    mail_->attachments.push_back(file);
+  }
+  mail_->UpdateHasAttachments();
+  content.mentions.empty() ? mail_->meta->ClearAts() : mail_->meta->SetAts(content.mentions);
+
+  std::erase_if(mail_->contents, [](const auto& text) { return text->ContentType != kCalendar; });
+  const entity::MailContentPtr text = entity::CreateMailContentForAccountType(account().kind);
+  text->ContentType = kHtml;
+  text->OrigBody = std::make_shared<std::string>(std::move(html));
+  mail_->contents.insert(mail_->contents.begin(), text);
+}
+
+std::vector<MailWriteController::Key> MailWriteController::GetFileKeys() const {
+  std::vector<Key> keys;
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) keys.push_back(KeyOf(*file));
+  return keys;
+}
+
+std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring() const {
+  auto copy = std::make_shared<entity::Mail>();
+  copy->CopyFrom(*mail_);
+  for (const entity::MailAttachmentPtr& file : copy->attachments) {
+    if (const auto kept = kept_.find(KeyOf(*file)); kept != kept_.end()) {
+      file->LocalId = kept->second.id;
+      file->LocalPath = kept->second.path;
+    } else if (file->LocalId < 0 || file->account_id != account().id) {
+      file->LocalId = 0;
+    }
+    file->account_id = account().id;
+  }
+  return copy;
+}
+
+void MailWriteController::Remember(const std::vector<Key>& keys, const entity::MailPtr& stored) {
+  last_saved_ = stored;
+  if (stored->attachments.size() != keys.size()) return;
+  kept_.clear();
+  for (size_t i = 0; i < keys.size(); ++i) {
+    kept_[keys[i]] = {stored->attachments[i]->LocalId, stored->attachments[i]->LocalPath};
+  }
+}
+
+void MailWriteController::SaveDraft(bool automatic, Callback saved) {
+  const std::shared_ptr<entity::Mail> copy = CopyForStoring();
+  if (!automatic) {
+    copy->meta->SetScheduleDelivery(false);
+    copy->meta->OrigDate = copy->meta->ReceivedDate = platform::NowMs();
+  }
+  LOG(INFO) << "SaveDraftMail " << (automatic ? "Do auto save" : "Do manual save");
+  qx::SaveDraft(automatic, copy, association_,
+                ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
+                  if (!stored) {
+                    LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
+                    return saved(false);
+                  }
+                  (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
+                  // A mail of the outbox stays the one that this replaces.
+                  if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;
+                  mail_->meta->MessageId = stored->meta->MessageId;
+                  Remember(keys, stored);
+                  saved(true);
+                }));
+}
+
+entity::MailPtr MailWriteController::GoBackToSaved() {
+  if (!last_saved_) return nullptr;
+  entity::Mail copy;
+  copy.CopyFrom(*last_saved_);
+  mail_->contents = std::move(copy.contents);
+  mail_->attachments = std::move(copy.attachments);
+  mail_->huge_attachments = std::move(copy.huge_attachments);
+  kept_.clear();
+  return last_saved_;
+}
+
+void MailWriteController::SwitchAccount(entity::AccountKey account, Callback switched) {
+  const entity::AccountKey old = this->account();
+  qx::SwitchWriteMailAccount(
+      CopyForStoring(), association_, old.id, account.id,
+      ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
+        if (!stored) return switched(false);
+        entity::MailMeta& meta = *mail_->meta;
+        meta.account_id = account.id;
+        meta.account_kind = account.kind;
+        meta.LocalId = stored->meta->LocalId;
+        meta.RemoteId.clear();
+        meta.RoravReferenceInfo = nullptr;
+        for (entity::MailAttachmentPtr& file : mail_->attachments) file = Convert(*file, account.kind);
+        for (entity::MailContentPtr& text : mail_->contents) {
+          const entity::MailContentPtr converted = entity::CreateMailContentForAccountType(account.kind);
+          *converted = *text;
+          text = converted;
+        }
+        kept_.clear();
+        association_.auto_draft = stored->meta->LocalId != 0 ? stored->meta->key() : entity::MailKey();
+        if (stored->meta->LocalId != 0) Remember(keys, stored);
+        switched(true);
+      }));
+}
+
+void MailWriteController::CleanLocalDraft() {
+  const entity::MailKey draft = association_.auto_draft;
+  if (draft.mail_id != 0) qx::CleanWriteMail(draft.account_id, draft.mail_id, {});
+}
+
+}  // namespace ui

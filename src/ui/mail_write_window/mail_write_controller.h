@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "entity/mail.h"
+#include "model/lookup/flow_types.h"
+#include "ui/framework/weak_callback.h"
+#include "ui/mail_write_view/mail_write_view.h"
+#include "ui/mail_write_window/mail_write_type.h"
+
+namespace ui {
+
+// The mail that a compose window writes: made from another one by the type of writing, kept in step with the page,
+// saved and handed to the outbox. Knows no window. UI thread.
+//
+// The page knows files by the ids with which they entered the mail; those below 0 are local files. What is stored has
+// ids of its own, which `kept_` remembers, so that the next saving writes no file again.
+class MailWriteController final : public SupportWeakCallback {
+ public:
+  using Callback = std::function<void(bool ok)>;
+
+  // One of these, once.
+  void Init(entity::AccountKey account);                                    // an empty mail
+  void InitWithMail(entity::AccountKey account, const entity::Mail& mail);  // a new one with these contents
+  void InitWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored, Callback loaded);
+  void Load(entity::AccountKey account, int64_t mail, MailWriteType type, Callback loaded);
+
+  MailWriteType type() const { return type_; }
+  entity::AccountKey account() const { return {meta().account_id, meta().account_kind}; }
+  const entity::Mail& mail() const { return *mail_; }
+  entity::MailMeta& meta() const { return *mail_->meta; }
+  const entity::MailPtr& source() const { return source_; }  // the stored mail that it is made from; null: none
+  entity::MailboxType source_mailbox() const { return source_mailbox_; }
+  bool IsNewMail() const;  // nothing binds it to its account
+  bool IsStored() const { return association_.auto_draft.mail_id != 0 || association_.draft.mail_id != 0; }
+
+  std::string MakeSubject(std::string_view source) const;
+  bool UseEnglishPrefix() const;
+
+  // Files.
+  void TakeFetchedMail(const entity::Mail& mail);  // the source with all its texts and files
+  entity::MailAttachmentPtr AddAttachment(const std::string& path, int type);  // 1 within the text, 2 listed
+  void RemoveAttachments(const std::vector<std::string>& ids);
+  int64_t GetAttachmentTotal() const;  // bytes
+  bool HasNoAttachment() const;
+  std::string GetAttachmentSubject() const;  // the name of the first file, without its extension; "" for none
+  // True in the second: its file is gone. Names in the order of the mail.
+  std::vector<std::pair<entity::MailAttachmentPtr, bool>> CheckFiles() const;
+
+  // Takes over what the page holds. Pictures within become parts of the mail; those of another mail are read first.
+  // False: one of them cannot be had, and the mail is as it was.
+  void SetContent(EditorContent content, Callback done);
+
+  void SaveDraft(bool automatic, Callback saved);
+  // The page was lost, and is to be made of this. Null: nothing was saved yet.
+  entity::MailPtr GoBackToSaved();
+  void Send(Callback handed_over);  // to the outbox, or to the drafts until its time has come
+  void CleanLocalDraft();           // the user does not want it
+  // Draft and answered mail stay with the account that has them. False: the mail could not be stored in the new one.
+  void SwitchAccount(entity::AccountKey account, Callback switched);
+
+ private:
+  using Key = std::pair<int64_t, int64_t>;  // account and id as the page names them; account 0 for a local file
+  struct Kept {
+    int64_t id = 0;
+    std::string path;
+  };
+  static Key KeyOf(const entity::MailAttachment& file);
+
+  void MakeFrom(const std::shared_ptr<entity::Mail>& source);
+  void CopyContent(const entity::Mail& source);
+  void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
+                  const std::vector<entity::MailAttachmentPtr>& added);
+  std::shared_ptr<entity::Mail> CopyForStoring() const;
+  void Remember(const std::vector<Key>& keys, const entity::MailPtr& stored);
+  std::vector<Key> GetFileKeys() const;
+
+  MailWriteType type_ = MailWriteType::New;
+  std::shared_ptr<entity::Mail> mail_;
+  entity::MailPtr source_, last_saved_;
+  entity::MailboxType source_mailbox_ = entity::kUserFolder;
+  qx::WriteMailAssociation association_;
+  std::map<Key, Kept> kept_;  // by the stored draft
+};
+
+}  // namespace ui

@@ -1,0 +1,173 @@
+#include "ui/mail_write_window/mail_write_window.h"
+
+#include "engine/pages/js_storage_module.h"
+#include "engine/pages/js_ui_module.h"
+#include "engine/sending/schedule_mail_checker.h"
+#include "model/cache/accounts.h"
+#include "platform/base/log.h"
+#include "ui/base/sys_setting.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/mail_write_view/mail_write_view_controller.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+
+MailWriteWindow::MailWriteWindow()
+    : model_(std::make_shared<MailWriteController>()), steps_([this](WriteSteps::Step step) { RunStep(step); }) {
+  EnableShadow();
+  account_events_.account_removed = [this](const entity::AccountMeta& account) { OnAccountDeleted(account.id); };
+}
+
+MailWriteWindow::~MailWriteWindow() {
+  AnswerSaving(false);
+  const entity::MailPtr& source = model_->source();
+  if (source && source->meta->IsScheduleDelivery()) {
+    qx::ScheduleMailChecker::GetInstance()->Resume(source->meta->account_id, source->meta->LocalId);
+  }
+}
+
+void MailWriteWindow::InitWindow() {
+  to_ = FindControl<RichEdit>("rch_edt_rcvr");
+  cc_ = FindControl<RichEdit>("rch_edt_cc");
+  bcc_ = FindControl<RichEdit>("rch_edt_bcc");
+  subject_ = FindControl<RichEdit>("rch_edt_sbj");
+  contacts_ = std::make_unique<ContactEdit>(static_cast<ContactEditDelegate*>(this));
+  for (RichEdit* edit : {to_, cc_, bcc_}) contacts_->Attach(edit);
+  for (RichEdit* edit : {to_, cc_, bcc_, subject_}) {
+    edit->AttachReturn([this, edit](const EventArgs&) { return MoveOn(edit); });
+    edit->AttachEvent(
+        kEventTab, [this, edit](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || MoveOn(edit); });
+  }
+  auto* const root = static_cast<Box*>(GetRoot());
+  root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
+  root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
+  for (const EventType type : {kEventSelect, kEventUnSelect}) {
+    FindControl("checkbox_read_receipt")->AttachEvent(type, [this](const EventArgs&) {
+      SetModified();
+      return true;
+    });
+  }
+  SetTextId("STRID_MAIL_WRITE_NEWMAIL");
+}
+
+void MailWriteWindow::Start(entity::AccountKey account, const std::vector<entity::MailAddress>& recipients) {
+  model_->Init(account);
+  preset_recipients_ = recipients;
+  DidLoadMail(true);
+}
+
+void MailWriteWindow::StartWithMail(entity::AccountKey account, const entity::Mail& mail) {
+  model_->InitWithMail(account, mail);
+  DidLoadMail(true);
+  modified_ = true;
+}
+
+void MailWriteWindow::StartWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored) {
+  model_->InitWithAttachments(account, stored, ToWeakCallback([this](bool loaded) {
+                                modified_ = loaded;
+                                subject_follows_files_ = true;
+                                DidLoadMail(loaded);
+                              }));
+}
+
+void MailWriteWindow::StartWithStoredMail(entity::AccountKey account, int64_t mail, MailWriteType type) {
+  model_->Load(account, mail, type, ToWeakCallback([this](bool loaded) { DidLoadMail(loaded); }));
+}
+
+void MailWriteWindow::DidLoadMail(bool loaded) {
+  if (!loaded) return SetEditReady(false);
+  {
+    const ProgramChange change(this);
+    LoadSenderAddress();
+    FillHeader(preset_recipients_);
+  }
+  const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
+  ShowWindow(true, sizes.MailWriteWindowMaximize ? platform::Show::kMaximized : platform::Show::kNormal);
+  CreateEditorView();
+  SetInitialFocus();
+}
+
+void MailWriteWindow::CreateEditorView() {
+  const auto host = std::make_shared<qx::AppHost>();
+  const auto page = std::make_shared<qx::JsUIModule>();
+  page->SetEditTextChangedCallback(ToWeakCallback([this] {
+    if (expected_reports_ > 0) {
+      --expected_reports_;
+    } else {
+      SetModified();
+    }
+  }));
+  page->SetAttachmentRemovedCallback(
+      ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
+  host->RegisterModule(page);
+  host->RegisterModule(std::make_shared<qx::JsStorageModule>());
+
+  const entity::MailPtr& source = model_->source();
+  const bool is_stored = source && source->meta->LocalId != 0;
+  entity::MailPtr mail = source;
+  if (!mail && !model_->HasNoAttachment()) mail = std::make_shared<entity::Mail>(model_->mail());
+  view_ = new MailWriteView;
+  const auto controller = std::make_shared<MailWriteViewController>(
+      view_, MailWriteViewModel{.type = model_->type(),
+                                .account_id = model_->account().id,
+                                .mail = mail,
+                                .fetch = is_stored && source->meta->Imported == entity::kNotImported,
+                                .english = model_->UseEnglishPrefix()});
+  controller->SetFetchedCallback([model = model_](const entity::MailPtr& whole) { model->TakeFetchedMail(*whole); });
+  controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
+  view_->SetController(controller);
+  FindControl<Box>("cef_browser_box")->Add(view_);
+  view_->CreateBrowser({
+      .app_host = host,
+      .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback([this] { OnRendererGone(); })),
+      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
+      .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
+        AddAttachments(paths);
+        return true;
+      }),
+  });
+}
+
+void MailWriteWindow::SetEditReady(bool ready) {
+  edit_ready_ = ready;
+  UpdateSendButton();
+  if (!ready) {
+    // Nothing is written yet, or it is saved: the next start opens it again.
+    discard_ = true;
+    ShowWindow(false);
+    auto* const box = new MsgBox;
+    box->SetTitleById("STRID_TIPS");
+    box->SetSubjectById("STRID_MAIL_WRITE_LOAD_MAIL_ERROR");
+    box->SetButtonTexts("STRID_OK", "", "");
+    box->Show(ToWeakCallback([this](int) { CloseWindow(); }));
+    return;
+  }
+  view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
+  for (const auto& task : std::exchange(when_ready_, {})) task();
+  if (subject_->IsFocused() || to_->IsFocused() || cc_->IsFocused() || bcc_->IsFocused()) return;
+  view_->WriteCursorMacroFocus();
+}
+
+// The page goes on with what was saved last. A step that waits for it gets no answer from it, and ends by itself.
+void MailWriteWindow::OnRendererGone() {
+  LOG(ERROR) << "The page of a mail being written was lost";
+  edit_ready_ = false;
+  UpdateSendButton();
+  const entity::MailPtr saved = model_->GoBackToSaved();
+  view_->GetController()->Reload(saved);
+}
+
+void MailWriteWindow::OnAccountDeleted(int64_t account) {
+  if (!model_->account().id || account != model_->account().id) return;
+  const std::vector<entity::AccountKey> others = cache::GetAccountKeys();
+  const auto other = std::ranges::find_if(others, [&](const entity::AccountKey& key) { return key.id != account; });
+  if (model_->type() != MailWriteType::New || other == others.end()) {
+    LOG(INFO) << "OnAccountDeleted: Account is removed, close mail write window.";
+    return CloseWindow();
+  }
+  model_->SwitchAccount(*other, ToWeakCallback([this](bool) { LoadSenderAddress(); }));
+}
+
+}  // namespace ui

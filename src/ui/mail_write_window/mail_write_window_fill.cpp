@@ -1,0 +1,107 @@
+#include "engine/sending/schedule_mail_checker.h"
+#include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
+#include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+using Addresses = std::vector<entity::MailAddress>;
+
+struct Recipients {
+  Addresses to, cc, bcc;
+};
+
+void Append(int64_t account, const entity::AddressList& people, bool skip_own, Addresses* list) {
+  for (const entity::MailAddress& person : people) {
+    if (!skip_own || !IsOwnAddress(account, person.mail)) list->push_back(person);
+  }
+}
+
+// Whom an answer goes to. One to a mail of the user's own goes to its recipients.
+Recipients GetAnswerRecipients(const entity::MailMeta& source, bool all, bool source_was_sent) {
+  const int64_t account = source.account_id;
+  const bool from_me = IsOwnAddress(account, source.Froms.mail);
+  Recipients people;
+  if (!source.ReplyTos.empty()) {
+    Append(account, source.ReplyTos, all && !from_me, &people.to);
+  } else if (!from_me) {
+    people.to.push_back(source.Froms);
+  } else if (!all) {
+    return {source.Tos.items(), source.Ccs.items(), source.Bccs.items()};
+  }
+  if (!all) return people;
+  Append(account, source.Tos, !from_me, from_me ? &people.to : &people.cc);
+  Append(account, source.Ccs, !from_me, &people.cc);
+  if (source_was_sent) Append(account, source.Bccs, !from_me, &people.bcc);
+  return people;
+}
+
+}  // namespace
+
+void MailWriteWindow::FillHeader(const std::vector<entity::MailAddress>& recipients) {
+  if (model_->source()) FillRecipientsByWriteType(*model_->source()->meta);
+  AddRecipients(to_, recipients);
+  if (subject_follows_files_) subject_->SetText(model_->GetAttachmentSubject());
+  HideEmptyRows();
+  UpdateSendButton();
+}
+
+void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) {
+  Recipients people;
+  switch (model_->type()) {
+    case MailWriteType::Reply:
+    case MailWriteType::ReplyAll:
+      people = GetAnswerRecipients(source, model_->type() == MailWriteType::ReplyAll,
+                                   model_->source_mailbox() == entity::kSent);
+      break;
+    case MailWriteType::Forward:
+      break;
+    default:
+      people = {source.Tos.items(), source.Ccs.items(), source.Bccs.items()};
+  }
+  AddRecipients(to_, people.to);
+  AddRecipients(cc_, people.cc);
+  AddRecipients(bcc_, people.bcc);
+  subject_->SetText(model_->MakeSubject(source.Subject));
+  if (!subject_->GetText().empty()) platform::SetTitle(GetHandle(), subject_->GetText());
+  if (model_->type() < MailWriteType::Edit) return;
+  FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
+  if (model_->type() == MailWriteType::Edit && source.IsScheduleDelivery()) {
+    qx::ScheduleMailChecker::GetInstance()->Suspend(source.account_id, source.LocalId);
+  }
+}
+
+void MailWriteWindow::LoadSenderAddress() {
+  const int64_t account = model_->account().id;
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  if (!info) return;
+  const std::string& written = model_->meta().Froms.mail;
+  const auto& web_settings = info->config.WebMailSettings;
+  const std::string usual =
+      web_settings && !web_settings->defaultAddress.empty() ? web_settings->defaultAddress : info->meta.email;
+  ShowSenderAddress(!written.empty() && IsOwnAddress(account, written) ? written : usual);
+}
+
+void MailWriteWindow::ShowSenderAddress(const std::string& address) {
+  auto* const label = FindControl<Label>("lab_sender_address");
+  bool is_alias = false;
+  label->SetText(FormatSenderAddress(model_->account().id, address, &is_alias));
+  label->SetDataID(address);
+  FindControl("btnbox_sender")->SetToolTipText(address);
+}
+
+std::string MailWriteWindow::GetSenderAddress() const {
+  return FindControl("lab_sender_address")->GetDataID();
+}
+
+// Where something is missing: a recipient, the subject, the text.
+void MailWriteWindow::SetInitialFocus() {
+  if (contacts_->GetContactCount(to_) == 0) return to_->SetFocus();
+  if (subject_->GetText().empty()) return subject_->SetFocus();
+  view_->SetEditFocus();
+}
+
+}  // namespace ui

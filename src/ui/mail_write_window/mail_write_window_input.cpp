@@ -1,0 +1,146 @@
+#include "engine/lock/shortcut_manager.h"
+#include "engine/usage/statistics.h"
+#include "platform/files/files.h"
+#include "shared/thread_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/utils/clipboard_util.h"
+#include "ui/utils/file_dialogs.h"
+
+namespace ui {
+
+bool MailWriteWindow::OnClick(const EventArgs& args) {
+  const std::string name = args.sender->GetName();
+  if (name == "btnbox_send") {
+    steps_.Request(WriteSteps::kSend);
+  } else if (name == "btn_show_cc_edit" || name == "btn_show_bcc_edit") {
+    RichEdit* const edit = name == "btn_show_cc_edit" ? cc_ : bcc_;
+    ShowRow(edit, true);
+    edit->SetFocus();
+    qx::Statistics::IncreaseCount(edit == cc_ ? "op_writemail_cc_btn" : "op_writemail_bcc_btn");
+  } else if (name == "btn_close") {
+    Close();
+  } else if (name == "max_restore_btn") {
+    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
+    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
+  } else if (name == "btn_box_atchmt") {
+    ChooseAttachments();
+  }
+  return true;
+}
+
+bool MailWriteWindow::OnTextChange(const EventArgs& args) {
+  SetModified();
+  if (args.sender == subject_) {
+    const std::string subject = subject_->GetText();
+    platform::SetTitle(GetHandle(), subject.empty() ? GetStringById("STRID_MAIL_WRITE_NEWMAIL") : subject);
+    if (program_changes_ == 0) subject_follows_files_ = false;
+  }
+  UpdateSendButton();
+  return true;
+}
+
+// Return and Tab lead down to the text.
+bool MailWriteWindow::MoveOn(RichEdit* from) {
+  contacts_->ConvertTypedText(from);
+  const auto is_shown = [this](const char* row) { return FindControl(row)->IsVisible(); };
+  RichEdit* next = nullptr;
+  if (from == to_ && is_shown("box_cc_edit")) {
+    next = cc_;
+  } else if ((from == to_ || from == cc_) && is_shown("box_bcc_edit")) {
+    next = bcc_;
+  } else if (from != subject_) {
+    next = subject_;
+  }
+  next ? next->SetFocus() : view_->SetEditFocus();
+  HideEmptyRows();
+  return false;
+}
+
+bool MailWriteWindow::OnKey(const platform::KeyEvent& event) {
+  return (event.down && OnShortcut(event)) || WindowEx::OnKey(event);
+}
+
+bool MailWriteWindow::OnShortcut(const platform::KeyEvent& event) {
+  const auto [ctrl, shift, alt] = event.modifiers;
+  const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
+  if (shortcut != qx::kShortcutSend) return false;  // nor does Escape close a mail
+  if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) steps_.Request(WriteSteps::kSend);
+  return true;
+}
+
+// Of the keys that the page would get.
+bool MailWriteWindow::OnPageKey(const platform::KeyEvent& event) {
+  if (!event.down) return false;
+  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
+  if (!pastes) return OnShortcut(event);
+  if (ClipboardPrefersBitmap()) {
+    InsertClipboardPicture();
+    return true;
+  }
+  std::vector<std::string> files;
+  if (!ClipboardPrefersFiles() || !GetDroppedFiles(platform::GetClipboard(), &files)) return false;
+  AddAttachments(files);
+  return true;
+}
+
+void MailWriteWindow::OnSize(Size size, platform::WindowState state) {
+  WindowEx::OnSize(size, state);
+  if (state == platform::WindowState::kMinimized || !subject_) return;
+  FindControl("max_restore_btn")
+      ->SetClass(state == platform::WindowState::kMaximized ? "btn_black1_restore" : "btn_black1_max");
+}
+
+void MailWriteWindow::SetModified() {
+  if (program_changes_ > 0) return;
+  modified_ = unsaved_ = true;
+  if (!save_timer_.IsRunning()) StartSaveTimer(0);
+}
+
+void MailWriteWindow::ChooseAttachments() {
+  const WeakReference<MailWriteWindow> alive(this);
+  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
+  if (alive && !files.empty()) AddAttachments(files);
+}
+
+void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
+  if (!edit_ready_) {
+    when_ready_.push_back([this, paths] { AddAttachments(paths); });
+    return;
+  }
+  MailWriteView::Attachments added;
+  bool refused = false;
+  for (const std::string& path : paths) {
+    const entity::MailAttachmentPtr file = platform::IsFolder(path) ? nullptr : model_->AddAttachment(path, 2);
+    file ? added.push_back(file) : void(refused = true);
+  }
+  if (!added.empty()) {
+    view_->InsertExtendAttachment(added);
+    SetModified();
+    if (subject_->GetText().empty() || subject_follows_files_) {
+      const ProgramChange change(this);
+      subject_follows_files_ = true;
+      subject_->SetText(model_->GetAttachmentSubject());
+    }
+  }
+  if (refused) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+}
+
+void MailWriteWindow::InsertClipboardPicture() {
+  const std::string path = SaveClipboardBitmapToTempFile();
+  const entity::MailAttachmentPtr picture = path.empty() ? nullptr : model_->AddAttachment(path, 1);
+  if (!picture) return;
+  view_->InsertInlineAttachment({picture}, true);
+  SetModified();
+}
+
+void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) {
+  model_->RemoveAttachments(ids);
+  SetModified();
+  if (!subject_follows_files_) return;
+  const ProgramChange change(this);
+  subject_->SetText(model_->GetAttachmentSubject());
+}
+
+}  // namespace ui

@@ -1,0 +1,163 @@
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+constexpr int64_t kSaveDelayMs = 2500;     // so that what was typed is never older than five seconds
+constexpr int64_t kRetryDelayMs = 10'000;  // the disk is full, or the like
+constexpr int64_t kPageAnswerMs = 30'000;  // a page that hangs must not keep the window from saving for ever
+
+}  // namespace
+
+void MailWriteWindow::RunStep(WriteSteps::Step step) {
+  switch (step) {
+    case WriteSteps::kAutoSave:
+      return AutoSaveMail();
+    case WriteSteps::kManualSave:
+      return ManualSaveMail();
+    case WriteSteps::kSend:
+      return StartSendMail();
+    default:
+      return EndStep();
+  }
+}
+
+void MailWriteWindow::EndStep() {
+  steps_.Finish();
+  if (unsaved_ && !save_timer_.IsRunning() && steps_.current() == WriteSteps::kNone) StartSaveTimer(0);
+}
+
+void MailWriteWindow::GetMailContent(bool to_send, std::function<void(bool ok)> next) {
+  content_request_.Cancel();
+  const MailWriteView::ContentCallback answer = content_request_.ToWeakCallback([this, next](auto content) {
+    answer_timer_.Stop();
+    content_request_.Cancel();
+    if (!content) return next(false);
+    speaks_of_attachment_ = content->speaks_of_attachment;
+    model_->SetContent(std::move(*content), ToWeakCallback(next));
+  });
+  answer_timer_.Start(kPageAnswerMs, [answer] { answer(std::nullopt); });
+  view_->GetMailContent(to_send, answer);
+}
+
+void MailWriteWindow::StartSaveTimer(int64_t least_ms) {
+  save_timer_.Start(std::max(least_ms, kSaveDelayMs), [this] { steps_.Request(WriteSteps::kAutoSave); });
+}
+
+void MailWriteWindow::AutoSaveMail() {
+  if (!edit_ready_ || !unsaved_) return EndStep();
+  unsaved_ = false;
+  GetMailContent(false, [this](bool ok) {
+    if (!ok) return DidAutoSave(false);
+    RefreshMail();
+    model_->SaveDraft(true, ToWeakCallback([this](bool saved) { DidAutoSave(saved); }));
+  });
+}
+
+void MailWriteWindow::DidAutoSave(bool saved) {
+  if (!saved) {
+    unsaved_ = true;
+    StartSaveTimer(kRetryDelayMs);
+  }
+  FindControl("lab_save_error")->SetVisible(!saved);
+  EndStep();
+}
+
+void MailWriteWindow::ManualSaveMail() {
+  std::string problem;
+  if (!CheckAttachValidity(&problem)) {
+    ShowTipsBox(problem);
+    AnswerSaving(false);
+    return EndStep();
+  }
+  if (!edit_ready_) return DidManualSave(false);
+  GetMailContent(false, [this](bool ok) {
+    if (!ok) return DidManualSave(false);
+    RefreshMail();
+    model_->SaveDraft(false, ToWeakCallback([this](bool saved) { DidManualSave(saved); }));
+  });
+}
+
+void MailWriteWindow::DidManualSave(bool saved) {
+  if (!saved) {
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SAVE_FAILED"));
+    AnswerSaving(false);
+    return EndStep();
+  }
+  discard_ = true;
+  AnswerSaving(true);
+  CloseWindow();
+}
+
+void MailWriteWindow::AnswerSaving(bool saved) {
+  if (const auto done = std::exchange(saving_done_, {})) done(saved);
+}
+
+bool MailWriteWindow::HasUnsavedChanges() const {
+  return modified_ && !discard_ && !handing_over_;
+}
+
+void MailWriteWindow::SaveDraftAndClose(std::function<void(bool saved)> done) {
+  saving_done_ = std::move(done);
+  if (handing_over_) return;  // it answers when the mail stands in the outbox
+  if (!modified_) {
+    AnswerSaving(true);
+    return CloseWindow();
+  }
+  ActivateWindow();
+  steps_.Request(WriteSteps::kManualSave);
+}
+
+void MailWriteWindow::CloseWithoutSaving() {
+  discard_ = true;
+  model_->CleanLocalDraft();
+  CloseWindow();
+}
+
+bool MailWriteWindow::OnCloseRequest() {
+  if (handing_over_) return true;
+  const bool was_recovered = model_->source_mailbox() == entity::kLocalDrafts;
+  if (discard_ || (!modified_ && !was_recovered)) {
+    SaveWindowPos();
+    return false;
+  }
+  ShowCloseSavePrompt();
+  return true;
+}
+
+void MailWriteWindow::ShowCloseSavePrompt() {
+  const entity::MailboxType mailbox = model_->source_mailbox();
+  const bool is_draft =
+      model_->type() == MailWriteType::Edit && mailbox != entity::kLocalDrafts && mailbox != entity::kOutbox;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(is_draft ? "STRID_MAIL_WRITE_DRAFTMAILSAVE" : "STRID_MAIL_WRITE_NEWMAILSAVE");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts(is_draft ? "STRID_MAIL_WRITE_SAVE_DRAFT" : "STRID_MAIL_WRITE_SAVE", "STRID_MAIL_WRITE_NOSAVE",
+                      "STRID_CANCEL");
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
+                   if (result == MsgBox::kYes) steps_.Request(WriteSteps::kManualSave);
+                   if (result == MsgBox::kNo) CloseWithoutSaving();
+                 }));
+}
+
+void MailWriteWindow::CloseWindow() {
+  SaveWindowPos();
+  Destroy();
+}
+
+void MailWriteWindow::SaveWindowPos() {
+  if (!GetHandle() || !platform::IsVisible(GetHandle())) return;
+  ChangeWindowSizeConfig([&](config::WindowSizeConfigValue* sizes) {
+    sizes->MailWriteWindowMaximize = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
+    sizes->MailWriteWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+  });
+}
+
+}  // namespace ui

@@ -1,0 +1,156 @@
+#include "engine/usage/statistics.h"
+#include "platform/base/time.h"
+#include "shared/utf8.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/string_util.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/tips/arrow_tip_window.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+
+void MailWriteWindow::StartSendMail() {
+  ConvertTypedText();  // an address that was typed last
+  if (!edit_ready_) return EndStep();
+  GetMailContent(true, [this](bool ok) {
+    if (ok) return CheckBeforeSendMail();
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SEND_FAILED"));
+    EndStep();
+  });
+}
+
+void MailWriteWindow::CheckBeforeSendMail() {
+  std::string problem;
+  if (!CheckAttachValidity(&problem)) {
+    ShowErrorBeforSendMail(problem, false, {});
+    return EndStep();
+  }
+  CheckReceivers() ? CheckSubject() : EndStep();
+}
+
+// The page marks those that are missing.
+bool MailWriteWindow::CheckAttachValidity(std::string* problem) {
+  constexpr int kLongestName = 20;
+  std::vector<std::pair<int64_t, bool>> states;
+  std::string first;
+  int count = 0;
+  for (const auto& [file, missing] : model_->CheckFiles()) {
+    states.emplace_back(file->LocalId, missing);
+    if (missing && count++ == 0) first = file->Name;
+  }
+  if (count == 0) return true;
+  view_->UpdateAttachStatus(states);
+  const char* const text = count == 1 ? "STRID_MAIL_WRITE_ATTACH_IS_INVALID2" : "STRID_MAIL_WRITE_ATTACH_IS_INVALID1";
+  *problem = FormatString(GetStringById(text), shared::Utf16Prefix(first, kLongestName), count);
+  return false;
+}
+
+bool MailWriteWindow::CheckReceivers() {
+  std::string broken;
+  int count = 0;
+  for (RichEdit* edit : {to_, cc_, bcc_}) {
+    for (const ContactEditRecord& person : contacts_->GetContacts(edit)) {
+      ++count;
+      if (person.valid) continue;
+      broken += (broken.empty() ? "" : ";") + person.address;
+    }
+  }
+  if (count == 0) {
+    ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_CONTACT_EMPTY"), false, [this](bool) { SetInitialFocus(); });
+  } else if (!broken.empty()) {
+    ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_RECEIVER") + "[" + broken + "]" +
+                               GetStringById("STRID_MAIL_WRITE_CONTACT_ERROR"),
+                           false, {});
+  }
+  return count != 0 && broken.empty();
+}
+
+void MailWriteWindow::CheckSubject() {
+  if (!Trim(subject_->GetText()).empty()) return CheckAttachmentMentioned();
+  ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_SUBJECT_EMPTY"), true, [this](bool yes) {
+    if (yes) return CheckAttachmentMentioned();
+    EndStep();
+    subject_->SetFocus();
+  });
+}
+
+void MailWriteWindow::CheckAttachmentMentioned() {
+  const std::string subject = subject_->GetText();
+  const bool answers = model_->type() == MailWriteType::Reply || model_->type() == MailWriteType::ReplyAll;
+  if (answers && (subject.contains("附件") || subject.contains("attachment"))) speaks_of_attachment_ = true;
+  if (!speaks_of_attachment_ || !model_->HasNoAttachment()) return DoSendMail();
+  ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_REFER_TO_ATTACHMENT"), true,
+                         [this](bool yes) { yes ? DoSendMail() : EndStep(); });
+}
+
+void MailWriteWindow::DoSendMail() {
+  save_timer_.Stop();
+  RefreshMail();
+  SaveWindowPos();
+  handing_over_ = true;
+  ShowWindow(false);
+  model_->Send(ToWeakCallback([this](bool handed_over) { DidSendMail(handed_over); }));
+}
+
+void MailWriteWindow::DidSendMail(bool handed_over) {
+  handing_over_ = false;
+  if (sent_) sent_(handed_over);
+  if (!handed_over) {
+    ShowWindow(true);
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SEND_FAILED"));
+    AnswerSaving(false);
+    return EndStep();
+  }
+  qx::Statistics::IncreaseCount("op_writemail_succeed_count");
+  discard_ = true;
+  AnswerSaving(true);
+  CloseWindow();
+}
+
+// The mail as the window shows it, but for the text.
+void MailWriteWindow::RefreshMail() {
+  entity::MailMeta& meta = model_->meta();
+  const std::string sender = GetSenderAddress();
+  bool is_alias = false;
+  meta.Froms = {"", sender};
+  GetSenderDisplayName(meta.account_id, sender, &meta.Froms.name, &is_alias);
+  meta.Subject = subject_->GetText();
+  meta.Tos = GetRecipients(to_);
+  meta.Ccs = GetRecipients(cc_);
+  meta.Bccs = GetRecipients(bcc_);
+  meta.OrigDate = meta.ReceivedDate = platform::NowMs();
+  meta.SetScheduleDelivery(false);
+  const bool wants_receipt = FindControl<CheckBox>("checkbox_read_receipt")->IsSelected();
+  meta.DispositionNotifycationTos = wants_receipt ? std::vector{meta.Froms} : std::vector<entity::MailAddress>();
+}
+
+void MailWriteWindow::ShowErrorBeforSendMail(const std::string& text, bool asks,
+                                             std::function<void(bool yes)> answered) {
+  ActivateWindow();
+  auto* const tip = new ArrowTipWindow(ArrowWindow::kTop, ArrowWindow::kNearLeft);
+  if (!tip->Create({.owner = GetHandle()})) return;
+  tip->SetContent(ToWeakCallback([answered = std::move(answered)](int result, bool) {
+                    if (answered) answered(result == ArrowTipWindow::kYes);
+                  }),
+                  "", text, "STRID_OK", "", asks ? "STRID_CANCEL" : "", "");
+  const Rect button = FindControl("btnbox_send")->GetPos();
+  const Rect window = GetPos(true);
+  tip->ShowAt(
+      {window.left + button.left, window.top + button.top, window.left + button.right, window.top + button.bottom});
+}
+
+void MailWriteWindow::ShowTipsBox(const std::string& text, std::function<void()> closed) {
+  ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->ShowModal(GetHandle(), [closed = std::move(closed)](int) {
+    if (closed) closed();
+  });
+}
+
+}  // namespace ui
