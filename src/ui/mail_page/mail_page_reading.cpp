@@ -97,7 +97,7 @@ void MailPage::FindInMail() {
 
 void MailPage::UpdateReadPane() {
   ReadSelection();
-  FindSubControl("box_choose")->SetVisible(!selection_.IsValid() && controller_->GetModel()->GetCount() > 0);
+  FindSubControl("box_choose")->SetVisible(!selection_.IsValid());  // below "box_empty"
   if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
   if (!read_view_) return;  // the browser engine comes after the first paint
   read_view_->SetVisible(!selection_.mails.empty());
