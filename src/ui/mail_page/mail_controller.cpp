@@ -45,8 +45,18 @@ void MailController::BindCallbacks() {
                  },
              .undone =
                  [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
-                   GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : MergeMails(mails);
+                   GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : RestoreMails(mails);
                  }});
+}
+
+// As they are now, and not those that went for good meanwhile. A conversation that had left the list has lost its mails
+// of other folders, too.
+void MailController::RestoreMails(const entity::MailMetas& mails) {
+  std::vector<cache::MailId> ids;
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
+  const entity::MailMetas known = model_->GetMetas(ids);
+  MergeMails(known);
+  if (!known.empty() && IsConversationMode()) MergeConversations(known);
 }
 
 bool MailController::IsBusy(const cache::MailId& mail) const {
@@ -72,7 +82,7 @@ void MailController::SelectWhenListed(const cache::MailId& mail) {
 }
 
 void MailController::SelectAwaited() {
-  if (awaited_ == cache::MailId()) return;
+  if (awaited_ == cache::MailId() || blocked_) return;  // the rows are still those of the last list
   const MailInfoPtr row = model_->FindRow(awaited_);
   if (!row) return;
   awaited_ = {};

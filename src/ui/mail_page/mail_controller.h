@@ -118,6 +118,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OnListMailProgressCallback(int done, int total);
   void DownlinkNewMails(const MailListKey& key);
   void MergeMails(const entity::MailMetas& mails);
+  void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
+  void RestoreMails(const entity::MailMetas& mails);        // of an operation that was taken back
 
   // What these steps share.
   entity::AccountKey GetAccount() const;
@@ -164,7 +166,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void CheckInline(const entity::MailMetas& mails);
   void MarkToPreload(const entity::MailMetas& mails);
   template <class Wanted>
-  entity::MailKey FindToPreload(Wanted wanted);
+  entity::MailKey FindToPreload(int* cursor, Wanted wanted);
   void QueryFailMails(const entity::MailMetas& mails);
 
   Box *tips_ = nullptr, *new_tips_ = nullptr;
@@ -178,8 +180,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   bool blocked_ = false;
   bool preload_aborted_ = false;
-  int preload_cursor_ = 0;  // rows before it have been offered
-  cache::MailId awaited_;   // to be selected once it is listed
+  int summary_cursor_ = 0, content_cursor_ = 0;  // rows before them have been offered
+  cache::MailId awaited_;                        // to be selected once it is listed
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
 

@@ -6,6 +6,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
 #include "model/lookup/update_cache.h"
 #include "model/notify/notification_center.h"
 #include "platform/window/screen.h"
@@ -16,6 +17,7 @@
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_page/mail_operation.h"
 
 namespace ui {
 namespace {
@@ -43,12 +45,7 @@ void MailController::MarkAllRead(const entity::Mailbox& mailbox) {
   constexpr int kPriority = 2;
   if (mailbox.Id.empty() || mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox) return;
   if (mailbox.Type != entity::kStarred) return qx::SyncUplinkService().MarkAllRead(mailbox, kPriority);
-  std::set<std::string> hidden;
-  for (const entity::Mailbox& other :
-       cache::SelectMailboxes(mailbox.account_id,
-                              {entity::kDeletedItems, entity::kAdvertisements, entity::kSpam, entity::kDrafts}, true)) {
-    hidden.insert(other.Id);
-  }
+  const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
   shared::PostTaskForResult(
       shared::QX_DB, [account = mailbox.account_id, hidden] { return ReadUnreadStarred(account, hidden); },
       [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
@@ -61,6 +58,7 @@ void MailController::EmptyMailbox() {
 void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
   constexpr int kPriority = 2;
   if (mailbox.Type != entity::kDeletedItems && mailbox.Type != entity::kSpam) return;
+  MailOperationScheduler::GetInstance()->Flush();  // what the user has just taken out of it is not emptied along
   const MailListKey& key = GetListKey();
   const bool shown =
       key.mode == MailListKey::kMailbox && key.mailbox.account_id == mailbox.account_id && key.mailbox.Id == mailbox.Id;

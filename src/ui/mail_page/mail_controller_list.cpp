@@ -5,7 +5,6 @@
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
-#include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "ui/base/sys_setting.h"
@@ -130,9 +129,9 @@ void MailController::OnLoadLocalNewMails(const shared::ErrorPtr& error, const en
   view_->ClearSelection();
   model_->Clear();
   if (!error && !mails.empty()) {
+    view_->HomeUp();  // first: a mail that is waited for is shown where it is
     MergeMails(mails);
     CheckInline(mails);
-    view_->HomeUp();
   } else {
     view_->ClearSelectionAndReset();
   }
@@ -159,7 +158,12 @@ void MailController::DownlinkNewMails(const MailListKey& key) {
     new_load_.Cancel();
     UpdateListTips();
     PreloadAction(false);
-    if (error) CheckProxyValidity();
+    if (!error) return;
+    CheckProxyValidity();
+    // It may have failed before the listing, which would have ended these.
+    progress_.Cancel();
+    RemovePopLoadingTips();
+    LoadMoreWhenShort();
   });
   if (key.mailbox.account_kind == entity::kPop) {
     progress_.Cancel();
@@ -219,7 +223,7 @@ void MailController::MergeMails(const entity::MailMetas& mails) {
     MarkToPreload(shown);
     SelectAwaited();
   }
-  if (was_empty && !view_->HasNoSelection()) view_->FireSelection(MailList::kBothTold);
+  if (was_empty && model_->GetCount() > 0) view_->FireSelection(MailList::kBothTold);
 }
 
 void MailController::ReloadForConversationMode() {

@@ -8,6 +8,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
@@ -221,13 +222,7 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
   if (mails.empty() || key.mode == MailListKey::kSearch || key.mailbox.account_id != account) return;
   const bool starred_view = key.mailbox.Type == entity::kStarred;
   const std::string sent = IsConversationMode() ? cache::GetMailboxByType(account, entity::kSent).Id : "";
-  std::set<std::string> hidden;
-  if (starred_view) {
-    for (const entity::Mailbox& mailbox : cache::SelectMailboxes(
-             account, {entity::kDeletedItems, entity::kAdvertisements, entity::kSpam, entity::kDrafts}, true)) {
-      hidden.insert(mailbox.Id);
-    }
-  }
+  const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(account);
   entity::MailMetas taken;
   std::ranges::copy_if(mails, std::back_inserter(taken), [&](const entity::MailMetaPtr& mail) {
     if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
@@ -236,7 +231,12 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
   });
   if (taken.empty()) return;
   if (starred_view || !IsConversationMode()) return MergeMails(taken);
-  qx::ListSessionService::GroupNewMails(key.mailbox, taken, weak_.Bind([this, key](const entity::MailMetas& grouped) {
+  MergeConversations(taken);
+}
+
+void MailController::MergeConversations(const entity::MailMetas& mails) {
+  const MailListKey key = GetListKey();
+  qx::ListSessionService::GroupNewMails(key.mailbox, mails, weak_.Bind([this, key](const entity::MailMetas& grouped) {
     if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
   }));
 }

@@ -64,7 +64,7 @@ void MailController::PreloadAction(bool suspend) {
   entity::AccountKey account;
   if (!CanPreload(&account) || new_load_.HasUsed() || more_load_.HasUsed() || top_load_.HasUsed()) return;
   preload_aborted_ = false;
-  preload_cursor_ = 0;
+  summary_cursor_ = content_cursor_ = 0;
   GetScheduler()->AddRequester(shared_from_this(), kPriority);
 }
 
@@ -83,14 +83,14 @@ void MailController::MarkToPreload(const entity::MailMetas& mails) {
 
 // What is on the screen comes first, then the rest, from where the last question ended.
 template <class Wanted>
-entity::MailKey MailController::FindToPreload(Wanted wanted) {
+entity::MailKey MailController::FindToPreload(int* cursor, Wanted wanted) {
   const std::vector<cache::MailId> visible = view_->GetVisibleMailIds();
   if (visible.empty()) return {};
   for (const cache::MailId& mail : visible) {
     if (wanted(mail)) return mail;
   }
-  for (const int count = model_->GetCount(); preload_cursor_ < count; ++preload_cursor_) {
-    const cache::MailId mail = model_->GetKey(preload_cursor_);
+  for (const int count = model_->GetCount(); *cursor < count; ++*cursor) {
+    const cache::MailId mail = model_->GetKey(*cursor);
     if (wanted(mail)) return mail;
   }
   return {};
@@ -99,7 +99,7 @@ entity::MailKey MailController::FindToPreload(Wanted wanted) {
 entity::MailKey MailController::GetNextSummaryMail() {
   entity::AccountKey account;
   if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
-  return FindToPreload([this](const cache::MailId& id) {
+  return FindToPreload(&summary_cursor_, [this](const cache::MailId& id) {
     const entity::MailMetaPtr mail = model_->GetMeta(id);
     return mail && !mail->Summary && storage::IsValidRemoteId(mail->RemoteId) && !failed_ids_.contains(id);
   });
@@ -108,8 +108,7 @@ entity::MailKey MailController::GetNextSummaryMail() {
 entity::MailKey MailController::GetNextInlineMail() {
   entity::AccountKey account;
   if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
-  preload_cursor_ = 0;
-  return FindToPreload([](const cache::MailId& id) {
+  return FindToPreload(&content_cursor_, [](const cache::MailId& id) {
     const cache::MailListEntry entry = MailListCacheUtil::GetMailState(id, true, false);
     return entry.meta && !entry.inline_ready && storage::IsValidRemoteId(entry.meta->RemoteId);
   });
@@ -118,7 +117,7 @@ entity::MailKey MailController::GetNextInlineMail() {
 entity::MailKey MailController::GetNextMail() {
   entity::AccountKey account;
   if (!CanPreload(&account) || (account.kind != entity::kWebmail && account.kind != entity::kActiveSync)) return {};
-  return FindToPreload([this](const cache::MailId& id) {
+  return FindToPreload(&content_cursor_, [this](const cache::MailId& id) {
     if (const cache::SearchResultPtr found = model_->GetSearchEntry(id)) {
       return !std::exchange(found->content_ready, true);
     }

@@ -113,8 +113,12 @@ void MailController::ProbeNetwork(WeakCallbackFlag* step, std::function<void()> 
 
 void MailController::AddNewMailTips(const entity::MailMetas& mails) {
   const std::vector<cache::MailId> visible = view_->GetVisibleMailIds();
+  entity::MailMetas joining, others;  // an answer in a conversation that is in view is seen there
+  qx::MailUtil::SplitConversationMails(GetListKey().mailbox.account_id,
+                                       IsConversationMode() ? model_->GetMetas(visible) : entity::MailMetas(), mails,
+                                       &joining, &others);
   std::vector<cache::MailId> news;
-  for (const entity::MailMetaPtr& mail : mails) {
+  for (const entity::MailMetaPtr& mail : others) {
     if (std::ranges::find(visible, mail->key()) == visible.end()) news.push_back(mail->key());
   }
   if (news.empty()) return;

@@ -13,6 +13,7 @@
 #include "ui/folders/folder_window.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_operation.h"
 #include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
@@ -187,6 +188,7 @@ void MailFolderNode::DeleteFolder() {
 }
 
 void MailFolderNode::DoDeleteFolder() {
+  MailOperationScheduler::GetInstance()->Flush();  // what the user has just taken out of it stays
   const WindowId owner = GetWindow()->GetHandle();
   if (mailbox().SyncState != entity::kNotOnServer) {
     return qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName},

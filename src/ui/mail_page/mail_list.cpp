@@ -5,6 +5,7 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
+#include "model/lookup/mailbox_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_controller.h"
@@ -145,14 +146,25 @@ void MailList::RefreshMails(const entity::MailMetas& mails) {
 }
 
 MailList::Anchor MailList::GetScrollAnchor() const {
-  int top = 0, hidden = 0;
-  const int index = GetTopItemIndex(&top, &hidden);
-  return {controller_->GetModel()->GetKey(index), GetScrollPos().height > 0 ? hidden : 0};
+  int top = 0;
+  Anchor anchor;
+  GetTopItemIndex(&top, &anchor.hidden);
+  for (const int index : GetVisibleItems()) {
+    if (MailInfoPtr row = controller_->GetModel()->GetRow(index)) anchor.rows.push_back(std::move(row));
+  }
+  return anchor;
 }
 
 void MailList::RestoreScrollAnchor(const Anchor& anchor) {
-  const int index = controller_->GetModel()->IndexOf(anchor.mail);
-  if (index >= 0) SetScrollPosY(static_cast<int>(GetItemsHeight(index)) + anchor.hidden);
+  const MailModel& model = *controller_->GetModel();
+  // A conversation that got a new mail is at the top of the list now: that one is not followed.
+  const auto same = std::ranges::find_if(anchor.rows, [&](const MailInfoPtr& row) {
+    const MailInfoPtr now = model.FindRow(row->id);
+    return now && now->id == row->id && now->time == row->time;
+  });
+  if (same == anchor.rows.end()) return;
+  const int above = static_cast<int>(same - anchor.rows.begin()), top = model.IndexOf((*same)->id) - above;
+  SetScrollPosY(static_cast<int>(GetItemsHeight(std::max(top, 0))) + anchor.hidden);
 }
 
 // What changes in rows that are in view.
@@ -163,9 +175,12 @@ void MailList::BindNotifications() {
   mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) { RemoveFromList(mails); };
   mail_events_.mails_moved = [this](const entity::MailMetas& mails) {
     const MailListKey& key = controller_->GetListKey();
+    const std::set<std::string> hidden_from_stars = qx::MailboxUtil::GetStarExcludedMailboxIds(key.mailbox.account_id);
     std::vector<cache::MailId> gone;
     for (const entity::MailMetaPtr& mail : mails) {
-      if (mail->Mailbox != key.mailbox.Id && key.mailbox.Type != entity::kStarred) gone.push_back(mail->key());
+      const bool gone_from_here = key.mailbox.Type == entity::kStarred ? hidden_from_stars.contains(mail->Mailbox)
+                                                                       : mail->Mailbox != key.mailbox.Id;
+      if (gone_from_here) gone.push_back(mail->key());
     }
     RemoveFromList(gone);
   };

@@ -58,8 +58,8 @@ class MailList final : public VListBox2, public DragMailHandler {
 
   // A change of the rows behind which the user looks at the same mails.
   struct Anchor {
-    cache::MailId mail;  // of the row at the top
-    int hidden = 0;      // so many pixels of it
+    MailInfos rows;  // in view, from the top; the first that is still the same one holds the others in place
+    int hidden = 0;  // so many pixels of the top one
   };
   Anchor GetScrollAnchor() const;
   void RestoreScrollAnchor(const Anchor& anchor);

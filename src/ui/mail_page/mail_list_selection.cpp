@@ -102,6 +102,7 @@ void MailList::SelectRange(const MailInfoPtr& to) {
 void MailList::OnItemClicked(const MailItem* item) {
   const MailInfoPtr row = item->GetRow();
   if (!row) return;
+  controller_->SelectWhenListed({});
   qx::Statistics::IncreaseCount("op_maillist_click");
   const platform::Modifiers held = platform::GetModifiers();
   if (held.shift && !selected_.empty()) {
@@ -153,6 +154,7 @@ void MailList::OnArrowKeyDown(int key) {
   const int last = selected_.empty() ? -1 : model.IndexOf(selected_.back()->id);
   const MailInfoPtr next = model.GetRow(key == platform::kKeyUp ? last - 1 : last + 1);
   if (!next) return;
+  controller_->SelectWhenListed({});
   SetSelectedRows({next});
   UpdateItemStates();
   EnsureVisible(model.IndexOf(next->id), false);
@@ -180,13 +182,16 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   int first = INT_MAX;
   for (const MailInfoPtr& row : selected_) first = std::min(first, model->IndexOf(row->id));
   const MailInfos old = selected_;
+  const Anchor anchor = GetScrollPos().height > 0 ? GetScrollAnchor() : Anchor();
   if (!model->RemoveMails(mails)) return;
   Refresh();
+  // What went from above must not move the rows in view; a gap between them closes.
+  if (!anchor.rows.empty() && model->FindRow(anchor.rows.front()->id)) RestoreScrollAnchor(anchor);
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
     Select(model->GetRow(std::clamp(first, 0, model->GetCount() - 1)));
     UpdateItemStates();
   }
-  if (!std::ranges::equal(old, selected_)) {
+  if (!std::ranges::equal(old, selected_) || model->GetCount() == 0) {
     FireSelection(kSelectionReplaced);
     FireSelection(kSelectionChanged);
   }

@@ -1,0 +1,227 @@
+#include "ui/mail_page/mail_controller.h"
+
+#include "engine/uplink/sync_mail.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/box.h"
+#include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_operation.h"
+
+namespace {
+
+using ui::MailListKey;
+using Subjects = std::vector<std::string>;
+
+constexpr int64_t kHour = 3'600'000;
+
+class MailControllerTest : public test::WindowTest {
+ protected:
+  MailControllerTest() {
+    auto* const box = window_->FindControl<ui::Box>("list_box");
+    list_ = new ui::MailList;
+    box->Add(list_);
+    controller_ = std::make_shared<ui::MailController>(list_, std::make_shared<ui::MailModel>());
+    controller_->SetTipsContainers(box, window_->FindControl<ui::Box>("empty_box"));
+    list_->SetController(controller_);
+    controller_->BindCallbacks();
+    list_->Init();
+    list_->BindNotifications();
+    test::act::Settle();
+  }
+
+  void TearDown() override {
+    controller_.reset();  // its last owner is the list, which goes with the window
+    WindowTest::TearDown();
+  }
+
+  void UseAccount(int64_t account) {
+    account_ = account;
+    entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+    const std::pair<const char*, entity::MailboxType> kFolders[] = {
+        {"Sent", entity::kSent}, {"Spam", entity::kSpam}, {"Work", entity::kUserFolder}};
+    for (const auto& [id, type] : kFolders) {
+      if (!cache::GetMailboxByType(account_, type).Id.empty()) continue;
+      mailboxes.push_back({.account_id = account_,
+                           .account_kind = entity::kImap,
+                           .Id = id,
+                           .DisplayName = id,
+                           .Type = type,
+                           .SyncState = entity::kOnServer});
+    }
+    cache::UpdateMailboxes(account_, mailboxes);
+  }
+  entity::Mailbox Folder(entity::MailboxType type) const { return cache::GetMailboxByType(account_, type); }
+
+  // Named "inbox 0", "inbox 1": each an hour older than the one before it.
+  entity::MailMetas Store(entity::MailboxType folder, const std::string& name, int count, int64_t newest = 0,
+                          const std::string& topic = "") {
+    std::vector<std::shared_ptr<entity::MailMeta>> mails;
+    for (int i = 0; i < count; ++i) {
+      auto mail = std::make_shared<entity::MailMeta>();
+      mail->account_id = account_;
+      mail->account_kind = entity::kImap;
+      mail->RemoteId = std::to_string(++uid_);
+      mail->Mailbox = Folder(folder).Id;
+      mail->Subject = name + " " + std::to_string(i);
+      mail->Froms = {"Anna", "anna@b.example"};
+      mail->OrigDate = mail->ReceivedDate = now_ + newest - i * kHour;
+      mail->Topicid = topic.empty() ? mail->Subject : topic;
+      mails.push_back(mail);
+    }
+    client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas(mails); });
+    return {mails.begin(), mails.end()};
+  }
+  bool Show(entity::MailboxType folder, const std::string& newest, MailListKey::Filter filter = MailListKey::kAll) {
+    controller_->ShowList({.filter = filter, .mailbox = Folder(folder)});
+    return test::RunUntil([&] { return Count() > 0 && SubjectOf(0) == newest; });
+  }
+  int Count() const { return controller_->GetModel()->GetCount(); }
+  std::string SubjectOf(int row) const {
+    const entity::MailMetaPtr mail = controller_->GetModel()->GetMeta(controller_->GetModel()->GetKey(row));
+    return mail ? mail->Subject : "";
+  }
+  Subjects InView() const {
+    Subjects subjects;
+    for (const int row : list_->GetVisibleItems()) subjects.push_back(SubjectOf(row));
+    return subjects;
+  }
+  std::set<std::string> Folders() const {
+    std::set<std::string> folders;
+    for (const entity::MailMetaPtr& mail : controller_->GetModel()->GetAllMetas()) folders.insert(mail->Mailbox);
+    return folders;
+  }
+  void ToEnd() {
+    list_->SetScrollPosY(list_->GetScrollRange().height);
+    controller_->LoadingMore(true);
+  }
+
+  test::HostWindow* const window_ =
+      test::HostWindow::Open(R"(<Box bkcolor="bk_white"><Box name="list_box"/><Box name="empty_box"/></Box>)");
+  ui::MailList* list_ = nullptr;
+  std::shared_ptr<ui::MailController> controller_;
+  int64_t account_ = 0;
+  const int64_t now_ = platform::NowMs() / kHour * kHour;
+  int uid_ = 0;
+};
+
+TEST_F(MailControllerTest, AFolderOfTheServerIsReadToItsEnd) {
+  constexpr int kMails = 230;
+  test::Dovecot server;
+  server.AddUser("lin@a.example", "secret");
+  for (int i = kMails - 1; i >= 0; --i) {
+    server.DeliverAs("lin@a.example", "INBOX",
+                     "From: anna@b.example\r\nTo: lin@a.example\r\nSubject: mail " + std::to_string(i) +
+                         "\r\nMessage-ID: <" + std::to_string(i) + "@b.example>\r\n\r\nHello\r\n",
+                     "S", (now_ - i * kHour) / 1000);
+  }
+  UseAccount(client_.AddIMAPAccount(server, "lin@a.example", "secret"));
+  ASSERT_TRUE(Show(entity::kInbox, "mail 0"));
+  for (int shown = 0; Count() < kMails; shown = Count()) {
+    ToEnd();
+    ASSERT_TRUE(test::RunUntil([&] { return Count() > shown; })) << shown;
+  }
+  for (int i = 0; i < kMails; ++i) EXPECT_EQ(SubjectOf(i), "mail " + std::to_string(i));
+}
+
+TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", 300);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  EXPECT_EQ(Count(), 50) << "one page";
+  ToEnd();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 100; }));
+  list_->SetScrollPosY(static_cast<int>(list_->GetItemsHeight(60)) + 10);
+  const Subjects in_view = InView();
+  ASSERT_EQ(in_view.front(), "inbox 60");
+
+  controller_->OnNewMails(account_, Store(entity::kInbox, "new", 3, 4 * kHour));
+  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "new 0"; }));
+  EXPECT_EQ(InView(), in_view);
+  qx::RemoveMailsCompletely(account_, {controller_->GetModel()->GetKey(5).mail_id});
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 102; }));
+  EXPECT_EQ(InView(), in_view);
+  // An answer takes the conversation at the top of the view away.
+  controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, 5 * kHour, "inbox 60"));
+  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "answer 0"; }));
+  EXPECT_EQ(Count(), 102);
+  EXPECT_EQ(Subjects(in_view.begin() + 1, in_view.end()), [&] {
+    const Subjects now = InView();
+    return Subjects(now.begin() + 1, now.end());
+  }());
+}
+
+TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", 200);
+  Store(entity::kUserFolder, "work", 3);
+  const std::set<std::string> work = {Folder(entity::kUserFolder).Id};
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+    const entity::MailMetas late = controller_->GetModel()->GetAllMetas();
+    ToEnd();
+    controller_->LoadingTop();
+    controller_->ShowList({.mailbox = Folder(entity::kUserFolder)});
+    controller_->ShowList({.mailbox = Folder(entity::kInbox)});
+    controller_->OnNewMails(account_, late);
+    ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+    controller_->OnNewMails(account_, late);
+    EXPECT_EQ(Count(), 3);
+    EXPECT_EQ(Folders(), work);
+  }
+  // Nothing of the lists before keeps this one from loading.
+  Store(entity::kUserFolder, "more", 1, -9 * kHour);
+  ASSERT_TRUE(test::RunUntil([&] {
+    controller_->LoadingMore(false);
+    return Count() == 4;
+  }));
+  EXPECT_EQ(Folders(), work);
+}
+
+TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", 5);
+  const entity::MailMetas asked = Store(entity::kInbox, "question", 2, kHour, "talk");
+  Store(entity::kSent, "answer", 1, 2 * kHour, "talk");
+  ASSERT_TRUE(Show(entity::kInbox, "question 0"));
+  const auto talk = [&] { return controller_->GetModel()->GetRow(0)->GetMailIds().size(); };
+  ASSERT_EQ(talk(), 3u);
+
+  auto* const scheduler = ui::MailOperationScheduler::GetInstance();
+  const auto move = [&](const entity::MailMetas& mails) {
+    scheduler->SetOperation(std::make_unique<ui::MailOperationMove>(mails, Folder(entity::kUserFolder).Id, false));
+  };
+  list_->SetSelectedRows({controller_->GetModel()->GetRow(0)});
+  move(asked);
+  EXPECT_EQ(Count(), 5);
+  EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "inbox 0") << "the next one takes its place";
+  scheduler->Undo();
+  EXPECT_EQ(Count(), 6);
+  EXPECT_TRUE(test::RunUntil([&] { return talk() == 3; })) << "with the answer in the folder of sent mails";
+
+  move(asked);
+  qx::RemoveMailsCompletely(account_, {asked[0]->LocalId, asked[1]->LocalId});  // the server has them no more
+  scheduler->Undo();
+  test::act::Settle();
+  EXPECT_EQ(SubjectOf(0), "inbox 0");
+}
+
+TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
+  ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
+  ui::MailOperationScheduler::GetInstance()->SetOperation(
+      std::make_unique<ui::MailOperationMarkSpam>(entity::MailMetas{spam[1]}, false));
+  EXPECT_EQ(Count(), 3);
+  controller_->EmptyMailbox();
+  EXPECT_EQ(Count(), 0);
+  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).empty(); }));
+  const entity::MailMetas kept = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
+  ASSERT_EQ(kept.size(), 1u);
+  EXPECT_EQ(kept[0]->Subject, "spam 1");
+}
+
+}  // namespace
