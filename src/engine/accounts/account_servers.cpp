@@ -74,7 +74,10 @@ std::vector<DetectInfo> GetAccountServers(const entity::AccountConfig& config, c
     servers.back().retentionTime = config.POPServerConfig->retentionTime;
   }
   for (DetectInfo& server : servers) server.backupType = config.MailBackupType;
-  if (config.SMTPServerConfig) servers.push_back(MakeCandidate(*config.SMTPServerConfig, DetectInfo::kSMTP, password));
+  if (!config.SMTPServerConfig) return servers;
+  // A server of its own login for sending gets no other server's password.
+  const bool same_login = config.SMTPServerConfig->pass == config.GetPassword();
+  servers.push_back(MakeCandidate(*config.SMTPServerConfig, DetectInfo::kSMTP, same_login ? password : ""));
   return servers;
 }
 

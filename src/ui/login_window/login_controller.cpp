@@ -83,6 +83,11 @@ void LoginController::DidDetectConfig(const shared::ErrorPtr& error, std::unique
 
 void LoginController::SetupAccount(entity::AccountInfo account) {
   if (request_.relogin) {
+    const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin);
+    if (!known || known->Type != account.meta.type) {
+      return Fail(shared::MakeLogicError(0, "", "The account is of another kind."));
+    }
+    account.config.MailBackupType = known->MailBackupType;  // which is not typed here
     const auto did_store = [this](const shared::ErrorPtr& error) { DidSetupAccount(error, {.id = request_.relogin}); };
     return qx::StoreAccountServers(request_.relogin, account.config, true, weak_.Bind(did_store));
   }

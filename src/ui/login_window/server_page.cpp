@@ -1,5 +1,7 @@
 #include "ui/login_window/server_page.h"
 
+#include <utility>
+
 #include "ui/fields/combo_box.h"
 #include "ui/fields/form_fields.h"
 #include "ui/framework/label.h"
@@ -56,8 +58,11 @@ void ServerPage::SelectProtocol(bool pop) {
 }
 
 void ServerPage::Suggest(const std::string& address, const std::string& password, const ServerConfig* servers) {
+  const bool same_password = std::exchange(suggested_password_, password) == password;
   if (!servers && suggested_for_ == address) {
-    for (Protocol* protocol : {&imap_, &pop_}) protocol->receiving->password->SetText(password);
+    for (Protocol* protocol : {&imap_, &pop_}) {
+      if (!same_password) protocol->receiving->password->SetText(password);  // else one may have been typed here
+    }
     return;
   }
   suggested_for_ = address;

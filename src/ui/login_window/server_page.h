@@ -40,7 +40,7 @@ class ServerPage : public VBox {
   Protocol imap_, pop_;
   bool uses_pop_ = false;
   ComboBox* retention_ = nullptr;
-  std::string suggested_for_;
+  std::string suggested_for_, suggested_password_;
 };
 
 }  // namespace ui

@@ -11,12 +11,13 @@ void ServerSettingController::SaveConfig(const std::vector<qx::DetectInfo>& serv
   save_only_ = save_only;
   detect_flow_ = std::make_unique<qx::AccountConfigDetectFlow>();
   for (const qx::DetectInfo& server : servers) {
+    if (server.security == entity::ConnectionSecurity::Clear) {
+      // The password goes in the clear only to a server that cannot encrypt.
+      qx::DetectInfo encrypted = server;
+      encrypted.security = entity::ConnectionSecurity::StartTLS;
+      detect_flow_->AddServerConfig(encrypted);
+    }
     detect_flow_->AddServerConfig(server);
-    if (server.security != entity::ConnectionSecurity::Clear) continue;
-    // Many servers take no password in the clear.
-    qx::DetectInfo encrypted = server;
-    encrypted.security = entity::ConnectionSecurity::StartTLS;
-    detect_flow_->AddServerConfig(encrypted);
   }
   const auto did_detect = [this, callback = std::move(callback)](const shared::ErrorPtr& error,
                                                                  std::unique_ptr<entity::AccountInfo> account) {
