@@ -87,7 +87,7 @@ TEST_F(ComposePartsTest, AMentionAnswersOnceHoweverItIsClosed) {
     auto* const window = ui::CreateAtMatchWindow(
         host_->GetHandle(), {150, 150}, {{"anna@x.org", "Anna"}, {"bo@x.org", "Bo"}},
         [&](const auto& contact) { answers.push_back(contact.Name + "|" + contact.Email); }, {});
-    act::Settle();
+    RunUntil([&] { return platform::GetFocusedWindow() == window->GetHandle(); });
     return window;
   };
   open();

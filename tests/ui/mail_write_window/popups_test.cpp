@@ -71,7 +71,7 @@ TEST_F(EditorPopupsTest, ATableIsSpannedInTheGrid) {
     EXPECT_TRUE(menu->Init("mail_write_insert_form.xml", {150, 150}));
     menu->SetCallback([&](const std::string& name, const std::string& id) { chosen.push_back(id + ":" + name); });
     menu->AdjustPosition();
-    act::Settle();
+    RunUntil([&] { return platform::GetFocusedWindow() == menu->GetHandle(); });
     return menu;
   };
   auto* const menu = open();

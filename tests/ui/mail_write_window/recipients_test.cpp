@@ -54,7 +54,7 @@ class RecipientsTest : public WindowTest, public ui::ContactEditDelegate {
     recipients_->Attach(to_);
     recipients_->Attach(cc_);
     to_->SetFocus();
-    act::Settle();
+    RunUntil([this] { return platform::GetFocusedWindow() == host_->GetHandle(); });
   }
   void TearDown() override {
     recipients_.reset();
@@ -175,8 +175,9 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   act::Settle();
   SaveScreen("proposals");
   act::Press(platform::kKeyDown);
+  act::Press(platform::kKeyUp);
   act::Press(platform::kKeyTab);
-  EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org");
+  EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org") << "who is there is not proposed again";
 
   act::Type("ali");
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
@@ -191,6 +192,33 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
   act::Press(platform::kKeyReturn);
   EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org alice@x.org");
+}
+
+TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {
+  client_.OnDb([&] {
+    qx::ContactMatches people;
+    for (int i = 0; i < 10'000; ++i) {
+      const std::string number = std::to_string(i);
+      people.push_back({.AccountId = account_,
+                        .Name = "Somebody " + number + " Lin",
+                        .Email = "lin" + number + "@many.org",
+                        .Date = i});
+    }
+    people.push_back(
+        {.AccountId = account_, .Name = "林小雨", .Initial = "lxy", .Pinyin = "linxiaoyu", .Email = "yu@x.org"});
+    return storage::ContactsStorage::GetInstance()->local_contact_provider()->InsertAll(people);
+  });
+  int64_t slowest = 0;
+  for (const char* letter : {"l", "i", "n", "x"}) {
+    const int64_t start = platform::TicksMs();
+    act::Type(letter);
+    slowest = std::max(slowest, platform::TicksMs() - start);
+  }
+  RecordProperty("slowest_key_ms", static_cast<int>(slowest));
+  const int64_t start = platform::TicksMs();
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([this] { return To() == "林小雨=yu@x.org"; })) << To();
+  RecordProperty("answer_ms", static_cast<int>(platform::TicksMs() - start));
 }
 
 }  // namespace

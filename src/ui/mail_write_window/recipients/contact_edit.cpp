@@ -182,7 +182,9 @@ void ContactEdit::State::UpdateProposals(Field* field) {
   const WindowId handle = window->GetHandle();
   const Point corner = platform::ToScreen(handle, edit->PosFromChar(text->from));
   const Rect line{corner.x, corner.y, corner.x + 1, corner.y + window->ScaleInt(kLineHeight)};
-  proposals.Update(handle, std::string(Trim(field->chips.GetText(*text))), line);
+  std::set<std::string> present;
+  for (const ContactEditRecord& contact : field->chips.GetContacts()) present.insert(contact.address);
+  proposals.Update(handle, std::string(Trim(field->chips.GetText(*text))), line, std::move(present));
 }
 
 // The caret was led out of a typed text: that is finished.

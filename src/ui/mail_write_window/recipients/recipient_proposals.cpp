@@ -13,9 +13,11 @@ RecipientProposals::~RecipientProposals() {
   if (window_) window_->Destroy();
 }
 
-void RecipientProposals::Update(WindowId owner, const std::string& typed, const Rect& line) {
+void RecipientProposals::Update(WindowId owner, const std::string& typed, const Rect& line,
+                                std::set<std::string> present) {
   if (typed.empty()) return Hide();
   typed_ = typed;
+  present_ = std::move(present);
   waiting_ = true;
   held_key_ = 0;
   helper_.Start(typed, [this, owner, line](const std::string& text, const RecipientMatches& matches) {
@@ -23,11 +25,14 @@ void RecipientProposals::Update(WindowId owner, const std::string& typed, const 
   });
 }
 
-void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, const RecipientMatches& matches,
+void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches,
                                   const Rect& line) {
   constexpr size_t kMostAddresses = 25;
   waiting_ = false;
   const int key = std::exchange(held_key_, 0);
+  for (qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
+    std::erase_if(*contacts, [this](const auto& contact) { return present_.contains(contact.Email); });
+  }
   std::vector<std::string> addresses;
   if (matches.empty()) {
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 
 #include "ui/mail_write_window/recipients/match_input_window.h"
@@ -16,19 +17,21 @@ class RecipientProposals final : public SupportWeakCallback {
                      std::function<void(int key)> go_on);
   ~RecipientProposals() override;
 
-  void Update(WindowId owner, const std::string& typed, const Rect& line);  // `line`: of the text, on the screen
+  // `line`: of the text, on the screen. `present`: addresses that are not proposed again.
+  void Update(WindowId owner, const std::string& typed, const Rect& line, std::set<std::string> present);
   void Hide();
   bool IsShown() const { return window_ && window_->IsShown(); }
   bool OnKey(const platform::KeyEvent& event);  // true: taken
 
  private:
-  void DidMatch(WindowId owner, const std::string& typed, const RecipientMatches& matches, const Rect& line);
+  void DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches, const Rect& line);
 
   const MatchList::ChooseCallback chosen_;
   const std::function<void(const std::string&)> deleted_;
   const std::function<void(int)> go_on_;
   MatchHelper helper_;
   std::string typed_;
+  std::set<std::string> present_;
   bool waiting_ = false;  // what is shown is about an older text
   int held_key_ = 0;      // Return or Tab, pressed meanwhile
   WeakReference<MatchInputWindow> window_;
