@@ -149,6 +149,12 @@ TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
   for (const size_t row : {0, 2, 4, 7}) click(row);
   EXPECT_THAT(added, ElementsAre("me@x.org", "li@home.org", "0@many.org")) << "a name with several addresses adds none";
 
+  added.clear();
+  list->SetFocus();
+  for (int i = 0; i < 3; ++i) act::Press(platform::kKeyDown);
+  act::Press(platform::kKeyReturn);
+  EXPECT_THAT(added, ElementsAre("li@home.org")) << "the name above is no stop, either";
+
   list->Search(" wa ");
   ASSERT_TRUE(RunUntil([&] { return rows().size() == 1; }));
   EXPECT_THAT(rows(), ElementsAre("Wang"));

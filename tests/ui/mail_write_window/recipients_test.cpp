@@ -142,6 +142,34 @@ TEST_F(RecipientsTest, AChipIsEditedAsText) {
   EXPECT_EQ(To(), "Li Ming=li@x.org !Wang Wu@x.org b@x.org") << "it keeps its name";
 }
 
+TEST_F(RecipientsTest, AChipHasAMenuAndKeepsItsPlaceAtAnotherScale) {
+  recipients_->AddContacts(
+      to_, {{.name = "Li Ming", .address = "li@x.org"}, {.address = "b@x.org"}, {.address = "c@x.org"}});
+  EXPECT_EQ(told_count_, 3);
+  const auto choose = [&](int item) {
+    const ui::Point chip = to_->PosFromChar(1);
+    act::Click(host_->GetHandle(), {chip.x + 10, chip.y + 10}, platform::Button::kRight);
+    EXPECT_TRUE(RunUntil([this] { return platform::GetFocusedWindow() != host_->GetHandle(); }));
+    SaveScreen("recipient_menu");
+    for (int i = 0; i < item; ++i) act::Press(platform::kKeyDown);
+    act::Press(platform::kKeyReturn);
+    EXPECT_TRUE(RunUntil([this] { return platform::GetFocusedWindow() == host_->GetHandle(); }));
+  };
+  constexpr int kCopy = 2, kDelete = 4;
+  choose(kCopy);
+  EXPECT_EQ(platform::GetClipboard().GetText(), "\"b@x.org\"<b@x.org>;");
+  choose(kDelete);
+  EXPECT_EQ(To(), "Li Ming=li@x.org c@x.org");
+
+  const int width = recipients_->GetContactsWidth(to_);
+  act::SetDpi(192);
+  EXPECT_EQ(To(), "Li Ming=li@x.org c@x.org");
+  EXPECT_NEAR(recipients_->GetContactsWidth(to_), 2 * width, 6);
+  EXPECT_GE(to_->PosFromChar(2).x - to_->PosFromChar(0).x, 2 * width - 6);
+  SavePicture(host_->GetHandle(), "recipients_200");
+  act::SetDpi(96);
+}
+
 TEST_F(RecipientsTest, FiveHundredAddressesArePastedAtOnce) {
   std::string list;
   for (int i = 0; i < 500; ++i) {

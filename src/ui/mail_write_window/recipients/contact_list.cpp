@@ -43,8 +43,9 @@ class MailWriteContactNode final : public ButtonBox {
   MailWriteContactNode(Callback add, Callback remove)
       : add_clicked_(std::move(add)), delete_clicked_(std::move(remove)) {}
 
-  void Fill(const MWriteContact& contact) {
+  void Fill(const MWriteContact& contact, bool lit) {
     contact_ = contact;
+    SetState(lit || IsUnderPointer() ? kStateHot : kStateNormal);
     const bool is_address = contact.kind == ContactRowKind::MultiAddressItem, is_heading = IsHeading(contact.kind);
     angle_->SetVisible(is_heading);
     angle_->SetBkImage(contact.expanded ? "../public/icon/chevron-down.svg" : "../public/icon/chevron-right.svg");
@@ -113,7 +114,35 @@ Control* MailWriteContactList::CreateElement() {
 }
 
 void MailWriteContactList::FillElement(Control* element, int index) {
-  static_cast<MailWriteContactNode*>(element)->Fill(model_.GetRow(index));
+  auto* const node = static_cast<MailWriteContactNode*>(element);
+  node->Fill(model_.GetRow(index), IsFocused() && index == key_row_);
+}
+
+// Keys: up and down lead from row to row, Return and the blank do what a click does.
+
+void MailWriteContactList::OnArrowKeyDown(int key) {
+  const int step = key == platform::kKeyDown ? 1 : -1;
+  int row = key_row_ + step;
+  while (row >= 0 && row < GetDataCount() && model_.GetRow(row).kind == ContactRowKind::MultiAddressName) row += step;
+  if (row < 0 || row >= GetDataCount()) return;
+  key_row_ = row;
+  EnsureVisible(row, false);
+  Refresh();
+}
+
+void MailWriteContactList::HandleMessage(const EventArgs& args) {
+  const bool is_key = args.type == kEventKeyDown && args.sender == this && key_row_ < GetDataCount();
+  if (is_key && (args.key == platform::kKeyReturn || args.key == platform::kKeySpace)) {
+    return DidClick(model_.GetRow(key_row_));
+  }
+  if (is_key && args.key == platform::kKeyDelete && model_.GetRow(key_row_).recent) {
+    if (const std::string address = model_.GetRow(key_row_).address; !address.empty()) DeleteRecent(address);
+    return;
+  }
+  const WeakFlag alive = GetWeakFlag();
+  VListBox2::HandleMessage(args);
+  const bool focus_moves = args.type == kEventFocusGained || args.type == kEventFocusLost;
+  if (focus_moves && !alive.expired()) Refresh();
 }
 
 void MailWriteContactList::SetMyself(const std::string& address) {

@@ -25,10 +25,13 @@ class MailWriteContactList final : public VListBox2 {
   void Search(const std::string& text);           // "": all sections again
   void RemoveRecent(const std::string& address);  // it was deleted elsewhere
 
+  void HandleMessage(const EventArgs& args) override;
+
  private:
   Control* CreateElement() override;
   void FillElement(Control* element, int index) override;
   int GetDataCount() const override { return model_.GetRowCount(); }
+  void OnArrowKeyDown(int key) override;
 
   void DidClick(const MWriteContact& contact);
   void AddGroup(const MWriteContact& heading);
@@ -39,6 +42,7 @@ class MailWriteContactList final : public VListBox2 {
   MailWriteContactModel model_;
   MailWriteContactController controller_;
   std::string search_text_;
+  int key_row_ = 0;  // to which the keys have led
 };
 
 // Forgets an address that was written to, for good.
