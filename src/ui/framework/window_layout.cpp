@@ -14,7 +14,7 @@ constexpr Rect kShadowCorner{13, 13, 13, 13};
 constexpr Rect kHairline{1, 1, 1, 1};  // in its place without a compositor, where it would be black
 constexpr int kUnlimited = 99999;
 constexpr int kRingWidth = 2;  // and as far away from a button
-constexpr Size kRingCorners{20, 20}, kFieldRingCorners{16, 16};
+constexpr Size kRingCorners{20, 20}, kInnerRingCorners{16, 16}, kFieldRingCorners{16, 16};
 
 // The shadow adds to the members that are set.
 Size AddSides(Size size, const Rect& sides, int sign) {
@@ -117,6 +117,11 @@ void Window::PaintFocusRing(platform::Canvas* canvas) {
   canvas->DrawRoundRect(
       ring, ScaleSize(is_field ? kFieldRingCorners : kRingCorners),
       {.color = GetColorByName(is_field ? "accent_tint_2" : "sk_theme_text"), .width = double(ScaleInt(kRingWidth))});
+  if (is_field) return;
+  // On a dark ground only this line is seen.
+  const int width = ScaleInt(kRingWidth);
+  canvas->DrawRoundRect(Deflate(ring, {width, width, width, width}), ScaleSize(kInnerRingCorners),
+                        {.color = GetColorByName("white"), .width = double(ScaleInt(1))});
 }
 
 void Window::OnSize(Size size, platform::WindowState state) {
