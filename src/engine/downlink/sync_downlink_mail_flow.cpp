@@ -14,6 +14,7 @@
 #include "platform/base/log.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_operations.h"
+#include "protocol/imap/message_batches.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
@@ -177,7 +178,8 @@ void SyncDownlinkMailFlowIMAP::CheckIdentities(const shared::IndexSet& uids) {
 }
 
 void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
-  if (error) return FinishWithError(error);
+  // One that the server cannot read counts as the same.
+  if (error && !mail::IsPartialFailure(error)) return FinishWithError(error);
   for (const auto& message : messages.messages) {
     if (!MakeKnownMessage(*local_->by_uid.at(message->uid), true).IsSame(*message)) replaced_.AddIndex(message->uid);
   }

@@ -1,9 +1,12 @@
 #include "engine/listing/imap_listed_mail_reader.h"
 
+#include <map>
+#include <tuple>
 #include <unordered_map>
 
 #include "engine/frame/flow_scheduler.h"
 #include "model/lookup/session_info.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "protocol/mime/message_parser.h"
@@ -61,11 +64,20 @@ std::pair<std::vector<mail::TextPart>, uint64_t> FindMissingTexts(const mail::IM
 // What the server knows of a message and its text does not.
 void TakeServerState(const entity::MailMeta& from, entity::MailMeta* to) {
   to->ReceivedDate = from.ReceivedDate;
+  if (from.Size > 0) to->Size = from.Size;  // some servers count otherwise, and by their number the mail is recognised
   to->Unread = from.Unread;
   to->Starred = from.Starred;
   to->Replied = from.Replied;
   to->Forwarded = from.Forwarded;
   to->DispositionNotifycationSent = from.DispositionNotifycationSent;
+}
+
+// Whether the next listing shall try again to bring a message whole on which the server has hung up. In the end it is
+// better to have what came of it than to hide it.
+bool IsWorthRepeating(const entity::Mailbox& mailbox, uint64_t uid) {
+  constexpr int kMostListings = 3;
+  using Listings = std::map<std::tuple<int64_t, std::string, uint64_t>, int>;  // that have met each such message
+  return ++(*platform::Lazy<Listings>::Get())[{mailbox.account_id, mailbox.Id, uid}] < kMostListings;
 }
 
 }  // namespace
@@ -223,8 +235,10 @@ void IMAPListedMailReader::DidFetchWholeMessages(const shared::ErrorPtr& error) 
   if (error && mail::IsPartialFailure(error) && !whole_.IsEmpty()) {
     const uint64_t uid = whole_.AllRanges().front().location;  // they come in this order
     LOG(WARNING) << "Fetch mail " << uid << " error: " << error;
+    if (std::exchange(broken_at_, uid) != uid) return FetchWholeMessages();  // once it may break by chance
     whole_.RemoveIndex(uid);
-    if (extent_ == kWhole && mail::CodeOf(error) == mail::ErrorCode::Parse) broken_off_.AddIndex(uid);
+    const bool hung_up = extent_ == kWhole && mail::CodeOf(error) == mail::ErrorCode::Parse;
+    if (hung_up && IsWorthRepeating(mailbox_, uid)) broken_off_.AddIndex(uid);
     return FetchWholeMessages();
   }
   error_ = error;

@@ -70,6 +70,7 @@ class IMAPListedMailReader {
   std::vector<std::shared_ptr<mail::IMAPMessage>> messages_;
   shared::IndexSet whole_;       // to be fetched whole
   shared::IndexSet broken_off_;  // of those: where the server hung up
+  uint64_t broken_at_ = 0;       // the last of those that did not come
   bool fetching_whole_ = false;
   int parsing_ = 0;
   Mails mails_;

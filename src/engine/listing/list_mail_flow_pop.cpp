@@ -245,12 +245,13 @@ bool ListMailFlowPOP::SaveReceivedMail(int64_t account, const std::shared_ptr<en
 }
 
 // A stored mail, or one that the user has deleted, whose id the server does not know any more: the same message twice
-// on the server stays two mails.
+// on the server stays two mails. Without a Message-ID nothing is sure: a device may send the same alarm again and
+// again, and better one comes twice than another never.
 bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, const Uids& on_server) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   std::vector<int64_t> ids;
   entity::MailMetas known;
-  if (!storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &ids) ||
+  if (mail.MessageId.empty() || !storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &ids) ||
       !storage->mailmeta_provider()->GetMailMetasByIds(ids, &known, storage::RowScope::kAll)) {
     return false;
   }

@@ -178,6 +178,8 @@ void RebindMailboxFlow::DidFetchIdentities(const shared::IndexSet& batch, const 
                                            mail::MessagesResult result) {
   if (error && !mail::IsPartialFailure(error)) return Finish(error);
   if (error) unreadable_.AddIndexSet(uids_.AskAgain(batch, result.messages));
+  constexpr uint64_t kMostUnreadable = 100;  // each may have cost a login; beyond that the server is at fault
+  if (unreadable_.Count() > kMostUnreadable) uids_.Clear();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_, result = std::move(result)] { return BindMessages(mailbox, result); },
       weak_.Bind([this](const std::optional<Places>& given) { DidBindMessages(given); }));

@@ -239,14 +239,17 @@ ErrorCode IMAPSession::JudgeRefusal(ErrorCode refused) const {
   if (!IsPassingRefusal()) return refused;
   // The server is busy with other things; or it cannot do just this now, and other changes need not wait for it.
   const std::string code = ToUpper(status_.code);
-  return code == "UNAVAILABLE" || code == "INUSE" || code == "LIMIT" ? ErrorCode::SystemBusy : ErrorCode::System;
+  return code == "UNAVAILABLE" || code == "INUSE" ? ErrorCode::SystemBusy : ErrorCode::System;
 }
 
 // The server may do later what it refuses now. Not all servers have codes for that.
 bool IMAPSession::IsPassingRefusal() const {
   constexpr std::string_view kCodes[] = {"UNAVAILABLE", "INUSE", "OVERQUOTA", "LIMIT", "SERVERBUG"};
   constexpr std::string_view kWords[] = {"quota", "unavailable", "in use", "temporar", "try again"};
+  // With these the words say nothing: they may be those of a folder's name.
+  constexpr std::string_view kLasting[] = {"NONEXISTENT", "TRYCREATE", "ALREADYEXISTS", "NOPERM", "CANNOT"};
   const std::string code = ToUpper(status_.code), text = platform::ToLowerAscii(status_.text);
+  if (std::ranges::find(kLasting, code) != std::end(kLasting)) return false;
   return std::ranges::find(kCodes, code) != std::end(kCodes) ||
          std::ranges::any_of(kWords, [&](std::string_view word) { return text.contains(word); });
 }

@@ -5,19 +5,19 @@
 namespace mail {
 
 shared::IndexSet MessageBatches::Next() {
-  const shared::IndexSet batch = uids_.GetHighest(size_);
-  uids_.RemoveIndexSet(batch);
+  size_t level = waiting_.size() - 1;
+  while (level > 0 && waiting_[level].IsEmpty()) --level;
+  const shared::IndexSet batch = waiting_[level].GetHighest(sizes_[level]);
+  waiting_[level].RemoveIndexSet(batch);
   return batch;
 }
 
 shared::IndexSet MessageBatches::AskAgain(shared::IndexSet batch,
                                           const std::vector<std::shared_ptr<IMAPMessage>>& came) {
-  constexpr uint64_t kSmallBatch = 20;
   const uint64_t count = batch.Count();
   for (const auto& message : came) batch.RemoveIndex(message->uid);
-  size_ = count == 1 ? most_ : count > kSmallBatch ? kSmallBatch : 1;
   if (count == 1) return batch;
-  uids_.AddIndexSet(batch);
+  waiting_[count > sizes_[1] ? 1 : 2].AddIndexSet(batch);
   return {};
 }
 

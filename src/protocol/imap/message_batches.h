@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -14,17 +15,17 @@ namespace mail {
 // away: what a batch does not bring is asked for in smaller ones, at last alone.
 class MessageBatches {
  public:
-  explicit MessageBatches(uint64_t most = ~0ull) : most_(most), size_(most) {}
-  void Add(const shared::IndexSet& uids) { uids_.AddIndexSet(uids); }
-  void Clear() { uids_.RemoveAllIndexes(); }
+  explicit MessageBatches(uint64_t most = ~0ull) : sizes_{most, 20, 1} {}
+  void Add(const shared::IndexSet& uids) { waiting_[0].AddIndexSet(uids); }
+  void Clear() { waiting_ = {}; }
   shared::IndexSet Next();  // empty: all were asked for
   // After a partial failure. Gives the message that is at fault, once it is found.
   shared::IndexSet AskAgain(shared::IndexSet batch, const std::vector<std::shared_ptr<IMAPMessage>>& came);
 
  private:
-  const uint64_t most_;
-  uint64_t size_;
-  shared::IndexSet uids_;
+  // Those that never failed, those of a large batch that did, and those of a small one. The last come first.
+  const std::array<uint64_t, 3> sizes_;
+  std::array<shared::IndexSet, 3> waiting_;
 };
 
 // The fault lies with messages, not with the connection.

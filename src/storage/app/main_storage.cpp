@@ -80,7 +80,7 @@ bool MainStorage::Initialize() {
   }
   std::vector<entity::AccountMeta> accounts;
   // Damage that shows later would only make settings fail, or the start, again and again.
-  RescueIfDamaged(path);
+  if (!RescueIfDamaged(path)) return false;
   const auto initialize = [&] {
     return Upgrade(kAppDbVersion, platform::NameOf(path)) && InitializeProviders() &&
            account_meta_provider_->ReadAll(&accounts);

@@ -108,16 +108,25 @@ bool IsDamaged(const std::string& path) {
 
 }  // namespace
 
-void RescueIfDamaged(const std::string& path) {
-  if (!platform::PathExists(path) || !IsDamaged(path)) return;
+bool RescueIfDamaged(const std::string& path) {
   const std::string rescued = path + ".rescued";
+  if (!platform::PathExists(path) && platform::PathExists(rescued)) {
+    platform::MovePath(rescued, path);  // a start was interrupted between its last two steps
+  }
+  if (!platform::PathExists(path) || !IsDamaged(path)) return true;
   platform::DeletePath(rescued, false);  // of a start that was interrupted here
   Connection2 target;
   target.set_journal_mode(Connection2::kDelete);
   const bool copied = target.Open(rescued) && target.RunInSavepoint([&] { return CopyAll(path, &target); });
+  const bool is_disk_at_fault = !copied && target.GetLastError();
   target.Close();
+  if (!copied) platform::DeletePath(rescued, false);
+  if (is_disk_at_fault) {
+    LOG(ERROR) << "No new database can be written in place of " << path;
+    return false;
+  }
   if (!copied) LOG(ERROR) << "Nothing can be read any more of " << path;
-  if (!PutDatabaseAside(path) || !copied || !platform::MovePath(rescued, path)) platform::DeletePath(rescued, false);
+  return PutDatabaseAside(path) && (!copied || platform::MovePath(rescued, path));
 }
 
 }  // namespace storage

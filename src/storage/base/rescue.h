@@ -5,7 +5,8 @@
 namespace storage {
 
 // Reads every page of a database that nobody has open. One that is damaged is put aside, and a new one made of the rows
-// that can still be read; when none can, none is made. Whatever else is wrong shows when the database is opened.
-void RescueIfDamaged(const std::string& path);
+// that can still be read; when none can, none is made. Whatever else is wrong shows when the database is opened. False:
+// the new one cannot be written, as on a full disk. Then nothing is lost yet, as long as nobody opens the path.
+bool RescueIfDamaged(const std::string& path);
 
 }  // namespace storage

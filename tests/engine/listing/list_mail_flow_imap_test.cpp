@@ -277,6 +277,19 @@ TEST_F(ListMailFlowIMAPTest, ABackupThatIsBrokenOffIsMadeWholeLater) {
   client_.reset();
 }
 
+TEST_F(ListMailFlowIMAPTest, ABackupShowsWhatCameOfAMessageThatIsAlwaysBrokenOff) {
+  server_.Deliver(kUser, "INBOX", MakeMessage("cut", "text/plain", "hang up\r\n"));
+  Start();
+  KeepBackup();
+  SpoilingServer spoiling(server_.imap_port());
+  SetPort(spoiling.port());
+  for (const bool last : {false, false, true}) {
+    List(true);
+    EXPECT_EQ(Stored().contains("cut"), last);
+  }
+  client_.reset();
+}
+
 TEST_F(ListMailFlowIMAPTest, ABackupHoldsWholeMessages) {
   const std::string body =
       "--b\r\nContent-Type: text/html\r\n\r\n<p>Hello</p>\r\n--b\r\nContent-Type: text/csv; name=a.csv\r\n"

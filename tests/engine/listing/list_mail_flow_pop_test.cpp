@@ -80,6 +80,20 @@ TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
   EXPECT_EQ(ListNew(&client, inbox), "");
 }
 
+// A device without a clock sends each alarm with the same few headers.
+TEST_F(ListMailFlowPOPTest, AMailWithoutIdentityIsNotTakenForAnEarlierOne) {
+  const std::string alarm = "Subject: alarm\r\n\r\nDoor ";
+  server_.Deliver(kUser, "INBOX", alarm + "1\r\n");
+  test::Client client(profile_.path());
+  const entity::Mailbox inbox = cache::GetMailboxByType(client.AddPOPAccount(server_, kUser, "secret"), 1);
+  EXPECT_EQ(ListNew(&client, inbox), "alarm ");
+  server_.Stop();
+  for (const char* const folder : {"/new", "/cur"}) std::filesystem::remove_all(server_.mail_folder(kUser) + folder);
+  server_.Start();
+  server_.Deliver(kUser, "INBOX", alarm + "2\r\n");
+  EXPECT_EQ(ListNew(&client, inbox), "alarm ");
+}
+
 TEST_F(ListMailFlowPOPTest, EachMailComesOnceAndWhole) {
   Deliver(1, 5);
   test::Client client(profile_.path());

@@ -1,5 +1,6 @@
 #include "platform/base/time.h"
 #include "protocol/imap/imap_operations.h"
+#include "protocol/imap/message_batches.h"
 #include "tests/protocol/imap/scripted_imap.h"
 #include "tests/protocol/session_test.h"
 
@@ -107,6 +108,49 @@ TEST_F(IMAPFailuresTest, AFolderIsRefusedForGoodOrForNow) {
     create->SetOperationKind(FolderKind::Create);
     create->SetFolders({"Before", "Work", "Behind"});
     EXPECT_EQ(Run(create).code, each.code) << each.answer;
+  }
+}
+
+// System: it is tried again, and other changes do not wait for it.
+TEST_F(IMAPFailuresTest, AChangeIsRefusedForGoodOrForNow) {
+  const struct {
+    const char *command, *answer;
+    ErrorCode code;
+  } cases[] = {
+      {"SELECT", "$ NO [NONEXISTENT] Mailbox doesn't exist: Temporary quotations\r\n", ErrorCode::NonExistantFolder},
+      {"SELECT", "$ NO Temporary failure\r\n", ErrorCode::System},
+      {"UID STORE", "$ NO [LIMIT] Too many keywords in this folder\r\n", ErrorCode::System},
+      {"UID STORE", "$ NO [UNAVAILABLE] Down\r\n", ErrorCode::SystemBusy},
+      {"UID STORE", "$ NO Never\r\n", ErrorCode::Store},
+  };
+  for (const auto& each : cases) {
+    const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+      if (command.starts_with(each.command)) return each.answer;
+      return command.starts_with("SELECT") ? "" : "$ OK\r\n";
+    });
+    auto star = std::make_shared<IMAPStoreFlagsOperation>(Info(server), 2);
+    star->SetFolder("Temporary quotations", 0);
+    star->SetIndexes(IndexSet::CreateWithRange({1, 0}));
+    star->SetFlags(kFlagged);
+    EXPECT_EQ(Run(star).code, each.code) << each.answer;
+  }
+}
+
+TEST(MessageBatchesTest, OnlyWhatAFailureLeftOpenIsAskedForInSmallBatches) {
+  constexpr uint64_t kBad = 1500;
+  for (const bool by_chance : {false, true}) {
+    MessageBatches batches(1000);
+    batches.Add(IndexSet::CreateWithRange({1, 4999}));
+    IndexSet read, at_fault;
+    int requests = 0;
+    for (IndexSet batch; !(batch = batches.Next()).IsEmpty();) {
+      const bool fails = by_chance ? requests == 0 : batch.ContainsIndex(kBad);
+      ++requests;
+      fails ? at_fault.AddIndexSet(batches.AskAgain(batch, {})) : read.AddIndexSet(batch);
+    }
+    EXPECT_EQ(read.Count() + at_fault.Count(), 5000u);
+    EXPECT_EQ(at_fault.Count(), by_chance ? 0u : 1u);
+    EXPECT_LT(requests, 100);
   }
 }
 

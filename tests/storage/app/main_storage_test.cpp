@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -218,6 +219,33 @@ TEST_F(MainStorageTest, OneDamagedPageCostsOnlyItsRows) {
   EXPECT_GT(found, kSettings - 50);
   EXPECT_LT(found, kSettings);
   EXPECT_TRUE(GetAppConfigProvider()->Set(key(kSettings / 2), 1));
+}
+
+TEST_F(MainStorageTest, ARescueThatIsBrokenOffLosesNothing) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  for (int i = 0; i < 400; ++i) ASSERT_TRUE(GetAppConfigProvider()->Set(std::to_string(i), std::string(100, 'a')));
+  main_->Close();
+  const std::string file = folder_ / "data/app.db";
+  std::string damaged = test::ReadText(file);
+  damaged.replace((PagesOf(file, "AppConfig").at(2) - 1) * 4096, 4096, 4096, 'x');
+  test::WriteText(file, damaged);
+
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit free;
+  getrlimit(RLIMIT_FSIZE, &free);
+  const rlimit full = {8192, free.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_FALSE(main_->Initialize());
+  setrlimit(RLIMIT_FSIZE, &free);
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_TRUE(GetAccountStorage(account.meta.id));
+
+  // The old file was put aside, and the new one has not taken its place yet.
+  main_->Close();
+  ASSERT_TRUE(platform::MovePath(file, file + ".rescued"));
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_TRUE(GetAccountStorage(account.meta.id));
 }
 
 TEST_F(MainStorageTest, ANewAccountInheritsNothingOfOneThatIsForgotten) {
