@@ -46,8 +46,8 @@ class RecipientsTest : public WindowTest, public ui::ContactEditDelegate {
  protected:
   RecipientsTest() {
     host_ = HostWindow::Open(R"(<VBox bkcolor="bk_white" padding="20,20,20,20">
-        <RichEdit name="to" class="normal" height="auto" multiline="true" wanttab="false" wantreturnmsg="true" />
-        <RichEdit name="cc" class="normal" height="24" margin="0,200,0,0" multiline="false" wanttab="false" /></VBox>)");
+        <RichEdit name="to" class="normal" height="auto" multiline="true" />
+        <RichEdit name="cc" class="normal" height="24" margin="0,200,0,0" multiline="false" /></VBox>)");
     to_ = host_->FindControl<ui::RichEdit>("to");
     cc_ = host_->FindControl<ui::RichEdit>("cc");
     recipients_ = std::make_unique<ui::ContactEdit>(this);
@@ -109,8 +109,16 @@ TEST_F(RecipientsTest, WhatIsTypedBecomesChips) {
 
 TEST_F(RecipientsTest, KeysLeadThroughChipsAndTakeThemBack) {
   act::Type("a@x.org;b@x.org;c@x.org");
+  act::Press(platform::kKeyTab);
+  EXPECT_TRUE(cc_->IsFocused());
+  EXPECT_EQ(To(), "a@x.org b@x.org c@x.org");
+  to_->SetFocus();
+  act::Type("d@x.org");
   act::Press(platform::kKeyHome);
-  EXPECT_EQ(To(), "a@x.org b@x.org c@x.org") << "the caret has left the text";
+  EXPECT_EQ(To(), "a@x.org b@x.org c@x.org d@x.org") << "the caret has left the text";
+  act::Press(platform::kKeyEnd);
+  act::Press(platform::kKeyBackspace);
+  act::Press(platform::kKeyHome);
   act::Press(platform::kKeyDelete);
   EXPECT_EQ(To(), "b@x.org c@x.org");
   act::Press('Z', {.ctrl = true});
@@ -220,6 +228,26 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
   act::Press(platform::kKeyReturn);
   EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org alice@x.org");
+}
+
+TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
+  SaveContact("Anna Abel", "abel@x.org", 2);
+  SaveContact("Anna Berg", "berg@x.org", 1);
+  SaveContact("王小明", "wang@x.org", 1);
+  act::Type("anna");
+  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  for (const char letter : std::string_view(" be")) act::Type({letter});
+  EXPECT_EQ(To(), "[anna be]");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([this] { return To() == "Anna Berg=berg@x.org"; })) << To();
+  act::Type("wang");
+  for (int searches = 0; searches < 3; ++searches) {  // of the first letter, of those that came meanwhile, and no more
+    client_.OnDb([] { return true; });
+    act::Settle();
+  }
+  ASSERT_NE(Proposals(), nullptr);
+  act::Type(" ");
+  EXPECT_EQ(To(), "Anna Berg=berg@x.org 王小明=wang@x.org");
 }
 
 TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {

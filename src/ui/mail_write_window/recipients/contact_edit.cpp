@@ -30,7 +30,7 @@ struct Field {
   ChipField chips;
   bool proposes = true;
   int count = 0;                             // of chips, as the delegate knows it
-  bool edits_chip = false;                   // the typed text was a chip, and may hold blanks
+  bool holds_blanks = false;                 // the typed text: it was a chip, or is somebody's whole name
   int tip_chip = -1;                         // whose address is the tip of the edit
   std::map<std::string, std::string> names;  // by address: as they were given here once
 };
@@ -133,7 +133,7 @@ bool ContactEdit::State::Insert(Field* field, Range range, const std::vector<Con
 bool ContactEdit::State::Convert(Field* field, Range text) {
   const std::string typed = field->chips.GetText(text);
   std::vector<PastedAddress> addresses;
-  if (std::exchange(field->edits_chip, false)) {
+  if (std::exchange(field->holds_blanks, false)) {
     addresses = ParseAddressList(typed);
   } else {
     for (std::string& address : SplitTypedAddresses(typed)) addresses.push_back({{}, std::move(address)});
@@ -161,10 +161,11 @@ bool ContactEdit::State::ConvertAll(Field* field) {
 void ContactEdit::State::DidChangeText(Field* field) {
   const Range selection = GetSelection(*field);
   const auto text = field->chips.GetTextAt(selection.to);
-  if (text && !undoing && HasSeparator(field->chips.GetText(*text), !field->edits_chip)) {
+  if (text && !undoing && HasSeparator(field->chips.GetText(*text), !field->holds_blanks)) {
     Convert(field, *text);  // which is a change of its own
     return;
   }
+  if (!text) field->holds_blanks = false;
   const WeakFlag alive = GetWeakFlag();
   const int count = field->chips.GetCount();
   if (std::exchange(field->count, count) != count && delegate && !quiet) {
@@ -215,7 +216,7 @@ void ContactEdit::State::DidChoose(const MatchChoice& choice) {
   } else {
     add(choice.contact.Name, choice.contact.Email);
   }
-  field->edits_chip = false;
+  field->holds_blanks = false;
   qx::Statistics::IncreaseCount("op_writemail_add_contact_by_hand");
   Insert(field, *text, chosen);
 }
@@ -235,6 +236,11 @@ void ContactEdit::State::GoOn(int key) {
 bool ContactEdit::State::OnKey(const platform::KeyEvent& event) {
   Field* const field = GetFocused();
   if (!field || !event.down) return false;
+  // The first Anna must not get the mail while somebody types the name of the second one.
+  if (event.key == platform::kKeySpace && proposals.ExpectsBlank()) {
+    field->holds_blanks = true;
+    return false;
+  }
   if (proposals.OnKey(event)) return true;
   const platform::Modifiers& held = event.modifiers;
   if (held.alt) return false;
@@ -307,15 +313,13 @@ bool ContactEdit::State::OnPointer(const platform::PointerEvent& event) {
   return true;
 }
 
-// It becomes text again, until the caret leaves it.
+// It becomes text again, until the caret leaves it. Other text is finished already, by the first click.
 void ContactEdit::State::EditChip(Field* field, int position) {
   const WeakFlag alive = GetWeakFlag();
-  ConvertAll(field);
-  if (alive.expired()) return;
   const ContactEditRecord* const contact = field->chips.GetContact(position);
   if (!contact) return;
   const std::string address = contact->address;
-  field->edits_chip = true;
+  field->holds_blanks = true;
   field->chips.edit()->SetSel(position, position + 1);
   if (!alive.expired()) field->chips.edit()->ReplaceSel(address, true);
 }
@@ -363,10 +367,12 @@ void ContactEdit::State::ShowMenu(Field* field, Point point) {
   if (read_only) hide("paste");
   if (delegate) delegate->SetContactMenuShowing(true);
   edit->SetDeselectOnKillFocus(false);
+  edit->SetNoHideSel(true);
   menu->SetCallback(ToWeakCallback(
       [this, field](const std::string& command, const std::string&) { RunMenuCommand(field, command); }));
   menu->AttachWindowClose(ToWeakCallback([this, edit](const EventArgs&) {
     edit->SetDeselectOnKillFocus(true);
+    edit->SetNoHideSel(false);
     if (!edit->IsFocused()) edit->SetSelNone();
     if (delegate) delegate->SetContactMenuShowing(false);
     return true;
@@ -430,6 +436,8 @@ void ContactEdit::Attach(RichEdit* edit, bool proposes) {
   attach(kEventMouseLeave, [](State* s, Field* f, const EventArgs&) { s->UpdateTip(f, {-1, -1}); });
   attach(kEventMenu, [](State* s, Field* f, const EventArgs& args) { s->ShowMenu(f, args.mouse_point); });
   edit->SetAttribute("menu", "true");
+  edit->SetAttribute("wanttab", "false");
+  edit->SetAttribute("wantreturnmsg", "true");
   // A press of the right button keeps what is selected, or selects the chip below it.
   edit->AttachEvent(kEventRButtonDown, state->ToWeakCallback([state, its = field.get()](const EventArgs& args) {
     state->SelectChip(its, args.mouse_point);

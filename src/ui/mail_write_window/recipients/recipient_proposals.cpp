@@ -1,5 +1,8 @@
 #include "ui/mail_write_window/recipients/recipient_proposals.h"
 
+#include <algorithm>
+
+#include "platform/base/ascii.h"
 #include "shared/address_text.h"
 #include "shared/mail_address_auto_completion.h"
 
@@ -33,6 +36,12 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
   for (qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
     std::erase_if(*contacts, [this](const auto& contact) { return present_.contains(contact.Email); });
   }
+  long_names_.clear();
+  for (const qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
+    for (const auto& contact : *contacts) {
+      if (contact.Name.find(' ') != std::string::npos) long_names_.push_back(platform::ToLowerAscii(contact.Name));
+    }
+  }
   std::vector<std::string> addresses;
   if (matches.empty()) {
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
@@ -64,8 +73,18 @@ bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
   return true;
 }
 
+bool RecipientProposals::ExpectsBlank() const {
+  const std::string typed = platform::ToLowerAscii(typed_) + " ";
+  return !typed_.empty() && std::ranges::any_of(long_names_, [&](const std::string& name) {
+    const size_t at = name.find(typed);
+    return at == 0 || (at != std::string::npos && name[at - 1] == ' ');
+  });
+}
+
 void RecipientProposals::Hide() {
   helper_.Cancel();
+  typed_.clear();
+  long_names_.clear();
   waiting_ = false;
   held_key_ = 0;
   if (IsShown()) window_->Hide();

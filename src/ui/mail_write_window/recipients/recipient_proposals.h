@@ -3,6 +3,7 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "ui/mail_write_window/recipients/match_input_window.h"
 
@@ -22,6 +23,7 @@ class RecipientProposals final : public SupportWeakCallback {
   void Hide();
   bool IsShown() const { return window_ && window_->IsShown(); }
   bool OnKey(const platform::KeyEvent& event);  // true: taken
+  bool ExpectsBlank() const;                    // somebody's name goes on with one behind what is typed
 
  private:
   void DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches, const Rect& line);
@@ -32,8 +34,9 @@ class RecipientProposals final : public SupportWeakCallback {
   MatchHelper helper_;
   std::string typed_;
   std::set<std::string> present_;
-  bool waiting_ = false;  // what is shown is about an older text
-  int held_key_ = 0;      // Return or Tab, pressed meanwhile
+  std::vector<std::string> long_names_;  // of the last answer, those with a blank, in lower case
+  bool waiting_ = false;                 // what is shown is about an older text
+  int held_key_ = 0;                     // Return or Tab, pressed meanwhile
   WeakReference<MatchInputWindow> window_;
 };
 
