@@ -23,8 +23,9 @@ bool GoThroughItems(ListBox* list, int key) {
   const int hot = FindHotItem(*list);
   if (key == platform::kKeyReturn && hot >= 0) return list->GetItemAt(hot)->Activate();
   if (key != platform::kKeyUp && key != platform::kKeyDown) return false;
+  const int above = hot < 0 ? list->GetCount() - 1 : hot - 1;
   const int next =
-      key == platform::kKeyDown ? FindSelectable(*list, hot + 1, true) : FindSelectable(*list, hot - 1, false);
+      key == platform::kKeyDown ? FindSelectable(*list, hot + 1, true) : FindSelectable(*list, above, false);
   if (next < 0) return false;
   if (hot >= 0) list->GetItemAt(hot)->SetState(kStateNormal);
   list->GetItemAt(next)->SetState(kStateHot);

@@ -74,6 +74,12 @@ TEST_F(MenuWindowTest, ClosesWhenItIsDone) {
          Press(platform::kKeyReturn);
        },
        "cut"},
+      {"up to the last one",
+       [](Menu*) {
+         Press(platform::kKeyUp);
+         Press(platform::kKeyReturn);
+       },
+       "cut"},
       {"keys and pointer",
        [](Menu* menu) {
          Press(platform::kKeyDown);
