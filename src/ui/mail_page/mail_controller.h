@@ -89,6 +89,14 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   using SearchCounts = std::map<int64_t, std::map<std::string, int>>;  // by account and mailbox
   using SearchCountCallback =
       std::function<void(const SearchCounts& counts, bool force_apply, bool prefer_current_folder)>;
+  enum ServerSearchState : int {  // the value of "ShowSearchServer"
+    kServerSearchHidden = 0,
+    kServerSearchDisabled,
+    kServerSearchOffered,
+    kServerSearching,
+    kServerFoundNothing,
+    kServerSearchFailed  // which says nothing about what there is
+  };
   void SetSearchCountCallback(SearchCountCallback callback) { search_counts_ = std::move(callback); }
   void OnSearchMailIds(const SearchMailIds& found);
   void ApplySearchFilter();
@@ -144,9 +152,24 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // Found mails.
   void BindSearchCallbacks();
+  void UpdateFoundStates(const entity::MailMetas& mails);
   void ClearSearchState();
+  void Command(ServerSearchState state);
+  void FillWaiting();
+  void ResetFoundList();
   void LoadMoreSearchResults();
+  void LoadSearchMails();
+  void OnSearchMails(const SearchMailIds& page, const cache::SearchResults& mails);
+  void DropLostMails(const SearchMailIds& page, const cache::SearchResults& mails);
+  void AddSearchMails(const cache::SearchResults& results);
   void RestoreFoundMails(const entity::MailMetas& mails);
+  void OnSearchServer(bool silent, const shared::ErrorPtr& error, const qx::ServerHits& hits);
+  void FillServerQueue();
+  void ListServer(int count);
+  void OnListServer(int count, const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void NoMoreResults();
+  void NotifyUnreadCount();
+  void PublishSearchCounts(bool force_apply, bool prefer_current_folder);
 
   // Tips.
   void UpdateListTips();
@@ -184,6 +207,14 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   cache::MailId awaited_;                        // to be selected once it is listed
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
+
+  SearchMailIds found_;                        // all that are known
+  SearchMailIds waiting_;                      // of these, whose mails have still to be loaded; the newest last
+  qx::ServerHits server_hits_, server_queue_;  // all that the servers have found; what of it was not listed yet
+  bool server_searched_ = false;
+  WeakCallbackFlag server_search_, server_list_;
+  qx::SearchService search_;
+  qx::ListServerClosure server_lister_;
 
   notify::AccountNotificationDelegate account_events_;
   notify::MailNotificationDelegate mail_events_;

@@ -1,17 +1,375 @@
+#include <algorithm>
+
+#include "engine/search/search_server_flow.h"
+#include "model/cache/cache_manager.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_list_cache_util.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/main_window/main_window.h"
 
 namespace ui {
+namespace {
 
-void MailController::BindSearchCallbacks() {}
+constexpr int kServerPage = 20;
 
-void MailController::ClearSearchState() {}
+enum Range : int { kAllAccounts = 0, kOneAccount, kOneMailbox };
+
+const cache::SearchMailCondition& GetCondition() {
+  return cache::GetSearchMailCache()->GetCondition();
+}
+
+bool IsInRange(const cache::SearchMailCondition& condition, int64_t account, const std::string& mailbox) {
+  if (condition.range == kAllAccounts) return true;
+  return condition.account_id == account && (condition.range == kOneAccount || condition.mailbox_id == mailbox);
+}
+
+// Drafts and mails that wait for being sent are never unread to their writer.
+class ReceivedMails {
+ public:
+  bool Contains(int64_t account, const std::string& mailbox) const {
+    const auto found = own_.find(account);
+    return found == own_.end() || !found->second.contains(mailbox);
+  }
+
+ private:
+  const std::map<int64_t, std::set<std::string>> own_ =
+      SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
+};
+
+cache::SearchResultPtr MakeResult(const entity::MailMetaPtr& mail) {
+  if (cache::SearchResultPtr known = SearchMailCacheUtil::FindResult(mail->key())) return known;
+  auto result = std::make_shared<cache::SearchResultEntity>();
+  result->account_id = mail->account_id;
+  result->mail_id = mail->LocalId;
+  result->rank = mail->ReceivedDate;
+  result->meta = mail;
+  return result;
+}
+
+}  // namespace
+
+void MailController::BindSearchCallbacks() {
+  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { UpdateFoundStates(mails); };
+  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
+}
+
+void MailController::UpdateFoundStates(const entity::MailMetas& mails) {
+  if (GetListKey().mode != MailListKey::kSearch || found_.empty()) return;
+  std::map<cache::MailId, const entity::MailMeta*> changed;
+  for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail.get();
+  for (qx::SearchMailId& found : found_) {
+    const auto mail = changed.find({found.account_id, found.mail_id});
+    if (mail == changed.end()) continue;
+    found.unread = mail->second->Unread;
+    found.starred = mail->second->Starred;
+  }
+  NotifyUnreadCount();
+}
+
+void MailController::ClearSearchState() {
+  found_.clear();
+  waiting_.clear();
+  server_hits_.clear();
+  server_queue_.clear();
+  server_searched_ = false;
+  server_search_.Cancel();
+  server_list_.Cancel();
+}
+
+void MailController::Command(ServerSearchState state) {
+  if (command_) command_("ShowSearchServer", std::to_string(state));
+}
+
+// What the index has found.
+
+void MailController::OnSearchMailIds(const SearchMailIds& found) {
+  LOG(INFO) << "OnSearchMailIds: End, count=" << found.size();
+  more_load_.Cancel();
+  found_ = found;
+  FillWaiting();
+  if (!found.empty()) {
+    if (CanSearchServer()) Command(kServerSearchOffered);
+    PublishSearchCounts(true, true);
+  } else {
+    PublishSearchCounts(false, false);
+    CanSearchServer() ? SearchOnServer(true) : NoMoreResults();
+  }
+  NotifyUnreadCount();
+}
+
+// Those in range that the filter accepts and that have still to be loaded, the newest last.
+void MailController::FillWaiting() {
+  const cache::SearchMailCondition& condition = GetCondition();
+  const MailListKey::Filter filter = GetListKey().filter;
+  const ReceivedMails received;
+  waiting_.clear();
+  for (const qx::SearchMailId& mail : found_) {
+    if (!IsInRange(condition, mail.account_id, mail.mailbox_id)) continue;
+    const bool accepted =
+        filter == MailListKey::kAll ||
+        (filter == MailListKey::kUnread && mail.unread && received.Contains(mail.account_id, mail.mailbox_id)) ||
+        (filter == MailListKey::kStarred && mail.starred) ||
+        (filter == MailListKey::kWithAttachments && mail.has_attachments);
+    if (accepted) waiting_.push_back(mail);
+  }
+  std::ranges::stable_sort(waiting_, {}, &qx::SearchMailId::rank);
+}
+
+void MailController::ApplySearchFilter() {
+  ResetFoundList();
+  server_queue_.clear();
+  server_search_.Cancel();
+  if (!waiting_.empty()) LoadSearchMails();
+  Command(CanSearchServer() ? kServerSearchOffered : kServerSearchHidden);
+  if (waiting_.empty() && !more_load_.HasUsed() && !CanSearchServer()) NoMoreResults();
+}
+
+void MailController::RestartSearchList() {
+  ResetFoundList();
+  FillServerQueue();
+  if (!waiting_.empty()) return LoadSearchMails();
+  server_searched_ && !server_search_.HasUsed() ? ListServer(kServerPage) : NoMoreResults();
+}
+
+void MailController::ResetFoundList() {
+  more_load_.Cancel();
+  server_list_.Cancel();
+  more_available_ = true;
+  RemoveAllTips();
+  PreloadAction(true);
+  failed_ids_.clear();
+  preload_aborted_ = false;
+  FillWaiting();
+  model_->Clear();
+  ClearView();
+  ShowLoadingNewTips();
+}
+
+// Their mails, page by page.
 
 void MailController::LoadMoreSearchResults() {
+  if (!waiting_.empty()) {
+    LoadSearchMails();
+  } else if (server_searched_ && !server_search_.HasUsed() && !server_list_.HasUsed()) {
+    ListServer(kServerPage);
+  }
+}
+
+void MailController::LoadSearchMails() {
+  constexpr size_t kPage = 50;
+  const size_t count = std::min(waiting_.size(), kPage + MailOperationScheduler::GetInstance()->GetPendingCount());
+  const SearchMailIds page(waiting_.end() - count, waiting_.end());
+  waiting_.erase(waiting_.end() - count, waiting_.end());
+  more_load_.Cancel();
+  search_.SearchMails(GetCondition(), page, more_load_.ToWeakCallback([this, page](const cache::SearchResults& mails) {
+    more_load_.Cancel();
+    OnSearchMails(page, mails);
+  }));
+}
+
+void MailController::OnSearchMails(const SearchMailIds& page, const cache::SearchResults& mails) {
+  LOG(INFO) << "OnSearchMails: End, count=" << mails.size();
+  const bool first = model_->GetCount() == 0;
+  RemoveLoadingMoreTips();
+  DropLostMails(page, mails);
+  AddSearchMails(mails);
+  if (first) view_->HomeUp();
+  if (!waiting_.empty()) {
+    if (model_->GetCount() == 0) LoadSearchMails();  // they were all gone
+  } else if (!server_searched_ || server_search_.HasUsed()) {
+    more_available_ = false;
+    UpdateListTips();
+  } else if (model_->GetCount() < kServerPage) {
+    ListServer(kServerPage);
+  }
+}
+
+// The index may still know a mail that is no more.
+void MailController::DropLostMails(const SearchMailIds& page, const cache::SearchResults& mails) {
+  if (mails.size() == page.size()) return;
+  std::set<cache::MailId> lost;
+  for (const qx::SearchMailId& asked : page) lost.insert({asked.account_id, asked.mail_id});
+  for (const cache::SearchResultPtr& mail : mails) lost.erase({mail->account_id, mail->mail_id});
+  if (lost.empty()) return;
+  LOG(WARNING) << "OnSearchMails Search results <> Search ids.";
+  std::erase_if(found_, [&](const auto& found) { return lost.contains({found.account_id, found.mail_id}); });
+  PublishSearchCounts(false, false);
+}
+
+void MailController::AddSearchMails(const cache::SearchResults& results) {
+  entity::MailMetas metas;
+  for (const cache::SearchResultPtr& result : results) {
+    if (result->meta) metas.push_back(result->meta);
+  }
+  metas = MailOperationScheduler::GetInstance()->FilterPendingMails(metas);
+  std::set<cache::MailId> shown;
+  for (const entity::MailMetaPtr& mail : metas) shown.insert(mail->key());
+  cache::SearchResults taken;
+  std::ranges::copy_if(results, std::back_inserter(taken), [&](const cache::SearchResultPtr& result) {
+    return shown.contains({result->account_id, result->mail_id});
+  });
+  SearchMailCacheUtil::AddResults(taken);
+  const MailInfos selected = view_->GetSelectedRows();
+  const MailList::Anchor anchor = view_->GetScrollAnchor();
+  const bool at_top = view_->GetScrollPos().height == 0;
+  if (model_->AddSearchResults(taken, true)) {
+    RestoreSelection(selected);
+    view_->Refresh();
+    if (!at_top) view_->RestoreScrollAnchor(anchor);
+    UpdateListTips();
+    QueryFailMails(metas);
+    CheckInline(metas);
+  }
+  if (model_->GetCount() > 0 && command_) command_("ShowSelect", "");
+  NotifyUnreadCount();
+}
+
+void MailController::RestoreFoundMails(const entity::MailMetas& mails) {
+  cache::SearchResults results;
+  for (const entity::MailMetaPtr& mail : mails) results.push_back(MakeResult(mail));
+  AddSearchMails(results);
+}
+
+// What the servers have besides.
+
+bool MailController::CanSearchServer() const {
+  if (server_searched_ || GetListKey().filter != MailListKey::kAll) return false;
+  const MainWindow* const window = GetMainWindow();
+  const int64_t account = current_account_only_ && window ? window->GetCurrentAccountId() : 0;
+  return qx::CanSearchOnServer(account);
+}
+
+void MailController::SearchOnServer(bool silent) {
+  if (server_search_.HasUsed()) return;
+  if (server_searched_) return ListServer(kServerPage);
+  if (!CanSearchServer()) return NoMoreResults();
+  if (model_->GetCount() == 0) ShowLoadingNewTips();
+  server_searched_ = true;
+  cache::SearchMailCondition condition = GetCondition();
+  const MainWindow* const window = GetMainWindow();
+  condition.range = current_account_only_ && window ? kOneAccount : kAllAccounts;
+  if (condition.range == kOneAccount) condition.account_id = window->GetCurrentAccountId();
+  search_.SearchServer(condition, server_search_.ToWeakCallback(
+                                      [this, silent](const shared::ErrorPtr& error, const qx::ServerHits& hits) {
+                                        server_search_.Cancel();
+                                        OnSearchServer(silent, error, hits);
+                                      }));
+}
+
+void MailController::OnSearchServer(bool silent, const shared::ErrorPtr& error, const qx::ServerHits& hits) {
+  server_hits_ = hits;
+  if (error) {
+    LOG(WARNING) << "OnSearchServer: " << error;
+    server_searched_ = !hits.empty();  // else the user may try again
+    Command(kServerSearchFailed);
+  }
+  if (hits.empty()) {
+    if (!error && !silent) Command(kServerFoundNothing);
+    return NoMoreResults();
+  }
+  if (!error) Command(kServerSearchHidden);
+  PublishSearchCounts(false, false);
+  more_available_ = true;
+  FillServerQueue();
+  if (waiting_.empty()) ListServer(kServerPage);
+}
+
+void MailController::FillServerQueue() {
+  const cache::SearchMailCondition& condition = GetCondition();
+  server_queue_.clear();
+  for (const auto& [account, mailboxes] : server_hits_) {
+    for (const auto& [mailbox, ids] : mailboxes) {
+      if (!ids.empty() && IsInRange(condition, account, mailbox)) server_queue_[account][mailbox] = ids;
+    }
+  }
+}
+
+void MailController::ListServer(int count) {
+  if (server_queue_.empty()) return NoMoreResults();
+  const auto account = server_queue_.begin();
+  const auto mailbox = account->second.begin();
+  std::vector<std::string>& ids = mailbox->second;
+  const size_t taken = std::min(ids.size(), static_cast<size_t>(count));
+  const std::vector<std::string> page(ids.begin(), ids.begin() + taken);
+  const int64_t account_id = account->first;
+  const std::string mailbox_id = mailbox->first;
+  ids.erase(ids.begin(), ids.begin() + taken);
+  if (ids.empty()) account->second.erase(mailbox);
+  if (account->second.empty()) server_queue_.erase(account);
+  server_list_.Cancel();
+  server_lister_.List(
+      account_id, mailbox_id, page,
+      server_list_.ToWeakCallback([=, this](const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+        if (error) server_queue_.erase(account_id);  // the next page would fail as well
+        server_list_.Cancel();
+        OnListServer(count, error, mails);
+      }));
+}
+
+void MailController::OnListServer(int count, const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  if (error) {
+    LOG(WARNING) << "OnListServer: " << error;
+    Command(kServerSearchFailed);
+  }
+  entity::MailMetas unknown;
+  model_->CollectUnknown(mails, &unknown);
+  LOG(INFO) << "OnListServer: count=" << unknown.size();
+  std::set<cache::MailId> known;
+  for (const qx::SearchMailId& found : found_) known.insert({found.account_id, found.mail_id});
+  cache::SearchResults results;
+  for (const entity::MailMetaPtr& mail : unknown) {
+    results.push_back(MakeResult(mail));
+    if (known.contains(mail->key())) continue;
+    found_.push_back({.account_id = mail->account_id,
+                      .mail_id = mail->LocalId,
+                      .rank = mail->ReceivedDate,
+                      .has_attachments = mail->HasAttachments,
+                      .unread = mail->Unread,
+                      .starred = mail->Starred,
+                      .mailbox_id = mail->Mailbox,
+                      .from_server = true});
+  }
+  if (!results.empty()) {
+    RemoveLoadingMoreTips();
+    AddSearchMails(results);
+    PublishSearchCounts(false, false);
+  }
+  const int missing = count - static_cast<int>(results.size());
+  if (missing > 0) ListServer(missing);
+}
+
+void MailController::NoMoreResults() {
   more_available_ = false;
+  RemoveLoadingMoreTips();
   UpdateListTips();
 }
 
-void MailController::RestoreFoundMails(const entity::MailMetas&) {}
+// Counts.
+
+void MailController::NotifyUnreadCount() {
+  const MailListKey& key = GetListKey();
+  if (key.mode != MailListKey::kSearch || key.filter > MailListKey::kUnread || !command_) return;
+  const cache::SearchMailCondition& condition = GetCondition();
+  const ReceivedMails received;
+  const auto count = std::ranges::count_if(found_, [&](const qx::SearchMailId& mail) {
+    return mail.unread && IsInRange(condition, mail.account_id, mail.mailbox_id) &&
+           received.Contains(mail.account_id, mail.mailbox_id);
+  });
+  command_("ActSearchUnread", std::to_string(count));
+}
+
+void MailController::PublishSearchCounts(bool force_apply, bool prefer_current_folder) {
+  if (!search_counts_) return;
+  SearchCounts counts;
+  for (const auto& [account, mailboxes] : server_hits_) {
+    for (const auto& [mailbox, ids] : mailboxes) counts[account][mailbox];
+  }
+  for (const qx::SearchMailId& mail : found_) ++counts[mail.account_id][mail.mailbox_id];
+  search_counts_(counts, force_apply, prefer_current_folder);
+}
 
 }  // namespace ui

@@ -19,6 +19,7 @@
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/mail_page_search.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/sending/sending_state.h"
 
@@ -47,6 +48,7 @@ void MailPage::DoInit() {
   InitControls();
   InitMailList();
   InitFolderTree();
+  InitSearch();
   InitColumnWidths();
   InitNotifications();
 }
@@ -131,6 +133,20 @@ void MailPage::InitFolderTree() {
   tree_->Init();
 }
 
+void MailPage::InitSearch() {
+  searching_ = std::make_unique<MailPageSearch>(
+      this, tree_, controller_,
+      MailPageSearch::Callbacks{.list_shown =
+                                    [this] {
+                                      selection_ = {};
+                                      filter_ = MailListKey::kAll;
+                                      ShowSelectBox(true);
+                                      columns_->ShowAccountHeader({.is_search = true});
+                                    },
+                                .left = [this](const entity::Mailbox& mailbox) { ShowMailbox(mailbox); },
+                                .focus_list = [this] { list_->FocusIfForeground(); }});
+}
+
 void MailPage::InitColumnWidths() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   constexpr int kFolders = 230, kList = 310;
@@ -213,10 +229,11 @@ bool MailPage::ShowsMailbox(int64_t account, const std::string& mailbox) const {
 void MailPage::OnListCommand(const std::string& command, const std::string& value) {
   if (command == "ShowSelect" || command == "HideSelect") {
     ShowSelectBox(command == "ShowSelect");
-  } else if (command == "ActSearchUnread") {
-    int count = 0;
-    std::from_chars(value.data(), value.data() + value.size(), count);
-    ShowUnreadControls(count);
+  } else {
+    int number = 0;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    if (command == "ActSearchUnread") ShowUnreadControls(number);
+    if (command == "ShowSearchServer") searching_->SetServerSearchState(number);
   }
 }
 

@@ -24,6 +24,7 @@ class LoadingState;
 class MailFolderController;
 class MailFolderTreeView;
 class MailList;
+class MailPageSearch;
 class MailReadView;
 class RichEdit;
 class SendingState;
@@ -118,6 +119,7 @@ class MailPage final : public MailTabPage {
   void InitControls();
   void InitMailList();
   void InitFolderTree();
+  void InitSearch();
   void InitColumnWidths();
   void InitNotifications();
   void ShowShortcutTips();
@@ -192,6 +194,7 @@ class MailPage final : public MailTabPage {
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one
   std::array<SendingState*, 2> sending_{};
   RichEdit* search_ = nullptr;
+  std::unique_ptr<MailPageSearch> searching_;
 
   MailSelection selection_;
   ToolButtons wanted_, overflow_;

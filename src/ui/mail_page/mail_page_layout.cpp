@@ -114,12 +114,16 @@ bool MailPage::OnBarClicked(const std::string& name) {
 // Filters.
 
 void MailPage::SetFilter(MailListKey::Filter filter, bool force) {
-  if ((filter == filter_ && !force) || controller_->GetListKey().mode == MailListKey::kSearch) return;
+  if (filter == filter_ && !force) return;
   MailOperationScheduler::GetInstance()->Flush();
   filter_ = filter;
   ShowSelectBox(true);
   MailListKey key = controller_->GetListKey();
   key.filter = filter;
+  if (key.mode == MailListKey::kSearch) {
+    controller_->GetModel()->SetKey(key);
+    return controller_->ApplySearchFilter();
+  }
   controller_->ShowList(key);
   if (HasFilters(key.mailbox)) qx::MailboxUtil::GetMailboxUnreads(key.mailbox);
 }

@@ -10,6 +10,8 @@
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/mail_page_search.h"
+#include "ui/mail_read_view/mail_read_view.h"
 
 namespace ui {
 
@@ -128,13 +130,15 @@ void MailPage::FocusSearch() {
   search_->SetFocus();
 }
 
-// F6 goes around the columns, as in other programs with several panes.
 bool MailPage::HandleKey(const platform::KeyEvent& event) {
-  return false;
+  return searching_->OnKey(event);
 }
 
 bool MailPage::ClosePopups() {
-  return false;
+  if (searching_->CloseProposals() || (read_view_ && read_view_->CloseFindBar())) return true;
+  if (!search_->IsFocused() || search_->GetTextLength() == 0) return false;
+  searching_->Leave();
+  return true;
 }
 
 void MailPage::KeepFiles(const std::vector<std::string>& paths, bool as_attachments) {

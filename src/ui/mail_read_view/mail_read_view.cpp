@@ -1,5 +1,7 @@
 #include "ui/mail_read_view/mail_read_view.h"
 
+#include <algorithm>
+
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
 #include "ui/framework/window.h"
@@ -58,19 +60,31 @@ void MailReadView::FindText() {
   WebviewFindWindow* const window = WebviewFindWindow::Show(
       owner, GetBrowser()->ScreenRect(), get_mails(), ToWeakCallback([this](int action, const std::string& text) {
         DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
-        if (action == kNext) finder->Find(GetBrowser(), text);
-        if (action == kPrevious) finder->FindNext(GetBrowser(), false);
-        if (action == kStop) finder->StopFinding(GetBrowser(), true);
+        if (action == kStop || text.empty()) {
+          finder->StopFinding(GetBrowser(), true);
+          if (action != kStop && find_window_) find_window_->SetResult(0, 0);
+        } else if (action == kNext) {
+          finder->Find(GetBrowser(), text);
+        } else {
+          finder->FindNext(GetBrowser(), false);
+        }
       }),
       ToWeakCallback([get_mails](const WebviewFindWindow::Mails& remembered, WebviewFindWindow::Mails* current) {
+        // A conversation may grow or shrink meanwhile.
         *current = get_mails();
-        return *current != remembered;
+        return !std::ranges::includes(*current, remembered) && !std::ranges::includes(remembered, *current);
       }));
   if (!window) return;
   find_window_ = window;
   GetHandlerHub()->GetFindHandler()->SetFindResultCallback([window = find_window_](int active, int count) {
     if (window) window->SetResult(active, count);
   });
+}
+
+bool MailReadView::CloseFindBar() {
+  if (!find_window_) return false;
+  find_window_->Close(1);
+  return true;
 }
 
 void MailReadView::ReloadUnloadedMails() {

@@ -37,6 +37,7 @@ class MailReadView final : public CefWebView {
   void Clear();  // an empty page
   void Refresh();
   void FindText();             // opens the find bar
+  bool CloseFindBar();         // false: none is open
   void ReloadUnloadedMails();  // the network is there again
   void RefreshContact(int64_t account, const std::string& address);
   MailReadViewController* GetController() const { return controller_.get(); }  // null before Start

@@ -1,0 +1,250 @@
+#include "ui/mail_page/mail_page_search.h"
+
+#include <algorithm>
+
+#include "engine/usage/statistics.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "platform/window/screen.h"
+#include "shared/utf8.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
+#include "ui/framework/window.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/search_classify.h"
+#include "ui/mail_page/search_result_window.h"
+
+namespace ui {
+namespace {
+
+enum Fields : int { kEverything = 0, kSenders = 2, kRecipients, kSubjects, kAttachments = 7 };
+
+cache::SearchMailCondition MakeCondition(const std::string& text, int fields) {
+  cache::SearchMailCondition condition;
+  condition.keyword = Trim(text);
+  for (std::string& word : SplitString(text, " \t\r\n")) {
+    if (std::ranges::count(condition.keywords, word) == 0) condition.keywords.push_back(std::move(word));
+  }
+  SetSearchFields(&condition, fields);
+  return condition;
+}
+
+}  // namespace
+
+MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_ptr<MailController> controller,
+                               Callbacks callbacks)
+    : tree_(tree),
+      controller_(std::move(controller)),
+      callbacks_(std::move(callbacks)),
+      field_(page->FindSubControl("search_mail")),
+      clear_(page->FindSubControl("btn_clear_mail")),
+      edit_(static_cast<RichEdit*>(page->FindSubControl("re_search_mail"))) {
+  panel_ = new SearchClassify;
+  tree_->GetParent()->Add(panel_);
+  panel_->SetVisible(false);
+  // The controls go after this.
+  panel_->SetCallbacks({.range_changed = ToWeakCallback([this](bool current_account_only) {
+                          controller_->SetCurrentAccountOnly(current_account_only);
+                          SearchAgain();
+                        }),
+                        .fields_changed = ToWeakCallback([this] { SearchAgain(); }),
+                        .scope_changed = ToWeakCallback([this] {
+                          MailOperationScheduler::GetInstance()->Flush();
+                          controller_->GetModel()->SetKey({.mode = MailListKey::kSearch});  // without a filter
+                          callbacks_.list_shown();
+                          controller_->RestartSearchList();
+                        }),
+                        .search_server = ToWeakCallback([this] {
+                          panel_->SetServerSearchState(MailController::kServerSearching);
+                          controller_->SearchOnServer(false);
+                        })});
+  controller_->SetSearchCountCallback(
+      ToWeakCallback([this](const MailController::SearchCounts& counts, bool force_apply, bool prefer_current_folder) {
+        panel_->SetSearchCounts(counts, force_apply, prefer_current_folder);
+      }));
+  const auto on_edit = [this](EventType type, std::function<void()> run) {
+    edit_->AttachEvent(type, ToWeakCallback([run = std::move(run)](const EventArgs&) {
+                         run();
+                         return true;
+                       }));
+  };
+  on_edit(kEventTextChange, [this] {
+    if (!is_filling_) OnTextChanged();
+  });
+  on_edit(kEventReturn, [this] {
+    CloseProposals();
+    if (controller_->GetModel()->GetCount() > 0) callbacks_.focus_list();
+  });
+  on_edit(kEventSetFocus, [this] { field_->SetState(kStateHot); });
+  on_edit(kEventKillFocus, [this] {
+    field_->SetState(kStateNormal);
+    if (edit_->GetTextLength() > 0) qx::Statistics::IncreaseCount("stat_search_input_by_user_count");
+    CloseProposals();
+  });
+  clear_->AttachClick(ToWeakCallback([this](const EventArgs&) {
+    Leave();
+    edit_->SetFocus();
+    return true;
+  }));
+}
+
+void MailPageSearch::OnTextChanged() {
+  constexpr int64_t kPauseMs = 200;
+  const std::string text = edit_->GetText();
+  clear_->SetVisible(!text.empty());
+  const cache::SearchMailCondition condition = MakeCondition(text, kEverything);
+  if (condition.keywords.empty()) return End();
+  if (condition.keyword == cache::GetSearchMailCache()->GetCondition().keyword && !delay_.IsRunning()) return;
+  ShowPanel(true);
+  panel_->ShowRangeChoice();
+  panel_->ShowFields(kEverything);
+  Propose(condition);
+  delay_.Start(kPauseMs, [this, condition] { StartSearch(condition); });
+}
+
+// The last one counts: an earlier search never answers.
+void MailPageSearch::StartSearch(const cache::SearchMailCondition& condition) {
+  delay_.Stop();
+  cache::SearchMailCondition wanted = condition;
+  wanted.range = 0;
+  cache::GetSearchMailCache()->SetCondition(wanted);
+  if (controller_->IsCurrentAccountOnly()) {
+    wanted.range = 1;
+    wanted.account_id = tree_->GetCurrentAccountId();
+  }
+  search_step_.Cancel();
+  service_.SearchMailIds(wanted, search_step_.ToWeakCallback([this](const qx::SearchService::MailIds& found) {
+    search_step_.Cancel();
+    DidSearchMail(found);
+  }));
+}
+
+void MailPageSearch::DidSearchMail(const qx::SearchService::MailIds& found) {
+  panel_->SetServerSearchState(MailController::kServerSearchHidden);
+  panel_->SetSearchCounts({}, false, false);
+  controller_->ShowList({.mode = MailListKey::kSearch});
+  callbacks_.list_shown();
+  controller_->OnSearchMailIds(found ? *found : MailController::SearchMailIds());
+}
+
+void MailPageSearch::SearchAgain() {
+  StartSearch(cache::GetSearchMailCache()->GetCondition());
+}
+
+void MailPageSearch::Leave() {
+  edit_->SetText("");
+  OnTextChanged();
+}
+
+void MailPageSearch::End() {
+  delay_.Stop();
+  search_step_.Cancel();
+  propose_step_.Cancel();
+  service_.CancelSearch();
+  cache::GetSearchMailCache()->SetCondition({});
+  controller_->SetCurrentAccountOnly(true);
+  CloseProposals();
+  panel_->ResetRange();
+  panel_->SetServerSearchState(MailController::kServerSearchHidden);
+  panel_->SetSearchCounts({}, false, false);
+  ShowPanel(false);
+  if (controller_->GetListKey().mode != MailListKey::kSearch) return;
+  entity::Mailbox mailbox = tree_->GetCurrentMailbox();
+  if (!mailbox.Selectable) mailbox = cache::GetMailboxByType(mailbox.account_id, entity::kInbox);
+  callbacks_.left(mailbox);
+}
+
+void MailPageSearch::ShowPanel(bool show) {
+  tree_->SetVisible(!show);
+  panel_->SetVisible(show);
+}
+
+void MailPageSearch::SetServerSearchState(int state) {
+  panel_->SetServerSearchState(state);
+}
+
+// Proposals.
+
+std::string MailPageSearch::GetWordAtCaret(int* from, int* to) const {
+  const std::string text = edit_->GetText();
+  int selected = 0, caret = 0;
+  edit_->GetSel(&selected, &caret);
+  size_t first = shared::Utf16Offset(text, caret), last = first;
+  while (first > 0 && text[first - 1] != ' ') --first;
+  while (last < text.size() && text[last] != ' ') ++last;
+  std::string word = text.substr(first, last - first);
+  *from = shared::Utf16Length(std::string_view(text).substr(0, first));
+  *to = *from + shared::Utf16Length(word);
+  return word;
+}
+
+bool MailPageSearch::WritesMails() const {
+  return qx::MailboxUtil::IsOutgoingMailboxType(tree_->GetCurrentMailbox().Type);
+}
+
+void MailPageSearch::Propose(const cache::SearchMailCondition& condition) {
+  int from = 0, to = 0;
+  const std::string word = GetWordAtCaret(&from, &to);
+  if (word.empty()) return void(CloseProposals());
+  cache::SearchMailCondition wanted = MakeCondition(word, kEverything);
+  wanted.text = word;
+  const bool one_word = condition.keywords.size() < 2;
+  propose_step_.Cancel();
+  service_.SearchMultipleField(
+      wanted,
+      propose_step_.ToWeakCallback([this, word, one_word](const std::array<qx::SearchService::Results, 4>& found) {
+        propose_step_.Cancel();
+        if (!edit_->IsFocused()) return;
+        if (!proposals_) {
+          proposals_ = SearchResultWindow::Make(
+              edit_->GetWindow()->GetHandle(),
+              ToWeakCallback([this](int kind, const std::string& address) { OnProposalChosen(kind, address); }));
+        }
+        if (!proposals_) return;
+        const Rect field = field_->GetPos();
+        const Point corner = platform::ToScreen(edit_->GetWindow()->GetHandle(), {field.left, field.top});
+        proposals_->ShowResults(word, found[1], found[0], one_word, WritesMails(),
+                                {corner.x, corner.y, corner.x + field.width(), corner.y + field.height()});
+      }));
+}
+
+void MailPageSearch::OnProposalChosen(int kind, const std::string& address) {
+  constexpr std::pair<int, const char*> kCounters[] = {{SearchResultWindow::kContact, "contacts"},
+                                                       {SearchResultWindow::kFromHas, "from_has"},
+                                                       {SearchResultWindow::kToHas, "to_has"},
+                                                       {SearchResultWindow::kSubjectHas, "subject_has"},
+                                                       {SearchResultWindow::kAttachmentHas, "attach_has"}};
+  for (const auto& [counted, name] : kCounters) {
+    if (counted == kind) qx::Statistics::IncreaseCount(std::string("stat_search_click_") + name + "_count");
+  }
+  if (kind == SearchResultWindow::kContact) {
+    int from = 0, to = 0;
+    GetWordAtCaret(&from, &to);
+    is_filling_ = true;
+    edit_->SetSel(from, to);
+    edit_->ReplaceSel(address, true);
+    is_filling_ = false;
+  }
+  const int fields = kind == SearchResultWindow::kContact      ? (WritesMails() ? kRecipients : kSenders)
+                     : kind == SearchResultWindow::kFromHas    ? kSenders
+                     : kind == SearchResultWindow::kToHas      ? kRecipients
+                     : kind == SearchResultWindow::kSubjectHas ? kSubjects
+                                                               : kAttachments;
+  cache::SearchMailCondition condition = MakeCondition(edit_->GetText(), fields);
+  if (condition.keywords.size() > 1) SetSearchFields(&condition, kEverything);
+  panel_->ShowFields(condition.scope);
+  StartSearch(condition);
+}
+
+bool MailPageSearch::OnKey(const platform::KeyEvent& event) {
+  return edit_->IsFocused() && proposals_ && proposals_->OnOwnerKey(event);
+}
+
+bool MailPageSearch::CloseProposals() {
+  propose_step_.Cancel();
+  return proposals_ && proposals_->Hide();
+}
+
+}  // namespace ui

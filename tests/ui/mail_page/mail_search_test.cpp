@@ -1,0 +1,99 @@
+#include "engine/search/search_service.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/search_classify.h"
+#include "ui/mail_page/search_result_window.h"
+#include "ui/main_window/main_window.h"
+
+namespace {
+
+class MailSearchTest : public test::WindowTest {
+ protected:
+  MailSearchTest() {
+    ui::GetWindowHooks().make_mail_page = [this] { return page_ = new ui::MailPage; };
+    server_.AddUser("anna", "secret");
+    Deliver("INBOX", "许南乔 <xu@b.example>", "周六读书会的座位表");
+    Deliver("INBOX", "周牧 <zhou@c.example>", "作者来访的行程和两个小问题");
+    Deliver("INBOX", "陈予安 <chen@d.example>", "五月上半月对账单");
+    Deliver("Work", "Kepler <kepler@e.example>", "Orbits of the planets");
+    account_ = client_.AddIMAPAccount(server_, "anna", "secret");
+    window_ = ui::GetOrCreateMainWindow();
+    window_->ShowMainWindow();
+    window_->SetPos({0, 0, 1350, 790});
+    test::act::Settle();
+    EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }, 30000));
+  }
+  void Deliver(const std::string& folder, const std::string& from, const std::string& subject) {
+    server_.Deliver("anna", folder,
+                    "From: " + from + "\r\nTo: anna@example.org\r\nSubject: " + subject +
+                        "\r\nMIME-Version: 1.0\r\nContent-Type: text/plain; charset=utf-8\r\nMessage-ID: <" +
+                        subject.substr(0, 6) + "@x>" + "\r\nDate: Mon, 1 Jun 2026 10:00:00 +0800\r\n\r\nHello\r\n");
+  }
+  int Count() const { return page_->GetListState().count; }
+  void Search(const std::string& text) {
+    page_->FocusSearch();
+    window_->FindControl<ui::RichEdit>("re_search_mail")->SetSelAll();
+    test::act::Type(text);
+  }
+  // What was listed a moment ago comes into the index soon.
+  bool IsIndexed(const std::string& word) {
+    cache::SearchMailCondition condition{.keywords = {word}};
+    ui::SetSearchFields(&condition, 0);
+    const auto found = client_.Expect<std::function<void(const qx::SearchService::MailIds&)>>();
+    qx::SearchService().SearchMailIds(condition, found);
+    const qx::SearchService::MailIds& ids = std::get<0>(found.Wait());
+    return ids && !ids->empty();
+  }
+  bool Shows(const char* name) const { return test::IsShown(window_, name); }
+
+  test::Dovecot server_;
+  int64_t account_ = 0;
+  ui::MainWindow* window_ = nullptr;
+  ui::MailPage* page_ = nullptr;
+};
+
+TEST_F(MailSearchTest, FindsWhileTypingAndGoesBackToTheFolder) {
+  ASSERT_TRUE(test::RunUntil([&] { return IsIndexed("座位"); }));
+  Search("座位");
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  EXPECT_TRUE(Shows("scope_box"));
+  EXPECT_FALSE(page_->GetFolderTreeView()->IsVisible());
+  const auto proposals = [] {
+    auto* const window = test::FindOpen<ui::SearchResultWindow>();
+    return window && platform::IsVisible(window->GetHandle());
+  };
+  ASSERT_TRUE(test::RunUntil(proposals));
+  test::act::Settle();
+  test::SaveScreen("mail_search");
+  test::act::Press(platform::kKeyDown);
+  test::act::Press(platform::kKeyReturn);  // "the sender has": nobody
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 0 && Shows("box_empty"); }, 30000));
+  EXPECT_FALSE(proposals());
+  test::Click(window_, "op_subject");
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  page_->FocusSearch();
+  test::act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  EXPECT_TRUE(page_->GetFolderTreeView()->IsVisible());
+}
+
+TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
+  Search("kepler");
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }, 30000)) << "the folder was never opened";
+  EXPECT_FALSE(Shows("search_failed"));
+  test::SavePicture(window_->GetHandle(), "mail_search_server");
+  Search("galilei");
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 0 && Shows("box_empty"); }, 30000));
+  EXPECT_FALSE(Shows("search_failed"));
+
+  server_.Stop();
+  Search("tycho");
+  ASSERT_TRUE(test::RunUntil([&] { return Shows("search_failed"); }, 60000));
+  EXPECT_FALSE(Shows("search_no_result"));
+  EXPECT_TRUE(Shows("btn_search_server")) << "to try again";
+  test::SavePicture(window_->GetHandle(), "mail_search_failed");
+}
+
+}  // namespace
