@@ -90,10 +90,9 @@ void MailController::OnSearchMailIds(const SearchMailIds& found) {
   LOG(INFO) << "OnSearchMailIds: End, count=" << found.size();
   more_load_.Cancel();
   found_ = found;
-  FillWaiting();
   if (!found.empty()) {
     if (CanSearchServer()) Command(kServerSearchOffered);
-    PublishSearchCounts(true, true);
+    PublishSearchCounts(true, true);  // which chooses a folder, and so begins the list
   } else {
     PublishSearchCounts(false, false);
     CanSearchServer() ? SearchOnServer(true) : NoMoreResults();
@@ -120,12 +119,8 @@ void MailController::FillWaiting() {
 }
 
 void MailController::ApplySearchFilter() {
-  ResetFoundList();
-  server_queue_.clear();
-  server_search_.Cancel();
-  if (!waiting_.empty()) LoadSearchMails();
+  RestartSearchList();
   Command(CanSearchServer() ? kServerSearchOffered : kServerSearchHidden);
-  if (waiting_.empty() && !more_load_.HasUsed() && !CanSearchServer()) NoMoreResults();
 }
 
 void MailController::RestartSearchList() {
@@ -281,6 +276,7 @@ void MailController::OnSearchServer(bool silent, const shared::ErrorPtr& error, 
 void MailController::FillServerQueue() {
   const cache::SearchMailCondition& condition = GetCondition();
   server_queue_.clear();
+  if (GetListKey().filter != MailListKey::kAll) return;  // the servers were not asked for that
   for (const auto& [account, mailboxes] : server_hits_) {
     for (const auto& [mailbox, ids] : mailboxes) {
       if (!ids.empty() && IsInRange(condition, account, mailbox)) server_queue_[account][mailbox] = ids;
