@@ -148,6 +148,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void ListOlderOfServer(bool local_page_had_mails);
+  void ContinueAtEnd();  // who waits there cannot scroll on to ask for more
   void DownlinkTopMails();
 
   // Found mails.
@@ -201,6 +202,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   WeakCallbackFlag new_load_, more_load_, progress_, top_pull_, top_load_, sync_;
   bool more_available_ = true;
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
+  std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there
   bool blocked_ = false;
   bool preload_aborted_ = false;
   int summary_cursor_ = 0, content_cursor_ = 0;  // rows before them have been offered

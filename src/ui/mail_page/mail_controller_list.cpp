@@ -23,9 +23,9 @@ constexpr int kShortList = 24;  // rows: more are fetched at once
 
 bool MailController::ShowList(const MailListKey& key) {
   if (key.mode != MailListKey::kSearch && key == model_->key()) return false;
+  MailOperationScheduler::GetInstance()->Flush();  // while the list is still the one it belongs to
   model_->SetKey(key);
   awaited_ = {};
-  MailOperationScheduler::GetInstance()->Flush();
   ResetLoadState();
   if (key.mode == MailListKey::kSearch) {
     model_->Clear();

@@ -73,6 +73,7 @@ void MailController::LoadingMore(bool by_user) {
 }
 
 void MailController::LoadLocalMoreMails() {
+  paged_from_ = {model_->GetOldestTime(), older_time_};
   ListStoredMails(
       model_->GetOldestTime(), &more_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
@@ -101,6 +102,14 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
   UpdateListTips();
   PreloadAction(false);
   more_available_ = any;
+  if (!error) ContinueAtEnd();
+}
+
+// Each page has to lead further back, or a server could keep it going for ever.
+void MailController::ContinueAtEnd() {
+  const std::vector<int> rows = view_->GetVisibleItems();  // the range of the scroll bar follows later
+  const bool at_end = (rows.empty() ? 0 : rows.back() + 1) == model_->GetCount();
+  if (at_end && paged_from_ != std::pair(model_->GetOldestTime(), older_time_)) LoadingMore(false);
 }
 
 void MailController::ListOlderOfServer(bool local_page_had_mails) {
@@ -130,6 +139,7 @@ void MailController::ListOlderOfServer(bool local_page_had_mails) {
     }
     OnLoadRemoteMoreMails(error, mails);
     PreloadAction(false);
+    if (!error) ContinueAtEnd();
   });
   const entity::Mailbox& mailbox = GetListKey().mailbox;
   IsConversationMode() ? qx::ListSessionService::ListOldSessions(mailbox, from, GetStoreFilter(), kPriority, listed)

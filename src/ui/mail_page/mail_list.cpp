@@ -102,8 +102,9 @@ void MailList::FillElement(Control* element, int index) {
   if (const cache::SearchResultPtr result = model.GetSearchEntry(row->id)) {
     item->ShowSearchResult(row, *result);
   } else {
-    item->ShowRow(row, model.GetMetas(row->GetMailIds()), model.key().mailbox.Id,
-                  model.GetListEntry(row->id).send_state);
+    const entity::MailMetas members = model.GetMetas(row->GetMailIds());
+    if (members.empty()) return;  // they have just gone, and the row goes next
+    item->ShowRow(row, members, model.key().mailbox.Id, model.GetListEntry(row->id).send_state);
   }
   item->SetSelected(IsSelected(*row), IsFocused());
   const auto portrait = portraits_.find(item->GetPortraitAddress());

@@ -183,6 +183,30 @@ TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
   EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.SMTPServerConfig->port, postfix.smtps_port());
 }
 
+TEST_F(LoginWindowTest, ANewPasswordIsForTheServerItWasAskedFor) {
+  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  const Postfix postfix(server_);
+  server_.AddUser("sender@example.org", "other");
+  const int64_t account = client_.AddIMAPAccount(server_, kAddress, "secret", &postfix);
+  cache::ChangeAccount(account, [](entity::AccountInfo* info) {
+    auto sending = std::make_shared<entity::SMTPServerConfig>(*info->config.SMTPServerConfig);
+    sending->user = "sender@example.org";
+    sending->pass = "other";
+    info->config.SMTPServerConfig = sending;
+    info->config.MailBackupType = 30;
+  });
+  server_.AddUser(kAddress, "changed");
+  ui::ShowReloginWindow([this](bool success, const std::string& address) { ended_ = success ? address : "closed"; },
+                        kAddress, false);
+  act::Settle();
+  LogIn("changed");
+  EXPECT_EQ(ended_, kAddress);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  EXPECT_EQ(config->IMAPServerConfig->pass, "changed");
+  EXPECT_EQ(config->SMTPServerConfig->pass, "other");
+  EXPECT_EQ(config->MailBackupType, 30);
+}
+
 TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
   qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});

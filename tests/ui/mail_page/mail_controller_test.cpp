@@ -30,6 +30,11 @@ class MailControllerTest : public test::WindowTest {
     controller_->BindCallbacks();
     list_->Init();
     list_->BindNotifications();
+    list_->AttachEvent(ui::kEventScrollChange, [this](const ui::EventArgs&) {
+      const bool at_end = list_->GetScrollPos().height >= list_->GetScrollRange().height;
+      if (controller_ && at_end) controller_->LoadingMore(true);
+      return true;
+    });
     test::act::Settle();
   }
 
@@ -95,8 +100,8 @@ class MailControllerTest : public test::WindowTest {
     return folders;
   }
   void ToEnd() {
+    test::act::Settle();  // the scroll bar knows the new rows
     list_->SetScrollPosY(list_->GetScrollRange().height);
-    controller_->LoadingMore(true);
   }
 
   test::HostWindow* const window_ =
@@ -120,10 +125,11 @@ TEST_F(MailControllerTest, AFolderOfTheServerIsReadToItsEnd) {
   }
   UseAccount(client_.AddIMAPAccount(server, "lin@a.example", "secret"));
   ASSERT_TRUE(Show(entity::kInbox, "mail 0"));
-  for (int shown = 0; Count() < kMails; shown = Count()) {
+  // Whoever keeps to the end gets there, also when he scrolls while a page is still being fetched.
+  ASSERT_TRUE(test::RunUntil([&] {
     ToEnd();
-    ASSERT_TRUE(test::RunUntil([&] { return Count() > shown; })) << shown;
-  }
+    return Count() == kMails;
+  })) << Count();
   for (int i = 0; i < kMails; ++i) EXPECT_EQ(SubjectOf(i), "mail " + std::to_string(i));
 }
 
@@ -133,7 +139,7 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   EXPECT_EQ(Count(), 50) << "one page";
   ToEnd();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 100; }));
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 100; })) << Count();
   list_->SetScrollPosY(static_cast<int>(list_->GetItemsHeight(60)) + 10);
   const Subjects in_view = InView();
   ASSERT_EQ(in_view.front(), "inbox 60");
