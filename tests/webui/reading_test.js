@@ -43,6 +43,14 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
 });
 
+page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("3", { unread: true }), mail("2", { unread: true }), mail("1", { unread: true })]));
+  const read = () => calls("markFlag").map(one => [one.mailId, one.unread]);
+  same(read(), [["3", false]]);
+  document.querySelector(".folded .line").click();
+  same(read(), [["3", false], ["2", false]]);
+});
+
 page("mails are fetched one after the other, and ids keep their digits", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("9007199254740995"), mail("9007199254740993"), mail("9007199254740994")]));
   same([...document.querySelectorAll(".mail")].length, 3, "number of mails");

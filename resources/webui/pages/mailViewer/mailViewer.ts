@@ -53,6 +53,7 @@ function open(view: MailView): void {
   view.setOpen(true);
   report(view);
   select(view);
+  if (view.mail.unread) void markFlag(view.ids, { unread: false }).catch(() => {});
 }
 
 function toggle(view: MailView): void {
