@@ -1,5 +1,5 @@
 #include "engine/pages/web_ui_data_loader.h"
-#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/image.h"
@@ -7,6 +7,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/platform/web/renderers.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/box.h"
@@ -42,6 +43,7 @@ class ComposeWindowTest : public test::WindowTest {
   std::string Eval(const std::string& script) {
     std::optional<std::string> result;
     auto* const view = dynamic_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0));
+    if (!view) return "no page yet";
     view->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
     EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
@@ -91,6 +93,89 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   EXPECT_TRUE(received[0].data.contains("Subject: Seats"));
   EXPECT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
   EXPECT_TRUE(ReadLocalDrafts().empty());
+}
+
+TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
+  TypeText("Dear Bert");
+  const int64_t typed = platform::NowMs();
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  EXPECT_LT(platform::NowMs() - typed, 5000);
+  const int64_t draft = ReadLocalDrafts()[0]->LocalId;
+  EXPECT_TRUE(ReadBody(draft).contains("Dear Bert"));
+
+  ASSERT_GT(test::KillRenderers(), 0);
+  ASSERT_TRUE(test::RunUntil(
+      [&] { return Eval("document.querySelector('#text')?.innerText.trim() ?? ''") == "Dear Bert"; }, 30000));
+  TypeText("Yours: ");
+  ASSERT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000)) << ReadBody(draft);
+  EXPECT_EQ(ReadLocalDrafts().size(), 1u);
+
+  GetWindow()->Destroy();  // as the end of the session does
+  ASSERT_TRUE(EditMail({account_, draft}));
+  ASSERT_TRUE(WaitForPage());
+  EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
+  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  test::act::Close(GetWindow()->GetHandle());
+  ASSERT_TRUE(test::FindOpen<MsgBox>()) << "it was never saved by the user";
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  EXPECT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
+  const entity::MailMetas stored = ReadLocalDrafts();  // until the server answers, and has a folder for it
+  ASSERT_EQ(stored.size(), 1u);
+  const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, stored[0]->LocalId); });
+  ASSERT_EQ(saved->attachments.size(), 1u);
+  EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
+}
+
+// Pictures in the text, files and the thread go with an answer and with a forwarded mail.
+TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  StartServers();
+  const auto mail = test::MakeIMAPMail(account_, "Moon");
+  mail->meta->MessageId = "first@x";
+  mail->meta->Froms = {"Bert", "bert@example.com"};
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"Anna", kUser}, {"Carl", "carl@example.com"}};
+  *mail->contents[0]->OrigBody = "<p>Look <img src='cid:moon@x'></p><script>alert(1)</script>";
+  const auto picture = platform::Image::Make(4, 3);
+  test::WriteText(profile_ / "moon.png", platform::EncodeImage(*picture, platform::ImageType::kPng));
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  for (const auto& [name, type, id] : {std::tuple("moon.png", "image/png", "moon@x"), {"plan.txt", "text/plain", ""}}) {
+    auto part = std::make_shared<entity::IMFMailAttachment>();
+    part->Name = name;
+    part->ContentType = type;
+    part->ContentId = id;
+    part->download_path = profile_ / name;
+    mail->attachments.push_back(part);
+  }
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+
+  const auto send = [&](size_t number) {
+    EXPECT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+    test::SavePicture(GetWindow()->GetHandle(), "compose_answer_" + std::to_string(number));
+    test::Click(GetWindow(), "btnbox_send");
+    const std::vector<test::ReceivedMail> received = WaitForMails(number);
+    EXPECT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
+    return received.size() == number ? received.back() : test::ReceivedMail();
+  };
+  ASSERT_TRUE(ReplyAllToMail(mail->meta->key()));
+  ASSERT_TRUE(WaitForPage());
+  TypeText("Yes");
+  const test::ReceivedMail reply = send(1);
+  EXPECT_EQ(reply.recipients, (std::vector<std::string>{"bert@example.com", "carl@example.com"}));
+  EXPECT_TRUE(reply.data.contains("In-Reply-To: <first@x>") && reply.data.contains("References: <first@x>"));
+  EXPECT_TRUE(reply.data.contains("Content-ID: <moon@x>"));
+  EXPECT_FALSE(reply.data.contains("plan.txt") || reply.data.contains("quorvane://"));
+
+  ASSERT_TRUE(ForwardMail(mail->meta->key()));
+  ASSERT_TRUE(WaitForPage());
+  TypeInto("rch_edt_rcvr", "dora@example.com");
+  const test::ReceivedMail forwarded = send(2);
+  EXPECT_TRUE(forwarded.data.contains("Content-ID: <moon@x>") && forwarded.data.contains("dGhlIHBsYW4="));
+  EXPECT_FALSE(forwarded.data.contains("In-Reply-To"));
 }
 
 }  // namespace

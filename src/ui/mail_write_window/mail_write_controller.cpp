@@ -441,27 +441,38 @@ entity::MailPtr MailWriteController::GoBackToSaved() {
 
 void MailWriteController::SwitchAccount(entity::AccountKey account, Callback switched) {
   const entity::AccountKey old = this->account();
-  qx::SwitchWriteMailAccount(
-      CopyForStoring(), association_, old.id, account.id,
-      ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
-        if (!stored) return switched(false);
-        entity::MailMeta& meta = *mail_->meta;
-        meta.account_id = account.id;
-        meta.account_kind = account.kind;
-        meta.LocalId = stored->meta->LocalId;
-        meta.RemoteId.clear();
-        meta.RoravReferenceInfo = nullptr;
-        for (entity::MailAttachmentPtr& file : mail_->attachments) file = Convert(*file, account.kind);
-        for (entity::MailContentPtr& text : mail_->contents) {
-          const entity::MailContentPtr converted = entity::CreateMailContentForAccountType(account.kind);
-          *converted = *text;
-          text = converted;
-        }
-        kept_.clear();
-        association_.auto_draft = stored->meta->LocalId != 0 ? stored->meta->key() : entity::MailKey();
-        if (stored->meta->LocalId != 0) Remember(keys, stored);
-        switched(true);
-      }));
+  qx::SwitchWriteMailAccount(CopyForStoring(), association_, old.id, account.id,
+                             ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
+                               if (!stored) return switched(false);
+                               TakeAccount(account);
+                               mail_->meta->LocalId = stored->meta->LocalId;
+                               association_.auto_draft =
+                                   stored->meta->LocalId != 0 ? stored->meta->key() : entity::MailKey();
+                               if (stored->meta->LocalId != 0) Remember(keys, stored);
+                               switched(true);
+                             }));
+}
+
+void MailWriteController::TakeAccount(entity::AccountKey account) {
+  entity::MailMeta& meta = *mail_->meta;
+  meta.account_id = account.id;
+  meta.account_kind = account.kind;
+  meta.LocalId = 0;
+  meta.RemoteId.clear();
+  meta.RoravReferenceInfo = nullptr;
+  for (entity::MailAttachmentPtr& file : mail_->attachments) file = Convert(*file, account.kind);
+  for (entity::MailContentPtr& text : mail_->contents) {
+    const entity::MailContentPtr converted = entity::CreateMailContentForAccountType(account.kind);
+    *converted = *text;
+    text = converted;
+  }
+  kept_.clear();
+}
+
+void MailWriteController::LeaveAccount(entity::AccountKey other) {
+  TakeAccount(other);
+  association_ = {};
+  last_saved_ = nullptr;
 }
 
 void MailWriteController::CleanLocalDraft() {

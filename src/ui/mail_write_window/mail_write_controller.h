@@ -64,6 +64,7 @@ class MailWriteController final : public SupportWeakCallback {
   void CleanLocalDraft();           // the user does not want it
   // Draft and answered mail stay with the account that has them. False: the mail could not be stored in the new one.
   void SwitchAccount(entity::AccountKey account, Callback switched);
+  void LeaveAccount(entity::AccountKey other);  // which was removed, with all that was stored there
 
  private:
   using Key = std::pair<int64_t, int64_t>;  // account and id as the page names them; account 0 for a local file
@@ -73,6 +74,7 @@ class MailWriteController final : public SupportWeakCallback {
   };
   static Key KeyOf(const entity::MailAttachment& file);
 
+  void TakeAccount(entity::AccountKey account);
   void MakeFrom(const std::shared_ptr<entity::Mail>& source);
   void CopyContent(const entity::Mail& source);
   void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,

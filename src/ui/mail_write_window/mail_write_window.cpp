@@ -9,6 +9,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
+#include "ui/mail_write_window/js_ui_writer_module.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
@@ -40,12 +41,25 @@ void MailWriteWindow::InitWindow() {
     edit->AttachEvent(
         kEventTab, [this, edit](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || MoveOn(edit); });
   }
+  toolbar_ = std::make_unique<EditToolbar>(
+      this, ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
   for (const EventType type : {kEventSelect, kEventUnSelect}) {
+    const bool on = type == kEventSelect;
     FindControl("checkbox_read_receipt")->AttachEvent(type, [this](const EventArgs&) {
       SetModified();
+      return true;
+    });
+    FindControl("checkbox_timed_mail")->AttachEvent(type, [this, on](const EventArgs&) {
+      FindControl("box_timed_mail")->SetVisible(on);
+      if (on) timed_panel_->ResetIfUntouched();
+      SetModified();
+      return true;
+    });
+    FindControl("checkbox_add_contact")->AttachEvent(type, [this, on](const EventArgs&) {
+      ShowContactList(on);
       return true;
     });
   }
@@ -80,6 +94,8 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
   if (!loaded) return SetEditReady(false);
   {
     const ProgramChange change(this);
+    timed_panel_ = new RegularMailPanel(model_->account().id);
+    FindControl<Box>("box_timed_mail")->Add(timed_panel_);
     LoadSenderAddress();
     FillHeader(preset_recipients_);
   }
@@ -101,6 +117,8 @@ void MailWriteWindow::CreateEditorView() {
   }));
   page->SetAttachmentRemovedCallback(
       ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
+  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
+  page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
   host->RegisterModule(page);
   host->RegisterModule(std::make_shared<qx::JsStorageModule>());
 
@@ -118,6 +136,7 @@ void MailWriteWindow::CreateEditorView() {
   controller->SetFetchedCallback([model = model_](const entity::MailPtr& whole) { model->TakeFetchedMail(*whole); });
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);
+  toolbar_->SetView(view_);
   FindControl<Box>("cef_browser_box")->Add(view_);
   view_->CreateBrowser({
       .app_host = host,
@@ -159,15 +178,20 @@ void MailWriteWindow::OnRendererGone() {
   view_->GetController()->Reload(saved);
 }
 
+// What was written goes on with another account, whatever it was to be.
 void MailWriteWindow::OnAccountDeleted(int64_t account) {
-  if (!model_->account().id || account != model_->account().id) return;
-  const std::vector<entity::AccountKey> others = cache::GetAccountKeys();
-  const auto other = std::ranges::find_if(others, [&](const entity::AccountKey& key) { return key.id != account; });
-  if (model_->type() != MailWriteType::New || other == others.end()) {
-    LOG(INFO) << "OnAccountDeleted: Account is removed, close mail write window.";
-    return CloseWindow();
+  if (account != model_->account().id) return;
+  LOG(INFO) << "The account of a mail being written was removed";
+  if (!modified_) return CloseWindow();
+  for (const entity::AccountKey& other : cache::GetAccountKeys()) {
+    if (other.id == account) continue;
+    model_->LeaveAccount(other);
+    LoadSenderAddress();
+    unsaved_ = true;
+    StartSaveTimer(0);
+    break;
   }
-  model_->SwitchAccount(*other, ToWeakCallback([this](bool) { LoadSenderAddress(); }));
+  ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ACCOUNT_REMOVED"));
 }
 
 }  // namespace ui

@@ -12,13 +12,18 @@
 #include "platform/base/timer.h"
 #include "ui/base/window_ex.h"
 #include "ui/mail_write_view/mail_write_view.h"
+#include "ui/mail_write_window/edit_toolbar.h"
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/mail_write_window/recipients/regular_mail_panel.h"
+#include "ui/mail_write_window/recipients/sender_list_menu.h"
 #include "ui/mail_write_window/write_steps.h"
 #include "ui/main_window/unsaved_mails.h"
 
 namespace ui {
+
+class MailWriteContactList;
 
 // The window in which a mail is written; compose.h opens it. It owns the mail being written (MailWriteController) and
 // the page of the editor (MailWriteView). Saving, sending and a change of the sender are steps that run one after the
@@ -27,7 +32,8 @@ namespace ui {
 //
 //   mail_write_window.cpp             how it is made, and its page
 //   mail_write_window_fill.cpp        recipients, subject and sender, by the type of writing
-//   mail_write_window_recipients.cpp  the rows of the recipients
+//   mail_write_window_recipients.cpp  the rows of the recipients, and the contacts beside the mail
+//   mail_write_window_sender.cpp      another sender
 //   mail_write_window_input.cpp       pointer, keys, buttons and focus
 //   mail_write_window_save.cpp        reading the page, saving, closing
 //   mail_write_window_send.cpp        the checks, and the way to the outbox
@@ -55,6 +61,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void SetKeepAlive(std::shared_ptr<void> object) { kept_alive_ = std::move(object); }  // lives as long as the window
   void AddAttachments(const std::vector<std::string>& paths);
   void InsertClipboardPicture();  // a screenshot, at the caret
+  void InsertPictures(const std::vector<std::string>& paths);
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "mail_write_window"; }
@@ -87,6 +94,10 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void LoadSenderAddress();
   void ShowSenderAddress(const std::string& address);
   std::string GetSenderAddress() const;
+  void ShowSenderMenu();
+  void ChooseSender(const SenderEntry& sender);
+  void SwitchAccount();
+  void DidSwitchAccount(bool switched);
   void SetInitialFocus();
 
   // The rows of the recipients.
@@ -97,6 +108,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void ConvertTypedText();
   void OnContactCountChanged(int count, RichEdit* edit) override;
   void UpdateSendButton();
+  void ShowContactList(bool shown);
 
   // Input.
   bool OnClick(const EventArgs& args);
@@ -108,6 +120,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void OnSize(Size size, platform::WindowState state) override;
   void SetModified();
   void ChooseAttachments();
+  void TakeScreenshot();
   void OnAttachmentsRemoved(const std::vector<std::string>& ids);
 
   // Reading the page, saving, closing.
@@ -135,13 +148,19 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void CheckAttachmentMentioned();
   void DoSendMail();
   void DidSendMail(bool handed_over);
+  bool IsTimedMailTimeValid() const;
+  void ShowTimedMailRemind();
   void ShowErrorBeforSendMail(const std::string& text, bool asks, std::function<void(bool yes)> answered);
   void ShowTipsBox(const std::string& text, std::function<void()> closed = {});
 
   const std::shared_ptr<MailWriteController> model_;
   std::unique_ptr<ContactEdit> contacts_;
+  std::unique_ptr<EditToolbar> toolbar_;
   MailWriteView* view_ = nullptr;
   RichEdit *to_ = nullptr, *cc_ = nullptr, *bcc_ = nullptr, *subject_ = nullptr;
+  RegularMailPanel* timed_panel_ = nullptr;
+  MailWriteContactList* contact_list_ = nullptr;  // made when it is first shown
+  SenderEntry next_sender_;                       // of the change that waits
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;

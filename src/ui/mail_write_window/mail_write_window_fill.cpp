@@ -71,6 +71,8 @@ void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) 
   FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
   if (model_->type() == MailWriteType::Edit && source.IsScheduleDelivery()) {
     qx::ScheduleMailChecker::GetInstance()->Suspend(source.account_id, source.LocalId);
+    timed_panel_->SetTime(source.OrigDate / 1000);
+    FindControl<CheckBox>("checkbox_timed_mail")->Selected(true, true);
   }
 }
 

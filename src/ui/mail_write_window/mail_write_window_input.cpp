@@ -5,12 +5,15 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/mail_write_window/recipients/contact_list.h"
+#include "ui/screenshot/tracker_window.h"
 #include "ui/utils/clipboard_util.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {
 
 bool MailWriteWindow::OnClick(const EventArgs& args) {
+  if (toolbar_->OnClick(args)) return true;
   const std::string name = args.sender->GetName();
   if (name == "btnbox_send") {
     steps_.Request(WriteSteps::kSend);
@@ -19,6 +22,10 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
     ShowRow(edit, true);
     edit->SetFocus();
     qx::Statistics::IncreaseCount(edit == cc_ ? "op_writemail_cc_btn" : "op_writemail_bcc_btn");
+  } else if (name == "btnbox_sender") {
+    ShowSenderMenu();
+  } else if (name == "btn_clear") {
+    FindControl<RichEdit>("search_edit")->SetText("");
   } else if (name == "btn_close") {
     Close();
   } else if (name == "max_restore_btn") {
@@ -26,11 +33,21 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
     ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
   } else if (name == "btn_box_atchmt") {
     ChooseAttachments();
+  } else if (name == "btn_box_screenshot") {
+    TakeScreenshot();
   }
   return true;
 }
 
 bool MailWriteWindow::OnTextChange(const EventArgs& args) {
+  if (args.sender->GetName() == "search_edit") {
+    const std::string text = FindControl<RichEdit>("search_edit")->GetText();
+    FindControl("btn_clear")->SetVisible(!text.empty());
+    if (contact_list_) contact_list_->Search(text);
+    return true;
+  }
+  const bool is_mail = args.sender == subject_ || args.sender == to_ || args.sender == cc_ || args.sender == bcc_;
+  if (!is_mail) return true;
   SetModified();
   if (args.sender == subject_) {
     const std::string subject = subject_->GetText();
@@ -129,10 +146,28 @@ void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
 
 void MailWriteWindow::InsertClipboardPicture() {
   const std::string path = SaveClipboardBitmapToTempFile();
-  const entity::MailAttachmentPtr picture = path.empty() ? nullptr : model_->AddAttachment(path, 1);
-  if (!picture) return;
-  view_->InsertInlineAttachment({picture}, true);
+  if (!path.empty()) InsertPictures({path});
+}
+
+void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
+  MailWriteView::Attachments pictures;
+  for (const std::string& path : paths) {
+    if (const entity::MailAttachmentPtr picture = model_->AddAttachment(path, 1)) pictures.push_back(picture);
+  }
+  if (pictures.size() < paths.size()) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+  if (pictures.empty()) return;
+  view_->InsertInlineAttachment(pictures, true);
   SetModified();
+}
+
+void MailWriteWindow::TakeScreenshot() {
+  if (TrackerWindow::Find()) return;
+  qx::Statistics::IncreaseCount("op_writemail_add_screenshot");
+  TrackerWindow::StartWithout(this, ToWeakCallback([this](const ScreenshotOutcome& outcome) {
+                                if (outcome.picture && outcome.code == ScreenshotOutcome::kOnClipboard) {
+                                  InsertClipboardPicture();
+                                }
+                              }));
 }
 
 void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) {

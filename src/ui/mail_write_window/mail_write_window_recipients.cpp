@@ -1,5 +1,8 @@
+#include "engine/usage/statistics.h"
 #include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/mail_write_window/recipients/contact_list.h"
 
 namespace ui {
 
@@ -46,6 +49,23 @@ void MailWriteWindow::OnContactCountChanged(int, RichEdit*) {
 void MailWriteWindow::UpdateSendButton() {
   const bool has_recipient = to_->GetTextLength() + cc_->GetTextLength() + bcc_->GetTextLength() > 0;
   FindControl("btnbox_send")->SetEnabled(edit_ready_ && has_recipient);
+}
+
+// What is chosen there goes into the row that had the focus last.
+void MailWriteWindow::ShowContactList(bool shown) {
+  if (shown && !contact_list_) {
+    contact_list_ = new MailWriteContactList(ToWeakCallback([this](const std::vector<MWriteContact>& people) {
+      RichEdit* const edit = cc_->IsFocused() ? cc_ : bcc_->IsFocused() ? bcc_ : to_;
+      for (const MWriteContact& person : people) contacts_->AddContact(edit, person.name, person.address, false);
+    }));
+    FindControl<Box>("contacts_view")->Add(contact_list_);
+    contact_list_->SetMyself(GetSenderAddress());
+    contact_list_->Load();
+  }
+  FindControl("box_right_side")->SetVisible(shown);
+  FindControl("room_for_window_buttons")->SetVisible(!shown);
+  GetMailWriteConfigs().MailWriteRightListOpen = shown ? MailWriteConfigs::kContactList : MailWriteConfigs::kNoList;
+  qx::Statistics::IncreaseCount(shown ? "op_writemail_open_contact_list" : "op_writemail_close_contact_list");
 }
 
 }  // namespace ui

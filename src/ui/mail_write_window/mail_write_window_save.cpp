@@ -21,6 +21,8 @@ void MailWriteWindow::RunStep(WriteSteps::Step step) {
       return AutoSaveMail();
     case WriteSteps::kManualSave:
       return ManualSaveMail();
+    case WriteSteps::kSwitchAccount:
+      return SwitchAccount();
     case WriteSteps::kSend:
       return StartSendMail();
     default:
@@ -137,7 +139,9 @@ void MailWriteWindow::ShowCloseSavePrompt() {
       model_->type() == MailWriteType::Edit && mailbox != entity::kLocalDrafts && mailbox != entity::kOutbox;
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById(is_draft ? "STRID_MAIL_WRITE_DRAFTMAILSAVE" : "STRID_MAIL_WRITE_NEWMAILSAVE");
+  std::string question = GetStringById(is_draft ? "STRID_MAIL_WRITE_DRAFTMAILSAVE" : "STRID_MAIL_WRITE_NEWMAILSAVE");
+  if (FindControl("box_timed_mail")->IsVisible()) question += "\n" + GetStringById("STRID_MAIL_WRITE_IGNOR_TIMED_TIME");
+  box->SetSubject(question);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts(is_draft ? "STRID_MAIL_WRITE_SAVE_DRAFT" : "STRID_MAIL_WRITE_SAVE", "STRID_MAIL_WRITE_NOSAVE",
                       "STRID_CANCEL");

@@ -1,6 +1,8 @@
 #include "engine/usage/statistics.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "shared/utf8.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
@@ -22,6 +24,10 @@ void MailWriteWindow::StartSendMail() {
 }
 
 void MailWriteWindow::CheckBeforeSendMail() {
+  if (!IsTimedMailTimeValid()) {
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_INVALID_TIMED_MAIL_TIME"));
+    return EndStep();
+  }
   std::string problem;
   if (!CheckAttachValidity(&problem)) {
     ShowErrorBeforSendMail(problem, false, {});
@@ -104,9 +110,30 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
     return EndStep();
   }
   qx::Statistics::IncreaseCount("op_writemail_succeed_count");
+  if (FindControl("box_timed_mail")->IsVisible()) ShowTimedMailRemind();
   discard_ = true;
   AnswerSaving(true);
   CloseWindow();
+}
+
+bool MailWriteWindow::IsTimedMailTimeValid() const {
+  constexpr int64_t kLeastSeconds = 180;
+  return !FindControl("box_timed_mail")->IsVisible() ||
+         timed_panel_->GetScheduledTime() >= platform::NowMs() / 1000 + kLeastSeconds;
+}
+
+// It outlives this window.
+void MailWriteWindow::ShowTimedMailRemind() {
+  constexpr char kId[] = "STRID_TIMED_NO_REMIND_NEXT_TIME";
+  if (!config::GetAppBool("TimedMailRemind")) return;
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kId)) return open->ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetWindowId(kId);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_TIMED_SAVE_DRAFT_BEFORE_SEND");
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->SetCheckBox(kId, "", [](bool checked) { config::SetAppBool("TimedMailRemind", !checked); });
+  box->Show();
 }
 
 // The mail as the window shows it, but for the text.
@@ -121,7 +148,9 @@ void MailWriteWindow::RefreshMail() {
   meta.Ccs = GetRecipients(cc_);
   meta.Bccs = GetRecipients(bcc_);
   meta.OrigDate = meta.ReceivedDate = platform::NowMs();
-  meta.SetScheduleDelivery(false);
+  const bool later = FindControl("box_timed_mail")->IsVisible();
+  if (later) meta.OrigDate = meta.ReceivedDate = timed_panel_->GetScheduledTime() * 1000;
+  meta.SetScheduleDelivery(later);
   const bool wants_receipt = FindControl<CheckBox>("checkbox_read_receipt")->IsSelected();
   meta.DispositionNotifycationTos = wants_receipt ? std::vector{meta.Froms} : std::vector<entity::MailAddress>();
 }

@@ -1,0 +1,71 @@
+#include "model/cache/accounts.h"
+#include "ui/framework/global_resources.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+void AddSenders(const entity::AccountInfo& account, std::vector<SenderEntry>* senders) {
+  const auto add = [&](const std::string& address) {
+    const SenderEntry sender{account.meta.id, address};
+    if (std::ranges::find(*senders, sender) == senders->end()) senders->push_back(sender);
+  };
+  add(account.meta.email);
+  if (!account.config.WebMailSettings) return;
+  for (const entity::SenderEntry& alias : account.config.WebMailSettings->senders) {
+    if (IsOwnAddress(account.meta.id, alias.address.mail)) add(alias.address.mail);
+  }
+}
+
+}  // namespace
+
+// An answer and a draft stay with the account that has the other mail.
+void MailWriteWindow::ShowSenderMenu() {
+  std::vector<SenderEntry> senders;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    if (model_->IsNewMail() || account->meta.id == model_->account().id) AddSenders(*account, &senders);
+  }
+  const Rect button = FindControl("btnbox_sender")->GetPos(), window = GetPos(true);
+  auto* const menu = new SenderListMenu;
+  menu->SetSenderCallback(ToWeakCallback([this](const SenderEntry& sender) { ChooseSender(sender); }));
+  menu->ShowMenu({window.left + button.left, window.top + button.bottom + ScaleInt(2)},
+                 {model_->account().id, GetSenderAddress()}, senders);
+}
+
+void MailWriteWindow::ChooseSender(const SenderEntry& sender) {
+  if (sender.account != model_->account().id) {
+    next_sender_ = sender;
+    return steps_.Request(WriteSteps::kSwitchAccount);
+  }
+  ShowSenderAddress(sender.address);
+  SetModified();
+}
+
+void MailWriteWindow::SwitchAccount() {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(next_sender_.account);
+  if (!account || !edit_ready_) return DidSwitchAccount(false);
+  GetMailContent(false, [this, key = account->key()](bool ok) {
+    if (!ok) return DidSwitchAccount(false);
+    RefreshMail();
+    model_->SwitchAccount(key, ToWeakCallback([this](bool switched) { DidSwitchAccount(switched); }));
+  });
+}
+
+void MailWriteWindow::DidSwitchAccount(bool switched) {
+  if (!switched) {
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SWITCH_FAILED"));
+    return EndStep();
+  }
+  ShowSenderAddress(next_sender_.address);
+  timed_panel_->SetAccount(next_sender_.account);
+  int kind = 0;
+  std::string signature;
+  GetSignatureContent(next_sender_.account, &kind, &signature);
+  ++expected_reports_;  // it tells of this change, too
+  view_->FillSignature(signature, kind);
+  SetModified();
+  EndStep();
+}
+
+}  // namespace ui
