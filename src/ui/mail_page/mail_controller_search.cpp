@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 
 #include "engine/search/search_server_flow.h"
 #include "model/cache/cache_manager.h"
@@ -106,7 +107,8 @@ void MailController::FillWaiting() {
   const MailListKey::Filter filter = GetListKey().filter;
   const ReceivedMails received;
   waiting_.clear();
-  for (const qx::SearchMailId& mail : found_) {
+  waiting_.reserve(found_.size());
+  for (const qx::SearchMailId& mail : std::views::reverse(found_)) {
     if (!IsInRange(condition, mail.account_id, mail.mailbox_id)) continue;
     const bool accepted =
         filter == MailListKey::kAll ||
@@ -115,7 +117,10 @@ void MailController::FillWaiting() {
         (filter == MailListKey::kWithAttachments && mail.has_attachments);
     if (accepted) waiting_.push_back(mail);
   }
-  std::ranges::stable_sort(waiting_, {}, &qx::SearchMailId::rank);
+  // Of one account they come in their order.
+  if (!std::ranges::is_sorted(waiting_, {}, &qx::SearchMailId::rank)) {
+    std::ranges::stable_sort(waiting_, {}, &qx::SearchMailId::rank);
+  }
 }
 
 void MailController::ApplySearchFilter() {
