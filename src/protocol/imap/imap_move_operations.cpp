@@ -30,6 +30,7 @@ void IMAPMoveOperation::Work(Session* session) {
   ErrorCode code = session_->Select(folder_, uid_validity_);
   result_.uid_validity = session_->uid_validity();
   if (code == ErrorCode::None) code = FinishEarlierAttempts(&to_move);
+  if (code == ErrorCode::None) code = LeaveOutOthers(&to_move);
   if (code == ErrorCode::None) code = Move(to_move);
   SetError(code, session_->server_text());
   if (code != ErrorCode::None) return;
@@ -84,6 +85,21 @@ ErrorCode IMAPMoveOperation::DeleteCopiedOriginals(const Identities& originals, 
   }
   to_move->RemoveIndexSet(copied);
   return copied.IsEmpty() ? ErrorCode::None : session_->DeleteMessages(copied);
+}
+
+// A server that was set back to an older state may have given the UID to another message, which stays where it is.
+ErrorCode IMAPMoveOperation::LeaveOutOthers(shared::IndexSet* to_move) {
+  if (to_move->IsEmpty()) return ErrorCode::None;
+  Identities identities;
+  ErrorCode code = session_->ConfirmFolder();
+  if (code == ErrorCode::None) code = ReadIdentities(*to_move, &identities);
+  for (const auto& [uid, identity] : identities) {
+    const MovingMessage& known = messages_.at(uid);
+    const bool same = known.size == 0 || identity.size == 0 || identity.size == known.size ||
+                      (!known.message_id.empty() && identity.message_id == known.message_id);
+    if (!same) to_move->RemoveIndex(uid);
+  }
+  return code == ErrorCode::Fetch || code == ErrorCode::Parse ? ErrorCode::None : code;  // it may be moved unread
 }
 
 ErrorCode IMAPMoveOperation::Move(const shared::IndexSet& uids) {

@@ -71,6 +71,7 @@ class IMAPMoveOperation final : public IMAPOperation<MoveResult> {
   // The steps, in the order in which they run.
   ErrorCode FinishEarlierAttempts(shared::IndexSet* to_move);
   ErrorCode DeleteCopiedOriginals(const Identities& originals, shared::IndexSet* to_move);
+  ErrorCode LeaveOutOthers(shared::IndexSet* to_move);
   ErrorCode Move(const shared::IndexSet& uids);
 
   ErrorCode ReadIdentities(const shared::IndexSet& uids, Identities* identities);

@@ -55,6 +55,21 @@ class OddServersTest : public UplinkFixture {
     std::filesystem::rename(path, path.substr(0, flags) + ",S=999999" + path.substr(flags));
     server_.Start();
   }
+  // As from a backup: the folder has its old UIDVALIDITY, and gives the UID of "c" for the second time.
+  void SetServerBack() {
+    server_.Stop();
+    const std::string folder = server_.mail_folder(kUser);
+    std::filesystem::remove(FindFile("c"));
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+      if (entry.path().filename().string().starts_with("dovecot.index")) std::filesystem::remove(entry.path());
+    }
+    std::string list = test::ReadText(folder + "/dovecot-uidlist");
+    list = std::regex_replace(list, std::regex(" N4 "), " N3 ");
+    list = std::regex_replace(list, std::regex("\n3 [^\n]*"), "");
+    test::WriteText(folder + "/dovecot-uidlist", list);
+    server_.Deliver(kUser, "INBOX", MakeMessage("different"));
+    server_.Start();
+  }
   void Downlink(const std::string& folder) {
     const auto done = client_->Expect<DoneCallback>();
     FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
@@ -157,26 +172,23 @@ TEST_F(OddServersTest, ABackupOfAFolderThatOthersDeletedStaysHereOnly) {
   RunElsewhere({"CREATE Old"});  // it does not exist
 }
 
-// As from a backup: the folder has its old UIDVALIDITY, and gives an UID for the second time.
 TEST_F(OddServersTest, AServerThatWasSetBackLosesNoMailByOurIds) {
   Start("abc");
-  server_.Stop();
-  const std::string folder = server_.mail_folder(kUser);
-  std::filesystem::remove(FindFile("c"));
-  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-    if (entry.path().filename().string().starts_with("dovecot.index")) std::filesystem::remove(entry.path());
-  }
-  std::string list = test::ReadText(folder + "/dovecot-uidlist");
-  list = std::regex_replace(list, std::regex(" N4 "), " N3 ");
-  list = std::regex_replace(list, std::regex("\n3 [^\n]*"), "");
-  test::WriteText(folder + "/dovecot-uidlist", list);
-  server_.Deliver(kUser, "INBOX", MakeMessage("different"));
-  server_.Start();
+  SetServerBack();
   Change("INBOX", "c", "delete");
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("INBOX"), "a b different");
   List("INBOX");
   EXPECT_EQ(Stored("INBOX"), "a b different");
+}
+
+TEST_F(OddServersTest, AServerThatWasSetBackMovesNoOtherMail) {
+  Start("abc");
+  SetServerBack();
+  Change("INBOX", "c", "Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX"), "a b different");
+  EXPECT_EQ(OnServer("Work"), "w.");
 }
 
 TEST_F(OddServersTest, AnIdThatOnlyABackgroundListingHasBroughtIsKept) {
