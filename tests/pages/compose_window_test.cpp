@@ -3,6 +3,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/image.h"
+#include "storage/app/main_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/save_mail.h"
@@ -14,7 +15,7 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/main_window/main_window.h"
+#include "ui/main_window/unsaved_mails.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/tips/arrow_tip_window.h"
 
@@ -129,6 +130,57 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, stored[0]->LocalId); });
   ASSERT_EQ(saved->attachments.size(), 1u);
   EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
+}
+
+TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  MailWriteWindow* const window = GetWindow();
+  window->SetPos({0, 0, 1100, 720});
+  TypeText("Dear Bert");
+  dynamic_cast<CefWebView*>(window->FindControl<Box>("cef_browser_box")->GetItemAt(0))->SetFocusToBrowser();
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("String(document.hasFocus())") == "true"; }));
+  Eval("document.getSelection().selectAllChildren(document.querySelector('#text')); ''");
+  test::act::Settle();
+  test::Click(window, "btn_box_bold");
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text b')?.innerText ?? ''") == "Dear Bert"; }))
+      << Eval("document.querySelector('#text').innerHTML");
+  // Cells of 24 with 4 between them, in the ring of the shadow.
+  constexpr int kRing = 13;
+  test::Click(window, "btn_box_fontcolor");
+  test::SaveScreen("compose_colors");
+  test::act::Click(test::GetVisibleWindows().back(), {kRing + 10 + 4 * 28 + 12, kRing + 10 + 12});
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerHTML").contains("#c0322b"); }))
+      << Eval("document.querySelector('#text').innerHTML");
+  test::Click(window, "checkbox_add_contact");
+  test::Click(window, "checkbox_timed_mail");
+  EXPECT_TRUE(test::IsShown(window, "box_right_side") && test::IsShown(window, "box_timed_mail"));
+  test::SavePicture(window->GetHandle(), "compose_panels");
+}
+
+TEST_F(ComposeWindowTest, AMailThatCannotBeStoredStaysInItsWindow) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeInto("rch_edt_sbj", "Seats");
+  TypeText("Dear Bert");
+  TypeInto("rch_edt_rcvr", "bert@example.com");
+  client_.OnDb([&] {
+    storage::MainStorage::GetInstance()->CloseAccountStorage(account_);
+    return true;
+  });
+  test::Click(GetWindow(), "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
+  EXPECT_TRUE(platform::IsVisible(GetWindow()->GetHandle()));
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+
+  std::optional<bool> all_saved;  // as the end of the client asks
+  SaveAllDrafts([&](bool all) { all_saved = all; });
+  EXPECT_TRUE(test::RunUntil([&] { return all_saved.has_value(); }, 20000));
+  EXPECT_EQ(all_saved, false);
+  ASSERT_TRUE(GetWindow());
+  EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
 }
 
 // Pictures in the text, files and the thread go with an answer and with a forwarded mail.
