@@ -44,7 +44,7 @@ ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const enti
   auto context = std::make_shared<AccountContext>();
   if (!PrepareAccountOnDBThread(*storage, account, context.get())) return nullptr;
   storage::SettleOutgoingMails(storage);
-  storage::SyncCacheManager::GetInstance()->OnLoad(account.id);
+  storage->sync_provider()->PublishAll();
   return context;
 }
 

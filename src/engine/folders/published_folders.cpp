@@ -12,7 +12,6 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mailbox_provider.h"
-#include "storage/mail/sync_cache.h"
 
 namespace qx {
 namespace {
@@ -86,12 +85,10 @@ void StorePublishedFolders(int64_t account, const mail::FoldersResult& result, D
 void PublishRenamedMailboxes(int64_t account, const storage::AccountStorage::RenamedMailboxes& renamed) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
-  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
   const RulesMailboxUpdate rules(account);
   RulesMailboxUpdate::Texts new_ids;
   for (const auto& [old_id, mailbox] : renamed) {
     new_ids[old_id] = mailbox.Id;
-    queue->RenameMailbox(old_id, mailbox.Id);
     const entity::MailMetas moved = MoveCachedMails(account, old_id, mailbox.Id);
     if (!cache::ReplaceMailbox(account, old_id, mailbox)) continue;
     const FolderOperationInfo before{.mailbox_id = old_id};

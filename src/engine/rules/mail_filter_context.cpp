@@ -20,7 +20,6 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"
 #include "storage/mail/server_changes.h"
-#include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -28,15 +27,13 @@ namespace {
 
 using Changes = std::vector<entity::SyncInfo>;
 
-// As those of the user are stored. `queued` gets what the server has to learn.
-bool StoreChanges(storage::AccountStorage* storage, const Changes& changes, Changes* queued) {
+// As those of the user are stored.
+bool StoreChanges(storage::AccountStorage* storage, const Changes& changes) {
   if (storage->account().kind == entity::kPop) return storage->sync_provider()->ApplyAll(changes);
   const storage::ServerChanges server(storage);
-  Changes local;
-  for (const entity::SyncInfo& change : changes) (server.Contains(change) ? *queued : local).push_back(change);
-  if (!storage->sync_provider()->ApplyAll(local) || !storage->sync_provider()->ApplyAndQueueAll(queued)) return false;
-  std::erase_if(*queued, std::not_fn(storage::IsReplayable));
-  return true;
+  Changes local, queued;
+  for (const entity::SyncInfo& change : changes) (server.Contains(change) ? queued : local).push_back(change);
+  return storage->sync_provider()->ApplyAll(local) && storage->sync_provider()->ApplyAndQueueAll(&queued);
 }
 
 std::vector<int64_t> GetMailIds(const Changes& changes) {
@@ -45,9 +42,8 @@ std::vector<int64_t> GetMailIds(const Changes& changes) {
   return {ids.begin(), ids.end()};
 }
 
-void PublishChanges(int64_t account, const Changes& changes, const Changes& queued, const entity::MailMetas& mails) {
+void PublishChanges(int64_t account, const Changes& changes, const entity::MailMetas& mails) {
   if (changes.empty() || !cache::GetAccount(account)) return;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->AddStored(queued);
   search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, mails));
   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, account, mails);
   MailboxUtil::GetMailboxUnreads(account);
@@ -117,10 +113,9 @@ bool MailFilterContext::Write(Effects effects, entity::MailMetas* mails) {
   if (changes.empty() && effects.jobs.empty() && effects.ruled.empty()) return true;
   // The server gets neighbours of one kind in one command. A mail's flags still come before its move.
   std::ranges::stable_sort(changes, {}, [](const auto& change) { return std::tie(change.Type, change.MailboxDest); });
-  Changes queued;
   entity::MailMetas changed;
   const bool written = storage_->ExecuteInTransaction([&] {
-    return StoreChanges(storage_, changes, &queued) && storage_->automator_provider()->Save(&effects.jobs) &&
+    return StoreChanges(storage_, changes) && storage_->automator_provider()->Save(&effects.jobs) &&
            storage_->automator_provider()->AddRuledMails(effects.ruled) &&
            storage_->mailmeta_provider()->GetMailMetasByIds(GetMailIds(changes), &changed);
   });
@@ -130,7 +125,6 @@ bool MailFilterContext::Write(Effects effects, entity::MailMetas* mails) {
     if (now != changed.end()) mail = *now;
   }
   changes_.insert(changes_.end(), changes.begin(), changes.end());
-  queued_.insert(queued_.end(), queued.begin(), queued.end());
   changed_.insert(changed_.end(), changed.begin(), changed.end());
   has_jobs_ |= !effects.jobs.empty();
   return true;
@@ -139,9 +133,8 @@ bool MailFilterContext::Write(Effects effects, entity::MailMetas* mails) {
 void MailFilterContext::Commit() {
   if (changes_.empty() && !has_jobs_) return;
   shared::PostTaskToMain([account = storage_->account().id, changes = std::exchange(changes_, {}),
-                          queued = std::exchange(queued_, {}), mails = std::exchange(changed_, {}),
-                          has_jobs = std::exchange(has_jobs_, false)] {
-    PublishChanges(account, changes, queued, mails);
+                          mails = std::exchange(changed_, {}), has_jobs = std::exchange(has_jobs_, false)] {
+    PublishChanges(account, changes, mails);
     if (has_jobs) AutomatorCache::Kick(account);
   });
 }

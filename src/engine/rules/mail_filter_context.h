@@ -56,7 +56,7 @@ class MailFilterContext {
   std::unique_ptr<FilterExecute> executor_;
 
   // Written, not yet told.
-  std::vector<entity::SyncInfo> changes_, queued_;
+  std::vector<entity::SyncInfo> changes_;
   entity::MailMetas changed_;
   bool has_jobs_ = false;
 };

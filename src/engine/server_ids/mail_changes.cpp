@@ -4,7 +4,6 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/lookup/update_cache.h"
-#include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -20,7 +19,6 @@ std::vector<entity::MailKey> MakeKeys(int64_t account, const std::vector<int64_t
 
 void PublishMailChanges(int64_t account, const storage::MailChanges& changes) {
   if (!cache::GetAccount(account)) return;  // it went meanwhile
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->AddStored(changes.queued);
   std::vector<entity::SyncInfo> removals;
   for (const int64_t mail : changes.removed) {
     removals.push_back({.account_id = account, .MailId = mail, .Type = entity::kDeleteMail});

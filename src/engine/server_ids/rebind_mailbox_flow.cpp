@@ -119,10 +119,6 @@ void RebindMailboxFlow::Run(DoneCallback done) {
   ListUids();
 }
 
-std::shared_ptr<storage::SyncCache> RebindMailboxFlow::GetChanges() const {
-  return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id);
-}
-
 void RebindMailboxFlow::ListUids() {
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
   if (!info) return Finish(MakeNoAccountError(kName));
@@ -153,7 +149,6 @@ void RebindMailboxFlow::ForgetOldIds() {
       shared::QX_DB, [mailbox = mailbox_, validity = uid_validity_] { return ForgetStoredIds(mailbox, validity); },
       weak_.Bind([this](bool forgotten) {
         if (!forgotten) return Finish(MakeStoreError());
-        GetChanges()->ForgetIds(mailbox_.Id);
         FetchIdentities();
       }));
   if (!posted) Finish(MakeStoreError());

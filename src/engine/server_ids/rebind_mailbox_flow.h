@@ -16,10 +16,6 @@
 #include "protocol/imap/message_batches.h"
 #include "storage/mail/server_ids.h"
 
-namespace storage {
-class SyncCache;
-}
-
 namespace qx {
 
 // Gives the stored mails of an IMAP mailbox their new UIDs after the server has rebuilt it: its UIDVALIDITY is another
@@ -36,8 +32,6 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   using Places = std::vector<storage::ServerPlace>;
   // On QX_DB. None: failed, or the mailbox was rebuilt once more.
   static std::optional<Places> BindMessages(const entity::Mailbox& mailbox, const mail::MessagesResult& messages);
-
-  std::shared_ptr<storage::SyncCache> GetChanges() const;
 
   // The steps, in the order in which they run.
   void ListUids();

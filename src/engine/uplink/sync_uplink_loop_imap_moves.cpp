@@ -201,7 +201,6 @@ bool SyncUplinkLoopImap::MarkNextMove(storage::AccountStorage* storage, std::opt
 void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std::optional<Moves>& moves,
                                        const DoneCallback& done) {
   if (!moves) return done(MakeStorageError());  // the next attempt finds what this one has done
-  if (!moves->finished.empty()) GetChanges()->ForgetRowsOfBatch();
   untried_ = moves->next;
   PublishMoves(*moves);
   RemoveLostMails(account().id, moves->lost, weak_.Bind([this, error, done](const shared::ErrorPtr& failure) {
@@ -211,7 +210,6 @@ void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std:
 
 void SyncUplinkLoopImap::PublishMoves(const Moves& moves) {
   cache::TakeRemoteIds(account().id, moves.moved);
-  GetChanges()->Restore(moves.refused);
   if (moves.restored.empty()) return;
   if (cache::MailListCache* const cache = cache::GetMailListCache(account().id)) {
     for (const entity::MailMetaPtr& mail : moves.restored) cache->UpdateMail(mail);

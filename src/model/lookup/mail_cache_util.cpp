@@ -6,7 +6,7 @@
 #include "model/cache/mail_list_cache.h"
 #include "model/cache/search_mail_cache.h"
 #include "model/notify/notification_center.h"
-#include "storage/mail/sync_cache.h"
+#include "storage/mail/server_ids.h"
 
 namespace cache {
 
@@ -55,7 +55,6 @@ void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(enti
 
 void TakeRemoteIds(int64_t account, const std::vector<storage::ServerPlace>& given) {
   if (given.empty()) return;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->Resolve(given);
   MailListCache* const cache = GetMailListCache(account);
   for (const storage::ServerPlace& place : given) {
     const entity::MailMetaPtr cached = cache ? cache->GetMail(place.mail_id) : nullptr;

@@ -3,11 +3,14 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <vector>
 
 #include "storage/base/connection.h"
 
 namespace storage {
 namespace {
+
+thread_local std::map<const Connection2*, std::vector<ScopedSavepoint::EndTask>> g_after_outermost;
 
 std::string MakeSavepointName() {
   static std::atomic<int64_t> last = 0;
@@ -41,14 +44,27 @@ ScopedSavepoint::ScopedSavepoint(Connection2* connection) : connection_(connecti
 
 ScopedSavepoint::~ScopedSavepoint() {
   if (!active_) return;
-  const bool outermost = --connection_->open_savepoints_ == 0;
-  if (!connection_->in_transaction()) return;
-  if (outermost) {
-    connection_->Execute("ROLLBACK");  // works also where a release would fail again
-  } else {
-    RollbackTo();
-    Run("RELEASE");
+  if (connection_->in_transaction()) {
+    if (connection_->open_savepoints_ == 1) {
+      connection_->Execute("ROLLBACK");  // works also where a release would fail again
+    } else {
+      RollbackTo();
+      Run("RELEASE");
+    }
   }
+  End(false);
+}
+
+void ScopedSavepoint::End(bool committed) {
+  if (--connection_->open_savepoints_ > 0) return;
+  if (const auto waiting = g_after_outermost.extract(connection_)) {
+    for (const auto& task : waiting.mapped()) task(committed);
+  }
+}
+
+void ScopedSavepoint::RunAfterOutermost(Connection2* connection, EndTask task) {
+  if (connection->open_savepoints_ == 0) return task(true);
+  g_after_outermost[connection].push_back(std::move(task));
 }
 
 bool ScopedSavepoint::Begin() {
@@ -66,7 +82,7 @@ bool ScopedSavepoint::Release() {
   if (!undone && connection_->open_savepoints_ == 1 && !RunBeforeCommit(connection_)) return false;
   if (!undone && !Run("RELEASE")) return false;
   active_ = false;
-  --connection_->open_savepoints_;
+  End(!undone);
   return !undone;
 }
 

@@ -18,7 +18,13 @@ class ScopedSavepoint {
   bool Release();     // true when it is not active
   void RollbackTo();  // stays active: a Release or the end must follow
 
+  // When the outermost savepoint of the connection has ended; at once when none is open, since each statement is
+  // committed then. On the connection's thread.
+  using EndTask = std::function<void(bool committed)>;
+  static void RunAfterOutermost(Connection2* connection, EndTask task);
+
  private:
+  void End(bool committed);
   bool Run(const char* command);
 
   Connection2* const connection_;

@@ -16,7 +16,7 @@ struct MailChanges {
   entity::MailMetas saved;       // new ones, and those with another text
   std::vector<int64_t> removed;  // from the folder that showed them
   std::vector<int64_t> replied, forwarded;
-  std::vector<entity::SyncInfo> queued;  // for the server: SyncCache::AddStored
+  std::vector<entity::SyncInfo> queued;  // for the server
 };
 
 // What a written mail belongs to, by local ids of its own account. 0: none.

@@ -38,14 +38,14 @@ struct ServerCopy {
 
 // All on QX_DB, each in one savepoint.
 
-// Matches a listing with the stored mails and gives waiting rows their ids. The ids that
-// were given come back in `given`: hand them to SyncCache::Resolve.
+// Matches a listing with the stored mails and gives waiting rows their ids. The ids that were given come back in
+// `given`.
 bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::vector<ServerCopy>* copies,
                       std::vector<ServerPlace>* given);
-// The server told the new ids of moved mails (COPYUID, MoveItems). Then SyncCache::Resolve.
+// The server told the new ids of moved mails (COPYUID, MoveItems).
 bool SetMovedRemoteIds(AccountStorage* storage, const std::vector<ServerPlace>& moved);
 // The server refuses these queued moves for good: a mail that still lies in the target gets
-// its old mailbox and id back; what the user did with it since starts from there. Then SyncCache::Restore.
+// its old mailbox and id back; what the user did with it since starts from there.
 bool RestoreRefusedMoves(AccountStorage* storage, const std::vector<entity::SyncInfo>& moves);
 // Where to fetch a body from: the mail may wait for its move. False: the server has none.
 bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place);

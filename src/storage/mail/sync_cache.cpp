@@ -57,25 +57,55 @@ void SyncCache::ForEach(Visit visit) {
   }
 }
 
-// An account that was closed and opened again brings what is known.
-SyncCache::Changes SyncCache::SelectUnknown(const Changes& changes) {
-  std::set<int64_t> known;
-  ForEach([&](const entity::SyncInfo& change) { known.insert(change.LocalId); });
-  Changes unknown;
-  std::ranges::copy_if(changes, std::back_inserter(unknown),
-                       [&](const entity::SyncInfo& change) { return !known.contains(change.LocalId); });
-  return unknown;
+void SyncCache::Apply(const SyncRows& stored) {
+  if (stored.all) return Load(stored.rows);
+  bool has_more_to_do = false;
+  for (const entity::SyncInfo& row : stored.rows) {
+    if (ended_.contains(row.LocalId)) continue;
+    if (const auto taken = in_progress_.FindRow(row.LocalId); taken != in_progress_.end()) {
+      taken->second = row;
+    } else if (const auto known = written_.FindRow(row.LocalId); known != written_.end()) {
+      has_more_to_do |= IsWaiting(known->second) && !IsWaiting(row);
+      known->second = row;
+    } else {
+      has_more_to_do = true;
+      written_.PushBack(row);
+    }
+  }
+  for (const int64_t id : stored.gone) {
+    ended_.erase(id);
+    if (const auto known = written_.FindRow(id); known != written_.end()) written_.Take(known->first);
+    if (in_progress_.FindRow(id) != in_progress_.end()) withdrawn_.insert(id);
+  }
+  for (const std::string& mailbox : stored.rebuilt_mailboxes) ForgetIds(mailbox);
+  if (has_more_to_do) NotifyChange();
 }
 
-void SyncCache::AppendLoaded(const Changes& changes) {
-  const Changes loaded = SelectUnknown(changes);
-  for (auto change = loaded.rbegin(); change != loaded.rend(); ++change) written_.PushFront(*change);
+// Of an account that was closed and opened again some may be known. What has no row comes last.
+void SyncCache::Load(const Changes& rows) {
+  std::set<int64_t> stored;
+  for (const entity::SyncInfo& row : rows) stored.insert(row.LocalId);
+  std::erase_if(ended_, [&](int64_t id) { return !stored.contains(id); });  // the ids may be used again
+  for (const auto& [place, change] : in_progress_) {
+    if (change.LocalId > 0 && !stored.contains(change.LocalId)) withdrawn_.insert(change.LocalId);
+  }
+  for (auto next = written_.begin(); next != written_.end();) {
+    const auto [place, change] = *next++;
+    if (change.LocalId > 0) written_.Take(place);
+  }
+  for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
+    const bool is_known = ended_.contains(row->LocalId) || in_progress_.FindRow(row->LocalId) != in_progress_.end();
+    if (!is_known) written_.PushFront(*row);
+  }
 }
 
-void SyncCache::AddStored(const Changes& changes) {
-  if (changes.empty()) return;
-  for (const entity::SyncInfo& change : SelectUnknown(changes)) written_.PushBack(change);
-  NotifyChange();
+// Of changes for which there was no room in the database.
+void SyncCache::ForgetIds(const std::string& mailbox) {
+  for (auto& [place, change] : written_) {
+    if (change.LocalId < 0 && change.Mailbox == mailbox && IsValidRemoteId(change.RemoteId)) {
+      change.RemoteId = entity::kIdOnItsWay;
+    }
+  }
 }
 
 void SyncCache::AddAll(const Changes& changes) {
@@ -92,7 +122,9 @@ void SyncCache::CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change)
   const uint8_t opposite = OppositeOf(change.Type);
   if (opposite == 0) return;
   const auto found = queue->Find(opposite, change.MailId, &change.Mailbox);
-  if (found != queue->end()) queue->Take(found->first);
+  if (found == queue->end()) return;
+  if (found->second.LocalId > 0) ended_.insert(found->second.LocalId);
+  queue->Take(found->first);
 }
 
 void SyncCache::Add(entity::SyncInfo change) {
@@ -126,36 +158,16 @@ void SyncCache::DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& cha
     const std::optional<entity::SyncInfo> current = writing_.Take(place);  // none: cancelled meanwhile
     const auto stored = written.find(place);
     if (!current || stored == written.end()) continue;
-    entity::SyncInfo result = stored->second;
-    if (current->RemoteId != change.RemoteId || current->Mailbox != change.Mailbox ||
-        current->MailboxDest != change.MailboxDest) {
-      // Ids became void, or known, a move was refused, or a mailbox renamed, just before this was stored as it had
-      // been.
-      result.RemoteId = current->RemoteId;
-      result.Mailbox = current->Mailbox;
-      result.MailboxDest = current->MailboxDest;
-      shared::PostTaskToDb([id = account_id_, result] {
-        if (SyncProvider* provider = GetSyncProvider(id)) provider->UpdatePlace(result);
-      });
-    }
-    written_.PushBack(std::move(result));
+    if (stored->second.LocalId < 0) written_.PushBack(stored->second);  // else its row is known by now
   }
   NotifyChange();
 }
 
 void SyncCache::MarkDelete(const entity::SyncInfo& change) {
   if (!IsValidRemoteId(change.RemoteId)) return;  // would hit the copy that takes its place
-  shared::PostTaskForResult(
-      shared::QX_DB,
-      [id = account_id_, change = entity::SyncInfo(change)]() mutable {
-        SyncProvider* provider = GetSyncProvider(id);
-        return provider && provider->Insert(&change) ? std::optional(change) : std::nullopt;
-      },
-      weak_.Bind([this](const std::optional<entity::SyncInfo>& stored) {
-        if (!stored) return;
-        written_.PushBack(*stored);
-        NotifyChange();
-      }));
+  shared::PostTaskToDb([id = account_id_, change = entity::SyncInfo(change)]() mutable {
+    if (SyncProvider* const provider = GetSyncProvider(id)) provider->Insert(&change);
+  });
 }
 
 void SyncCache::GetBatch(Changes* batch, size_t most) {
@@ -180,22 +192,23 @@ SyncCache::Changes SyncCache::TakeInProgress() {
   return batch;
 }
 
-void SyncCache::ForgetRowsOfBatch() {
-  for (auto& [place, change] : in_progress_) change.LocalId = --last_unstored_id_;
-}
-
 void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained) {
   const Changes batch = TakeInProgress();
+  const std::set<int64_t> withdrawn = std::exchange(withdrawn_, {});
   if (done) {
     std::vector<int64_t> ended;
     for (const entity::SyncInfo& change : batch) {
-      if (!retained.contains(change.LocalId)) ended.push_back(change.LocalId);
+      if (!retained.contains(change.LocalId) && !withdrawn.contains(change.LocalId)) ended.push_back(change.LocalId);
     }
     DeleteRows(std::move(ended));
     NoteDepartures(batch);
-    for (const auto& [id, change] : retained) written_.PushBack(change);
+    for (const auto& [id, change] : retained) {
+      if (!withdrawn.contains(id)) written_.PushBack(change);
+    }
   } else {
-    for (auto change = batch.rbegin(); change != batch.rend(); ++change) written_.PushFront(*change);
+    for (auto change = batch.rbegin(); change != batch.rend(); ++change) {
+      if (!withdrawn.contains(change->LocalId)) written_.PushFront(*change);
+    }
   }
   NotifyRemoved(done, batch);
 }
@@ -215,7 +228,9 @@ void SyncCache::NoteDepartures(const Changes& batch) {
 }
 
 void SyncCache::Postpone() {
-  const Changes batch = TakeInProgress();
+  Changes batch = TakeInProgress();
+  std::erase_if(batch, [this](const entity::SyncInfo& change) { return withdrawn_.contains(change.LocalId); });
+  withdrawn_.clear();
   std::set<SyncQueue::Place> later;
   for (const entity::SyncInfo& change : batch) {
     written_.ForMail(change.MailId, [&](SyncQueue::Iterator entry) { later.insert(entry->first); });
@@ -235,6 +250,7 @@ void SyncCache::NotifyRemoved(bool done, const Changes& batch) {
 void SyncCache::DeleteRows(std::vector<int64_t> local_ids) {
   std::erase_if(local_ids, [](int64_t id) { return id <= 0; });
   if (local_ids.empty()) return;
+  ended_.insert(local_ids.begin(), local_ids.end());
   shared::PostTaskToDb([id = account_id_, local_ids = std::move(local_ids)] {
     if (SyncProvider* provider = GetSyncProvider(id)) provider->RemoveSyncInfos(local_ids);
   });
@@ -263,45 +279,6 @@ void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
   remote_ids->clear();
   ForEach([&](const entity::SyncInfo& change) {
     if (change.Type == entity::kUnstarMail) remote_ids->insert(change.RemoteId);
-  });
-}
-
-void SyncCache::ForgetIds(const std::string& mailbox) {
-  ForEach([&](entity::SyncInfo& change) {
-    if (change.Mailbox == mailbox && IsValidRemoteId(change.RemoteId)) change.RemoteId = entity::kIdOnItsWay;
-  });
-}
-
-void SyncCache::Resolve(const std::vector<ServerPlace>& places) {
-  for (const ServerPlace& place : places) {
-    bool has_left = false;  // as SyncProvider::SetRemoteId does
-    for (SyncQueue* queue : {&in_progress_, &written_, &writing_, &pending_}) {
-      queue->ForMail(place.mail_id, [&](SyncQueue::Iterator entry) {
-        entity::SyncInfo& change = entry->second;
-        if (has_left || change.Mailbox != place.mailbox) return;
-        change.RemoteId = place.remote_id;
-        has_left = entity::IsLeaving(change);
-      });
-    }
-  }
-  if (!places.empty()) NotifyChange();
-}
-
-void SyncCache::Restore(const Changes& refused_moves) {
-  for (const entity::SyncInfo& move : refused_moves) {
-    RefusedMove refused(move);
-    for (SyncQueue* queue : {&written_, &writing_, &pending_}) {
-      queue->ForMail(move.MailId, [&](SyncQueue::Iterator entry) {
-        if (refused.Correct(&entry->second) == RefusedMove::kNeedless) queue->Take(entry->first);
-      });
-    }
-  }
-}
-
-void SyncCache::RenameMailbox(const std::string& old_id, const std::string& new_id) {
-  ForEach([&](entity::SyncInfo& change) {
-    if (change.Mailbox == old_id) change.Mailbox = new_id;
-    if (change.MailboxDest == old_id) change.MailboxDest = new_id;
   });
 }
 
@@ -346,15 +323,17 @@ std::shared_ptr<SyncCache> SyncCacheManager::GetOrCreateCache(int64_t account_id
 
 void SyncCacheManager::LoadAll() {
   for (const AccountStorage* storage : MainStorage::GetInstance()->GetInitializedAccountStorages()) {
-    OnLoad(storage->account().id);
+    storage->sync_provider()->PublishAll();
   }
 }
 
-void SyncCacheManager::OnLoad(int64_t account_id) {
-  SyncCache::Changes changes;
-  if (SyncProvider* provider = GetSyncProvider(account_id)) provider->ReadAll(&changes);
-  shared::PostTaskToMain([account_id, changes = std::move(changes)] {
-    GetInstance()->GetOrCreateCache(account_id)->AppendLoaded(changes);
+// An account that is gone has no cache any more, and what it still did does not count for the next one of its number.
+void SyncCacheManager::Publish(int64_t account_id, SyncRows rows) {
+  shared::PostTaskToMain([account_id, rows = std::move(rows)] {
+    SyncCacheManager* const manager = GetInstance();
+    if (rows.all) manager->GetOrCreateCache(account_id);
+    const auto cache = manager->caches_.find(account_id);
+    if (cache != manager->caches_.end()) cache->second->Apply(rows);
   });
 }
 

@@ -12,20 +12,23 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
 #include "storage/mail/sync_queue.h"
 
 namespace storage {
 
-// What the UI thread knows of an account's queue of changes (see SyncProvider): whether one is still pending, and which
-// come next. UI thread. A change goes through four lists: pending, writing, written, in progress.
+// What the UI thread knows of an account's queue of changes: whether one is still pending, and which come next. UI
+// thread. The queue itself is the SyncProvider's, which tells here what each transaction has made of it; this asks for
+// changes of it, and keeps in mind what it has asked for. A change goes through four lists: pending and writing, which
+// have no row yet, written, and in progress.
 class SyncCache {
  public:
   using Changes = std::vector<entity::SyncInfo>;
   explicit SyncCache(int64_t account_id) : account_id_(account_id) {}
 
-  void AppendLoaded(const Changes& changes);  // from the last run: they come first
+  void Apply(const SyncRows& stored);  // by the manager only
+
   void AddAll(const Changes& changes);
-  void AddStored(const Changes& changes);           // queued already, in the transaction that changed their mails
   void MarkDelete(const entity::SyncInfo& change);  // queued as it is; the mail stays untouched
 
   // The next changes of one kind, mailbox and target, `most` at most; a draft goes alone. They are in progress until
@@ -34,9 +37,6 @@ class SyncCache {
   // done: the server took them or refused them for good, but for the retained ones (by LocalId), which have to be tried
   // again. Else the batch comes first again.
   void Remove(bool done, const std::map<int64_t, entity::SyncInfo>& retained = {});
-  // Before Remove(true), in the reply of a transaction that has deleted the batch's rows: their ids are free for
-  // others.
-  void ForgetRowsOfBatch();
   // Instead of Remove: the batch, and what else is queued for its mails, comes last.
   void Postpone();
 
@@ -45,11 +45,6 @@ class SyncCache {
   void GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids);  // mailbox "": all
   void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
 
-  // Each in the reply of the function of server_ids.h that did the same to the stored queue.
-  void ForgetIds(const std::string& mailbox);                                // ForgetRemoteIds
-  void Resolve(const std::vector<ServerPlace>& places);                      // BindServerCopies, SetMovedRemoteIds
-  void Restore(const Changes& refused_moves);                                // RestoreRefusedMoves
-  void RenameMailbox(const std::string& old_id, const std::string& new_id);  // AccountStorage::RenameMailbox
   // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
   // for a mail that the server does not have.
   Changes FindLost(const std::string& mailbox);
@@ -67,7 +62,8 @@ class SyncCache {
   void ClearRemovedCallback() { removed_callback_ = nullptr; }
 
  private:
-  Changes SelectUnknown(const Changes& changes);
+  void Load(const Changes& rows);
+  void ForgetIds(const std::string& mailbox);
   void Add(entity::SyncInfo change);
   void CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change);
   void Write();
@@ -83,6 +79,8 @@ class SyncCache {
 
   const int64_t account_id_;
   SyncQueue pending_, writing_, written_, in_progress_;
+  std::set<int64_t> withdrawn_;   // rows that went while they were in progress
+  std::set<int64_t> ended_;       // rows that have yet to go
   int64_t last_unstored_id_ = 0;  // see Add
   std::vector<std::weak_ptr<Changes>> departures_;
   std::function<void()> change_callback_;
@@ -93,11 +91,11 @@ class SyncCache {
 class SyncCacheManager {
  public:
   static SyncCacheManager* GetInstance() { return platform::Lazy<SyncCacheManager>::Get(); }
-  std::shared_ptr<SyncCache> GetOrCreateCache(int64_t account_id);  // UI thread
-  // On QX_DB: what is stored comes to the UI thread.
-  void LoadAll();
-  void OnLoad(int64_t account_id);
+  std::shared_ptr<SyncCache> GetOrCreateCache(int64_t account_id);     // UI thread
   void RemoveCache(int64_t account_id) { caches_.erase(account_id); }  // its number may come back with another account
+  // On QX_DB.
+  static void LoadAll();
+  static void Publish(int64_t account_id, SyncRows rows);  // the SyncProvider's, after each commit
 
  private:
   std::map<int64_t, std::shared_ptr<SyncCache>> caches_;

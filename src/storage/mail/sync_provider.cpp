@@ -3,10 +3,12 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
+#include "storage/base/savepoint.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_tables.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
 
 namespace storage {
@@ -87,17 +89,75 @@ SyncProvider* GetSyncProvider(int64_t account_id) {
   return storage ? storage->sync_provider() : nullptr;
 }
 
+void SyncProvider::PublishAll() {
+  SyncRows rows{.all = true};
+  if (ReadAll(&rows.rows)) SyncCacheManager::Publish(storage_->account().id, std::move(rows));
+}
+
+void SyncProvider::Touch(int64_t local_id) {
+  touched_.insert(local_id);
+  ScheduleToPublish();
+}
+
+void SyncProvider::ScheduleToPublish() {
+  if (!std::exchange(publishes_, true))
+    ScopedSavepoint::RunAfterOutermost(connection_, [this](bool committed) { Publish(committed); });
+}
+
+bool SyncProvider::TouchWhere(const std::string& where, const std::string& value) {
+  const StatementPtr statement = table_->PrepareSelect({"LocalId"}, where);
+  return statement && statement->BindText(0, value) &&
+         ReadRows(statement.get(), [&](const Statement& row) { Touch(row.GetInt64(0)); });
+}
+
+bool SyncProvider::TouchByMail(int64_t mail_id, entity::SyncType type) {
+  const StatementPtr statement = table_->PrepareSelect({"LocalId"}, "WHERE MailId=? AND Type=?");
+  return statement && BindValues(statement.get(), 0, mail_id, type) &&
+         ReadRows(statement.get(), [&](const Statement& row) { Touch(row.GetInt64(0)); });
+}
+
+// Reads what is there now: of what was touched a part may have been rolled back. What could not be read, or was rolled
+// back whole, is read with the next.
+void SyncProvider::Publish(bool committed) {
+  publishes_ = false;
+  SyncRows changed{.rebuilt_mailboxes = std::exchange(rebuilt_mailboxes_, {})};
+  if (!committed) return;
+  const std::set<int64_t> touched = std::exchange(touched_, {});
+  const StatementPtr statement = table_->PrepareSelectRecords("WHERE LocalId=?");
+  for (const int64_t id : touched) {
+    const size_t known = changed.rows.size();
+    if (statement) statement->Reset();
+    if (!statement || !statement->BindInt64(0, id) || !ReadChanges(statement.get(), &changed.rows)) {
+      touched_.insert(id);
+    } else if (changed.rows.size() == known) {
+      changed.gone.push_back(id);
+    }
+  }
+  SyncCacheManager::Publish(storage_->account().id, std::move(changed));
+}
+
+bool SyncProvider::MakeId(int64_t* id) {
+  if (last_id_ == 0 && !ReadFirstValue(table_->PrepareSelect({"IFNULL(MAX(LocalId),0)"}).get(), &last_id_))
+    return false;
+  *id = ++last_id_;
+  return true;
+}
+
 bool SyncProvider::Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes) {
   changes->clear();
   const StatementPtr statement = table_->PrepareSelectRecords(where + " ORDER BY LocalId ASC");
-  const bool read = statement && statement->BindInt64(0, value) && ReadRows(statement.get(), [&](const Statement& row) {
-                      entity::SyncInfo& change = changes->emplace_back();
-                      table_->ReadRecord(row, &change);
-                      change.account_id = storage_->account().id;
-                      change.account_kind = storage_->account().kind;
-                    });
+  const bool read = statement && statement->BindInt64(0, value) && ReadChanges(statement.get(), changes);
   if (!read) changes->clear();
   return read;
+}
+
+bool SyncProvider::ReadChanges(Statement* statement, std::vector<entity::SyncInfo>* changes) {
+  return ReadRows(statement, [&](const Statement& row) {
+    entity::SyncInfo& change = changes->emplace_back();
+    table_->ReadRecord(row, &change);
+    change.account_id = storage_->account().id;
+    change.account_kind = storage_->account().kind;
+  });
 }
 
 bool SyncProvider::ReadAll(std::vector<entity::SyncInfo>* changes) {
@@ -121,7 +181,7 @@ bool SyncProvider::ReadStoredId(const entity::SyncInfo& change, std::string* rem
 
 bool SyncProvider::Insert(entity::SyncInfo* change) {
   entity::SyncInfo row = *change;
-  row.LocalId = 0;
+  if (!MakeId(&row.LocalId)) return false;
   if (row.RemoteId == entity::kIdLost && row.Type != entity::kSaveDraft) row.RemoteId = entity::kIdOnItsWay;
   if (std::string stored_id;
       row.RemoteId == entity::kIdOnItsWay && ReadStoredId(row, &stored_id) && IsValidRemoteId(stored_id)) {
@@ -129,18 +189,17 @@ bool SyncProvider::Insert(entity::SyncInfo* change) {
   }
   const StatementPtr statement = table_->PrepareInsertRecord();
   if (!statement || !table_->BindRecord(statement.get(), row) || !statement->Run()) return false;
-  row.LocalId = connection_->last_insert_id();
+  Touch(row.LocalId);
   *change = std::move(row);
   return true;
 }
 
 bool SyncProvider::AddSyncInfo(entity::SyncInfo* change) {
-  const uint8_t opposite = OppositeOf(change->Type);
-  // First the new row: else it could get the id of the one that goes, which may be on its way to the server and whose
-  // removal will be asked for by that id.
+  const entity::SyncType opposite = OppositeOf(change->Type);
   return connection_->RunInSavepoint([&] {
-    return Insert(change) && (opposite == 0 || RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(),
-                                                       change->MailId, opposite));
+    return Insert(change) && (opposite == 0 || (TouchByMail(change->MailId, opposite) &&
+                                                RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(),
+                                                        change->MailId, opposite)));
   });
 }
 
@@ -149,8 +208,10 @@ bool SyncProvider::RemoveSyncInfos(const std::vector<int64_t>& local_ids) {
     return ForEachInSavepoint(connection_, statement.get(), local_ids,
                               [&](int64_t id) { return RunWith(statement.get(), id); });
   };
-  return connection_->RunInSavepoint(
-      [&] { return remove(table_->PrepareDeleteByKey()) && remove(begun_moves_->PrepareDelete("WHERE SyncId=?")); });
+  return connection_->RunInSavepoint([&] {
+    for (const int64_t id : local_ids) Touch(id);
+    return remove(table_->PrepareDeleteByKey()) && remove(begun_moves_->PrepareDelete("WHERE SyncId=?"));
+  });
 }
 
 bool SyncProvider::BeginMove(const entity::SyncInfo& move, uint32_t* uid_validity, uint32_t* uid_next,
@@ -211,6 +272,15 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
   if (has_moved && (mail->Deleted || mail->Mailbox == change->MailboxDest)) {
     // No id will come for it to wait for.
     if (mail->Deleted && change->RemoteId == entity::kIdOnItsWay) change->RemoteId.clear();
+    // What took it away knows whether the id still counts.
+    std::vector<entity::SyncInfo> queued;
+    ReadByMail(change->MailId, &queued);
+    const auto leaving = std::ranges::find_if(queued, [&](const entity::SyncInfo& each) {
+      return entity::IsLeaving(each) && each.Mailbox == change->Mailbox;
+    });
+    if (leaving != queued.end() && IsValidRemoteId(change->RemoteId)) {
+      change->RemoteId = IsValidRemoteId(leaving->RemoteId) ? leaving->RemoteId : "";
+    }
     return;
   }
   change->Mailbox = mail->Mailbox;
@@ -248,13 +318,18 @@ bool SyncProvider::ApplyAll(const std::vector<entity::SyncInfo>& changes) {
 }
 
 bool SyncProvider::RenameMailbox(const std::string& old_id, const std::string& new_id) {
-  return RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&
-         RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id);
+  return connection_->RunInSavepoint([&] {
+    return TouchWhere("WHERE ?1 IN (Mailbox,MailboxDest)", old_id) &&
+           RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&
+           RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id);
+  });
 }
 
 bool SyncProvider::UpdatePlace(const entity::SyncInfo& change) {
-  return RunWith(table_->PrepareUpdateByKey({"Mailbox", "MailboxDest", "RemoteId"}).get(), change.Mailbox,
-                 change.MailboxDest, change.RemoteId, change.LocalId);
+  const bool updated = RunWith(table_->PrepareUpdateByKey({"Mailbox", "MailboxDest", "RemoteId"}).get(), change.Mailbox,
+                               change.MailboxDest, change.RemoteId, change.LocalId);
+  if (updated) Touch(change.LocalId);
+  return updated;
 }
 
 bool SyncProvider::SetRemoteId(const ServerPlace& place) {
@@ -270,8 +345,13 @@ bool SyncProvider::SetRemoteId(const ServerPlace& place) {
 }
 
 bool SyncProvider::ForgetRemoteIds(const std::string& mailbox) {
-  return RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND " + std::string(kHasServerId)).get(),
-                 entity::kIdOnItsWay, mailbox);
+  return connection_->RunInSavepoint([&] {
+    rebuilt_mailboxes_.push_back(mailbox);
+    ScheduleToPublish();
+    return TouchWhere("WHERE Mailbox=?", mailbox) &&
+           RunWith(table_->PrepareUpdate({"RemoteId"}, "WHERE Mailbox=? AND " + std::string(kHasServerId)).get(),
+                   entity::kIdOnItsWay, mailbox);
+  });
 }
 
 }  // namespace storage

@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "entity/mail_address.h"
 #include "entity/mailbox.h"
+#include "storage/base/table.h"
 
 namespace storage {
 
@@ -16,12 +18,23 @@ class Connection2;
 class SyncTable;
 struct ServerPlace;
 
-// The queue of local changes that the server has yet to learn. QX_DB; the UI thread sees it through SyncCache.
+// The rows of the queue that a transaction has touched, as they are after it.
+struct SyncRows {
+  std::vector<entity::SyncInfo> rows;  // in queue order
+  std::vector<int64_t> gone;
+  std::vector<std::string> rebuilt_mailboxes;  // whose ids are void
+  bool all = false;                            // there are no others: the account was opened
+};
+
+// The queue of local changes that the server has yet to learn. QX_DB owns it. Whatever a transaction does to it here is
+// told to the UI thread by itself, before the transaction's own answer: see SyncCache.
 class SyncProvider {
  public:
   SyncProvider(AccountStorage* storage, Connection2* connection);  // the storage owns this
   ~SyncProvider();
   bool Initialize();
+
+  void PublishAll();  // when the account is opened
 
   bool ReadAll(std::vector<entity::SyncInfo>* changes);  // in queue order
   bool ReadByMail(int64_t mail_id, std::vector<entity::SyncInfo>* changes);
@@ -39,7 +52,7 @@ class SyncProvider {
   // For mails of which the server learns nothing.
   bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
 
-  bool RenameMailbox(const std::string& old_id, const std::string& new_id);  // then SyncCache::RenameMailbox
+  bool RenameMailbox(const std::string& old_id, const std::string& new_id);
 
   // See server_ids.h.
   bool UpdatePlace(const entity::SyncInfo& change);  // mailboxes and id, in its row
@@ -47,6 +60,13 @@ class SyncProvider {
   bool ForgetRemoteIds(const std::string& mailbox);
 
  private:
+  bool MakeId(int64_t* id);
+  void Touch(int64_t local_id);
+  bool TouchWhere(const std::string& where, const std::string& value);
+  bool TouchByMail(int64_t mail_id, entity::SyncType type);
+  void ScheduleToPublish();
+  void Publish(bool committed);
+  bool ReadChanges(Statement* statement, std::vector<entity::SyncInfo>* changes);
   bool Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes);
   bool PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
@@ -57,6 +77,10 @@ class SyncProvider {
   Connection2* const connection_;
   const std::unique_ptr<SyncTable> table_;
   const std::unique_ptr<BegunMoveTable> begun_moves_;
+  int64_t last_id_ = 0;  // an id is never used again: the UI thread may still speak of its old change
+  std::set<int64_t> touched_;
+  std::vector<std::string> rebuilt_mailboxes_;
+  bool publishes_ = false;
 };
 
 SyncProvider* GetSyncProvider(int64_t account_id);  // null when the account is not loaded

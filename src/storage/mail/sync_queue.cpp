@@ -4,6 +4,7 @@ namespace storage {
 
 SyncQueue::Place SyncQueue::Insert(Place place, entity::SyncInfo change) {
   by_mail_.emplace(change.MailId, place);
+  by_row_[change.LocalId] = place;
   changes_.emplace(place, std::move(change));
   return place;
 }
@@ -13,8 +14,14 @@ std::optional<entity::SyncInfo> SyncQueue::Take(Place place) {
   if (found == changes_.end()) return std::nullopt;
   entity::SyncInfo change = std::move(found->second);
   by_mail_.erase({change.MailId, place});
+  by_row_.erase(change.LocalId);
   changes_.erase(found);
   return change;
+}
+
+SyncQueue::Iterator SyncQueue::FindRow(int64_t local_id) {
+  const auto found = by_row_.find(local_id);
+  return found == by_row_.end() ? changes_.end() : changes_.find(found->second);
 }
 
 SyncQueue::Iterator SyncQueue::Find(uint8_t type, int64_t mail_id, const std::string* mailbox) {

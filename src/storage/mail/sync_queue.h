@@ -5,13 +5,15 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <utility>
 
 #include "entity/mailbox.h"
 
 namespace storage {
 
-// Changes in the order of their replay, which are also found by their mail: after a time offline there are thousands.
+// Changes in the order of their replay, which are also found by their mail and their row: after a time offline there
+// are thousands.
 class SyncQueue {
  public:
   using Place = int64_t;  // an entry keeps it until it leaves
@@ -24,6 +26,7 @@ class SyncQueue {
   // The first change of this type and mail. mailbox null: in any. end(): none.
   using Iterator = std::map<Place, entity::SyncInfo>::iterator;
   Iterator Find(uint8_t type, int64_t mail_id, const std::string* mailbox = nullptr);
+  Iterator FindRow(int64_t local_id);
   // Every change of the mail.
   template <class Visit>
   void ForMail(int64_t mail_id, Visit visit) {
@@ -42,6 +45,7 @@ class SyncQueue {
 
   std::map<Place, entity::SyncInfo> changes_;
   std::set<std::pair<int64_t, Place>> by_mail_;
+  std::unordered_map<int64_t, Place> by_row_;
   Place first_ = 0, last_ = 0;
 };
 

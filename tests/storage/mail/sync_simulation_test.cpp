@@ -80,7 +80,7 @@ class SyncSimulation : public AccountFixture {
       }
       return Storage()->mailmeta_provider()->InsertMailMetas(mails);
     });
-    cache_ = std::make_shared<SyncCache>(account_.id);
+    cache_ = SyncCacheManager::GetInstance()->GetOrCreateCache(account_.id);
   }
   void TearDown() override {
     OnDb([] {
@@ -172,7 +172,6 @@ class SyncSimulation : public AccountFixture {
     if (batch[0].Type == entity::kMoveMail && Random(6) == 0) {
       if (Random(2)) ChangeSomething();
       EXPECT_TRUE(OnDb([&] { return RestoreRefusedMoves(Storage(), batch); }));
-      cache_->Restore(batch);
       cache_->Remove(true);
       return;
     }
@@ -181,19 +180,17 @@ class SyncSimulation : public AccountFixture {
     if (Random(3) == 0) ChangeSomething();
     if (!moved.empty() && Random(3) != 0) {
       EXPECT_TRUE(OnDb([&] { return SetMovedRemoteIds(Storage(), moved); }));
-      cache_->Resolve(moved);
     }
     cache_->Remove(true);
   }
 
   void List(const std::string& id) {
     const uint32_t validity = server_.Get(id).validity;
-    const bool is_new = OnDb([&] {
+    OnDb([&] {
       uint32_t known = 0;
       Storage()->mailbox_provider()->GetUidValidity(id, &known);
       return known != validity && ForgetRemoteIds(Storage(), id, validity);
     });
-    if (is_new) cache_->ForgetIds(id);
     std::vector<ServerCopy> copies;
     std::vector<int64_t> mails;
     for (const auto& [uid, mail] : server_.Get(id).mails) {
@@ -202,7 +199,6 @@ class SyncSimulation : public AccountFixture {
     }
     std::vector<ServerPlace> given;
     EXPECT_TRUE(OnDb([&] { return BindServerCopies(Storage(), id, &copies, &given); }));
-    cache_->Resolve(given);
     for (size_t i = 0; i < copies.size(); ++i) {
       EXPECT_TRUE(copies[i].skip || copies[i].mail_id == mails[i]) << "mail " << mails[i] << " in " << id;
     }
@@ -222,13 +218,35 @@ class SyncSimulation : public AccountFixture {
   }
 
   void Restart() {
-    SyncCache::Changes changes;
+    SyncCacheManager::GetInstance()->RemoveCache(account_.id);
     OnDb([&] {
       MainStorage::GetInstance()->Close();
-      return MainStorage::GetInstance()->Initialize() && Storage()->sync_provider()->ReadAll(&changes);
+      if (!MainStorage::GetInstance()->Initialize()) return false;
+      SyncCacheManager::GetInstance()->LoadAll();
+      return true;
     });
-    cache_ = std::make_shared<SyncCache>(account_.id);
-    cache_->AppendLoaded(changes);
+    cache_ = SyncCacheManager::GetInstance()->GetOrCreateCache(account_.id);
+  }
+
+  // The UI thread knows each row as it is, and nothing else.
+  void ExpectSameQueue() {
+    const auto describe = [](SyncCache::Changes changes) {
+      std::ranges::sort(changes, {}, &entity::SyncInfo::LocalId);
+      std::string text;
+      for (const entity::SyncInfo& each : changes) {
+        text += std::to_string(each.LocalId) + ": " + std::to_string(each.Type) + " " + std::to_string(each.MailId) +
+                " " + each.RemoteId + " " + each.Mailbox + ">" + each.MailboxDest + "\n";
+      }
+      return text;
+    };
+    const SyncCache::Changes rows = OnDb([this] {
+      SyncCache::Changes stored;
+      EXPECT_TRUE(Storage()->sync_provider()->ReadAll(&stored));
+      return stored;
+    });
+    SyncCache::Changes known;
+    cache_->GetAll(&known);
+    EXPECT_EQ(describe(known), describe(rows));
   }
 
   void ExpectSameAsServer() {
@@ -263,6 +281,7 @@ class SyncSimulation : public AccountFixture {
         server_.Renumber(kMailboxes[Random(kMailboxes.size())], &random_);
       else
         Restart();
+      ExpectSameQueue();
     }
     SyncCache::Changes left;
     for (int i = 0; i < 200 && !HasFailure(); ++i) {
@@ -288,6 +307,32 @@ class SyncSimulationTest : public SyncSimulation, public testing::WithParamInter
 
 TEST_P(SyncSimulationTest, BothSidesAgreeInTheEnd) {
   Run(GetParam(), 120);
+}
+
+TEST_F(SyncSimulation, TheUiThreadLearnsWhatIsCommitted) {
+  const auto add = [this](int64_t mail) {
+    entity::SyncInfo change = MakeStarSyncInfo(account_, mail, std::to_string(mail), "a", true);
+    return Storage()->sync_provider()->AddSyncInfo(&change);
+  };
+  int changes = 0;
+  cache_->SetChangeCallback([&] { ++changes; });
+  EXPECT_FALSE(OnDb([&] { return Storage()->ExecuteInTransaction([&] { return add(1) && add(2) && false; }); }));
+  ExpectSameQueue();
+  EXPECT_EQ(changes, 0);
+  EXPECT_TRUE(OnDb([&] {
+    return Storage()->ExecuteInTransaction(
+        [&] { return add(3) && !Storage()->ExecuteInTransaction([&] { return add(4) && false; }) && add(5); });
+  }));
+  ExpectSameQueue();
+  EXPECT_EQ(changes, 1);
+  EXPECT_TRUE(cache_->Contains(entity::kStarMail, 5) && !cache_->Contains(entity::kStarMail, 4));
+
+  // The account goes. What it still does is not taken for that of the next one with its number.
+  SyncCacheManager::GetInstance()->RemoveCache(account_.id);
+  EXPECT_TRUE(OnDb([&] { return add(6); }));
+  SyncCache::Changes known;
+  SyncCacheManager::GetInstance()->GetOrCreateCache(account_.id)->GetAll(&known);
+  EXPECT_TRUE(known.empty());
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, SyncSimulationTest, testing::Range(1u, 6u));
