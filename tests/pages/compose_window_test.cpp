@@ -153,6 +153,10 @@ TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
   test::act::Click(test::GetVisibleWindows().back(), {kRing + 10 + 4 * 28 + 12, kRing + 10 + 12});
   EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerHTML").contains("#c0322b"); }))
       << Eval("document.querySelector('#text').innerHTML");
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  test::act::Drop(window->GetHandle(), {200, 60}, {.files = {profile_ / "plan.txt"}});
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#files').innerText").contains("plan.txt"); }));
+
   test::Click(window, "checkbox_add_contact");
   test::Click(window, "checkbox_timed_mail");
   EXPECT_TRUE(test::IsShown(window, "box_right_side") && test::IsShown(window, "box_timed_mail"));

@@ -12,6 +12,7 @@
 #include "ui/mail_write_window/js_ui_writer_module.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/utils/clipboard_util.h"
 
 namespace ui {
 
@@ -46,6 +47,13 @@ void MailWriteWindow::InitWindow() {
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
+  SetAcceptsDrops(true);
+  root->AttachEvent(kEventDrop, [this](const EventArgs& args) {
+    std::vector<std::string> files;
+    const auto* const data = reinterpret_cast<const platform::OfferedData*>(args.lparam);
+    if (data && GetDroppedFiles(*data, &files)) AddAttachments(files);
+    return true;
+  });
   for (const EventType type : {kEventSelect, kEventUnSelect}) {
     const bool on = type == kEventSelect;
     FindControl("checkbox_read_receipt")->AttachEvent(type, [this](const EventArgs&) {
