@@ -178,13 +178,10 @@ TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
     EXPECT_EQ(Count(), 3);
     EXPECT_EQ(Folders(), work);
   }
-  // Nothing of the lists before keeps this one from loading.
-  Store(entity::kUserFolder, "more", 1, -9 * kHour);
-  ASSERT_TRUE(test::RunUntil([&] {
-    controller_->LoadingMore(false);
-    return Count() == 4;
-  }));
-  EXPECT_EQ(Folders(), work);
+  // Nothing of the lists before keeps the next one from loading.
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ToEnd();
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 100; })) << Count();
 }
 
 TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
