@@ -3,6 +3,7 @@
 #include "engine/pages/web_ui_data_loader.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/platform/web/renderers.h"
@@ -34,6 +35,7 @@ class MailReadViewTest : public test::WindowTest {
     mail->meta->ReceivedDate = ++now_ * 60000;
     mail->meta->Topicid = topic;
     mail->meta->Summary = std::make_shared<std::string>(subject);
+    mail->meta->Unread = unread_;
     *mail->contents[0]->OrigBody = html;
     EXPECT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
     return mail->meta;
@@ -58,6 +60,7 @@ class MailReadViewTest : public test::WindowTest {
     test::RunUntil([] { return false; }, ms);
   }
 
+  bool unread_ = false;
   int64_t account_ = 0, now_ = 1000;
   test::HostWindow* window_ = nullptr;
   MailReadView* view_ = nullptr;
@@ -65,6 +68,7 @@ class MailReadViewTest : public test::WindowTest {
 };
 
 TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
+  unread_ = true;
   const auto first = Store("Lunch", "<p>Dear Anna"), second = Store("Re: Lunch", "<p>Gladly", "lunch"),
              third = Store("Re: Lunch", "<p>At one", "lunch");
   Show({first});
@@ -72,6 +76,10 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Lunch");
   EXPECT_TRUE(test::RunUntil([&] { return selected_ == first->key(); }));
   test::SavePicture(window_->GetHandle(), "read_view_mail");
+  const auto is_read = [&] {
+    return client_.OnDb([&] { return !storage::LoadFullMail(account_, first->LocalId)->meta->Unread; });
+  };
+  EXPECT_TRUE(test::RunUntil(is_read)) << "who opens a mail has read it";
 
   Show({third, second});
   EXPECT_TRUE(Shows("At one"));

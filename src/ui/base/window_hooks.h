@@ -40,9 +40,7 @@ struct WindowHooks {
   std::function<CalendarTabPage*(const PageViewParams& params)> make_calendar_page;
   std::function<SettingsContent*(const PageViewParams& params)> make_settings_view;
 
-  // Reading. A window that is made with `new` and not yet created; see ShowMailReadWindow.
-  std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool reload_conversation, bool external)>
-      make_mail_read_window;
+  // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>
       make_mail_translation_window;
   // With the mail list's bar that undoes it; without the hook mails are moved at once.

@@ -59,6 +59,7 @@ void MailPage::InitControls() {
   right_ = Find<Box>("mail_right");
   tool_bar_ = Find<Box>("mail_preview_bar");
   search_ = Find<RichEdit>("re_search_mail");
+  read_tips_.Init(Find<Box>("box_readview_tips"));
   refreshing_ = {Find<LoadingState>("mf_refresh"), Find<LoadingState>("ml_refresh")};
   sending_ = {Find<SendingState>("mf_sending"), Find<SendingState>("ml_sending")};
   refreshing_[0]->SetStyle(LoadingState::kOnRail);

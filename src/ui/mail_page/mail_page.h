@@ -15,8 +15,8 @@
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_page_columns.h"
+#include "ui/mail_page/read_view_tips.h"
 #include "ui/main_window/tab_pages.h"
-#include "ui/network/network_status_manager.h"
 
 namespace ui {
 
@@ -172,6 +172,7 @@ class MailPage final : public MailTabPage {
   void UpdateReadPane();
   void OnReadMailCallback(const MailController::OpenRequest& request);
   void OnWebviewSelectMailsCallback(const entity::MailKey& mail);
+  void UpdateReadTips();
   void ShowUndoTips(const std::string& text);
   void HideUndoTips();
 
@@ -197,6 +198,8 @@ class MailPage final : public MailTabPage {
   std::unique_ptr<MailPageSearch> searching_;
 
   MailSelection selection_;
+  ReadViewTips read_tips_;
+  platform::WeakBinder send_error_query_;
   ToolButtons wanted_, overflow_;
   MailListKey::Filter filter_ = MailListKey::kAll;
   bool dragging_splitter_ = false;
@@ -213,7 +216,6 @@ class MailPage final : public MailTabPage {
   notify::MailImportNotificationDelegate import_events_;
   notify::SendNotificationDelegate send_events_;
   win::ShortcutNotificationDelegate shortcut_events_;
-  NetworkStatusDelegate network_events_;
   platform::WeakBinder weak_;
 };
 

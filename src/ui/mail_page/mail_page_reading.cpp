@@ -1,7 +1,10 @@
 #include <algorithm>
 
+#include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_property_provider.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
@@ -11,9 +14,9 @@
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
-#include "ui/utils/mail_windows.h"
 
 namespace ui {
 
@@ -81,9 +84,6 @@ void MailPage::InitReadView(const PageViewParams& params) {
   read_view_->Start({.on_key = params.on_key, .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) {
                        OnWebviewSelectMailsCallback(mail);
                      })});
-  network_events_.network_status_changed = [this](bool offline) {
-    if (!offline) read_view_->ReloadUnloadedMails();
-  };
   UpdateReadPane();
 }
 
@@ -97,6 +97,7 @@ void MailPage::FindInMail() {
 
 void MailPage::UpdateReadPane() {
   ReadSelection();
+  UpdateReadTips();
   FindSubControl("box_choose")->SetVisible(!selection_.IsValid());  // below "box_empty"
   if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
   if (!read_view_) return;  // the browser engine comes after the first paint
@@ -109,6 +110,29 @@ void MailPage::UpdateReadPane() {
                         .account_id = selection_.mails.front()->account_id,
                         .mailbox_id = key.mailbox.Id,
                         .data = {.session_type = selection_.type, .key = selection_.key, .mails = selection_.mails}});
+}
+
+// Why the mail is not like others.
+void MailPage::UpdateReadTips() {
+  send_error_query_.Invalidate();
+  read_tips_.Hide();
+  const entity::MailMetaPtr mail = selection_.mails.size() == 1 ? selection_.mails.front() : nullptr;
+  if (selection_.type == kPromotionCollection && GetSysSettingConfig().ShowPromotionTip) {
+    read_tips_.ShowPromotionTip();
+  } else if (mail && qx::PendingMailSet::GetInstance()->Contains(mail->key()) &&
+             qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kDrafts) {
+    read_tips_.ShowDraftTip();
+  } else if (mail && qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kOutbox) {
+    shared::PostTaskForResult(
+        shared::QX_DB,
+        [key = mail->key()] {
+          std::string reason;
+          storage::MailPropertyProvider* const provider = storage::GetMailPropertyProvider(key.account_id);
+          if (provider) provider->GetSendError(key.mail_id, &reason);
+          return reason;
+        },
+        send_error_query_.Bind([this](const std::string& reason) { read_tips_.ShowSendErrorTip(reason); }));
+  }
 }
 
 void MailPage::OnWebviewSelectMailsCallback(const entity::MailKey& mail) {

@@ -18,6 +18,7 @@ void MailReadView::Start(const Options& options) {
   controller_ = std::make_shared<MailReadViewController>(this);
   controller_->SetSelectMailCallback(options.on_mail_selected);
   controller_->SetMailFetchedCallback(options.on_mail_fetched);
+  controller_->SetEmptiedCallback(options.on_emptied);
   const auto host = std::make_shared<qx::AppHost>();
   host->SetWebReadyCallback(
       controller_->ToWeakCallback([this](const std::string& params) { controller_->OnWebReady(params); }));
@@ -85,14 +86,6 @@ bool MailReadView::CloseFindBar() {
   if (!find_window_) return false;
   find_window_->Close(1);
   return true;
-}
-
-void MailReadView::ReloadUnloadedMails() {
-  if (controller_) controller_->ReloadUnloadedMails();
-}
-
-void MailReadView::RefreshContact(int64_t account, const std::string& address) {
-  if (controller_) controller_->RefreshContactMails(address);
 }
 
 }  // namespace ui

@@ -27,6 +27,7 @@ class MailReadView final : public CefWebView {
     std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
     // The user has turned to this mail of those that are shown: commands mean it now.
     std::function<void(const entity::MailKey& mail)> on_mail_selected;
+    std::function<void()> on_emptied;                            // the last mail that was shown has gone
     std::function<void(bool foreign_language)> on_mail_fetched;  // of the mail that is selected
   };
   MailReadView();
@@ -36,10 +37,8 @@ class MailReadView final : public CefWebView {
   void ShowMail(const MailReadViewShowRequest& request);
   void Clear();  // an empty page
   void Refresh();
-  void FindText();             // opens the find bar
-  bool CloseFindBar();         // false: none is open
-  void ReloadUnloadedMails();  // the network is there again
-  void RefreshContact(int64_t account, const std::string& address);
+  void FindText();                                                             // opens the find bar
+  bool CloseFindBar();                                                         // false: none is open
   MailReadViewController* GetController() const { return controller_.get(); }  // null before Start
 
  private:

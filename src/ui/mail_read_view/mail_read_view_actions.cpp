@@ -12,6 +12,7 @@
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_read_view/encoding_menu.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/tips/arrow_tip_window.h"
 #include "ui/webview/page_link.h"
@@ -90,6 +91,7 @@ void MailReadViewController::MarkFlag(const Json& request, const Query& query) {
 
 void MailReadViewController::RunMenuAction(const Json& request, const Query& query) {
   enum { kReply = 1, kReplyAll = 2, kForward = 3 };
+  constexpr int kGap = 10;
   entity::MailKey key;
   if (!MailReadViewHelper::ParseMailKey(request, &key)) return FailParameters(query);
   const entity::MailMetaPtr mail = model_->FindMail(key);
@@ -103,7 +105,10 @@ void MailReadViewController::RunMenuAction(const Json& request, const Query& que
     if (mail && on && answer) answer(mail, kForward);
   } else if (const Json* menu = request.Find("menu")) {
     int x = 0, y = 0;
-    if (mail && menu->Get("x", &x) && menu->Get("y", &y)) ShowMoreMenu(mail, x, y);
+    if (mail && menu->Get("x", &x) && menu->Get("y", &y)) {
+      const Rect place = view()->PageToScreen({x, y + kGap, x, y + kGap});
+      ShowMailMenu(mail, {place.left, place.top});
+    }
     Count(model_->session_type(), several, "more");
   }
   query->Success();
@@ -156,14 +161,21 @@ void MailReadViewController::ReconfirmOpenFakeMailAttach(const Json&, const Quer
 
 // The menu of one mail.
 
-void MailReadViewController::ShowMoreMenu(const entity::MailMetaPtr& mail, int x, int y) {
-  constexpr int kGap = 10;
-  const Rect place = view()->PageToScreen({x, y + kGap, x, y + kGap});
-  MailMenuHandler::ShowSingleMailMenu(
-      view()->GetWindow()->GetHandle(), {place.left, place.top}, mail, MailMenuHandler::GetPromotionState(mail),
-      ToWeakCallback([this, mail](const std::string& command, const std::string& menu_id) {
-        OnMoreMenuCommand(mail, command, menu_id);
-      }));
+void MailReadViewController::ShowMailMenu(const entity::MailMetaPtr& mail, Point screen) {
+  const platform::WindowId owner = view()->GetWindow()->GetHandle();
+  const auto run = ToWeakCallback([this, mail](const std::string& command, const std::string& menu_id) {
+    OnMoreMenuCommand(mail, command, menu_id);
+  });
+  if (!traits_.external) {
+    return MailMenuHandler::ShowSingleMailMenu(owner, screen, mail, MailMenuHandler::GetPromotionState(mail), run);
+  }
+  Json encodings = MailMenuHandler::BuildMenuItem(MailMenuHandler::kSelectEncoding);
+  encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
+  const Json items = Json::Array{MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrint), encodings};
+  auto* const menu = new MenuEx;
+  if (!menu->Show(shared::JsonWrite(items), screen)) return;
+  menu->SetCallback(run);
+  menu->AdjustPosition();
 }
 
 void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command,
@@ -184,7 +196,7 @@ void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail, 
   if (MailMenuHandler::OnMenuSingleCallback(owner, mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) return;
   if (menu_id == "select_encoding") {
     ProcessEncodingMenuClick(command, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
-                               ReloadMailContent(changed->key(), changed->has_calendar, true);
+                               ReloadMailContent(changed->key(), changed->has_calendar);
                              }));
   } else if (command == "print" && view()->GetBrowser()) {
     view()->GetBrowser()->Print([](bool) {});

@@ -17,6 +17,7 @@
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_view/mail_read_view_helper.h"
 #include "ui/mail_read_view/mail_read_view_model.h"
+#include "ui/network/network_status_manager.h"
 #include "ui/webview/web_view_controller.h"
 
 namespace qx {
@@ -49,6 +50,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   using MailFetchedCallback = std::function<void(bool foreign_language)>;
   void SetSelectMailCallback(SelectMailCallback callback) { select_mail_ = std::move(callback); }
   void SetMailFetchedCallback(MailFetchedCallback callback) { mail_fetched_ = std::move(callback); }
+  void SetEmptiedCallback(std::function<void()> callback) { emptied_ = std::move(callback); }
 
   void ShowMail(const MailReadViewShowRequest& request);  // without mails: the page keeps what it shows
   void Refresh();                                         // the same mails, from the beginning
@@ -57,7 +59,10 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ReloadUnloadedMails();
   void RefreshContactMails(const std::string& address);  // its name or photo is another
   void UpdateMailHead(const entity::MailKey& mail, const std::string& title);
-  void ReloadMailContent(const entity::MailKey& mail, bool has_calendar, bool anew);  // anew: read it once more
+  // Reads its text once more.
+  void ReloadMailContent(const entity::MailKey& mail, bool has_calendar);
+  void RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids);  // by account
+  void ShowMailMenu(const entity::MailMetaPtr& mail, Point screen);
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
   const MailReadViewModel& model() const { return *model_; }
@@ -84,6 +89,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ResetExternalMail(const entity::MailKey& mail);
   void ResetMailInfo(const entity::MailKey& key, const entity::Mail& mail);
   void DidFetchContent(const entity::MailKey& mail, bool has_calendar, const shared::ErrorPtr& error);
+  void ResetContentSrc(const entity::MailKey& mail, const std::string& url_end, bool changed);
   void DidFetchPicture(const entity::MailKey& mail, const entity::AttachmentPtr& picture);
   void DidFetchMail(const entity::MailKey& key, const entity::MailPtr& mail, const shared::ErrorPtr& error);
   void ReportFetchFailure(const entity::MailKey& mail, const shared::ErrorPtr& error);
@@ -101,7 +107,6 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   // What happens in the client.
   void BindNotifications();
   void OnMailChanged(const entity::MailMetaPtr& mail);
-  void OnMailsGone(const std::map<int64_t, std::set<int64_t>>& ids);
   void OnNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails);
   void AddToConversation(const entity::MailMetas& mails);
   void OnReadViewEvent(const entity::MailKey& mail, int kind, const std::string& json);
@@ -120,20 +125,24 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void OpenFakeMailURL(const shared::Json& request, const Query& query);
   void ReconfirmOpenFakeMailAttach(const shared::Json& request, const Query& query);
   void ReloadViewerNextTime(const shared::Json& request, const Query& query);
-  void ShowMoreMenu(const entity::MailMetaPtr& mail, int x, int y);
   void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
 
   Traits traits_;
   std::unique_ptr<MailReadViewModel> model_;
   SelectMailCallback select_mail_;
   MailFetchedCallback mail_fetched_;
+  std::function<void()> emptied_;
   LoadedPage loaded_page_ = kNoPage;
   bool fixed_set_ = false;
   bool show_when_ready_ = false;
   int crashes_ = 0;  // within the last minute
 
   platform::WeakBinder show_;  // what was asked for the set that is shown
-  std::map<entity::MailKey, platform::WeakBinder> fetches_;
+  struct Fetch {
+    platform::WeakBinder answers;
+    bool was_whole = false;  // all texts were stored before
+  };
+  std::map<entity::MailKey, Fetch> fetches_;
   platform::Timer show_timer_, refresh_timer_, reload_timer_, status_timer_, photo_timer_, calendar_timer_,
       crash_timer_;
   shared::Json changed_heads_, changed_photos_;  // lists, sent together
@@ -142,6 +151,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   notify::PhotoNotificationDelegate photo_events_;
   notify::AttachmentNotificationDelegate attachment_events_;
   notify::MailReadViewNotificationDelegate view_events_;
+  notify::ContactsNotificationDelegate contact_events_;
+  NetworkStatusDelegate network_events_;
 };
 
 }  // namespace ui

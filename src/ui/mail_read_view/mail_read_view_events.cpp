@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/people/promotion_filter.h"
+#include "entity/contact.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/lookup/mail_util.h"
@@ -39,12 +40,12 @@ void MailReadViewController::BindNotifications() {
   mail_events_.mails_deleted = [this](const std::vector<entity::MailKey>& mails) {
     std::map<int64_t, std::set<int64_t>> ids;
     for (const entity::MailKey& mail : mails) ids[mail.account_id].insert(mail.mail_id);
-    OnMailsGone(ids);
+    RemoveShownMails(ids);
   };
   mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
     std::map<int64_t, std::set<int64_t>> ids;
     for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
-    OnMailsGone(ids);
+    RemoveShownMails(ids);
   };
   mail_events_.new_mails = [this](const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
     OnNewMails(mailbox, mails);
@@ -61,6 +62,10 @@ void MailReadViewController::BindNotifications() {
   attachment_events_.attachment_states = [this](int64_t account, int64_t mail,
                                                 const std::vector<std::pair<int64_t, int>>& states) {
     OnAttachmentStates({account, mail}, states);
+  };
+  contact_events_.contact_view_changed = [this](const entity::ContactView& view) { RefreshContactMails(view.email); };
+  network_events_.network_status_changed = [this](bool offline) {
+    if (!offline) ReloadUnloadedMails();
   };
   photo_events_.photo_requested = [this](bool unknown, const std::string& address, const std::string& path) {
     if (!unknown) OnPhoto(address, "", path);
@@ -94,9 +99,10 @@ void MailReadViewController::OnMailChanged(const entity::MailMetaPtr& mail) {
   });
 }
 
-void MailReadViewController::OnMailsGone(const std::map<int64_t, std::set<int64_t>>& ids) {
+void MailReadViewController::RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids) {
   const entity::MailMetas removed = model_->RemoveMails(ids);
   if (removed.empty()) return;
+  if (model_->empty() && emptied_) emptied_();
   if (model_->empty() || model_->session_type() == kSelectionSession) return;  // the list chooses others
   RemoveMails(removed);
   if (model_->session_type() == kConversationSession) ResetBigTitle();

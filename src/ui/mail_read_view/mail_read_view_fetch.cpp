@@ -46,12 +46,14 @@ bool HasForeignText(const entity::Mail& mail) {
 void MailReadViewController::FetchMail(const entity::MailKey& key) {
   constexpr int kPriority = 3;
   if (traits_.external) return ResetExternalMail(key);
-  platform::WeakBinder& fetch = fetches_[key];
-  fetch.Invalidate();
+  fetches_.erase(key);
+  platform::WeakBinder& fetch = fetches_[key].answers;
   qx::FetchMail(
       key.account_id, key.mail_id, false, kPriority,
       {.mail_loaded = fetch.Bind([this, key](const entity::MailPtr& mail, const shared::ErrorPtr& error) {
-         error ? ReportFetchFailure(key, error) : ResetMailInfo(key, *mail);
+         if (error) return ReportFetchFailure(key, error);
+         fetches_[key].was_whole = shared::IsMailContentReady(mail->contents);
+         ResetMailInfo(key, *mail);
        }),
        .content_fetched = fetch.Bind([this, key](int64_t, int64_t, bool has_calendar, const shared::ErrorPtr& error) {
          DidFetchContent(key, has_calendar, error);
@@ -67,8 +69,8 @@ void MailReadViewController::FetchMail(const entity::MailKey& key) {
 
 // One that was opened from a file is whole, and has no server.
 void MailReadViewController::ResetExternalMail(const entity::MailKey& key) {
-  platform::WeakBinder& fetch = fetches_[key];
-  fetch.Invalidate();
+  fetches_.erase(key);
+  platform::WeakBinder& fetch = fetches_[key].answers;
   shared::PostTaskForResult(
       shared::QX_DB, [key] { return storage::LoadFullMail(key.account_id, key.mail_id); },
       fetch.Bind([this, key](const std::shared_ptr<entity::Mail>& mail) {
@@ -94,16 +96,22 @@ void MailReadViewController::ResetMailInfo(const entity::MailKey& key, const ent
 void MailReadViewController::DidFetchContent(const entity::MailKey& mail, bool has_calendar,
                                              const shared::ErrorPtr& error) {
   if (error) return ReportFetchFailure(mail, error);
-  ReloadMailContent(mail, has_calendar, false);
+  ResetContentSrc(mail, "", !fetches_[mail].was_whole);
+  if (has_calendar) ResetCalendarSrc(mail);
 }
 
-void MailReadViewController::ReloadMailContent(const entity::MailKey& mail, bool has_calendar, bool anew) {
-  std::string url =
-      qx::MakeSchemeResourceUrl(traits_.translation ? SchemeUrlKind::kTranslatedContent : SchemeUrlKind::kMailContent,
-                                mail.account_id, mail.mail_id);
-  if (anew) url += "?time=" + std::to_string(platform::NowMs());
-  Call(PageCall("resetContentSrc", {JsonText(url), IdText(mail.account_id), IdText(mail.mail_id), "true"}), mail);
+void MailReadViewController::ReloadMailContent(const entity::MailKey& mail, bool has_calendar) {
+  ResetContentSrc(mail, "?time=" + std::to_string(platform::NowMs()), true);
   if (has_calendar) ResetCalendarSrc(mail);
+}
+
+// Unchanged, it is not read again by a page that shows it already.
+void MailReadViewController::ResetContentSrc(const entity::MailKey& mail, const std::string& url_end, bool changed) {
+  const auto kind = traits_.translation ? SchemeUrlKind::kTranslatedContent : SchemeUrlKind::kMailContent;
+  const std::string url = qx::MakeSchemeResourceUrl(kind, mail.account_id, mail.mail_id) + url_end;
+  Call(PageCall("resetContentSrc",
+                {JsonText(url), IdText(mail.account_id), IdText(mail.mail_id), changed ? "true" : "false"}),
+       mail);
 }
 
 void MailReadViewController::ResetCalendarSrc(const entity::MailKey& mail) {

@@ -13,9 +13,9 @@
 #include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/global_resources.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/file_dialogs.h"
-#include "ui/utils/mail_windows.h"
 
 namespace ui {
 namespace {
@@ -86,7 +86,6 @@ bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bo
 }
 
 bool MainWindow::OpenExternalFile(const std::string& path, bool fallback) {
-  if (!GetWindowHooks().make_mail_read_window) return Refuse("STRID_MAIN_CANNOT_READ");
   const int64_t account = GetCurrentAccountId();
   if (account != 0) {
     qx::ParseExternalMail(account, path, ToWeakCallback([this](const entity::MailPtr& mail) {

@@ -10,8 +10,8 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/list_box.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/popups/attachment_saved_item.h"
-#include "ui/utils/mail_windows.h"
 
 namespace ui {
 namespace {

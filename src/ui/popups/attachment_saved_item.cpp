@@ -68,7 +68,7 @@ void AttachmentSavedItem::SetItem(const SavedAttachment& attachment) {
     FindSubControl(control)->SetVisible(attachment.saved);
   }
   FindSubControl("lab_error_tips")->SetVisible(!attachment.saved);
-  FindSubControl("btn_open_mail")->SetVisible(!attachment.saved && GetWindowHooks().make_mail_read_window);
+  FindSubControl("btn_open_mail")->SetVisible(!attachment.saved);
 }
 
 }  // namespace ui

@@ -146,7 +146,7 @@ void MailNotificationWindow::OnItemAction(int64_t id, MailNotificationItem::Acti
 NotificationTarget MailNotificationWindow::BuildOpenTarget() const {
   NotificationTarget target{.account = account_};
   if (!GetMailSelectionScope(mails_).one_mailbox) return target;
-  const bool opens_mail = mails_.size() == 1 && GetWindowHooks().make_mail_read_window;
+  const bool opens_mail = mails_.size() == 1;
   target.kind = opens_mail ? NotificationTarget::kOpenMail : NotificationTarget::kSelectMail;
   target.mailbox = mails_[0]->Mailbox;
   if (mails_.size() == 1) target.mail = mails_[0];

@@ -3,6 +3,7 @@
 #include "engine/pages/js_hooks.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/file_dialogs.h"
+#include "ui/webview/attachment_drag.h"
 #include "ui/webview/js_call_menu.h"
 #include "ui/webview/page_link.h"
 
@@ -32,6 +33,7 @@ void InstallPageHooks() {
     chosen(shared::win::BrowseForFolder("", std::nullopt, owner));
   };
   hooks.show_message = ShowMessage;
+  hooks.drag_attachments = DragAttachments;
 }
 
 }  // namespace ui

@@ -11,6 +11,7 @@
 #include "ui/application/startup_window.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
@@ -103,11 +104,6 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
   const int64_t account = AddAccount("anna@example.org");
   hooks_.write_mail_to = [&](int64_t from, const std::string& link) { calls_.push_back(from == account ? link : "?"); };
   hooks_.write_mail_with_files = [&](int64_t, const auto& files) { calls_.push_back(files.at(1)); };
-  entity::MailMetaPtr opened;
-  hooks_.make_mail_read_window = [&](const entity::MailMetaPtr& mail, bool, bool) {
-    opened = mail;
-    return new HostWindow;
-  };
   Open();
   const auto start_again = [](const std::vector<std::string>& words) {
     std::string line = "quorvane";
@@ -128,9 +124,11 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
   EXPECT_THAT(TakeCalls(), ElementsAre(other));
   start_again({other});
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
-  EXPECT_FALSE(opened);
+  EXPECT_FALSE(FindOpen<ui::MailReadWindow>());
   start_again({letter});
-  ASSERT_TRUE(RunUntil([&] { return opened != nullptr; }));
+  ASSERT_TRUE(RunUntil([&] { return FindOpen<ui::MailReadWindow>() != nullptr; }));
+  const entity::MailMetaPtr opened = FindOpen<ui::MailReadWindow>()->GetMail();
+  ASSERT_TRUE(opened);
   EXPECT_EQ(opened->Subject, "From a file");
   EXPECT_NE(opened->LocalId, 0);
 

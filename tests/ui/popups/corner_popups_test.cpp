@@ -61,8 +61,6 @@ TEST_F(CornerPopupsTest, SavedFilesStackUpToThreeRowsHigh) {
   EXPECT_EQ(test::TextOf(window, "lab_size"), "1.0MB");
   window->AddFailedItem(1, 2, 3, files_ / "座位表.xlsx");
   EXPECT_FALSE(InRow(window, 0, "btn_open_file")->IsVisible());
-  EXPECT_FALSE(InRow(window, 0, "btn_open_mail")->IsVisible()) << "no window could show it";
-  GetWindowHooks().make_mail_read_window = [](const auto&...) { return nullptr; };
   window->AddFailedItem(1, 2, 4, files_ / "作者来访的行程，以及一个很长很长很长的文件名.docx");
   EXPECT_TRUE(InRow(window, 0, "btn_open_mail")->IsVisible());
   test::SavePicture(window->GetHandle(), "attachment_popup");

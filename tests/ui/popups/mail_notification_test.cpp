@@ -5,6 +5,7 @@
 #include "model/settings/config_service_manager.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/framework/list_box.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/popups/mail_notification_window.h"
@@ -164,18 +165,14 @@ TEST_F(MailNotificationTest, ALockedClientTellsOnlyTheNumber) {
   test::SavePicture(Popup()->GetHandle(), "new_mail_popup_locked");
   test::Click(Popup(), "closebtn");
 
-  int opened = 0;
-  GetWindowHooks().make_mail_read_window = [&](const auto&...) {
-    ++opened;
-    return new test::HostWindow;
-  };
+  const auto is_open = [] { return test::FindOpen<MailReadWindow>() != nullptr; };
   const auto is_unread = [&] { return client_.ReadStoredMails(mails[0]->account_id, "INBOX")[0]->Unread; };
   Push({mails[0]});
   test::Click(Row(0));
   ASSERT_TRUE(test::RunUntil([] { return !Popup(); }));
-  EXPECT_TRUE(opened == 0 && is_unread() && test::GetVisibleWindows().empty());
+  EXPECT_TRUE(!is_open() && is_unread() && test::GetVisibleWindows().empty());
   ASSERT_TRUE(qx::AppLocker::GetInstance()->Unlock("1234", nullptr));
-  EXPECT_TRUE(test::RunUntil([&] { return opened == 1 && !is_unread(); }));
+  EXPECT_TRUE(test::RunUntil([&] { return is_open() && !is_unread(); }));
 }
 
 TEST_F(MailNotificationTest, ALockInTheMiddleOfTheSlideLeavesTheNumberInTheCornerUntilTheUserIsBack) {

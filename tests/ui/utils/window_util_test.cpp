@@ -1,4 +1,5 @@
 #include "ui/utils/window_util.h"
+#include "ui/mail_read_window/mail_read_window.h"
 
 #include "tests/ui/support/window_test.h"
 
@@ -48,15 +49,10 @@ TEST_F(WindowUtilTest, APastedPictureGoesToItsEditorAndTextToThePage) {
 }
 
 TEST_F(WindowUtilTest, AMailHasOneReadWindow) {
-  struct ReadWindow : HostWindow {
-    std::string GetWindowClassName() const override { return "MailReadWindow"; }
-    void InitWindow() override { SetPos({0, 0, 300, 200}); }
-  };
   const auto mail = [](int64_t account, int64_t id) {
     return std::make_shared<entity::MailMeta>(entity::MailMeta{.LocalId = id, .account_id = account});
   };
   EXPECT_FALSE(ui::ShowMailTranslationWindow(nullptr, false));
-  ui::GetWindowHooks().make_mail_read_window = [](const entity::MailMetaPtr&, bool, bool) { return new ReadWindow; };
   ui::WindowEx* const first = ui::ShowMailReadWindow(mail(1, 11), false, false);
   ASSERT_TRUE(first);
   EXPECT_NE(ui::ShowMailReadWindow(mail(11, 1), false, false), first);

@@ -27,8 +27,9 @@ export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id 
       if (mailHead) view?.setHead(mailHead);
       if (attaches) view?.setAttachments(JSON.parse(attaches) as Attachment[]);
     },
-    resetContentSrc: (url: string, accountId: Id, mailId: Id) => {
-      find({ accountId, mailId })?.setContent(url);
+    resetContentSrc: (url: string, accountId: Id, mailId: Id, changed = true) => {
+      const view = find({ accountId, mailId });
+      if (changed || !view?.showsContent(url)) view?.setContent(url);
       loaded({ accountId, mailId });
     },
     resetCalendarSrc: (url: string, accountId: Id, mailId: Id) => void find({ accountId, mailId })?.setCalendar(url),

@@ -35,6 +35,7 @@ export class MailView {
   private photo = "";
   private shown = ""; // address of the body
   private frame: HTMLIFrameElement | null = null;
+  private missing = false; // what the frame was to show
   private pictures = new Map<string, string>(); // content id to address
   private calendar: HTMLElement | null = null;
   private recall: HTMLElement | null = null;
@@ -95,12 +96,20 @@ export class MailView {
     this.files.startDownload(id);
   }
 
-  // Resolves once the body stands, or cannot.
+  // It is there, or on its way.
+  showsContent(url: string): boolean {
+    return !!this.frame && !this.missing && this.shown === url;
+  }
+
   setContent(url: string): void {
     clearTimeout(this.waiting);
     this.shown = url;
+    this.missing = false;
     const frame = mailFrame(url, link => this.openLink(link));
     frame.title = "正文";
+    frame.addEventListener("load", () => {
+      if (!frame.contentDocument) this.missing = true; // the engine's own page about an error
+    });
     frame.addEventListener("ready", () => {
       const inside = frame.contentDocument;
       if (!inside?.body) return;

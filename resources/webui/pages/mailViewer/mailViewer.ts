@@ -53,7 +53,8 @@ function open(view: MailView): void {
   view.setOpen(true);
   report(view);
   select(view);
-  if (view.mail.unread) void markFlag(view.ids, { unread: false }).catch(() => {});
+  // Those that hide their menu are drafts, or not in any folder.
+  if (view.mail.unread && !view.mail.forceHideMenu) void markFlag(view.ids, { unread: false }).catch(() => {});
 }
 
 function toggle(view: MailView): void {

@@ -1,0 +1,288 @@
+#include "ui/mail_read_window/mail_read_window.h"
+
+#include "engine/listing/mail_util.h"
+#include "engine/lock/shortcut_manager.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mail_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/box.h"
+#include "ui/framework/global_resources.h"
+#include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/main_window/window_size_config.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/utils/mail_window_util.h"
+#include "ui/utils/mail_windows.h"
+
+namespace ui {
+namespace {
+
+enum { kReply = 1, kReplyAll = 2, kForward = 3 };
+
+bool IsThrownAway(int mailbox_type) {
+  return mailbox_type == entity::kDeletedItems || mailbox_type == entity::kSpam ||
+         mailbox_type == entity::kAdvertisements;
+}
+
+}  // namespace
+
+MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, bool external)
+    : data_(std::move(data)),
+      whole_conversation_(whole_conversation),
+      external_(external ? ExternalMailRegistry::GetInstance()->Hold(data_.mails.front()->key()) : nullptr) {
+  EnableShadow();
+  const auto change = [this](bool shown) {
+    return [this, shown](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
+      if (shown) return ShowMails();
+      std::map<int64_t, std::set<int64_t>> ids;
+      for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
+      view_->GetController()->RemoveShownMails(ids);
+    };
+  };
+  MailOperationScheduler::GetInstance()->AddObserver(this, {.pending = change(false), .undone = change(true)});
+}
+
+MailReadWindow::~MailReadWindow() {
+  MailOperationScheduler::GetInstance()->RemoveObserver(this);
+}
+
+std::string MailReadWindow::MakeWindowId(const MailReadViewData& data) {
+  const entity::MailMeta& first = *data.mails.front();
+  const std::string account = std::to_string(first.account_id) + '+';
+  const std::string conversation = qx::MailUtil::GetConversationId(first);
+  if (data.session_type == kPromotionSession) return account + "promotion";
+  if (data.session_type == kRuleSession && !data.key.empty()) return account + data.key;
+  if (data.session_type == kConversationSession && !conversation.empty()) return account + conversation;
+  return FormatMailWindowId(first);
+}
+
+void MailReadWindow::InitWindow() {
+  platform::SetTitle(GetHandle(), MailReadViewHelper::MakeReadViewTitle(data_));
+  CloseOnAccountEvent(data_.mails.front()->account_id);
+  for (const char* name :
+       {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_more", "max_restore_btn"}) {
+    FindControl(name)->AttachClick(
+        [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
+  }
+  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  ShowShortcutTips();
+  const Rect stored = GetWindowSizeConfig().MailReadWindowPos;
+  if (!stored.empty()) {
+    const Rect place = GetPos();
+    SetPos({place.left, place.top, place.left + ScaleInt(stored.width()), place.top + ScaleInt(stored.height())});
+  }
+  InitView();
+  LoadConversation();
+}
+
+void MailReadWindow::InitView() {
+  view_ = new MailReadView;
+  FindControl<Box>("cef_browser_box")->Add(view_);
+  view_->Start({.external = external_ != nullptr,
+                .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
+                .on_mail_selected = ToWeakCallback([this](const entity::MailKey& mail) {
+                  selected_ = mail;
+                  UpdateToolbar();
+                }),
+                .on_emptied = ToWeakCallback([this] { CloseChecker(); })});
+}
+
+void MailReadWindow::LoadConversation() {
+  const entity::MailMetaPtr first = data_.mails.front();
+  const int type = qx::MailboxUtil::GetMailboxType(first->account_id, first->Mailbox);
+  const std::string conversation = qx::MailUtil::GetConversationId(*first);
+  const bool loads = whole_conversation_ && GetSysSettingConfig().ApplySession && !conversation.empty() &&
+                     (type == entity::kInbox || type == entity::kUserFolder);
+  if (!loads) return ShowMails();
+  storage::MailUtil::LoadSessionMails(
+      first->account_id, conversation, ToWeakCallback([this, first](const entity::MailMetas& mails) {
+        const entity::MailMetas own = qx::MailUtil::FilterConversationMails(first->account_id, first->Mailbox, mails);
+        if (!own.empty()) data_.mails = own;
+        ShowMails();
+      }));
+}
+
+void MailReadWindow::ShowMails() {
+  const entity::MailMetas mails = MailOperationScheduler::GetInstance()->FilterPendingMails(data_.mails);
+  if (mails.empty()) return CloseChecker();
+  selected_ = mails.size() == 1 ? mails.front()->key() : entity::MailKey();
+  view_->ShowMail({.show_at_once = true,
+                   .account_id = mails.front()->account_id,
+                   .mailbox_id = mails.front()->Mailbox,
+                   .data = {.session_type = data_.session_type, .key = data_.key, .mails = mails}});
+  UpdateToolbar();
+}
+
+// The view drops mails that have gone.
+void MailReadWindow::CloseChecker() {
+  close_timer_.Start(1, [this] {
+    if (view_->GetController()->model().empty()) Close(1);
+  });
+}
+
+// The tools.
+
+entity::MailMetaPtr MailReadWindow::GetMail() const {
+  const MailReadViewModel& model = view_->GetController()->model();
+  const entity::MailMetaPtr selected = model.FindMail(selected_);
+  return selected || model.empty() ? selected : model.mails().front();
+}
+
+void MailReadWindow::UpdateToolbar() {
+  const entity::MailMetaPtr mail = GetMail();
+  if (!mail) return;
+  const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
+  const WindowHooks& hooks = GetWindowHooks();
+  const bool own = type == entity::kDrafts || type == entity::kOutbox, can_answer = hooks.answer_mail && !own;
+  bool reply = false, reply_all = false;
+  CheckReplyAllAvailable(*mail, &reply, &reply_all);
+  const std::pair<const char*, bool> buttons[] = {
+      {"bb_rewrite", hooks.rewrite_mail && !external_ && (own || type == entity::kSent)},
+      {"bb_reply", can_answer},
+      {"bb_reply_all", can_answer && reply_all},
+      {"bb_forward", can_answer},
+      {"bb_delete", !external_},
+      {"bb_move", !external_ && !own && !GetMoveTargetMailboxes(mail->account_id).empty()},
+      {"bb_more", !own}};
+  for (const auto& [name, visible] : buttons) FindControl(name)->SetVisible(visible);
+  FindControl<Button>("bb_delete")->SetTextId(IsThrownAway(type) ? "STRID_MAIL_DELETE_EX" : "STRID_MAIL_DELETE");
+}
+
+void MailReadWindow::ShowShortcutTips() {
+  constexpr std::tuple<const char*, const char*, int> kTips[] = {
+      {"bb_reply", "TIPID_MAIL_REPLY", qx::kShortcutReply},
+      {"bb_reply_all", "TIPID_MAIL_REPLY_ALL", qx::kShortcutReplyAll},
+      {"bb_forward", "TIPID_MAIL_FORWARD", qx::kShortcutForward}};
+  for (const auto& [name, text_id, shortcut] : kTips) {
+    const std::string keys = qx::ShortcutManager::GetInstance()->GetHotkeyText(shortcut);
+    FindControl(name)->SetToolTipText(GetStringById(text_id) + (keys.empty() ? "" : "（" + keys + "）"));
+  }
+}
+
+bool MailReadWindow::OnToolbarClicked(const std::string& name) {
+  const entity::MailMetaPtr mail = GetMail();
+  if (name == "max_restore_btn") {
+    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
+    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
+  } else if (!mail) {
+    return true;
+  } else if (name == "bb_rewrite") {
+    GetWindowHooks().rewrite_mail(mail->account_id, mail->LocalId);
+    Close(1);
+  } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
+    AnswerMail(name == "bb_reply" ? kReply : name == "bb_reply_all" ? kReplyAll : kForward);
+  } else if (name == "bb_delete") {
+    DeleteMails();
+  } else if (name == "bb_move") {
+    ShowMoveMenu();
+  } else if (name == "bb_more") {
+    view_->GetController()->ShowMailMenu(mail, GetMenuPlace("bb_more"));
+  }
+  return true;
+}
+
+// The answer takes the place of this window.
+void MailReadWindow::AnswerMail(int write_type) {
+  constexpr const char* kEvents[] = {"", "op_readmail_reply", "op_readmail_reply_all", "op_readmail_forward"};
+  const entity::MailMetaPtr mail = GetMail();
+  const auto& answer = GetWindowHooks().answer_mail;
+  if (!mail || !answer) return;
+  qx::Statistics::IncreaseCount(kEvents[write_type]);
+  answer(mail, write_type);
+  Close(1);
+}
+
+void MailReadWindow::DeleteMails() {
+  qx::Statistics::IncreaseCount("op_readmail_delete");
+  const entity::MailMetaPtr mail = GetMail();
+  MailMenuHandler::DeleteMails(MailMenuHandler::kReadWindowMenu, {mail});
+}
+
+void MailReadWindow::ShowMoveMenu() {
+  const entity::MailMetaPtr mail = GetMail();
+  shared::Json items = shared::Json::MakeArray();
+  if (mail->account_kind != entity::kActiveSync) {
+    MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
+  }
+  AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
+  auto* const menu = new MenuEx;
+  if (!menu->Show(shared::JsonWrite(items), GetMenuPlace("bb_move"))) return;
+  menu->SetCallback(ToWeakCallback([this, mail](const std::string& command, const std::string& menu_id) {
+    MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command, menu_id);
+  }));
+  menu->SetShowCallback(MailMenuHandler::DecorateSenderItems);
+  menu->AdjustPosition();
+}
+
+Point MailReadWindow::GetMenuPlace(const char* button) const {
+  const Rect place = FindControl(button)->GetPos();
+  return platform::ToScreen(GetHandle(), {place.left, place.bottom + 2});
+}
+
+// Keys and size.
+
+bool MailReadWindow::OnKey(const platform::KeyEvent& event) {
+  return OnShortcut(event) || WindowEx::OnKey(event);
+}
+
+bool MailReadWindow::OnShortcut(const platform::KeyEvent& event) {
+  const qx::ShortcutManager* const shortcuts = qx::ShortcutManager::GetInstance();
+  if (!event.down || shortcuts->IsEditing()) return false;
+  const auto [ctrl, shift, alt] = event.modifiers;
+  constexpr std::tuple<int, const char*, int> kAnswers[] = {{qx::kShortcutReply, "bb_reply", kReply},
+                                                            {qx::kShortcutReplyAll, "bb_reply_all", kReplyAll},
+                                                            {qx::kShortcutForward, "bb_forward", kForward}};
+  const int shortcut = shortcuts->FindHotkey(ctrl, shift, alt, event.key);
+  for (const auto& [known, button, write_type] : kAnswers) {
+    if (shortcut != known || !FindControl(button)->IsVisible()) continue;
+    AnswerMail(write_type);
+    return true;
+  }
+  if (shortcut == qx::kShortcutUndo) {
+    MailOperationScheduler::GetInstance()->Undo();
+  } else if (event.key == 'F' && ctrl && !shift && !alt) {
+    view_->FindText();
+  } else if (event.key == platform::kKeyDelete && FindControl("bb_delete")->IsVisible()) {
+    DeleteMails();
+  } else {
+    return WindowEx::OnShortcut(event);
+  }
+  return true;
+}
+
+void MailReadWindow::OnSize(Size size, platform::WindowState state) {
+  WindowEx::OnSize(size, state);
+  Control* const button = FindControl("max_restore_btn");
+  if (!button || state == platform::WindowState::kMinimized) return;
+  const bool maximized = state == platform::WindowState::kMaximized;
+  button->SetClass(maximized ? "btn_white_restore" : "btn_white_max");
+  button->SetToolTipTextId(maximized ? "TOOLTIP_MAIN_RESTORE" : "TOOLTIP_MAIN_MAXIMIZE");
+  if (view_) view_->GetController()->NotifyFullScreen(maximized);
+}
+
+void MailReadWindow::OnClose() {
+  ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
+    sizes->MailReadWindowMaximize = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
+    sizes->MailReadWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+  });
+  WindowEx::OnClose();
+}
+
+WindowEx* ShowMailReadWindow(MailReadViewData data, bool whole_conversation, bool external) {
+  if (data.mails.empty()) return nullptr;
+  const std::string id = MailReadWindow::MakeWindowId(data);
+  return ShowWindowOnce("MailReadWindow", id, GetWindowSizeConfig().MailReadWindowMaximize,
+                        [&] { return new MailReadWindow(std::move(data), whole_conversation, external); });
+}
+
+WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_conversation, bool external) {
+  if (!mail) return nullptr;
+  return ShowMailReadWindow({.session_type = kConversationSession, .mails = {mail}}, whole_conversation, external);
+}
+
+}  // namespace ui

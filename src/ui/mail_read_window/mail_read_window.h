@@ -1,0 +1,63 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "engine/lock/shortcut_notification_delegate.h"
+#include "platform/base/timer.h"
+#include "ui/base/window_ex.h"
+#include "ui/mail_read_view/external_mail_holder.h"
+#include "ui/mail_read_view/mail_read_types.h"
+
+namespace ui {
+
+class MailReadView;
+class MailReadViewController;
+
+// Mails in a window of their own, outside the main window. It goes with the last of them. UI thread.
+class MailReadWindow final : public WindowEx {
+ public:
+  // whole_conversation: what else belongs to the first mail is read from the store.
+  MailReadWindow(MailReadViewData data, bool whole_conversation, bool external);
+  ~MailReadWindow() override;
+  static std::string MakeWindowId(const MailReadViewData& data);
+  entity::MailMetaPtr GetMail() const;  // that commands mean; null: none is left
+
+  std::string GetWindowClassName() const override { return "MailReadWindow"; }
+  std::string GetSkinFolder() const override { return "read_mail_window"; }
+  std::string GetSkinFile() const override { return "read_mail_window.xml"; }
+  void InitWindow() override;
+  bool OnKey(const platform::KeyEvent& event) override;
+  bool OnShortcut(const platform::KeyEvent& event) override;  // also the keys of the page
+  void OnSize(Size size, platform::WindowState state) override;
+  void OnClose() override;
+
+ private:
+  void InitView();
+  void LoadConversation();
+  void ShowMails();
+  void ShowShortcutTips();
+  void UpdateToolbar();
+  bool OnToolbarClicked(const std::string& name);
+  void AnswerMail(int write_type);
+  void DeleteMails();
+  void ShowMoveMenu();
+  void CloseChecker();  // closes the window when it shows no mail, a moment later
+  Point GetMenuPlace(const char* button) const;
+
+  MailReadViewData data_;
+  const bool whole_conversation_;
+  const std::shared_ptr<ExternalMailHolder> external_;  // null: the mails are in folders
+  MailReadView* view_ = nullptr;
+  entity::MailKey selected_;  // of several; none: a command is for all of them
+  platform::Timer close_timer_;
+  win::ShortcutNotificationDelegate shortcut_events_;
+};
+
+// Brings the window that shows these mails to the front, or opens one. Null: there is nothing to show.
+WindowEx* ShowMailReadWindow(MailReadViewData data, bool whole_conversation, bool external);
+WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_conversation, bool external);
+
+}  // namespace ui

@@ -1,0 +1,42 @@
+#include "ui/mail_read_window/print_preview_window.h"
+
+#include "ui/framework/box.h"
+#include "ui/mail_read_view/external_mail_holder.h"
+#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/utils/mail_window_util.h"
+#include "ui/utils/mail_windows.h"
+
+namespace ui {
+
+PrintPreviewWindow::PrintPreviewWindow(const entity::MailMetaPtr& mail)
+    : mail_(mail), external_(ExternalMailRegistry::GetInstance()->Find(mail->key())) {
+  EnableShadow();
+}
+
+void PrintPreviewWindow::InitWindow() {
+  CloseOnAccountEvent(mail_->account_id);
+  FindControl("btn_print")->AttachClick([this](const EventArgs&) {
+    if (view_->GetBrowser()) view_->GetBrowser()->Print([](bool) {});
+    return true;
+  });
+  view_ = new MailReadView;
+  FindControl<Box>("cef_browser_box")->Add(view_);
+  const auto close = [this] { close_timer_.Start(1, [this] { Close(1); }); };
+  view_->Start({.mode = MailReadView::kPrintPage,
+                .external = external_ != nullptr,
+                .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
+                .on_emptied = ToWeakCallback(close)});
+  view_->ShowMail({.fixed_set = true, .data = {.session_type = kConversationSession, .mails = {mail_}}});
+}
+
+bool PrintPreviewWindow::OnKey(const platform::KeyEvent& event) {
+  return OnShortcut(event) || WindowEx::OnKey(event);
+}
+
+WindowEx* ShowPrintPreview(const entity::MailMetaPtr& mail) {
+  if (!mail) return nullptr;
+  return ShowWindowOnce("PrintPreviewWindow", FormatMailWindowId(*mail), false,
+                        [&] { return new PrintPreviewWindow(mail); });
+}
+
+}  // namespace ui
