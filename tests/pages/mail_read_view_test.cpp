@@ -100,6 +100,28 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
   EXPECT_TRUE(Shows("Dear Anna"));
 }
 
+TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
+  const auto mail = Store("Prize", R"(<style>body{position:fixed;inset:0;z-index:9999;width:100vw}</style>
+      <script>parent.reached = 'script'</script><img src=x onerror="parent.reached = 'handler'">
+      <meta http-equiv=refresh content="0;url=https://example.com/"><base href="https://example.com/">
+      <form action="https://example.com/"><button id=send>Win</button></form>
+      <iframe src="quorvane://webui/pages/mailViewer/mailViewer.html"></iframe>
+      <img id=part src="quorvane://webui/mailpart/1/1/secret.png"><a id=link href="javascript:parent.reached=1">a</a>)");
+  Show({mail});
+  const std::string text = "document.querySelector('iframe').contentDocument";
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + !!" + text + "?.getElementById('link')") == "true"; }, 20000));
+  const std::string place = Eval("location.href"),
+                    head = Eval("document.querySelector('h1').getBoundingClientRect().y+''");
+  for (const char* id : {"link", "send"}) Eval(text + ".getElementById('" + id + "')?.click(), ''");
+  Pause(300);  // what a page that was left would need
+  EXPECT_EQ(Eval("'' + window.reached"), "undefined");
+  EXPECT_EQ(Eval("location.href"), place);
+  EXPECT_EQ(Eval("document.querySelector('h1').getBoundingClientRect().y+''"), head);
+  EXPECT_EQ(Eval("'' + !!" + text + ".querySelector('script[src], meta[http-equiv=refresh], base')"), "false");
+  EXPECT_EQ(Eval("'' + " + text + ".getElementById('part')?.naturalWidth"), "0");
+  EXPECT_TRUE(test::RunUntil([&] { return selected_ == mail->key(); })) << "the page goes on";
+}
+
 TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   entity::MailMetas mails;
   for (int i = 0; i < 100; ++i) mails.push_back(Store("Mail " + std::to_string(i), "<p>Text " + std::to_string(i)));

@@ -12,6 +12,7 @@
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_read_view/encoding_menu.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/tips/arrow_tip_window.h"
@@ -37,6 +38,10 @@ void Count(int session_type, bool several, const std::string& event) {
 
 void MailReadViewController::RegisterUIModule(qx::JsUIModule* module) {
   module->SetReloadMailCallback(ToWeakCallback([this](int64_t account, int64_t mail) { ReloadMail({account, mail}); }));
+  module->SetWriteMailCallback(
+      [](int64_t account, const std::vector<entity::MailAddress>& receivers, const std::vector<int64_t>& attachments) {
+        attachments.empty() ? WriteMailTo(account, receivers) : WriteMailWithAttachments(account, attachments);
+      });
   module->SetReadMailEventCallback(ToWeakCallback(
       [this](const std::string& request, const Query& query) { DispatchReadMailEvent(request, query); }));
 }

@@ -80,6 +80,7 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   json->Set("accountType", static_cast<int>(mail->account_kind));
   json->Set("mailboxType", GetMailboxWord(type));
   json->Set("showReplyAll", reply_all);
+  json->Set("answersMeetings", false);  // until the client can send such an answer
 }
 
 // The records are shared with the caches: a copy gets the names that the user knows.

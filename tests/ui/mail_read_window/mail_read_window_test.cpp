@@ -1,5 +1,6 @@
 #include "ui/mail_read_window/mail_read_window.h"
 
+#include "model/lookup/mailbox_cache_util.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
@@ -12,6 +13,15 @@ namespace {
 // Without a browser: the window, its tools and its mails.
 class MailReadWindowTest : public test::WindowTest {
  protected:
+  MailReadWindowTest() {
+    entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+    mailboxes.push_back({.account_id = account_,
+                         .account_kind = entity::kImap,
+                         .Id = "Trash",
+                         .Type = entity::kDeletedItems,
+                         .SyncState = entity::kOnServer});
+    cache::UpdateMailboxes(account_, mailboxes);
+  }
   entity::MailMetaPtr Store(const std::string& subject, const std::string& topic) {
     const auto mail = test::MakeIMAPMail(account_, subject);
     mail->meta->Mailbox = "INBOX";
