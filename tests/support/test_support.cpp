@@ -10,9 +10,9 @@
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
 
-// libdbus keeps one buffer for ever.
+// libdbus keeps one buffer for ever, and Qt's plugin for desktop portals may end before the first answer to it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1";
+  return "leak:libdbus-1\nleak:libqxdgdesktopportal";
 }
 
 namespace test {

@@ -49,8 +49,10 @@ void SentAutoSaveManager::OnMailSent(int64_t account, int64_t mail) {
   if (type == kClientSaves) SaveSent(account);
   if (type != kUndecided) return;
   constexpr int64_t kServerNeedsMs = 15000;
+  constexpr int64_t kSlowServerNeedsMs = 120000;
   LOG(INFO) << "Sent save detect. account " << account;
-  detections_[account].Start(kServerNeedsMs, [=, this] { Detect(account, mail); });
+  detections_[account].Start(slow_.contains(account) ? kSlowServerNeedsMs : kServerNeedsMs,
+                             [=, this] { Detect(account, mail); });
 }
 
 void SentAutoSaveManager::Resume(int64_t account) {
@@ -128,7 +130,8 @@ void SentAutoSaveManager::SaveSent(int64_t account) {
       weak_.Bind([account](const storage::MailChanges& changes) { PublishMailChanges(account, changes); }));
 }
 
-// The next mail shows anew what the server does: our own second copy, after a broken connection, looks the same.
+// The next mail shows anew, with more patience, what the server does: our own second copy, after a broken connection,
+// looks the same.
 void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::MailMetas& listed) {
   entity::MailMetas sent;
   std::ranges::copy_if(listed, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
@@ -142,7 +145,9 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
         return provider && std::ranges::any_of(sent, [&](const auto& mail) { return HasSecondCopy(provider, *mail); });
       },
       weak_.Bind([this, account](bool doubled) {
-        if (doubled && GetType(account) == kClientSaves) SetSentAutoSaveType(account, kUndecided);
+        if (!doubled || GetType(account) != kClientSaves) return;
+        slow_.insert(account);
+        SetSentAutoSaveType(account, kUndecided);
       }));
 }
 

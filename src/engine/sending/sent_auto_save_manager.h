@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 
 #include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
@@ -33,6 +34,7 @@ class SentAutoSaveManager {
   void LookForSecondCopies(int64_t account, const entity::MailMetas& listed);
 
   std::map<int64_t, platform::Timer> detections_;  // by account
+  std::set<int64_t> slow_;                         // accounts whose server may have been only late
   notify::MailNotificationDelegate mail_events_;
   platform::WeakBinder weak_;
 };

@@ -127,7 +127,11 @@ void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes) {
     return ids;
   };
   const std::vector<std::string> added = ids_missing_in(old, cache->all()), removed = ids_missing_in(cache->all(), old);
-  if (added.empty() && removed.empty()) return;
+  const bool has_new_role = std::ranges::any_of(cache->all(), [&](const auto& entry) {
+    const auto before = old.find(entry.first);
+    return before != old.end() && before->second.Type != entry.second.Type;
+  });
+  if (added.empty() && removed.empty() && !has_new_role) return;
   notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnMailboxesChanged, account,
                                                 added, removed);
 }

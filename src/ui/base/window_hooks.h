@@ -43,9 +43,6 @@ struct WindowHooks {
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>
       make_mail_translation_window;
-  // With the mail list's bar that undoes it; without the hook mails are moved at once.
-  std::function<void(const std::vector<std::shared_ptr<const entity::MailMeta>>& mails, const std::string& mailbox)>
-      move_mails_with_undo;
 
   // Writing.
   std::function<void(int64_t account)> write_mail;

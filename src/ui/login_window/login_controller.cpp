@@ -5,6 +5,7 @@
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/base/error_code.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/address_text.h"
 #include "ui/network/network_status_manager.h"
 #include "ui/network/proxy_check.h"
@@ -124,8 +125,10 @@ void LoginController::Fail(const shared::ErrorPtr& error) {
 
 // A proxy that does not work looks like a server that is away.
 void LoginController::CheckProxy(Result result) {
-  CheckProxyValidity(weak_.Bind([this, result = std::move(result)](ProxyValidity validity) mutable {
-    if (validity == ProxyValidity::kBroken) {
+  const proxy::CustomProxyPtr proxy = proxy::CustomProxyManager::GetInstance()->GetProxyConfig();
+  if (!proxy) return Finish(result);
+  TestProxyValidity(*proxy, weak_.Bind([this, result = std::move(result)](int problem) mutable {
+    if (problem != 0) {
       result.failure = {.help = LoginFailure::kProxy, .text_id = "STRID_LOGIN_ERROR_PROXY_DISCONNECTED"};
     }
     Finish(result);

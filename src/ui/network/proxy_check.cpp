@@ -57,7 +57,7 @@ void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int r
 
 void CheckProxyValidity(std::function<void(ProxyValidity validity)> done) {
   const auto tested = GetProxyInUse();
-  if (!tested) return done ? done(ProxyValidity::kNoProxy) : void();
+  if (!tested || GetTarget().host.empty()) return done ? done(ProxyValidity::kNoProxy) : void();
   TestProxyValidity(*tested, [tested, done = std::move(done)](int result) {
     // What is known of a proxy that the user has given up meanwhile would show a tip that nothing takes away.
     if (const auto now = GetProxyInUse(); !now || !ProxySettingsEqual(*now, *tested)) return CheckProxyValidity(done);

@@ -14,7 +14,8 @@ enum class ProxyValidity { kNoProxy = 0, kWorks = 1, kBroken = 2 };
 void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int result)> reply);
 
 // Tests the proxy that is in use, and tells `done`, which may be empty, then the observers of
-// notify::ProxyNotification. Without a proxy `done` gets kNoProxy at once, and nobody else hears anything.
+// notify::ProxyNotification. Without a proxy, or anything to test it against, `done` gets kNoProxy at once, and nobody
+// else hears anything.
 void CheckProxyValidity(std::function<void(ProxyValidity validity)> done = {});
 
 bool ProxySettingsEqual(const proxy::CustomProxy& a, const proxy::CustomProxy& b);

@@ -9,11 +9,11 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
-#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_page/mail_operation.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/tray/tray_icon.h"
@@ -26,11 +26,10 @@ constexpr size_t kMostRows = 3;
 constexpr int64_t kStayMs = 5000;
 
 void MoveToDeleted(const entity::MailMetaPtr& mail) {
-  constexpr int kDeletedItems = 4;
-  const entity::Mailbox deleted = cache::GetMailboxByType(mail->account_id, kDeletedItems);
-  if (deleted.Id.empty()) return;
-  if (const auto& move = GetWindowHooks().move_mails_with_undo) return move({mail}, deleted.Id);
-  qx::MarkMoved({mail}, deleted.Id);
+  const std::string deleted = cache::GetMailboxByType(mail->account_id, entity::kDeletedItems).Id;
+  if (deleted.empty()) return;
+  MailOperationScheduler::GetInstance()->SetOperation(
+      std::make_unique<MailOperationMove>(entity::MailMetas{mail}, deleted, true));
 }
 
 }  // namespace

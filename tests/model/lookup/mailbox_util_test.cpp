@@ -104,6 +104,9 @@ TEST_F(MailboxUtilTest, NewFolderListsTellWhatCameAndWent) {
   mailboxes[0].DisplayName = "renamed";
   cache::UpdateMailboxes(id_, mailboxes);
   EXPECT_EQ(calls, 0);
+  std::ranges::find(mailboxes, "Work", &entity::Mailbox::Id)->Type = entity::kSpam;
+  cache::UpdateMailboxes(id_, mailboxes);
+  EXPECT_EQ(calls, 1) << "a folder gets another icon, name and place with its role";
   cache::UpdateMailboxes(id_, {Make("INBOX", 1), Make("New", 20)});
   EXPECT_EQ(added, std::vector<std::string>{"New"});
   EXPECT_EQ(removed, (std::vector<std::string>{"Bin", "Drafts", "Trash", "Work"}));

@@ -81,6 +81,10 @@ TEST(FolderOrderTest, WhatShowsAndWhere) {
 
 class FolderTreeTest : public test::WindowTest {
  protected:
+  void TearDown() override {
+    controller_.reset();  // it ends with its tree
+    WindowTest::TearDown();
+  }
   void Open() {
     host_ = test::HostWindow::Open(R"(<Box bkcolor="bk_rail" />)");
     host_->SetResourcePath("main_window/");
