@@ -83,6 +83,7 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   ASSERT_TRUE(WriteMail(account_));
   ASSERT_TRUE(WaitForPage());
   TypeInto("rch_edt_sbj", "Seats");
+  test::act::Press(platform::kKeyTab);  // leads on, and is no part of the subject
   TypeText("Dear Bert");
   TypeInto("rch_edt_rcvr", "bert@example.com");  // which no chip was made of yet
   ASSERT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }));
@@ -91,7 +92,7 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   const std::vector<test::ReceivedMail> received = WaitForMails(1);
   ASSERT_EQ(received.size(), 1u);
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
-  EXPECT_TRUE(received[0].data.contains("Subject: Seats"));
+  EXPECT_TRUE(received[0].data.contains("Subject: Seats\r\n"));
   EXPECT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
   EXPECT_TRUE(ReadLocalDrafts().empty());
 }

@@ -4,6 +4,8 @@
 #include <charconv>
 
 #include "model/notify/delegates.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "ui/base/window_shadow.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
@@ -17,6 +19,12 @@ namespace {
 std::string ToHex(const void* address) {
   char digits[16];
   return {digits, std::to_chars(std::begin(digits), std::end(digits), reinterpret_cast<uintptr_t>(address), 16).ptr};
+}
+
+void LogFirstPaint() {
+  static bool logged = false;
+  if (std::exchange(logged, true)) return;
+  LOG(INFO) << "First window painted after " << platform::NowMs() - platform::ProcessStartMs() << " ms";
 }
 
 }  // namespace
@@ -138,6 +146,7 @@ bool WindowEx::OnShortcut(const platform::KeyEvent& event) {
 void WindowEx::OnPaint(platform::Canvas* canvas, const Rect& dirty) {
   const WeakFlag alive = GetWeakFlag();
   WindowImplBase::OnPaint(canvas, dirty);
+  LogFirstPaint();
   if (alive.expired() || !shadow_style_ || platform::GetState(GetHandle()) != platform::WindowState::kNormal) return;
   const Rect rect = GetPos(true);
   canvas->DrawRect({0, 0, rect.width(), rect.height()}, {.color = GetColorByName("window_edge")});

@@ -10,7 +10,6 @@
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
-#include "platform/base/time.h"
 #include "platform/window/hotkeys.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
@@ -151,7 +150,6 @@ void MainWindow::OnPaint(platform::Canvas* canvas, const Rect& dirty) {
   const WeakFlag alive = GetWeakFlag();
   WindowEx::OnPaint(canvas, dirty);
   if (alive.expired() || std::exchange(painted_, true)) return;
-  LOG(INFO) << "First window painted after " << platform::NowMs() - platform::ProcessStartMs() << " ms";
   if (!started_) start_timer_.Start(0, [this] { DidFirstPaint(); });
 }
 
