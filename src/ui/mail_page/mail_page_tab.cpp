@@ -136,7 +136,7 @@ bool MailPage::HandleKey(const platform::KeyEvent& event) {
 
 bool MailPage::ClosePopups() {
   if (searching_->CloseProposals() || (read_view_ && read_view_->CloseFindBar())) return true;
-  if (!search_->IsFocused() || search_->GetTextLength() == 0) return false;
+  if (search_->GetTextLength() == 0) return false;
   searching_->Leave();
   return true;
 }

@@ -26,9 +26,7 @@ MailWriteWindow* CreateMailWriteWindow(int64_t account, const std::string& id = 
   auto* const window = new MailWriteWindow;
   if (!id.empty()) window->SetWindowId(id);
   if (!window->Create({.title = GetStringById("STRID_MAIL_WRITE_NEWMAIL")})) return nullptr;
-  const std::vector<platform::Monitor> monitors = platform::GetMonitors();
-  window->SetPos(GetRestoredPlace(GetWindowSizeConfig().MailWriteWindowPos, kFirstSize, window->GetDpi(), monitors),
-                 true);
+  RestorePlace(window, GetWindowSizeConfig().MailWriteWindowPos, kFirstSize);
   return window;
 }
 

@@ -117,9 +117,7 @@ void MainWindow::InitWindow() {
 void MainWindow::RestoreWindowPlacement() {
   constexpr Size kFirstSize{1350, 790};
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
-  const Rect place = GetRestoredPlace(sizes.MainWindowPos, kFirstSize, GetDpi(), platform::GetMonitors());
-  SetPos(place);
-  if (GetPos() != place) CenterWindowOnMonitor(nullptr);  // on a small screen its least size is more than that
+  const Rect place = RestorePlace(this, sizes.MainWindowPos, kFirstSize);
   maximized_ = sizes.MainWindowMaximize;
   last_width_ = GetPos().width();
   UpdateMaxRestoreButton(maximized_);

@@ -5,6 +5,7 @@
 
 #include "model/settings/config_service_manager.h"
 #include "ui/framework/dpi_awareness.h"
+#include "ui/framework/window.h"
 
 namespace config {
 namespace {
@@ -124,6 +125,13 @@ Rect GetRestoredPlace(const Rect& stored, Size first_size, int dpi, const std::v
   if (monitors.empty()) return place;
   const platform::Monitor* monitor = stored.empty() ? nullptr : FindMonitor(place, monitors);
   return monitor ? MoveInto(monitor->work_area, place) : CenterIn(monitors.front().work_area, size);
+}
+
+Rect RestorePlace(Window* window, const Rect& stored, Size first_size) {
+  const Rect place = GetRestoredPlace(stored, first_size, window->GetDpi(), platform::GetMonitors());
+  window->SetPos(place);
+  if (window->GetPos() != place) window->CenterWindowOnMonitor(nullptr);
+  return place;
 }
 
 }  // namespace ui

@@ -30,6 +30,8 @@ struct WindowSizeConfigValue final : shared::JsonSeriable {
 
 namespace ui {
 
+class Window;
+
 config::WindowSizeConfigValue GetWindowSizeConfig();
 // In memory: it is written with the next save of the settings.
 void ChangeWindowSizeConfig(const std::function<void(config::WindowSizeConfigValue* sizes)>& change);
@@ -41,5 +43,7 @@ platform::Rect WindowSizeToDpi96(const platform::Rect& rect, int dpi);
 // (96 DPI), or in 90 % of the work area where that is too large.
 platform::Rect GetRestoredPlace(const platform::Rect& stored, platform::Size first_size, int dpi,
                                 const std::vector<platform::Monitor>& monitors);
+// Puts it there; in the middle when its least size is more than the place has. The place.
+platform::Rect RestorePlace(Window* window, const platform::Rect& stored, platform::Size first_size);
 
 }  // namespace ui
