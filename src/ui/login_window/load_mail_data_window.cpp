@@ -120,7 +120,8 @@ void LoadMailDataWindow::Load() {
   if (candidates_.empty()) return;
   if (mode_ == kLoadAccounts) return LoadAccounts();
   const std::string folder = candidates_.front();
-  if (!platform::IsFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
+  // A relative one would be another folder after the restart.
+  if (!folder.starts_with('/') || !platform::IsFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
   if (mode_ == kEarlierProduct) return StartImport(folder);
   if (!qx::IsDataRootFolder(folder)) return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
   UseFolder(folder);

@@ -52,9 +52,11 @@ void ServerSettingWindow::ShowServers(const entity::AccountConfig& config) {
     const bool sends = server.type == qx::DetectInfo::kSMTP;
     ServerFields& fields = sends ? *sending_ : *receiving_;
     fields.Fill(server.host, server.port, server.security);
-    // Empty means: the same as for receiving.
-    const bool same = sends && server.user == servers.front().user && server.pass == servers.front().pass;
-    if (!same) fields.SetLogin(server.user, server.pass);
+    // Empty means: the same as for receiving. Each for itself, so that a new password is typed once.
+    const auto own = [&](const std::string& text, const std::string& receiving) {
+      return sends && text == receiving ? "" : text;
+    };
+    fields.SetLogin(own(server.user, servers.front().user), own(server.pass, servers.front().pass));
   }
 }
 
@@ -125,8 +127,7 @@ void ServerSettingWindow::Save(bool save_only) {
   const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
   if (!servers) return;
   SetBusy(true, !save_only);
-  controller_.SaveConfig(*servers, save_only,
-                         [this, save_only](const shared::ErrorPtr& error) { DidSave(error, save_only); });
+  controller_.SaveConfig(*servers, save_only, [this](const shared::ErrorPtr& error) { DidSave(error); });
 }
 
 void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
@@ -136,7 +137,7 @@ void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
   FindControl("logging")->SetVisible(busy && verifies);
 }
 
-void ServerSettingWindow::DidSave(const shared::ErrorPtr& error, bool save_only) {
+void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   if (error) {
     SetBusy(false, false);
     auto* const label = FindControl<Label>("lab_error");
@@ -144,10 +145,13 @@ void ServerSettingWindow::DidSave(const shared::ErrorPtr& error, bool save_only)
     label->SetText(GetStringById(failure.text_id));
     label->SetVisible(true);
     const ServerFields& failed = failure.server_type == qx::DetectInfo::kSMTP ? *sending_ : *receiving_;
-    return (failure.help == LoginFailure::kServers ? failed.host : failed.password)->SetFocus();
+    if (failure.help == LoginFailure::kServers) return failed.host->SetFocus();
+    // Without a password of its own the server for sending has refused the one for receiving.
+    return (failed.password->GetText().empty() ? *receiving_ : failed).password->SetFocus();
   }
   const WeakFlag alive = GetWeakFlag();
-  if (verified_ && !save_only) verified_();
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+  if (verified_ && config && config->Authentication) verified_();
   if (!alive.expired()) Close(1);
 }
 

@@ -30,7 +30,7 @@ class ServerSettingWindow final : public DialogWindow {
   int32_t ReadDays(const char* combo_box) const;
   void Save(bool save_only);
   void SetBusy(bool busy, bool verifies);
-  void DidSave(const shared::ErrorPtr& error, bool save_only);
+  void DidSave(const shared::ErrorPtr& error);
 
   const int64_t account_;
   const std::function<void()> verified_;

@@ -73,7 +73,9 @@ bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPt
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error) {
   if (!IsLoginVerifyError(account, error)) return false;
   cache::UpdateAccountAuthentication(account.id, false);
-  if (!WasJustAsked(account.id)) ShowVerifyFailedMsgBox(account.id);
+  // Who is typing the new password is not interrupted.
+  const bool mending = WindowsManager::GetInstance()->FindWindow<ServerSettingWindow>(ServerSettingWindow::kName);
+  if (!mending && !WasJustAsked(account.id)) ShowVerifyFailedMsgBox(account.id);
   return true;
 }
 

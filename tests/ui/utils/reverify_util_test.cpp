@@ -95,5 +95,22 @@ TEST_F(ReverifyTest, ManyFailuresAskOnce) {
   EXPECT_FALSE(test::FindOpen<MsgBox>());
 }
 
+TEST_F(ReverifyTest, ANewPasswordIsTypedOnceAndInPeace) {
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto server = std::make_shared<entity::SMTPServerConfig>();
+    server->host = "smtp.example.org";
+    server->user = "anna";
+    server->pass = info->config.IMAPServerConfig->pass;
+    info->config.SMTPServerConfig = server;
+  });
+  ReverifyAccount(account_);
+  auto* const servers = test::FindOpen<ServerSettingWindow>();
+  ASSERT_TRUE(servers);
+  EXPECT_EQ(test::TextOf(servers, "rch_sent_server_username"), "anna");
+  EXPECT_EQ(test::TextOf(servers, "rch_sent_server_password"), "");
+  PromptIfVerifyFailed({account_, entity::kImap}, std::make_shared<shared::Error>(shared::Error::kNet, 5, "IMAP"));
+  EXPECT_EQ(TakeStory(), "failed servers of anna@example.org");
+}
+
 }  // namespace
 }  // namespace ui
