@@ -13,6 +13,12 @@
 namespace ui {
 namespace {
 
+constexpr char kOfflineText[] = "STRID_LOGIN_ERROR_NET_LINK";
+
+bool IsOffline() {
+  return NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline;
+}
+
 // There is no such server, so there may be another one.
 bool IsAbsent(const shared::ErrorPtr& error) {
   const mail::ErrorCode code = mail::CodeOf(error);
@@ -41,9 +47,7 @@ void LoginController::Login(Request request, Callback callback) {
   servers_.reset();
   error_ = nullptr;
   search_.reset();
-  if (NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline) {
-    return Finish({.failure = {.text_id = "STRID_LOGIN_ERROR_NET_LINK"}});
-  }
+  if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
     return DetectConfig(qx::GetAccountServers(*known, request_.password));
@@ -123,8 +127,12 @@ void LoginController::Fail(const shared::ErrorPtr& error) {
   result.failure.help == LoginFailure::kServers ? CheckProxy(std::move(result)) : Finish(result);
 }
 
-// A proxy that does not work looks like a server that is away.
+// A network that went meanwhile, or a proxy that does not work, looks like a server that is away.
 void LoginController::CheckProxy(Result result) {
+  if (IsOffline()) {
+    result.failure = {.text_id = kOfflineText};
+    return Finish(result);
+  }
   const proxy::CustomProxyPtr proxy = proxy::CustomProxyManager::GetInstance()->GetProxyConfig();
   if (!proxy) return Finish(result);
   TestProxyValidity(*proxy, weak_.Bind([this, result = std::move(result)](int problem) mutable {

@@ -55,6 +55,10 @@ void LoginWindow::InitWindow() {
     SuggestAddresses();
     return true;
   });
+  account_edit_->AttachSetFocus([this](const EventArgs&) {
+    SuggestAddresses();
+    return true;
+  });
   account_edit_->AttachKillFocus([this](const EventArgs&) {
     if (completion_) completion_->Hide();
     return true;
@@ -141,10 +145,10 @@ void LoginWindow::OnAddressChanged() {
   HideMessages();
   const std::string address = GetAddress();
   const bool complete = !shared::GetMailDomain(address).empty();
-  const bool may_type_servers = complete && !relogin_;
+  const bool was_removed = !relogin_ && FindDeactivatedAccount();
+  const bool may_type_servers = complete && !relogin_ && !was_removed;
   FindControl("btn_open_severs_config")->SetVisible(may_type_servers);
   account_edit_->SetAttribute("padding", may_type_servers ? kPaddingBesideButton : kPadding);
-  const bool was_removed = !relogin_ && FindDeactivatedAccount();
   if (was_removed || activates_) ShowActivationState(was_removed ? kOffered : kNoOffer);
   if (complete && !was_removed) ShowAddressTips(shared::GetMailDomain(address));
   if (address.empty()) password_edit_->SetText("");
@@ -180,6 +184,11 @@ void LoginWindow::SuggestAddresses() {
   completion_->ShowBelow(addresses, {corner.x, corner.y, corner.x + field.width(), corner.y + field.height()});
 }
 
+void LoginWindow::OnMove(Point screen) {
+  if (completion_) completion_->Hide();  // it would stay behind
+  WindowEx::OnMove(screen);
+}
+
 void LoginWindow::OnPasswordChanged() {
   password_edit_->SetFont(password_edit_->GetTextLength() > 0 ? kDotsFont : kPlainFont);
   FindControl("error_box")->SetVisible(false);
@@ -192,8 +201,18 @@ void LoginWindow::ShowCapsLock() {
 bool LoginWindow::OnKey(const platform::KeyEvent& event) {
   if (event.key == platform::kKeyCapsLock) ShowCapsLock();
   if (completion_ && completion_->OnOwnerKey(event)) return true;
+  const bool on_proxy_page = proxy_page_ && proxy_page_->IsVisible();
+  if (event.down && event.key == platform::kKeyEscape && !busy_ && (on_proxy_page || IsServerPageOpen())) {
+    on_proxy_page ? ShowProxyPage(false) : ShowServerPage(false);  // what is typed stays
+    return true;
+  }
   if (event.down && !event.repeated && event.key == platform::kKeyReturn) {
     Control* const focus = GetFocusControl();
+    if (on_proxy_page && dynamic_cast<RichEdit*>(focus)) {
+      Control* const apply = FindControl("btn_proxy_ok");
+      if (apply->IsEnabled()) apply->Activate();
+      return true;
+    }
     if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !activates_) {
       password_edit_->SetFocus();
       return true;

@@ -47,6 +47,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void OnTrayClick() override;
   bool OnCloseRequest() override;
   void OnFinalMessage() override;
+  void OnMove(Point screen) override;
 
   // The form.
   bool OnClick(const std::string& name);
@@ -93,7 +94,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   LoginController controller_;
   int64_t relogin_ = 0;
   bool busy_ = false;
-  bool activates_ = false;  // the button brings back what was removed
+  int64_t login_start_ = 0;  // platform::TicksMs
+  bool activates_ = false;   // the button brings back what was removed
   RichEdit *account_edit_ = nullptr, *password_edit_ = nullptr;
   ServerPage* server_page_ = nullptr;  // made when it is needed first
   ProxyPage* proxy_page_ = nullptr;    // the same

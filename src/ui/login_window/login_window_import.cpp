@@ -22,6 +22,7 @@ void LoginWindow::ShowActivationState(Activation state) {
   FindControl("box_password_edit")->SetVisible(!activates_);
   FindControl("box_active")->SetVisible(state == kOffered || state == kActivationFailed);
   SetBusy(state == kActivating);
+  if (state == kActivating) HideMessages();
   FindControl<Button>("btn_login")
       ->SetTextId(state == kNoOffer            ? "STRID_LOGIN_LOGIN"
                   : state == kActivationFailed ? "STRID_LOGIN_ACTIVE_BTN_ACTIVE_AGAIN"

@@ -1,10 +1,13 @@
+#include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
 #include "shared/address_text.h"
 #include "shared/win.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/login_window/auto_completion_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_page.h"
 #include "ui/main_window/main_window.h"
@@ -35,7 +38,9 @@ void LoginWindow::DoLogin() {
   if (shared::GetMailDomain(address).empty()) {
     ShowServerPage(false);
     ShowError(GetStringById("STRID_LOGIN_ERROR_EMAIL"));
-    return account_edit_->SetFocus();
+    account_edit_->SetFocus();
+    if (completion_) completion_->Hide();  // it would cover the error
+    return;
   }
   // What is there already is not added again; but its password may be a new one.
   int64_t relogin = relogin_;
@@ -54,6 +59,7 @@ void LoginWindow::DoLogin() {
   }
   HideMessages();
   SetBusy(true);
+  login_start_ = platform::TicksMs();
   controller_.Login(std::move(request), [this](const LoginController::Result& result) { DidLogin(result); });
 }
 
@@ -68,8 +74,10 @@ void LoginWindow::SetBusy(bool busy) {
 
 void LoginWindow::DidLogin(const LoginController::Result& result) {
   SetBusy(false);
+  qx::PerfStat::GetInstance()->RecordSetupAccount(GetAddress(), !result.account);
   if (result.account) {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);
+    if (account) qx::PerfStat::GetInstance()->RecordVerifyAccountTime(account->email, account->type, login_start_);
     return Finish(account ? account->email : GetAddress());
   }
   if (result.servers && !IsServerPageOpen()) {
@@ -90,6 +98,7 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
   const std::string text = GetStringById(failure.text_id);
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
   if (no_servers_known && !relogin_) ShowServerPage(true);
+  if (failure.help == LoginFailure::kProxy) FindControl("btn_proxy")->SetVisible(true);  // also behind the servers
   if (IsServerPageOpen()) {
     return server_page_->ShowError(text, failure.server_type, failure.help != LoginFailure::kServers);
   }
@@ -109,8 +118,6 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
       break;
     }
     case LoginFailure::kProxy:
-      FindControl("btn_proxy")->SetVisible(true);
-      break;
     case LoginFailure::kNone:
       break;
   }

@@ -215,6 +215,7 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   window->SetAddress("ANNA@example.org");
   act::Settle();
   EXPECT_FALSE(IsShown(window, "password_edit"));
+  EXPECT_FALSE(IsShown(window, "btn_open_severs_config"));  // it would be there twice
   SavePicture(window->GetHandle(), "login_removed_account");
   Click(window, "btn_login");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
@@ -242,7 +243,14 @@ TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
   SavePicture(window->GetHandle(), "login_proxy");
   window->FindControl<ui::RichEdit>("edt_password")->SetText("open");
   EXPECT_EQ(check(), ui::GetStringById("STRID_PROXY_USEABLE"));
-  Click(window, "btn_proxy_ok");
+  act::Press(platform::kKeyEscape);  // back to the form
+  ASSERT_TRUE(IsShown(window, "btn_login"));
+  EXPECT_FALSE(IsShown(window, "box_proxy_applied"));
+  Click(window, "btn_proxy");
+  Click(window, "socks5_proxy");
+  for (const auto& [name, text] : fields) window->FindControl<ui::RichEdit>(name)->SetText(text);
+  window->FindControl<ui::RichEdit>("edt_password")->SetText("open");
+  act::Press(platform::kKeyReturn);
   EXPECT_TRUE(IsShown(window, "box_proxy_applied"));
   window->SetAddress(kAddress);
   LogIn("secret");
