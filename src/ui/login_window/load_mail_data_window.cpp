@@ -20,6 +20,11 @@ namespace {
 constexpr const char* kPages[] = {"lmd_search",  "lmd_select",  "lmd_load_quorvane", "lmd_load_zephy_rine",
                                   "lmd_restart", "lmd_success", "lmd_failure",       "lmd_exist"};  // by state
 
+// A relative path would lead to another folder after the next start.
+bool IsLastingFolder(const std::string& path) {
+  return path.starts_with('/') && platform::IsFolder(path);
+}
+
 // False: profile.ini may hold other settings, which must not get lost.
 bool WriteDataPath(const std::string& folder) {
   const std::string file = shared::GetPath(shared::paths::FILE_PROFILE_INI);
@@ -120,8 +125,7 @@ void LoadMailDataWindow::Load() {
   if (candidates_.empty()) return;
   if (mode_ == kLoadAccounts) return LoadAccounts();
   const std::string folder = candidates_.front();
-  // A relative one would be another folder after the restart.
-  if (!folder.starts_with('/') || !platform::IsFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
+  if (!IsLastingFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
   if (mode_ == kEarlierProduct) return StartImport(folder);
   if (!qx::IsDataRootFolder(folder)) return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
   UseFolder(folder);
@@ -145,7 +149,10 @@ void LoadMailDataWindow::UseFolder(const std::string& folder) {
 void LoadMailDataWindow::LoadAccounts() {
   const char* error = "STRID_LMD_LOAD_NO_QUORVANE_MAIL";
   for (const std::string& folder : candidates_) {
-    if (!platform::IsFolder(folder)) error = "STRID_LMD_LOAD_PATH_ERROR";
+    if (!IsLastingFolder(folder)) {
+      error = "STRID_LMD_LOAD_PATH_ERROR";
+      continue;
+    }
     for (std::string& account : qx::ListAccountDataFolders(folder)) waiting_.push_back(std::move(account));
   }
   if (waiting_.empty()) return ShowError(error);

@@ -2,6 +2,8 @@
 
 #include "engine/accounts/account_servers.h"
 #include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
+#include "shared/address_text.h"
 #include "ui/fields/combo_box.h"
 #include "ui/fields/form_fields.h"
 #include "ui/framework/global_resources.h"
@@ -141,7 +143,8 @@ void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   if (error) {
     SetBusy(false, false);
     auto* const label = FindControl<Label>("lab_error");
-    const LoginFailure failure = DescribeLoginFailure(error, "");
+    const std::string address = platform::ToLowerAscii(FindControl<Label>("lab_address")->GetText());
+    const LoginFailure failure = DescribeLoginFailure(error, shared::GetMailDomain(address));
     label->SetText(GetStringById(failure.text_id));
     label->SetVisible(true);
     const ServerFields& failed = failure.server_type == qx::DetectInfo::kSMTP ? *sending_ : *receiving_;
