@@ -111,8 +111,14 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
   const Postfix postfix(server);
   Click(window_, "btn_reverify");
   ASSERT_TRUE(FindOpen<ui::ServerSettingWindow>());
-  TypeServers(FindOpen<ui::ServerSettingWindow>(), server, postfix, "anna@example.org", "secret");
-  Click(FindOpen<ui::ServerSettingWindow>(), "btn_verify_and_save");
+  auto* const settings = FindOpen<ui::ServerSettingWindow>();
+  TypeServers(settings, server, postfix, "anna@example.org", "wrong");
+  Click(settings, "btn_verify_and_save");
+  // Both servers refuse the one password.
+  ASSERT_TRUE(RunUntil([&] { return settings->FindControl("lab_error")->IsVisible(); }, 30000));
+  EXPECT_EQ(settings->GetFocusControl()->GetName(), "rch_receive_server_password");
+  TypeServers(settings, server, postfix, "anna@example.org", "secret");
+  Click(settings, "btn_verify_and_save");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }, 30000));
   EXPECT_TRUE(Reply("STRID_MIGRATE_AUTH_ERROR_NEXT", "btn_no"));
   EXPECT_EQ(Offers(), "btn_relaunch ");
