@@ -19,7 +19,6 @@ bool WriteMailTo(int64_t account, const std::vector<entity::MailAddress>& recipi
 bool WriteMailToLink(int64_t account, const std::string& mailto);  // false also when it is no mailto link
 bool WriteMailWithFiles(int64_t account, const std::vector<std::string>& paths);
 bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& stored_attachments);
-bool WriteFeedback(int64_t account);  // to the makers, with the logs
 
 bool ReplyToMail(const entity::MailKey& mail);
 bool ReplyAllToMail(const entity::MailKey& mail);
@@ -33,7 +32,6 @@ MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteTy
                                       const std::vector<int64_t>& stored_attachments = {});
 MailWriteWindow* BuildMailWriteWindowWithAttachment(int64_t account, const std::vector<std::string>& paths);
 MailWriteWindow* BuildMailWriteWindowWithMail(int64_t account, const entity::Mail& mail);
-MailWriteWindow* BuildFeedbackMailWriteWindow(int64_t account, const std::string& mail_template = {});
 
 // "<account>+<mail>:<type>": a mail that is edited has one window, an answer a new one each time.
 std::string MakeMailWriteWindowId(int64_t account, int64_t mail, MailWriteType type);
