@@ -1,0 +1,154 @@
+#include "protocol/dav/webdav_request.h"
+
+#include <map>
+
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/crypto/crypto.h"
+#include "shared/text.h"
+
+namespace webdav {
+namespace {
+
+using http::Fetcher;
+
+constexpr char kErrorDomain[] = "WebDav HTTP";
+
+}  // namespace
+
+void RequestSerializer::Serialize(Fetcher* fetcher) const {
+  fetcher->AddHeader("X-PRODUCT: quor_vane_pc");
+  for (const std::string& line : headers) fetcher->AddHeader(line);
+}
+
+void AuthRequestSerializer::Serialize(Fetcher* fetcher) const {
+  RequestSerializer::Serialize(fetcher);
+  switch (auth_kind) {
+    case AuthKind::kBasic:
+      fetcher->AddHeader("Authorization: Basic " + platform::crypto::Base64Encode(user + ":" + password));
+      break;
+    case AuthKind::kBearer:
+      fetcher->AddHeader("Authorization: Bearer " + access_token);
+      break;
+    case AuthKind::kCloud:
+      fetcher->AddHeader("X-MC-EH-VERSION: 1");
+      fetcher->AddHeader("X-MC-SEED-TOKEN: " + seed_token);
+      fetcher->AddHeader("X-MC-EH-SEED: " + eh_seed);
+      fetcher->AddHeader("X-MC-TOKEN: " + token);
+      fetcher->AddHeader("X-MC-DEVICE-ID: " + device_id);
+      fetcher->AddHeader("X-MC-APPVERINNER: " + app_version);
+      fetcher->AddHeader("X-MC-PRODUCT: " + product);
+      break;
+  }
+}
+
+void DepthRequestSerializer::Serialize(Fetcher* fetcher) const {
+  AuthRequestSerializer::Serialize(fetcher);
+  if (!depth.empty()) fetcher->AddHeader("Depth: " + depth);
+}
+
+void XMLRequestSerializer::Serialize(Fetcher* fetcher) const {
+  DepthRequestSerializer::Serialize(fetcher);
+  fetcher->SetBody("text/xml", body);
+}
+
+void EtagRequestSerializer::Serialize(Fetcher* fetcher) const {
+  AuthRequestSerializer::Serialize(fetcher);
+  fetcher->AddHeader(etag.empty() ? "If-None-Match: *" : "If-Match: " + etag);
+}
+
+bool ResponseSerializer::IsSuccess(const Fetcher& fetcher) const {
+  const int code = fetcher.code();
+  return fetcher.status() == Fetcher::kSuccess && (code == 200 || code == 201 || code == 207);
+}
+
+shared::ErrorPtr ResponseSerializer::MakeError(const Fetcher& fetcher) const {
+  return shared::MakeNetError(fetcher.code(), kErrorDomain, fetcher.url());
+}
+
+std::optional<std::vector<std::string>> OptionsResponseSerializer::Parse(const Fetcher& fetcher) const {
+  std::vector<std::string> names;
+  for (const std::string& line : fetcher.GetHeaders("Allow")) {
+    for (const std::string_view name : shared::SplitAndTrim(line, ',')) names.emplace_back(name);
+  }
+  return names;
+}
+
+bool PutResponseSerializer::IsSuccess(const Fetcher& fetcher) const {
+  return ResponseSerializer::IsSuccess(fetcher) || fetcher.code() == 204;
+}
+
+std::optional<std::string> PutResponseSerializer::Parse(const Fetcher& fetcher) const {
+  return fetcher.GetHeader("ETag");
+}
+
+bool DeleteResponseSerializer::IsSuccess(const Fetcher& fetcher) const {
+  return ResponseSerializer::IsSuccess(fetcher) || fetcher.code() == 204 || fetcher.code() == 404;
+}
+
+std::optional<bool> DeleteResponseSerializer::Parse(const Fetcher& fetcher) const {
+  const int code = fetcher.code();
+  if (code == 204 || code == 404 || (code == 200 && fetcher.body().empty())) return true;
+  const auto responses = ReadMultistatus(fetcher.body());
+  if (!responses) return std::nullopt;
+  const int status = responses->empty() ? 0 : responses->front().status;
+  const bool gone = status == 200 || status == 204 || status == 404;
+  if (!gone) LOG(ERROR) << "CardDAV delete vcard error " << status;
+  return gone;
+}
+
+std::string CurrentUserPrincipalResponseSerializer::Read(const std::vector<MultistatusResponse>& responses) const {
+  for (const MultistatusResponse& response : responses) {
+    for (const shared::xml::Element& property : response.properties) {
+      if (property.name != "current-user-principal" && property.name != "principal-URL") continue;
+      if (std::string href = FindHref(property); !href.empty()) return href;
+    }
+  }
+  return "";
+}
+
+WebDavRequest::WebDavRequest(std::shared_ptr<const RequestSerializer> request,
+                             std::shared_ptr<const ResponseSerializer> response, Answer answer)
+    : request_(std::move(request)),
+      response_(std::move(response)),
+      answer_(std::move(answer)),
+      fetch_((request_->https ? "https://" : "http://") + request_->host + request_->path, request_->method) {}
+
+void WebDavRequest::Start() {
+  fetch_.SetUseSystemProxy(platform::CommandLine::ForProcess().Has("webdav-use-system-proxy"));
+  fetch_.SetFetcherSetupCallback([this](Fetcher* fetcher) {
+    fetcher->SetStayEncrypted(true);
+    request_->Serialize(fetcher);
+  });
+  fetch_.SetCompletionCallback([this](Fetcher* fetcher) { OnFetchComplete(fetcher); });
+  fetch_.Start();
+}
+
+void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
+  const Answer answer = answer_;  // it may destroy this request
+  answer(fetcher, response_->IsSuccess(*fetcher) ? nullptr : response_->MakeError(*fetcher));
+}
+
+shared::ErrorPtr WebDavRequest::MakeUnreadableError(const Fetcher& fetcher) {
+  return shared::MakeNetError(0, kErrorDomain, "parse multistatus failed: " + fetcher.url());
+}
+
+uint64_t ParseAllowedMethods(const std::vector<std::string>& names) {
+  static const std::map<std::string_view, AllowedMethod> kMethods = {{"GET", kAllowGet},
+                                                                     {"HEAD", kAllowHead},
+                                                                     {"POST", kAllowPost},
+                                                                     {"PUT", kAllowPut},
+                                                                     {"DELETE", kAllowDelete},
+                                                                     {"MOVE", kAllowMove},
+                                                                     {"REPORT", kAllowReport},
+                                                                     {"PROPFIND", kAllowPropfind},
+                                                                     {"PROPPATCH", kAllowProppatch},
+                                                                     {"MKCALENDAR", kAllowMkcalendar}};
+  uint64_t allowed = 0;
+  for (const std::string& name : names) {
+    if (const auto method = kMethods.find(name); method != kMethods.end()) allowed |= method->second;
+  }
+  return allowed;
+}
+
+}  // namespace webdav
