@@ -34,11 +34,16 @@ struct FakeCloudAccount final : qx::CloudAccount {
 };
 
 struct FakeCalendarService final : qx::CalendarService {
-  void Sync(int64_t account) override { Tell(sync, account); }
-  void GenerateAlerts() override { Tell(other, "alerts"); }
+  void Sync(int64_t account, SyncDone done) override {
+    Tell(sync, account);
+    if (done) waiting.push_back(std::move(done));
+  }
+  void SyncLater(int64_t account) override { Tell(sync_later, account); }
+  void GenerateAlerts(bool anew) override { Tell(other, anew ? "new alerts" : "alerts"); }
   void StartReminders() override { Tell(other, "reminders"); }
-  std::function<void(int64_t)> sync;
+  std::function<void(int64_t)> sync, sync_later;
   std::function<void(const std::string& what)> other;
+  std::vector<SyncDone> waiting;
 };
 
 struct FakeLoginService final : qx::LoginService {

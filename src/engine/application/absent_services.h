@@ -27,8 +27,11 @@ struct AbsentCloudAccount : CloudAccount {
 };
 
 struct AbsentCalendarService : CalendarService {
-  void Sync(int64_t) override {}
-  void GenerateAlerts() override {}
+  void Sync(int64_t, SyncDone done) override {
+    if (done) done(shared::MakeLogicError(0, "Calendars", "There is no synchronisation yet"));
+  }
+  void SyncLater(int64_t) override {}
+  void GenerateAlerts(bool) override {}
   void StartReminders() override {}
 };
 

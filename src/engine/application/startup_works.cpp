@@ -71,9 +71,9 @@ void StartCloud(const Services& services) {
 void StartSchedules(const Services& services) {
   constexpr int64_t kRemindersDelayMs = 5000;
   services.updater->Schedule();
-  ScheduleSyncFestivals([](int64_t account) { GetServices().calendars->Sync(account); });
+  ScheduleSyncFestivals([](int64_t account) { GetServices().calendars->Sync(account, {}); });
   const auto start_reminders = [] {
-    GetServices().calendars->GenerateAlerts();
+    GetServices().calendars->GenerateAlerts(false);
     GetServices().calendars->StartReminders();
   };
   shared::PostDelayedTask(shared::QX_MAIN, start_reminders, kRemindersDelayMs);

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "shared/error.h"
+
 namespace entity {
 struct AccountMeta;
 }
@@ -47,8 +49,10 @@ class CloudAccount {
 class CalendarService {
  public:
   virtual ~CalendarService() = default;
-  virtual void Sync(int64_t account) = 0;
-  virtual void GenerateAlerts() = 0;
+  using SyncDone = std::function<void(const shared::ErrorPtr& error)>;
+  virtual void Sync(int64_t account, SyncDone done) = 0;  // at once. `done` may be empty
+  virtual void SyncLater(int64_t account) = 0;            // after 5 s without another call: more may change
+  virtual void GenerateAlerts(bool anew) = 0;             // anew: the clock was set, or the computer has slept
   virtual void StartReminders() = 0;
 };
 
