@@ -24,8 +24,6 @@ struct FakeCloudAccount final : qx::CloudAccount {
   void AfterAddAccount(const entity::AccountMeta& account) override { Tell(after_add_account, account); }
   void SyncPromotionRules() override { Tell(other, "rules"); }
   void SyncPromotionSystemList() override { Tell(other, "list"); }
-  void ReloadSignatures() override { Tell(other, "signatures"); }
-  void LoadMailTemplates(int kind) override { Tell(other, "templates" + std::to_string(kind)); }
   void QueryStoreConfig() override { Tell(other, "store"); }
   qx::CloudPushHandlers handlers;
   std::function<void()> after_login, sync_settings;

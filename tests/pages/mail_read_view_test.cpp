@@ -32,6 +32,10 @@ class MailReadViewTest : public test::WindowTest {
 
   entity::MailMetaPtr Store(const std::string& subject, const std::string& html, const std::string& topic = "") {
     const auto mail = test::MakeIMAPMail(account_, subject);
+    if (!sender_.empty()) {
+      mail->meta->Froms.mail = sender_;
+      mail->meta->DispositionNotifycationTos = std::vector<entity::MailAddress>{{"", sender_}};
+    }
     mail->meta->ReceivedDate = ++now_ * 60000;
     mail->meta->Topicid = topic;
     mail->meta->Summary = std::make_shared<std::string>(subject);
@@ -61,6 +65,7 @@ class MailReadViewTest : public test::WindowTest {
   }
 
   bool unread_ = false;
+  std::string sender_;  // who wants a receipt
   int64_t account_ = 0, now_ = 1000;
   test::HostWindow* window_ = nullptr;
   MailReadView* view_ = nullptr;
@@ -120,6 +125,36 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
   EXPECT_EQ(Eval("'' + !!" + text + ".querySelector('script[src], meta[http-equiv=refresh], base')"), "false");
   EXPECT_EQ(Eval("'' + " + text + ".getElementById('part')?.naturalWidth"), "0");
   EXPECT_TRUE(test::RunUntil([&] { return selected_ == mail->key(); })) << "the page goes on";
+}
+
+TEST_F(MailReadViewTest, AReceiptIsTheUsersChoice) {
+  sender_ = "bert@example.com";
+  const auto lunch = Store("Lunch", "<p>At one"), dinner = Store("Dinner", "<p>At eight");
+  const auto notice_is = [&](const std::string& text) {
+    return test::RunUntil([&] { return Eval("document.querySelector('.notice .grow')?.textContent ?? ''") == text; },
+                          20000);
+  };
+  const auto click = [&](const std::string& button) {
+    Eval("[...document.querySelectorAll('.notice button')].find(one => one.textContent == '" + button +
+         "').click(),''");
+  };
+  const auto state_of = [&](const entity::MailMetaPtr& mail) {
+    return client_.OnDb(
+        [&] { return storage::LoadFullMail(account_, mail->LocalId)->meta->DispositionNotifycationSent; });
+  };
+  Show({lunch});
+  EXPECT_TRUE(Shows("At one"));
+  EXPECT_TRUE(notice_is("发件人想知道你已读到这封邮件"));
+  EXPECT_EQ(state_of(lunch), 0) << "nothing leaves by itself";
+  test::SavePicture(window_->GetHandle(), "read_view_receipt");
+  click("不发送");
+  EXPECT_TRUE(notice_is("没有发送已读回执"));
+  EXPECT_EQ(state_of(lunch), 3);
+  Show({dinner});
+  EXPECT_TRUE(Shows("At eight"));
+  click("发送回执");
+  EXPECT_TRUE(notice_is("已读回执没有发出")) << "there is no server";
+  EXPECT_EQ(state_of(dinner), 2);
 }
 
 TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {

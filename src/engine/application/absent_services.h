@@ -21,8 +21,6 @@ struct AbsentCloudAccount : CloudAccount {
   void AfterAddAccount(const entity::AccountMeta&) override {}
   void SyncPromotionRules() override {}
   void SyncPromotionSystemList() override {}
-  void ReloadSignatures() override {}
-  void LoadMailTemplates(int) override {}
   void QueryStoreConfig() override {}
 };
 

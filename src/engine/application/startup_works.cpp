@@ -4,6 +4,7 @@
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/arrival/poll_notification.h"
 #include "engine/calendar/default_calendars.h"
+#include "engine/cloud/cloud_data_services.h"
 #include "engine/rules/automator_cache.h"
 #include "engine/sending/sent_auto_save_manager.h"
 #include "engine/uplink/uplink_service.h"
@@ -82,8 +83,8 @@ void StartSchedules(const Services& services) {
 void RefreshLists(const Services& services) {
   services.cloud->SyncPromotionRules();
   services.cloud->SyncPromotionSystemList();
-  services.cloud->ReloadSignatures();
-  for (const int kind : {0, 1}) services.cloud->LoadMailTemplates(kind);
+  SignatureService::Reload();
+  for (const int kind : {0, 1}) MailTemplateService::Reload(kind);
   services.cloud->QueryStoreConfig();
 }
 

@@ -33,6 +33,16 @@ void ListSentMails(const entity::MailMeta& mail) {
 
 }  // namespace
 
+std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) {
+  switch (mail->meta->account_kind) {
+    case entity::kImap:
+    case entity::kPop:
+      return std::make_unique<SendMailFlowSMTP>(mail);
+    default:
+      return nullptr;
+  }
+}
+
 void SendMailFlow::Progress(int64_t percent) {
   VLOG(1) << "Send mail progress " << percent << "%";
   if (progress_callback) progress_callback(percent);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "entity/mail.h"
@@ -31,6 +32,9 @@ class SendMailFlow {
   const entity::MailPtr mail_;
   platform::WeakBinder weak_;
 };
+
+// Null: nothing sends mails of this kind of account.
+std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail);
 
 // Of IMAP and POP3 accounts.
 class SendMailFlowSMTP final : public SendMailFlow {

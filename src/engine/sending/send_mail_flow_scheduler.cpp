@@ -28,17 +28,6 @@ namespace {
 constexpr const char* kName = "qx::SendMailFlowScheduler";
 constexpr int64_t kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
 
-// Null: nothing sends mails of this kind of account.
-std::unique_ptr<SendMailFlow> MakeFlow(const entity::MailPtr& mail) {
-  switch (mail->meta->account_kind) {
-    case entity::kImap:
-    case entity::kPop:
-      return std::make_unique<SendMailFlowSMTP>(mail);
-    default:
-      return nullptr;
-  }
-}
-
 bool ContainsUpload(const SendMailTask& task) {
   const auto changes = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(task.mail->meta->account_id);
   return changes->Contains(entity::kSaveDraft, task.draft_id);
@@ -150,7 +139,7 @@ void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, bool begun) {
     LOG(WARNING) << "Mail " << key.mail_id << " of account " << key.account_id << " is not sent: " << task->error;
     return SaveMailError(task);
   }
-  task->flow = MakeFlow(task->mail);
+  task->flow = MakeSendMailFlow(task->mail);
   if (!task->flow) {
     LOG(ERROR) << "Send mail scheduler nonsupport account type.";
     return OnFlowFinished(task, shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be sent."));

@@ -105,6 +105,12 @@ void UpdateSummaries(int64_t account, const std::map<int64_t, std::string>& summ
   if (!changed.empty()) NotifyMails(&Observer::OnMailMetasChanged, changed);
 }
 
+void UpdateReadReceiptState(const entity::MailKey& mail, int state) {
+  const entity::MailMetaPtr changed = cache::ChangeCachedRecord(
+      mail, [state](entity::MailMeta* cached) { cached->DispositionNotifycationSent = state; });
+  if (changed) NotifyMails(&Observer::OnMailMetasChanged, {changed});
+}
+
 void OnMailSaved(const entity::MailMetaPtr& mail) {
   if (mail->LocalId <= 0) return;
   const int64_t account = mail->account_id;

@@ -31,6 +31,8 @@ void UpdateCachedFlags(const std::vector<entity::MailKey>& mails, uint32_t flags
 
 void UpdateSummaries(int64_t account, const std::map<int64_t, std::string>& summaries);  // by mail
 
+void UpdateReadReceiptState(const entity::MailKey& mail, int state);  // MailMeta::DispositionNotifycationSent
+
 // A mail was stored, or stored again, maybe in another mailbox.
 void OnMailSaved(const entity::MailMetaPtr& mail);
 

@@ -41,8 +41,6 @@ class CloudAccount {
   virtual void AfterAddAccount(const entity::AccountMeta& account) = 0;  // relates its address with the cloud account
   virtual void SyncPromotionRules() = 0;
   virtual void SyncPromotionSystemList() = 0;
-  virtual void ReloadSignatures() = 0;
-  virtual void LoadMailTemplates(int kind) = 0;  // 0 own, 1 common
   virtual void QueryStoreConfig() = 0;
 };
 

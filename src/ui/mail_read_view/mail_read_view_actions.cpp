@@ -67,6 +67,7 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"menuAction", &MailReadViewController::RunMenuAction},
       {"reloadViewerNextTime", &MailReadViewController::ReloadViewerNextTime},
       {"loadMore", &MailReadViewController::LoadMore},
+      {"sendReadReceipt", &MailReadViewController::AnswerReadReceipt},
   };
   const Json request = shared::JsonRead(text);
   for (const auto& [name, run] : kActions) {

@@ -35,6 +35,7 @@ namespace ui {
 //   mail_read_view_fetch.cpp        the text of one mail, its files and pictures
 //   mail_read_view_events.cpp       what happens in the client
 //   mail_read_view_actions.cpp      what the page asks for
+//   mail_read_view_receipt.cpp      the receipt that a sender has asked for
 class MailReadViewController final : public WebViewController<MailReadView>,
                                      public PreloadMailDelegateWrapper,
                                      public std::enable_shared_from_this<MailReadViewController> {
@@ -125,7 +126,13 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void OpenFakeMailURL(const shared::Json& request, const Query& query);
   void ReconfirmOpenFakeMailAttach(const shared::Json& request, const Query& query);
   void ReloadViewerNextTime(const shared::Json& request, const Query& query);
+  void AnswerReadReceipt(const shared::Json& request, const Query& query);
   void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
+
+  // A read receipt, in the order of its steps.
+  void SendReadReceipt(const entity::MailKey& mail);
+  void GetReceiptContent(const entity::MailKey& mail, bool chinese);
+  void DoSendReadReceipt(const entity::MailKey& mail, bool chinese, const std::string& content);
 
   Traits traits_;
   std::unique_ptr<MailReadViewModel> model_;

@@ -85,7 +85,7 @@ void MailReadViewController::ResetMailInfo(const entity::MailKey& key, const ent
   Json info = Json::MakeObject();
   info.Set("accountId", key.account_id);
   info.Set("mailId", key.mail_id);
-  info.Set("mailHead", MailReadViewHelper::BuildMailHeadJson(*mail.meta, traits_.translation));
+  info.Set("mailHead", MailReadViewHelper::BuildMailHeadJson(*mail.meta, traits_));
   std::string attachments;
   if (model_->page_mode() != MailReadView::kPrintPage && shared::MailAttachmentsToJsonText(mail, &attachments)) {
     info.Set("attaches", attachments);
@@ -155,7 +155,7 @@ void MailReadViewController::ReloadUnloadedMails() {
 }
 
 void MailReadViewController::ResetMailHead(const entity::MailMeta& mail) {
-  CallSet(PageCall("resetHeader", {shared::JsonWrite(MailReadViewHelper::BuildMailHeadJson(mail, traits_.translation)),
+  CallSet(PageCall("resetHeader", {shared::JsonWrite(MailReadViewHelper::BuildMailHeadJson(mail, traits_)),
                                    IdText(mail.account_id), IdText(mail.LocalId)}));
 }
 

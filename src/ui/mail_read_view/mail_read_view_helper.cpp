@@ -4,13 +4,13 @@
 #include <set>
 
 #include "engine/rules/aggregation_rules.h"
+#include "engine/sending/read_receipt.h"
 #include "entity/mail_json.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
-#include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -83,16 +83,27 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   json->Set("answersMeetings", false);  // until the client can send such an answer
 }
 
+// Whoever has asked for a receipt gets an offer only where the user can answer: not of his own mails, nor of those that
+// he has read with another program.
+bool IsReceiptOffered(const entity::MailMeta& mail, MailReadViewHelper::Traits traits) {
+  return mail.DispositionNotifycationSent != qx::kReceiptReadElsewhere && !traits.translation && !traits.external &&
+         !qx::MailboxUtil::IsOutgoingMailboxType(qx::MailboxUtil::GetMailboxType(mail.account_id, mail.Mailbox)) &&
+         !IsOwnAddress(mail.account_id, mail.Froms.mail);
+}
+
 // The records are shared with the caches: a copy gets the names that the user knows.
-std::shared_ptr<entity::MailMeta> CopyWithNames(const entity::MailMeta& mail) {
+std::shared_ptr<entity::MailMeta> CopyWithNames(const entity::MailMeta& mail, MailReadViewHelper::Traits traits) {
   const auto copy = std::make_shared<entity::MailMeta>(mail);
   FillMailDisplayNames(copy.get());
-  copy->DispositionNotifycationTos = {};
+  if (!IsReceiptOffered(mail, traits)) copy->DispositionNotifycationTos = {};
+  if (qx::SendReadReceiptManager::GetInstance()->IsSending(mail.key())) {
+    copy->DispositionNotifycationSent = qx::kReceiptBeingSent;
+  }
   return copy;
 }
 
 Json BuildMail(const entity::MailMeta& mail, MailReadViewHelper::Traits traits, bool ready) {
-  const auto copy = CopyWithNames(mail);
+  const auto copy = CopyWithNames(mail, traits);
   Json json = shared::MailMetaToJson(*copy, ready, traits.translation);
   json.Set("accountEmail", MailReadViewHelper::GetAccountUser(mail.account_id));
   AddTraits(copy, &json);
@@ -147,9 +158,9 @@ void MailReadViewHelper::PrepareMailInfos(const MailReadViewData& data, Traits t
       shared::QX_DB, [doubtful = std::move(doubtful)] { return KeepMailsWithoutContent(doubtful); }, answer);
 }
 
-Json MailReadViewHelper::BuildMailHeadJson(const entity::MailMeta& mail, bool translation) {
-  const auto copy = CopyWithNames(mail);
-  Json json = shared::MailMetaToJson(*copy, true, translation);
+Json MailReadViewHelper::BuildMailHeadJson(const entity::MailMeta& mail, Traits traits) {
+  const auto copy = CopyWithNames(mail, traits);
+  Json json = shared::MailMetaToJson(*copy, true, traits.translation);
   AddTraits(copy, &json);
   return json;
 }
@@ -194,13 +205,6 @@ Json MailReadViewHelper::BuildMailKeysJson(const std::vector<entity::MailKey>& m
     list.Add(std::move(key));
   }
   return list;
-}
-
-void MailReadViewHelper::NotifyReadViewEvent(const entity::MailKey& mail, int kind, std::string_view key, int value) {
-  Json payload = Json::MakeObject();
-  payload.Set(key, value);
-  notify::MailReadViewNotification::GetList()->Notify(&notify::MailReadViewNotification::Observer::OnReadViewEvent,
-                                                      mail.account_id, mail.mail_id, kind, shared::JsonWrite(payload));
 }
 
 }  // namespace ui

@@ -20,7 +20,7 @@ class MailReadViewHelper {
   static void PrepareMailInfos(const MailReadViewData& data, Traits traits,
                                std::function<void(const std::string& document)> callback);
   // The head of a mail that is shown already.
-  static shared::Json BuildMailHeadJson(const entity::MailMeta& mail, bool translation);
+  static shared::Json BuildMailHeadJson(const entity::MailMeta& mail, Traits traits);
   static std::string MakeReadViewTitle(const MailReadViewData& data);
   static std::string GetAccountUser(
       int64_t account);  // the address by which the page knows the account; "": it is gone
@@ -28,9 +28,7 @@ class MailReadViewHelper {
   static bool ParseMailKey(const shared::Json& request, entity::MailKey* mail);
   static shared::Json BuildMailKeysJson(const std::vector<entity::MailKey>& mails);
 
-  // To every read view. The kinds are those of notify::MailReadViewNotification.
-  enum EventKind : int { kMeetingEvent = 1, kReadReceiptEvent = 2, kRecallEvent = 3 };
-  static void NotifyReadViewEvent(const entity::MailKey& mail, int kind, std::string_view key, int value);
+  enum EventKind : int { kMeetingEvent = 1, kReadReceiptEvent = 2, kRecallEvent = 3 };  // of MailReadViewNotification
 };
 
 }  // namespace ui

@@ -1,6 +1,7 @@
 #include "engine/application/startup_state.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
 #include "model/notify/delegates.h"
 #include "model/settings/services.h"
 #include "platform/base/time.h"
@@ -48,10 +49,11 @@ TEST_F(StartupWorksTest, EveryOwnerIsCalledInItsTurn) {
   services.updater->schedule = Record("update");
   const int64_t begin = platform::TicksMs();
   client.StartBackgroundWorks();
-  EXPECT_EQ(std::exchange(story_, ""), "mine,mine,mine," + common_token_ +
-                                           ", update calendars-1 rules list signatures templates0 templates1 store ");
+  EXPECT_EQ(std::exchange(story_, ""), "mine,mine,mine," + common_token_ + ", update calendars-1 rules list store ");
   EXPECT_TRUE(test::RunUntil([&] { return !story_.empty(); }, 60000));
   EXPECT_GE(platform::TicksMs() - begin, 4900);
+  EXPECT_TRUE(cache::GetSignatureCache()->IsReady());
+  EXPECT_TRUE(cache::GetMailTemplateCache(0)->IsReady() && cache::GetMailTemplateCache(1)->IsReady());
   EXPECT_EQ(std::exchange(story_, ""), "alerts reminders ");
 
   notify::CloudNotificationDelegate observer;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "entity/signature.h"
+
+// Signatures and mail templates in the store. Window code changes the cache and tells the observers
+// (notify::NotificationCenter); these write the same down, and say to the cache how each item stands to its copy in the
+// cloud account (cache::CloudDataCache). UI thread.
+namespace qx {
+
+class SignatureService {
+ public:
+  using Items = std::vector<std::shared_ptr<const cloud::Signature>>;
+  static void Reload();  // from the store into the cache
+  static void CreateSignatures(const Items& signatures);
+  static void UpdateSignatures(const Items& signatures);
+  static void DeleteSignatures(const std::vector<std::string>& ids);
+};
+
+class MailTemplateService {
+ public:
+  using Items = std::vector<std::shared_ptr<const cloud::MailTemplate>>;
+  static void Reload(int kind);  // 0 own, 1 common, which the product brings and nobody changes here
+  static void CreateMailTemplates(const Items& templates);
+  static void UpdateMailTemplates(const Items& templates);
+  static void DeleteMailTemplates(const std::vector<std::string>& ids);
+};
+
+}  // namespace qx
