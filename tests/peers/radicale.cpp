@@ -53,9 +53,12 @@ std::string Radicale::WriteConfiguration(uint16_t port, bool tls) const {
 }
 
 void Radicale::Start(std::optional<ServerProcess>& process, uint16_t port, bool tls) {
-  // It writes its log to the error output only.
-  process.emplace(std::vector<std::string>{"sh", "-c", "exec radicale --config \"$0\" 2>>\"$1\"",
-                                           WriteConfiguration(port, tls), folder_ / "log"});
+  // It writes its log to the error output only, and waits for the disk after each of its many small files.
+  const std::string program =
+      "import radicale.config as c; from radicale.__main__ import run\n"
+      "c.DEFAULT_CONFIG_SCHEMA['storage']['_filesystem_fsync']['value'] = 'False'\nrun()";
+  process.emplace(std::vector<std::string>{"sh", "-c", "exec /usr/bin/python3 -c \"$0\" --config \"$1\" 2>>\"$2\"",
+                                           program, WriteConfiguration(port, tls), folder_ / "log"});
   ASSERT_TRUE(process->WaitForPort(port, 30000)) << ReadLog();
 }
 
@@ -116,7 +119,9 @@ std::vector<std::string> Radicale::List(const std::string& path) const {
 }
 
 void Radicale::Fill(const std::string& path, const std::vector<std::pair<std::string, std::string>>& items) {
-  for (const auto& [name, text] : items) WriteText(folder_ / ("data/collection-root" + path + name), text);
+  std::string folder = folder_ / ("data/collection-root" + path);
+  for (size_t at; (at = folder.find("%40")) != folder.npos;) folder.replace(at, 3, "@");
+  for (const auto& [name, text] : items) WriteText(folder + name, text);
 }
 
 }  // namespace test

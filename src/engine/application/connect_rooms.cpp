@@ -1,6 +1,8 @@
 #include "engine/application/connect_rooms.h"
 
 #include "engine/arrival/automator_forward.h"
+#include "engine/contacts/sync_contact_flow.h"
+#include "engine/downlink/sync_downlink_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/new_mail_notifier.h"
@@ -14,6 +16,7 @@ void ConnectRooms() {
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   AutomatorRunner::Create = MakeAutomatorRunner;
+  SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
   NewMailNotifier::GetInstance()->SetPrefetch(
       [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 2, true); });
 }

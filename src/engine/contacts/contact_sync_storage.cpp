@@ -1,0 +1,143 @@
+#include "engine/contacts/contact_sync_context.h"
+#include "entity/vcard.h"
+#include "model/cache/accounts.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr char kErrorDomain[] = "CardDAV Error Domain";
+enum Status : uint8_t { kInStep, kToBeUploaded, kDeleted };
+
+using storage::ContactsStorage;
+
+// Runs `work` on QX_DB in one transaction. `description`: what the error says.
+void Change(std::function<bool(ContactsStorage*)> work, uint32_t code, const char* description, DoneCallback done) {
+  const auto run = [work = std::move(work)] {
+    ContactsStorage* const storage = ContactsStorage::GetInstance();
+    return storage->vcard_provider() && storage->ExecuteInTransaction([&] { return work(storage); });
+  };
+  shared::PostTaskForResult(shared::QX_DB, run, [=](bool changed) {
+    done(changed ? nullptr : shared::MakeDatabaseError(code, kErrorDomain, description));
+  });
+}
+
+// The server's card with what the user has written into ours and it lacks. When it lacks nothing they are in step.
+void JoinEditedText(const std::string& edited, entity::VCard* card) {
+  std::string joined = vcard::MergeCards(card->Raw, {edited});
+  if (joined == vcard::MergeCards(card->Raw, {})) return;
+  card->Raw = std::move(joined);
+  card->Status = kToBeUploaded;
+}
+
+bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts* stored) {
+  std::string etag;
+  entity::VCard old;
+  if (card.CID > 0 && !storage->vcard_provider()->GetEtag(card.CID, &etag)) return true;  // its account has just gone
+  card.Status = kInStep;
+  if (card.CID > 0 && storage->vcard_provider()->GetVCard(card.CID, &old) && old.Status == kToBeUploaded) {
+    JoinEditedText(old.Raw, &card);
+  }
+  if (!storage->SaveContact(&card, false)) return false;
+  ReadStoredContact(card.CID, stored);  // one that cannot be read is kept, and not shown
+  return true;
+}
+
+bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string& edited) {
+  storage::VCardSyncProvider* const provider = storage->vcard_provider();
+  std::string etag;
+  if (!provider->GetEtag(card.CID,
+                         &etag)) {  // deleted before the server was known to have it: it still has to go there
+    card.Status = kDeleted;
+    return provider->Save(&card);
+  }
+  entity::VCard now;
+  const bool unchanged = provider->GetVCard(card.CID, &now) && now.Raw == edited;
+  if (!unchanged) return provider->SetEtag(card.CID, card.Etag);
+  card.Status = kInStep;
+  return card.Raw == edited ? provider->Save(&card) : storage->SaveContact(&card, false);
+}
+
+}  // namespace
+
+void ContactSyncVCardDefaultStorage::GetLocalContacts(std::optional<uint8_t> status, CardsCallback callback) const {
+  const auto read = [account = account_, enterprise = enterprise_, status] {
+    Cards cards;
+    storage::VCardSyncProvider* const provider = ContactsStorage::GetInstance()->vcard_provider();
+    const bool read = provider && provider->GetVCardsOfAccount(account, enterprise, status, status.has_value(), &cards);
+    return std::pair(std::move(cards), read);
+  };
+  shared::PostTaskForResult(shared::QX_DB, read, [callback = std::move(callback)](std::pair<Cards, bool> result) {
+    callback(std::move(result.first),
+             result.second ? nullptr : shared::MakeDatabaseError(0, kErrorDomain, "Read VCARD failure."));
+  });
+}
+
+void ContactSyncVCardDefaultStorage::UpdateVCards(
+    Cards cards, std::function<void(const StoredContacts& stored, const shared::ErrorPtr&)> done) const {
+  const auto stored = std::make_shared<StoredContacts>();
+  const auto take = [cards = std::move(cards), stored](ContactsStorage* storage) {
+    return std::ranges::all_of(cards,
+                               [&](const entity::VCard& card) { return TakeServerCard(storage, card, stored.get()); });
+  };
+  Change(take, 7, "Update VCARD failure.", [stored, done = std::move(done)](const shared::ErrorPtr& error) {
+    done(error ? StoredContacts() : *stored, error);
+  });
+}
+
+void ContactSyncVCardDefaultStorage::DidUpload(entity::VCard card, std::string edited, DoneCallback done) const {
+  const auto note = [card = std::move(card), edited = std::move(edited)](ContactsStorage* storage) {
+    return NoteUpload(storage, card, edited);
+  };
+  Change(note, 7, "Update VCARD failure.", std::move(done));
+}
+
+void ContactSyncVCardDefaultStorage::DeleteVCards(
+    const Ids& contacts, std::function<void(const Ids& deleted, const shared::ErrorPtr&)> done) const {
+  const auto deleted = std::make_shared<Ids>();
+  const auto remove = [contacts, deleted](ContactsStorage* storage) {
+    Ids edited;
+    for (const int64_t cid : contacts) {
+      entity::VCard card;
+      const bool keep = storage->vcard_provider()->GetVCard(cid, &card) && card.Status == kToBeUploaded;
+      (keep ? edited : *deleted).push_back(cid);
+    }
+    return storage->ClearEtags(edited) && storage->DeleteContacts(*deleted, true);
+  };
+  Change(remove, 8, "Delete VCARD failure.",
+         [deleted, done = std::move(done)](const shared::ErrorPtr& error) { done(error ? Ids() : *deleted, error); });
+}
+
+void ContactSyncVCardDefaultStorage::ReaddVCards(const Ids& contacts, DoneCallback done) const {
+  const auto readd = [contacts](ContactsStorage* storage) { return storage->ClearEtags(contacts); };
+  Change(readd, 9, "Readd VCARD failure.", std::move(done));
+}
+
+void ContactSyncContext::SaveConfig(DoneCallback done) const {
+  cache::SetContactConfigPath(param->account_id, param->enterprise, param->path);
+  cache::SetContactConfigCtag(param->account_id, param->enterprise, param->ctag);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(param->account_id);
+  const auto save = [config, param = *param] {
+    auto* const provider = storage::GetAccountConfigProvider(param.account_id);
+    if (!provider || !config) return false;
+    return param.enterprise ? provider->SetEPContactConfig(config->EPContactConfig)
+                            : provider->SetContactConfig(config->ContactConfig);
+  };
+  shared::PostTaskForResult(shared::QX_DB, save, [done = std::move(done)](bool saved) {
+    done(saved ? nullptr : shared::MakeDatabaseError(0, kErrorDomain, "Update contact config failure"));
+  });
+}
+
+shared::ErrorPtr MakeContactSyncError(uint32_t code, std::string description) {
+  return shared::MakeNetError(code, kErrorDomain, std::move(description));
+}
+
+std::string ToText(const ContactSyncParam& param) {
+  return " account " + std::to_string(param.account_id) + ", enterprise " + (param.enterprise ? "1" : "0");
+}
+
+}  // namespace qx

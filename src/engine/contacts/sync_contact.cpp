@@ -1,0 +1,80 @@
+#include "engine/contacts/sync_contact.h"
+
+#include "model/lookup/contact_factory.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kGroup = 3;  // ContactEx::ContactType
+
+// 0: it was not stored.
+int64_t SaveEditedCard(entity::VCard card, StoredContacts* stored) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  entity::VCard old;
+  if (!storage->vcard_provider()) return 0;
+  if (card.CID > 0) {
+    if (!storage->vcard_provider()->GetVCard(card.CID, &old)) {
+      LOG(INFO) << "Get vcard failure, cid=" << card.CID << ".";
+      return 0;
+    }
+    card.Etag = old.Etag;
+    card.Href = old.Href;
+  }
+  if (!storage->SaveContact(&card, true)) return 0;
+  if (!ReadStoredContact(card.CID, stored)) LOG(ERROR) << "Get contactex failed cid=" << card.CID << ".";
+  return card.CID;
+}
+
+}  // namespace
+
+bool ReadStoredContact(int64_t cid, StoredContacts* stored) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  storage::ContactExProvider* const provider = storage->contact_ex_provider();
+  const auto info = std::make_shared<ContactInfo>();
+  entity::ContactEx& row = info->contact;
+  if (!provider || !provider->GetByCid(cid, &row)) return false;
+  if (row.ContactType == kGroup) {
+    entity::VCard card;
+    if (!storage->vcard_provider()->GetVCard(cid, &card)) return false;
+    const auto detail = storage->MakeContactDetail(&card);
+    if (!detail) return false;
+    stored->groups.push_back(
+        std::make_shared<GroupInfo>(GroupInfo{row.Uid, row.Name, row.AccountId, cid, detail->GetMembers()}));
+    return true;
+  }
+  if (!provider->GetEmailsByCid(cid, &info->emails)) return false;
+  stored->contacts.push_back(info);
+  return true;
+}
+
+void SyncContact::Delele(const std::vector<int64_t>& cids, std::function<void()> callback) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [cids] { return storage::ContactsStorage::GetInstance()->DeleteContacts(cids, false); },
+      [cids, callback = std::move(callback)](bool deleted) {
+        if (deleted) {
+          ContactFactory::UpdateContactViews(cids, {});
+          ContactFactory::UpdateGroups(cids, {});
+        } else {
+          LOG(ERROR) << "Delete contacts failed.";
+        }
+        if (callback) callback();
+      });
+}
+
+void SyncContact::Modify(const entity::VCardPtr& vcard, std::function<void(int64_t cid)> callback) {
+  const auto stored = std::make_shared<StoredContacts>();
+  shared::PostTaskForResult(
+      shared::QX_DB, [vcard, stored] { return SaveEditedCard(*vcard, stored.get()); },
+      [stored, callback = std::move(callback)](int64_t cid) {
+        if (!stored->contacts.empty()) ContactFactory::UpdateContactViews({}, stored->contacts);
+        if (!stored->groups.empty()) ContactFactory::UpdateGroups({}, stored->groups);
+        if (callback) callback(cid);
+      });
+}
+
+}  // namespace qx

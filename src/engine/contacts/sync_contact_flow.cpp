@@ -1,0 +1,97 @@
+#include "engine/contacts/sync_contact_flow.h"
+
+#include "engine/frame/flow_manager.h"
+#include "engine/usage/perf_stat.h"
+#include "model/cache/accounts.h"
+#include "platform/base/log.h"
+
+namespace qx {
+namespace {
+
+// Null: there is no such account, or no way to log in. Without a server the host is empty.
+std::shared_ptr<ContactSyncContext> MakeContext(int64_t account, bool enterprise) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  if (!config) return nullptr;
+  if (config->Type == entity::kImap && config->IMAPServerConfig && config->IMAPServerConfig->verifyMethod == 1) {
+    LOG(WARNING) << "Contact sync account " << account << " access token empty.";
+    return nullptr;
+  }
+  ContactSyncParam param = {.account_id = account, .enterprise = enterprise};
+  param.user = config->GetUserName();
+  param.password = config->GetPassword();
+  if (const auto& server = enterprise ? config->EPContactConfig : config->ContactConfig) {
+    param.https = server->ssl;
+    param.host = server->host;
+    while (param.host.ends_with('/')) param.host.pop_back();
+    param.path = server->path;
+    param.ctag = server->ctag;
+  }
+  return std::make_shared<ContactSyncContext>(param);
+}
+
+}  // namespace
+
+void SyncContactFlow::Start(SyncContactDelegate delegate) {
+  delegates_.push_back(std::move(delegate));
+  if (std::exchange(started_, true)) return;
+  LOG(INFO) << "Contact sync account_id " << account_id_ << " start.";
+  DoUplink();
+}
+
+void SyncContactFlow::DoUplink() {
+  const auto context = MakeContext(account_id_, false);
+  if (!context) return Finish(shared::MakeLogicError(0, "", ""));
+  uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) { DoDownlink(false); });
+  uplink_->Start();
+}
+
+void SyncContactFlow::DoDownlink(bool enterprise) {
+  const auto context = MakeContext(account_id_, enterprise);
+  if (!context) return Finish(shared::MakeLogicError(0, "", ""));
+  const auto progress = [this, enterprise](int64_t fetched, int64_t to_fetch) {
+    for (const SyncContactDelegate& delegate : std::vector(delegates_)) {
+      if (delegate.on_progress) delegate.on_progress(account_id_, enterprise, fetched, to_fetch);
+    }
+  };
+  downlink_ = std::make_unique<SyncDownlinkContactFlow>(
+      context, progress, [this, enterprise](const shared::ErrorPtr& error) { DidDownlink(enterprise, error); });
+  downlink_->Start();
+}
+
+void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error) {
+  for (const SyncContactDelegate& delegate : std::vector(delegates_)) {
+    if (delegate.on_downlinked) delegate.on_downlinked(account_id_, enterprise);
+  }
+  if (completed()) return;  // one of them removed the account
+  if (!first_error_) first_error_ = error;
+  enterprise ? Finish(first_error_) : DoDownlink(true);
+}
+
+void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
+  if (completed()) return;
+  uplink_.reset();
+  downlink_.reset();
+  for (const SyncContactDelegate& delegate : std::exchange(delegates_, {})) {
+    if (delegate.on_complete) delegate.on_complete(account_id_, error);
+  }
+  if (const auto account = cache::GetAccount(account_id_)) {
+    PerfStat::GetInstance()->RecordContactSync(account->meta.email, error != nullptr);
+  }
+  Complete();
+}
+
+void SyncContactFlowScheduler::Sync(int64_t account, SyncContactDelegate delegate) {
+  SyncContactFlow* flow = flows_.Find(account);
+  if (!flow) flow = flows_.Add(account, std::make_shared<SyncContactFlow>(account));
+  flow->Start(std::move(delegate));
+}
+
+void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
+  const auto complete = [done = std::move(done)](int64_t account, const shared::ErrorPtr& error) {
+    if (error) LOG(WARNING) << "Sync contacts account " << account << " error " << shared::ToText(error);
+    if (done) done(error);
+  };
+  FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, {.on_complete = complete});
+}
+
+}  // namespace qx

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/contacts/sync_downlink_contact_flow.h"
+#include "engine/contacts/sync_uplink_contact_flow.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
+#include "engine/frame/mission_complete.h"
+
+namespace qx {
+
+// What somebody wants to hear of a synchronisation of contacts. Each may be empty.
+struct SyncContactDelegate {
+  std::function<void(int64_t account, bool enterprise, int64_t fetched, int64_t to_fetch)> on_progress;
+  std::function<void(int64_t account, bool enterprise)> on_downlinked;
+  std::function<void(int64_t account, const shared::ErrorPtr& error)> on_complete;  // once
+};
+
+// Brings the address books of one account into step with their CardDAV server: first what the user did here, then what
+// others did there, then the company's book. An error of one step does not end the others. UI thread.
+class SyncContactFlow final : public MissionComplete {
+ public:
+  explicit SyncContactFlow(int64_t account) : account_id_(account) {}
+  void Start(SyncContactDelegate delegate);  // joins a run that has begun
+  void Abort(const shared::ErrorPtr& error) { Finish(error); }
+
+ private:
+  // The steps, in the order in which they run.
+  void DoUplink();
+  void DoDownlink(bool enterprise);
+  void DidDownlink(bool enterprise, const shared::ErrorPtr& error);
+  void Finish(const shared::ErrorPtr& error);
+
+  const int64_t account_id_;
+  bool started_ = false;
+  shared::ErrorPtr first_error_;  // of a downlink
+  std::vector<SyncContactDelegate> delegates_;
+  std::unique_ptr<SyncUplinkContactFlow> uplink_;
+  std::unique_ptr<SyncDownlinkContactFlow> downlink_;
+};
+
+// One run at a time for each account.
+class SyncContactFlowScheduler final : public FlowScheduler {
+ public:
+  void Sync(int64_t account, SyncContactDelegate delegate);
+  void OnAccountEvent(const entity::AccountMeta& account) override {
+    flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncContactFlow"));
+  }
+
+ private:
+  FlowTable<int64_t, SyncContactFlow> flows_;
+};
+
+class SyncContactService {
+ public:
+  static void SyncAccount(int64_t account, DoneCallback done = {});
+};
+
+}  // namespace qx

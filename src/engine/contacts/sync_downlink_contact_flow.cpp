@@ -1,0 +1,196 @@
+#include "engine/contacts/sync_downlink_contact_flow.h"
+
+#include <algorithm>
+
+#include "engine/contacts/contact_util.h"
+#include "model/lookup/contact_factory.h"
+#include "platform/base/log.h"
+
+namespace qx {
+namespace {
+
+constexpr size_t kFetchAtOnce = 50, kSaveAtOnce = 200;
+constexpr uint8_t kToBeUploaded = 1;  // entity::VCard::Status
+
+}  // namespace
+
+void SyncDownlinkContactFlow::Start() {
+  LOG(INFO) << "Contact downlink start," << ToText(*context_->param);
+  if (context_->param->host.empty()) return Finish(nullptr);
+  if (!context_->param->path.empty()) return DoGetCtag();
+  context_->param->path = "/.well-known/carddav";
+  DoFindPrincipal();
+}
+
+void SyncDownlinkContactFlow::Run(ContactSyncRequests::Request request) {
+  request_ = std::move(request);
+  request_->Start();
+}
+
+ContactSyncRequests::TextCallback SyncDownlinkContactFlow::ThenAsk(const char* failure,
+                                                                   void (SyncDownlinkContactFlow::*next)()) {
+  return [=, this](const std::string& href, const shared::ErrorPtr& error) {
+    if (error || href.empty()) return Finish(error ? error : MakeContactSyncError(0, failure));
+    context_->param->path = webdav::GetHrefPath(href);
+    (this->*next)();
+  };
+}
+
+DoneCallback SyncDownlinkContactFlow::Then(std::function<void()> next) {
+  return weak_.Bind([this, next = std::move(next)](const shared::ErrorPtr& error) { error ? Finish(error) : next(); });
+}
+
+void SyncDownlinkContactFlow::DoFindPrincipal() {
+  Run(context_->requests.CurrentUserPrincipal(
+      ThenAsk("Can not find DAV:current-user-principal", &SyncDownlinkContactFlow::DoFindHomeSet)));
+}
+
+void SyncDownlinkContactFlow::DoFindHomeSet() {
+  Run(context_->requests.AddressbookHomeSet(
+      ThenAsk("Can not find CARDDAV:addressbook-home-set", &SyncDownlinkContactFlow::DoFindAddressBook)));
+}
+
+void SyncDownlinkContactFlow::DoFindAddressBook() {
+  Run(context_->requests.ResourceType(ThenAsk(" Can not find DAV:resourcetype", &SyncDownlinkContactFlow::DoSavePath)));
+}
+
+void SyncDownlinkContactFlow::DoSavePath() {
+  if (!context_->param->path.ends_with('/')) context_->param->path += '/';
+  context_->SaveConfig(Then([this] { DoGetCtag(); }));
+}
+
+void SyncDownlinkContactFlow::DoGetCtag() {
+  Run(context_->requests.GetCtag([this](const std::string& ctag, const shared::ErrorPtr& error) {
+    if (error) return Finish(error);
+    if (ctag.empty()) return Finish(MakeContactSyncError(4, " Can not find CARDDAV:getctag"));
+    new_ctag_ = ctag;
+    DoListLocalCards();
+  }));
+}
+
+void SyncDownlinkContactFlow::DoListLocalCards() {
+  context_->cards.GetLocalContacts(std::nullopt, weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) {
+    if (error) return Finish(error);
+    local_ = std::move(cards);
+    // Without any card here the tag may be that of a database that was lost.
+    if (new_ctag_ == context_->param->ctag && !local_.empty()) return Finish(nullptr);
+    DoListServerCards();
+  }));
+}
+
+void SyncDownlinkContactFlow::DoListServerCards() {
+  Run(context_->requests.GetEtags([this](carddav::Cards cards, const shared::ErrorPtr& error) {
+    error ? Finish(error) : DidListServerCards(std::move(cards));
+  }));
+}
+
+void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
+  Cards changed;
+  for (entity::VCard& card : local_) {
+    const auto listed = cards.extract(webdav::DecodeHref(card.Href));
+    if (!listed) {
+      (card.Status == kToBeUploaded ? readded_ : deleted_).push_back(card.CID);
+    } else if (listed.mapped().etag != card.Etag) {
+      card.Href = listed.mapped().href;
+      changed.push_back(std::move(card));
+    }
+  }
+  local_.clear();
+  for (auto& [key, card] : cards) {
+    to_fetch_.push_back({.AccountId = context_->param->account_id,
+                         .Type = static_cast<uint8_t>(context_->param->enterprise ? 2 : 1),
+                         .Href = std::move(card.href)});
+  }
+  std::ranges::move(changed, std::back_inserter(to_fetch_));
+  changed_any_ = !to_fetch_.empty() || !deleted_.empty();
+  DoNext();
+}
+
+void SyncDownlinkContactFlow::DoNext() {
+  const bool all_fetched = next_ == to_fetch_.size();
+  if (fetched_.size() >= kSaveAtOnce || (all_fetched && !fetched_.empty())) return DoSave();
+  if (!all_fetched) return DoFetch();
+  if (!deleted_.empty()) return DoDelete();
+  if (!readded_.empty()) return DoReadd();
+  DoSaveCtag();
+}
+
+void SyncDownlinkContactFlow::DoFetch() {
+  const size_t end = std::min(next_ + kFetchAtOnce, to_fetch_.size());
+  Cards asked(to_fetch_.begin() + next_, to_fetch_.begin() + end);
+  next_ = end;
+  std::vector<std::string> hrefs;
+  for (const entity::VCard& card : asked) hrefs.push_back(card.Href);
+  Run(context_->requests.Multiget(hrefs, [this, asked](const carddav::Cards& cards, const shared::ErrorPtr& error) {
+    error ? Finish(error) : DidFetch(asked, cards);
+  }));
+}
+
+void SyncDownlinkContactFlow::DidFetch(Cards asked, const carddav::Cards& cards) {
+  for (entity::VCard& card : asked) {
+    const auto found = cards.find(webdav::DecodeHref(card.Href));
+    if (found == cards.end()) {
+      complete_ = false;
+    } else if (found->second.status == 200) {
+      card.Etag = found->second.etag;
+      card.Raw = found->second.data;
+      fetched_.push_back(std::move(card));
+    } else if (card.CID > 0) {  // deleted since it was listed
+      deleted_.push_back(card.CID);
+    }
+  }
+  DoNext();
+}
+
+void SyncDownlinkContactFlow::DoSave() {
+  const auto saved = weak_.Bind([this](const StoredContacts& stored, const shared::ErrorPtr& error) {
+    if (error) return Finish(error);
+    ContactFactory::UpdateContactViews({}, stored.contacts);
+    ContactFactory::UpdateGroups({}, stored.groups);
+    progress_(next_, to_fetch_.size());
+    DoNext();
+  });
+  context_->cards.UpdateVCards(std::exchange(fetched_, {}), saved);
+}
+
+void SyncDownlinkContactFlow::DoDelete() {
+  const auto done = weak_.Bind([this](const Ids& deleted, const shared::ErrorPtr& error) {
+    if (error) return Finish(error);
+    ContactFactory::UpdateContactViews(deleted, {});
+    ContactFactory::UpdateGroups(deleted, {});
+    DoNext();
+  });
+  context_->cards.DeleteVCards(std::exchange(deleted_, {}), done);
+}
+
+void SyncDownlinkContactFlow::DoReadd() {
+  context_->cards.ReaddVCards(std::exchange(readded_, {}), Then([this] { DoNext(); }));
+}
+
+void SyncDownlinkContactFlow::DoSaveCtag() {
+  if (!complete_) {  // the next run lists again
+    LOG(WARNING) << "Contact downlink," << ToText(*context_->param) << ", the server left cards out";
+    return DoMerge();
+  }
+  context_->param->ctag = new_ctag_;
+  context_->SaveConfig(Then([this] { DoMerge(); }));
+}
+
+void SyncDownlinkContactFlow::DoMerge() {
+  if (!changed_any_ || context_->param->enterprise) return Finish(nullptr);
+  LOG(INFO) << "Contact downlink merge.";
+  storage::ContactUtil::MergeContacts(weak_.Bind([this](const Ids& removed, const Ids& merged, const Ids& groups) {
+    LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
+    Finish(nullptr);
+  }));
+}
+
+void SyncDownlinkContactFlow::Finish(const shared::ErrorPtr& error) {
+  if (error) {
+    LOG(ERROR) << "Contact downlink failure," << ToText(*context_->param) << ", error " << shared::ToText(error);
+  }
+  const DoneCallback done = done_;  // it may delete this flow
+  done(error);
+}
+
+}  // namespace qx

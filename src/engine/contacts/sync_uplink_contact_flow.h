@@ -1,0 +1,49 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "engine/contacts/contact_sync_context.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Brings the cards of one address book that were changed or deleted here to the server, one by one. What fails is
+// logged and waits for the next run; a server that does not answer, or refuses the login, ends this one. UI thread.
+class SyncUplinkContactFlow {
+ public:
+  SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, DoneCallback done)
+      : context_(std::move(context)), done_(std::move(done)) {}
+  void Start();  // once; it never answers with an error
+
+ private:
+  using Cards = std::vector<entity::VCard>;  // the last one is the next
+
+  // The steps, in the order in which they run.
+  void DidReadChanged(Cards cards, const shared::ErrorPtr& error);
+  void DoUpload();
+  void DidUpload(const entity::VCard& card, const std::string& etag, const shared::ErrorPtr& error);
+  void DoReadBack(const entity::VCard& card);
+  void DidReadBack(entity::VCard card, carddav::Cards cards, const shared::ErrorPtr& error);
+  void DoReadDeleted();
+  void DidReadDeleted(Cards cards, const shared::ErrorPtr& error);
+  void DoDelete();
+  void DidDelete(bool deleted, const shared::ErrorPtr& error);
+  void Finish();
+
+  void StoreUpload(entity::VCard card);
+  void Log(const shared::ErrorPtr& error) const;
+  bool EndsRun(const shared::ErrorPtr& error) const;
+
+  const std::shared_ptr<const ContactSyncContext> context_;
+  const DoneCallback done_;
+  ContactSyncRequests::Request request_;
+  Cards uploads_, deletes_;
+  std::string edited_;         // text of the next upload as it is stored
+  std::set<int64_t> renamed_;  // contact ids of cards that got another UID in this run
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

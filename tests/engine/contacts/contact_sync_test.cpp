@@ -1,0 +1,211 @@
+#include <gmock/gmock.h>
+
+#include "engine/contacts/sync_contact.h"
+#include "engine/contacts/sync_contact_flow.h"
+#include "entity/settings.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/contacts/vcard_sync_provider.h"
+#include "tests/engine/contacts/contact_fixture.h"
+#include "tests/peers/radicale.h"
+
+namespace qx {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+// Our client and another one with the same address book on a real server.
+class ContactSyncTest : public test::ContactTest {
+ protected:
+  ContactSyncTest() {
+    server_.AddUser("anna@example.org", "secret");
+    server_.AddAddressBook(Path());
+    SetServer(server_.address());
+  }
+
+  static std::string Path(const std::string& name = {}) { return "/anna%40example.org/contacts/" + name; }
+  void SetServer(const std::string& host, const std::string& path = {}, const std::string& ctag = {}) {
+    auto config = std::make_shared<entity::ContactConfig>();
+    config->host = host;
+    config->path = path;
+    config->ctag = ctag;
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.ContactConfig = config; });
+  }
+  shared::ErrorPtr Sync() {
+    const auto done = client_.Expect<DoneCallback>();
+    SyncContactService::SyncAccount(account_, done);
+    return std::get<0>(done.Wait());
+  }
+
+  static std::string MakeCard(const std::string& uid, const std::string& lines) {
+    return "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + uid + "\r\n" + lines + "\r\nEND:VCARD\r\n";
+  }
+  void PutThere(const std::string& uid, const std::string& lines) {
+    server_.Put(Path(uid + ".vcf"), MakeCard(uid, lines));
+  }
+  // What the user's editor hands in.
+  int64_t SaveHere(int64_t cid, const std::string& uid, const std::string& lines) {
+    const auto card = std::make_shared<entity::VCard>(
+        entity::VCard{.CID = cid, .AccountId = account_, .Status = 1, .Type = 1, .Href = uid + ".vcf"});
+    card->Raw = MakeCard(uid, lines);
+    const auto saved = client_.Expect<std::function<void(int64_t)>>();
+    SyncContact::Modify(card, saved);
+    return std::get<0>(saved.Wait());
+  }
+  void DeleteHere(int64_t cid) {
+    const auto deleted = client_.Expect<std::function<void()>>();
+    SyncContact::Delele({cid}, deleted);
+    deleted.Wait();
+  }
+  entity::VCard ReadHere(int64_t cid) {
+    return client_.OnDb([&] {
+      entity::VCard card;
+      Storage()->vcard_provider()->GetVCard(cid, &card);
+      return card;
+    });
+  }
+  // "uid=name …", as windows show them.
+  std::string Contacts() const {
+    std::string text;
+    for (const ContactInfoPtr& info : cache_->GetContactsOfAccount(account_)) {
+      text += info->contact.Uid + "=" + info->contact.Name + " ";
+    }
+    return text;
+  }
+  int64_t CidOf(const std::string& uid) const { return cache_->GetContact(uid)->contact.CID; }
+  size_t CountRequests(const std::string& method) const {
+    size_t count = 0;
+    const std::string log = server_.ReadLog(), start = method + " request for";
+    for (size_t at = 0; (at = log.find(start, at)) != log.npos; ++at) ++count;
+    return count;
+  }
+
+  test::Radicale server_;
+  cache::ContactsCache* const cache_ = cache::GetContactsCache();
+};
+
+TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nEMAIL:ann@x\r\nX-PHONETIC:a\\,b");
+  PutThere("b", "FN:Bob\r\nN:;Bob;;;\r\nEMAIL:bob@x");
+  const int64_t cid = SaveHere(0, "c", "FN:Cid\r\nN:;Cid;;;\r\nEMAIL:cid@x");
+  EXPECT_EQ(Sync(), nullptr);  // finds the address book
+  EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig->path, Path());
+  EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid ");
+  EXPECT_EQ(cache_->GetContactView("ann@x")->Name, "Ann");
+
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_THAT(server_.Get(Path("c.vcf")), HasSubstr("EMAIL:cid@x"));
+  EXPECT_EQ(ReadHere(cid).Status, 0);
+
+  // Both change, delete and group.
+  std::string edited = ReadHere(CidOf("a")).Raw;
+  edited.insert(edited.find("END:VCARD"), "TEL:1\r\n");
+  const auto card = std::make_shared<entity::VCard>(ReadHere(CidOf("a")));
+  card->Raw = edited;
+  card->Status = 1;
+  const auto saved = client_.Expect<std::function<void(int64_t)>>();
+  SyncContact::Modify(card, saved);
+  saved.Wait();
+  DeleteHere(CidOf("b"));
+  PutThere("c", "FN:Cyd\r\nN:;Cyd;;;\r\nEMAIL:cyd@x");
+  PutThere("g", "FN:Friends\r\nN:Friends;;;;\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:a");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_THAT(server_.Get(Path("a.vcf")), AllOf(HasSubstr("TEL:1"), HasSubstr("X-PHONETIC:a\\,b")));
+  EXPECT_EQ(server_.Get(Path("b.vcf")), "");
+  EXPECT_EQ(Contacts(), "a=Ann c=Cyd ");
+  EXPECT_EQ(cache_->GetContactView("cid@x"), nullptr);
+  ASSERT_NE(cache_->FindGroup("g"), nullptr);
+  EXPECT_EQ(cache_->FindGroup("g")->members, std::set<std::string>{"a"});
+
+  server_.Delete(Path("a.vcf"));
+  server_.Delete(Path("g.vcf"));
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "c=Cyd ");
+  EXPECT_EQ(cache_->FindGroup("g"), nullptr);
+  const size_t reports = CountRequests("REPORT");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
+}
+
+TEST_F(ContactSyncTest, AConflictLosesNoField) {
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1");
+  PutThere("b", "FN:Bob\r\nN:;Bob;;;");
+  PutThere("c", "FN:Cid\r\nN:;Cid;;;");
+  ASSERT_EQ(Sync(), nullptr);
+  ASSERT_EQ(Sync(), nullptr);
+  SaveHere(CidOf("a"), "a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nEMAIL:ann@x\r\nNOTE:mine");
+  DeleteHere(CidOf("b"));
+  SaveHere(CidOf("c"), "c", "FN:Cid\r\nN:;Cid;;;\r\nNOTE:new");
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nTEL:2\r\nNOTE:theirs");
+  PutThere("b", "FN:Bob\r\nN:;Bob;;;\r\nTEL:3");
+  server_.Delete(Path("c.vcf"));
+
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid ");  // what somebody still works on is not deleted
+  EXPECT_EQ(Sync(), nullptr);
+  const std::string there = server_.Get(Path("a.vcf"));
+  for (const char* line : {"TEL:1", "TEL:2", "EMAIL:ann@x", "mine", "theirs"}) EXPECT_THAT(there, HasSubstr(line));
+  EXPECT_THAT(server_.Get(Path("b.vcf")), HasSubstr("TEL:3"));
+  EXPECT_THAT(server_.Get(Path("c.vcf")), HasSubstr("NOTE:new"));
+  for (const char* uid : {"a", "b", "c"}) EXPECT_EQ(ReadHere(CidOf(uid)).Status, 0) << uid;
+}
+
+// Whatever a server says instead of an answer, the address book stays.
+TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
+  const int64_t cid = SaveContact("Ann", {"ann@x"}, account_);
+  std::string listing, cards = "<multistatus xmlns='DAV:'/>";
+  test::HttpServer odd([&](const test::HttpRequest& request) {
+    if (request.method == "REPORT") return test::HttpAnswer{207, cards};
+    if (request.body.contains("getctag")) {
+      return test::HttpAnswer{207,
+                              "<multistatus xmlns='DAV:'><response><href>/b/</href><propstat><prop><getctag>2</getctag>"
+                              "</prop><status>HTTP/1.1 200 OK</status></propstat></response></multistatus>"};
+    }
+    return test::HttpAnswer{207, listing};
+  });
+  SetServer("127.0.0.1:" + std::to_string(odd.port()), "/b/", "1");
+  for (const char* body : {"", "<html>Sign in</html>", "<multistatus xmlns='DAV:'><response>"}) {
+    listing = body;
+    EXPECT_NE(Sync(), nullptr) << body;
+    EXPECT_EQ(ReadHere(cid).CID, cid);
+  }
+  // It lists the card under another host, but does not give it.
+  client_.OnDb([&] {
+    entity::VCard card;
+    Storage()->vcard_provider()->GetVCard(cid, &card);
+    card.Href = "a@x.vcf";
+    return Storage()->vcard_provider()->Save(&card);
+  });
+  listing =
+      "<multistatus xmlns='DAV:'><response><href>https://other/b/a%40x.vcf</href><propstat><prop><getetag>e</getetag>"
+      "</prop><status>HTTP/1.1 200 OK</status></propstat></response></multistatus>";
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(cid).CID, cid);
+  EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig->ctag, "1");  // so it is asked again
+  cards =
+      "<multistatus xmlns='DAV:'><response><href>/b/a%40x.vcf</href><status>HTTP/1.1 404 Not Found</status></response>"
+      "</multistatus>";
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(cid).CID, 0);
+}
+
+TEST_F(ContactSyncTest, ALargeBookComesInPages) {
+  constexpr int kCards = 1200;
+  std::vector<std::pair<std::string, std::string>> cards;
+  for (int i = 0; i < kCards; ++i) {
+    const std::string uid = "u" + std::to_string(i);
+    cards.emplace_back(uid + ".vcf",
+                       MakeCard(uid, "FN:Name " + uid + "\r\nN:Name;" + uid + ";;;\r\nEMAIL:" + uid + "@x"));
+  }
+  server_.Fill(Path(), cards);
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(cache_->GetContactsOfAccount(account_).size(), size_t{kCards});
+  EXPECT_EQ(CountRequests("REPORT"), size_t{kCards / 50});
+  EXPECT_EQ(CountRequests("GET"), 0u);
+}
+
+}  // namespace
+}  // namespace qx
