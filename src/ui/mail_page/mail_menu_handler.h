@@ -115,6 +115,8 @@ class MailMenuHandler {
   static shared::Json BuildMenuItem(ItemKind kind);
   static void AddItem(shared::Json* items, ItemKind kind);  // a separator never begins a menu, nor follows another
   static void AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere);
+  // What a tool bar has no buttons for, of the one mail that is read.
+  static void AddToolItems(shared::Json* items, const entity::MailMetaPtr& mail, bool delete_has_button);
   enum SenderItem : int { kMoveAllOfSender = 1, kAggregateSender, kLookCorrespondence };
   static bool AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item);
   static bool AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);

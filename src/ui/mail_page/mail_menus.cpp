@@ -61,6 +61,16 @@ void AddDeletion(const entity::Mailbox& mailbox, Json* items) {
   Handler::AddItem(items, Handler::kDeleteEx);
 }
 
+void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbox, Json* items) {
+  for (const auto kind : {Handler::kSeparator, Handler::kTranslate, Handler::kExportMail, Handler::kPrint}) {
+    Handler::AddItem(items, kind);
+  }
+  if (mailbox.account_kind == entity::kWebmail) return;
+  Json encodings = Handler::BuildMenuItem(Handler::kSelectEncoding);
+  encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
+  items->Add(std::move(encodings));
+}
+
 void AddMoveTo(int64_t account, Json* items) {
   AddMoveToMenuItem(GetMoveTargetMailboxes(account), items, false);
 }
@@ -285,13 +295,23 @@ void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const
     AddSpamItem(mailbox, &items);
     AddDeletion(mailbox, &items);
   }
-  for (const ItemKind kind : {kSeparator, kTranslate, kExportMail, kPrint}) AddItem(&items, kind);
-  if (mailbox.account_kind != entity::kWebmail) {
-    Json encodings = BuildMenuItem(kSelectEncoding);
-    encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
-    items.Add(std::move(encodings));
-  }
+  AddTextItems(mail, mailbox, &items);
   ShowMenu(items, screen, std::move(callback));
+}
+
+void MailMenuHandler::AddToolItems(Json* items, const entity::MailMetaPtr& mail, bool delete_has_button) {
+  const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
+  AddStateItems({mail}, items);
+  if (mailbox.Type == entity::kSent) AddItem(items, kMailRecall);
+  AddItem(items, kSeparator);
+  AddPromotionItem(GetPromotionState(mail), items);
+  AddSpamItem(mailbox, items);
+  if (!delete_has_button) {
+    AddDeletion(mailbox, items);
+  } else if (!IsThrownAway(mailbox)) {
+    AddItem(items, kDeleteEx);
+  }
+  AddTextItems(mail, mailbox, items);
 }
 
 }  // namespace ui

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "engine/listing/mail_list_service.h"
 #include "engine/lock/shortcut_manager.h"
@@ -168,7 +169,8 @@ void MailPage::InitColumnWidths() {
 // What it hears.
 
 void MailPage::InitNotifications() {
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { OnMailChanged(mail); };
+  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { OnMailsChanged({mail}); };
+  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { OnMailsChanged(mails); };
   mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {
     const bool own = mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox;
     if (!own && ShowsMailbox(mailbox.account_id, mailbox.Id)) ShowUnreadControls(count);
@@ -238,12 +240,21 @@ void MailPage::OnListCommand(const std::string& command, const std::string& valu
   }
 }
 
-void MailPage::OnMailChanged(const entity::MailMetaPtr& mail) {
-  const auto is_it = [&](const entity::MailMetaPtr& other) { return other && other->key() == mail->key(); };
-  if (is_it(selection_.single)) {
-    selection_.single = mail;
-    ShowToolbarSingleMail(mail);
-  } else if (!selection_.single && std::ranges::any_of(selection_.mails, is_it)) {
+// The selection holds records, and a command looks at what they say now.
+void MailPage::OnMailsChanged(const entity::MailMetas& mails) {
+  std::map<entity::MailKey, entity::MailMetaPtr> changed;
+  for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail;
+  const auto renew = [&](entity::MailMetaPtr* mail) {
+    const auto found = *mail ? changed.find((*mail)->key()) : changed.end();
+    if (found == changed.end()) return false;
+    *mail = found->second;
+    return true;
+  };
+  bool selected = false;
+  for (entity::MailMetaPtr& mail : selection_.mails) selected |= renew(&mail);
+  if (renew(&selection_.single)) {
+    ShowToolbarSingleMail(selection_.single);
+  } else if (!selection_.single && selected) {
     UpdateToolbarBySelection();
   }
 }

@@ -7,6 +7,8 @@
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/utils/mail_window_util.h"
@@ -94,31 +96,27 @@ void MailPage::ShowMoreMenu() {
   const bool one = mails.size() == 1, several_rows = selection_.type == kSeveralRows;
   shared::Json items = shared::Json::MakeArray();
   AddOverflowItems(&items);
+  if (one) {
+    Handler::AddToolItems(&items, mails.front(), !overflow_.contains(kDelete));
+    return ShowToolMenu(items, "bb_more");
+  }
   Handler::AddItem(&items, Handler::kSeparator);
   if (!overflow_.contains(kRead)) {
     Handler::AddItem(&items, AreAllMailsRead(mails) ? Handler::kUnread : Handler::kRead);
   }
   Handler::AddItem(&items, HasStarredMail(mails) ? Handler::kUnflag : Handler::kFlag);
   Handler::AddItem(&items, Handler::kSeparator);
-  if (one) {
-    if (mailbox.Type == entity::kSent) Handler::AddItem(&items, Handler::kMailRecall);
-    const Handler::PromotionState promotion = Handler::GetPromotionState(mails.front());
-    if (promotion == Handler::kCanSetPromotion) Handler::AddItem(&items, Handler::kSetPromotion);
-    if (promotion == Handler::kCanRemovePromotion) Handler::AddItem(&items, Handler::kRemovePromotion);
-  }
-  if (one || (several_rows && key.mode == MailListKey::kMailbox)) {
-    const SpamCommand spam = GetSpamCommandState(one ? mailbox : key.mailbox);
+  if (several_rows && key.mode == MailListKey::kMailbox) {
+    const SpamCommand spam = GetSpamCommandState(key.mailbox);
     if (spam == kMarkAsSpam) Handler::AddItem(&items, Handler::kSetAsSpam);
     if (spam == kMarkAsNotSpam) Handler::AddItem(&items, Handler::kNotSpam);
   }
   const bool thrown_away =
       mailbox.Type == entity::kDeletedItems || mailbox.Type == entity::kSpam || mailbox.Type == entity::kAdvertisements;
-  const bool all = !one && !several_rows;
-  if (overflow_.contains(kDelete) && !thrown_away)
-    Handler::AddItem(&items, all ? Handler::kDeleteAll : Handler::kDelete);
+  if (overflow_.contains(kDelete) && !thrown_away) {
+    Handler::AddItem(&items, several_rows ? Handler::kDelete : Handler::kDeleteAll);
+  }
   if (overflow_.contains(kDelete) || !thrown_away) Handler::AddItem(&items, Handler::kDeleteEx);
-  Handler::AddItem(&items, Handler::kSeparator);
-  if (one && !FindSubControl("bb_translate")->IsVisible()) Handler::AddItem(&items, Handler::kTranslate);
   Handler::AddItem(&items, Handler::kExportMail);
   ShowToolMenu(items, "bb_more");
 }
@@ -149,7 +147,9 @@ void MailPage::OnMenuChoice(const std::string& command, const std::string& menu_
   } else if (menu_id != "move_to" && command == "rewrite") {
     ReWriteMail(mails.front()->key());
   } else if (mails.size() == 1) {
-    Handler::OnMenuSingleCallback(owner, mails.front(), Handler::kToolbarMenu, command, menu_id);
+    const entity::MailMetaPtr& mail = mails.front();
+    const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);
+    if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command, menu_id);
   } else if (selection_.type == kSeveralRows) {
     Handler::OnMenuMultiCallback(owner, {{kMailRow, mails}}, key.mailbox, Handler::kToolbarMenu, command, menu_id);
   } else if (selection_.type == kPromotionCollection) {

@@ -200,11 +200,18 @@ void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail, 
   }
   const platform::WindowId owner = view()->GetWindow()->GetHandle();
   if (MailMenuHandler::OnMenuSingleCallback(owner, mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) return;
+  RunPageCommand(mail, command, menu_id);
+}
+
+void MailReadViewController::RunPageCommand(const entity::MailMetaPtr& mail, const std::string& command,
+                                            const std::string& menu_id) {
   if (menu_id == "select_encoding") {
+    qx::Statistics::IncreaseCount("op_readmail_encoding");
     ProcessEncodingMenuClick(command, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
                                ReloadMailContent(changed->key(), changed->has_calendar);
                              }));
   } else if (command == "print" && view()->GetBrowser()) {
+    qx::Statistics::IncreaseCount("op_readmail_print");
     view()->GetBrowser()->Print([](bool) {});
   }
 }

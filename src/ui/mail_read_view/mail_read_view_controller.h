@@ -64,6 +64,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ReloadMailContent(const entity::MailKey& mail, bool has_calendar);
   void RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids);  // by account
   void ShowMailMenu(const entity::MailMetaPtr& mail, Point screen);
+  // What menus offer of the text itself: printing, and another charset.
+  void RunPageCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
   const MailReadViewModel& model() const { return *model_; }

@@ -181,7 +181,7 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   } else if (name == "bb_move") {
     ShowMoveMenu();
   } else if (name == "bb_more") {
-    view_->GetController()->ShowMailMenu(mail, GetMenuPlace("bb_more"));
+    ShowMoreMenu();
   }
   return true;
 }
@@ -203,20 +203,36 @@ void MailReadWindow::DeleteMails() {
   MailMenuHandler::DeleteMails(MailMenuHandler::kReadWindowMenu, {mail});
 }
 
-void MailReadWindow::ShowMoveMenu() {
-  const entity::MailMetaPtr mail = GetMail();
-  shared::Json items = shared::Json::MakeArray();
-  if (mail->account_kind != entity::kActiveSync) {
-    MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
-  }
-  AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
+void MailReadWindow::ShowMenu(const shared::Json& items, const char* button) {
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), GetMenuPlace("bb_move"))) return;
-  menu->SetCallback(ToWeakCallback([this, mail](const std::string& command, const std::string& menu_id) {
-    MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command, menu_id);
+  if (!menu->Show(shared::JsonWrite(items), GetMenuPlace(button))) return;
+  menu->SetCallback(ToWeakCallback([this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
+    if (!MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) {
+      view_->GetController()->RunPageCommand(mail, command, menu_id);
+    }
   }));
   menu->SetShowCallback(MailMenuHandler::DecorateSenderItems);
   menu->AdjustPosition();
+}
+
+void MailReadWindow::ShowMoveMenu() {
+  const entity::MailMetaPtr mail = GetMail();
+  const bool sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
+  shared::Json items = shared::Json::MakeArray();
+  AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
+  if (!sent && mail->account_kind != entity::kActiveSync) {
+    MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
+  }
+  ShowMenu(items, "bb_move");
+}
+
+void MailReadWindow::ShowMoreMenu() {
+  const entity::MailMetaPtr mail = GetMail();
+  if (external_) return view_->GetController()->ShowMailMenu(mail, GetMenuPlace("bb_more"));
+  shared::Json items = shared::Json::MakeArray();
+  MailMenuHandler::AddItem(&items, MailMenuHandler::kExportAsAttachment);
+  MailMenuHandler::AddToolItems(&items, mail, true);
+  ShowMenu(items, "bb_more");
 }
 
 Point MailReadWindow::GetMenuPlace(const char* button) const {

@@ -44,6 +44,8 @@ class MailReadWindow final : public WindowEx {
   void AnswerMail(int write_type);
   void DeleteMails();
   void ShowMoveMenu();
+  void ShowMoreMenu();
+  void ShowMenu(const shared::Json& items, const char* button);
   void CloseChecker();  // closes the window when it shows no mail, a moment later
   Point GetMenuPlace(const char* button) const;
 
@@ -51,7 +53,7 @@ class MailReadWindow final : public WindowEx {
   const bool whole_conversation_;
   const std::shared_ptr<ExternalMailHolder> external_;  // null: the mails are in folders
   MailReadView* view_ = nullptr;
-  entity::MailKey selected_;  // of several; none: a command is for all of them
+  entity::MailKey selected_;  // of several; the page chooses the newest at first
   platform::Timer close_timer_;
   win::ShortcutNotificationDelegate shortcut_events_;
 };

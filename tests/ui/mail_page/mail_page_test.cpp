@@ -1,5 +1,6 @@
 #include "ui/mail_page/mail_page.h"
 
+#include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "storage/account/account_storage.h"
@@ -88,6 +89,8 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   test::act::Press(platform::kKeyDown);
   EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔");
   ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "bb_move"); }));
+  qx::SyncMail::MarkRead({page_->GetShownMail()});
+  EXPECT_TRUE(test::RunUntil([&] { return !page_->GetShownMail()->Unread; })) << "menus would offer it once more";
   test::SavePicture(window_->GetHandle(), "mail_page");
 
   test::act::Press(platform::kKeyDelete);

@@ -109,6 +109,7 @@ const fullBatch = () => views.length >= Math.floor(page.clientHeight / foldedHei
 function drawMarks(): void {
   const first = views[0]?.mail;
   title.textContent = set.title || "(无主题)";
+  document.title = title.textContent;  // names what is printed
   if (!first) return marks.replaceChildren();
   const single = set.sessionType < 2;
   const starred = views.some(view => view.mail.starred);
