@@ -11,6 +11,10 @@
 #ifndef QUORVANE_GOOGLE_CALENDAR_HOST
 #define QUORVANE_GOOGLE_CALENDAR_HOST "apidata.googleusercontent.com"
 #endif
+// Where a password still opens the calendars.
+#ifndef QUORVANE_GOOGLE_PASSWORD_CALENDAR_HOST
+#define QUORVANE_GOOGLE_PASSWORD_CALENDAR_HOST "www.google.com"
+#endif
 #ifndef QUORVANE_CORPORATE_MAIL_HOST
 #define QUORVANE_CORPORATE_MAIL_HOST "mail.corp.brellin.example"
 #endif

@@ -1,6 +1,7 @@
 #include "library/services.h"
 
 #include "engine/application/absent_services.h"
+#include "engine/calendar/calendar_service.h"
 #include "ui/utils/reverify_util.h"
 
 namespace library {
@@ -14,10 +15,10 @@ struct LoginService final : qx::AbsentLoginService {
 }  // namespace
 
 std::unique_ptr<qx::Services> MakeServices() {
-  return std::make_unique<qx::Services>(
-      std::make_unique<qx::AbsentPushChannel>(), std::make_unique<qx::AbsentCloudAccount>(),
-      std::make_unique<qx::AbsentCalendarService>(), std::make_unique<LoginService>(),
-      std::make_unique<qx::AbsentDataImport>(), std::make_unique<qx::AbsentUpdater>());
+  return std::make_unique<qx::Services>(std::make_unique<qx::AbsentPushChannel>(),
+                                        std::make_unique<qx::AbsentCloudAccount>(), qx::MakeCalendarService(),
+                                        std::make_unique<LoginService>(), std::make_unique<qx::AbsentDataImport>(),
+                                        std::make_unique<qx::AbsentUpdater>());
 }
 
 }  // namespace library

@@ -24,15 +24,6 @@ struct AbsentCloudAccount : CloudAccount {
   void QueryStoreConfig() override {}
 };
 
-struct AbsentCalendarService : CalendarService {
-  void Sync(int64_t, SyncDone done) override {
-    if (done) done(shared::MakeLogicError(0, "Calendars", "There is no synchronisation yet"));
-  }
-  void SyncLater(int64_t) override {}
-  void GenerateAlerts(bool) override {}
-  void StartReminders() override {}
-};
-
 struct AbsentLoginService : LoginService {
   void LoginOrVerify(const entity::AccountMeta&) override {}
   std::string FindTokenAddress(int64_t) override { return ""; }

@@ -70,10 +70,16 @@ class CalendarNotificationDelegate final : public Delegate<CalendarNotification>
  public:
   std::function<void(int64_t)> calendar_removed;
   std::function<void(int64_t)> event_removed;
+  std::function<void(const std::vector<ical::Alert>&)> alerts_due;
+  std::function<void(int64_t, const shared::ErrorPtr&)> calendars_synced;
 
  private:
   void OnCalendarRemoved(int64_t calendar) override { Run(calendar_removed, calendar); }
   void OnEventRemoved(int64_t event) override { Run(event_removed, event); }
+  void OnAlertsDue(const std::vector<ical::Alert>& alerts) override { Run(alerts_due, alerts); }
+  void OnCalendarsSynced(int64_t account, const shared::ErrorPtr& error) override {
+    Run(calendars_synced, account, error);
+  }
 };
 
 class ClassificationNotificationDelegate final : public Delegate<ClassificationNotification> {

@@ -10,6 +10,10 @@
 #include "model/notify/notification_list.h"
 #include "shared/error.h"
 
+namespace ical {
+struct Alert;
+}
+
 namespace entity {
 struct ContactView;
 struct Mailbox;
@@ -53,6 +57,10 @@ class CalendarNotificationObserver {
   virtual ~CalendarNotificationObserver() = default;
   virtual void OnCalendarRemoved(int64_t calendar) {}
   virtual void OnEventRemoved(int64_t event) {}
+  // All reminders that ring now and that the user has neither closed nor put off; so a list takes the place of the
+  // last.
+  virtual void OnAlertsDue(const std::vector<ical::Alert>& alerts) {}
+  virtual void OnCalendarsSynced(int64_t account, const shared::ErrorPtr& error) {}  // the store may have changed
 };
 
 class ClassificationNotificationObserver {

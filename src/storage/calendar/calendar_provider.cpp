@@ -91,6 +91,10 @@ bool CalendarProvider::SetCalendarDirty(int64_t calendar_id, bool dirty) {
   return RunWith(calendars_->PrepareUpdateByKey({"Dirty"}).get(), dirty, calendar_id);
 }
 
+bool CalendarProvider::SetCalendarSyncId(int64_t calendar_id, const std::string& sync_id) {
+  return RunWith(calendars_->PrepareUpdateByKey({"SyncId"}).get(), sync_id, calendar_id);
+}
+
 bool CalendarProvider::RemoveCalendar(int64_t calendar_id) {
   return connection_->RunInSavepoint([&] {
     return RunWith(calendars_->PrepareDelete("WHERE Id=? AND (SyncId='' OR Privileges=?)").get(), calendar_id,

@@ -19,8 +19,9 @@ class Connection2;
 class EventsTable;
 class RemindersTable;
 
-constexpr int64_t kNoAccount = -1;               // owns the calendars that belong to no account
-constexpr uint32_t kLocalCalendar = 0x40000000;  // privileges of those that the client made itself
+constexpr int64_t kNoAccount = -1;                  // owns the calendars that belong to no account
+constexpr uint32_t kLocalCalendar = 0x40000000;     // privileges of those that the client made itself
+constexpr uint32_t kFestivalCalendar = 0x20000000;  // and of that with the public holidays
 
 struct EventSyncState {
   int64_t event_id = 0;
@@ -51,6 +52,7 @@ class CalendarProvider {
   bool SetCalendarName(int64_t calendar_id, const std::string& name);  // also Dirty
   bool SetCalendarVisible(int64_t calendar_id, bool visible);
   bool SetCalendarDirty(int64_t calendar_id, bool dirty);
+  bool SetCalendarSyncId(int64_t calendar_id, const std::string& sync_id);
   // By the user: one that the server knows is only marked, with its events, until it is deleted there.
   bool RemoveCalendar(int64_t calendar_id);
   bool DeleteCalendar(int64_t calendar_id);  // the row, and by triggers all that belongs to it

@@ -78,7 +78,11 @@ bool CalendarProvider::SetUploaded(const ical::Event& uploaded, const std::strin
     stored.Id = uploaded.Id;
     if (!GetEvent(&stored)) return false;
     const bool changed_since = stored.ToICalString() != uploaded.ToICalString();
-    return RunWith(events_->PrepareUpdateByKey({"HRef", "ETag", "Dirty"}).get(), href, etag, changed_since, stored.Id);
+    // An exception that came meanwhile lies in the same file, and goes there with the next upload.
+    return RunWith(events_->PrepareUpdateByKey({"HRef", "ETag", "Dirty"}).get(), href, etag, changed_since,
+                   stored.Id) &&
+           RunWith(events_->PrepareUpdate({"HRef", "ETag"}, "WHERE OriginalID=? AND HRef=''").get(), href, etag,
+                   stored.Id);
   });
 }
 

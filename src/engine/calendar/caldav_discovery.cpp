@@ -1,0 +1,241 @@
+#include "engine/calendar/caldav_discovery.h"
+
+#include "entity/service_hosts.h"
+#include "model/cache/accounts.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "platform/http/url.h"
+#include "platform/sockets/blocking_stream.h"
+#include "platform/sockets/dns.h"
+#include "protocol/base/session_services.h"
+#include "protocol/config/local_config.h"
+#include "shared/address_text.h"
+#include "shared/mail_domains.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr char kWellKnown[] = "/.well-known/caldav";
+
+shared::ErrorPtr MakeLogic(const char* description) {
+  return shared::MakeLogicError(0, "Logical", description);
+}
+
+shared::ErrorPtr MakeNet(const char* description) {
+  return shared::MakeNetError(0, "Net", description);
+}
+
+// Whoever answers like this to a stranger knows calendars; the answer is where he was led.
+struct ProbeResponseSerializer : webdav::ResultSerializer<std::string> {
+  bool IsSuccess(const http::Fetcher& fetcher) const override { return fetcher.code() == 401 || fetcher.code() == 207; }
+  std::optional<std::string> Parse(const http::Fetcher& fetcher) const override { return fetcher.url(); }
+};
+
+// A host, or the address of a page. The port belongs to the host.
+entity::CalendarConfig MakeConfig(const std::string& server) {
+  entity::CalendarConfig config;
+  config.https = true;  // the login never travels in the clear, whoever says so
+  config.host = server;
+  if (const auto url = platform::http::Url::Parse(server)) {
+    config.host = url->host().find(':') == std::string::npos ? url->host() : "[" + url->host() + "]";
+    if (url->has_port()) config.host += ":" + std::to_string(url->port());
+    config.path = url->path();
+  }
+  return config;
+}
+
+}  // namespace
+
+CalDavDiscovery::CalDavDiscovery(int64_t account, Callback callback)
+    : account_(account), callback_(std::move(callback)) {}
+
+void CalDavDiscovery::Start(bool anew) {
+  anew_ = anew;
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(account_);
+  if (!account) return Finish(MakeLogic("Account NOT found"));
+  server_.user = account->GetUserName();
+  server_.is_google = shared::IsGmailDomain(account->GetServerDomain());
+  server_.is_corporate = account->IsCorporateServer();
+  if (account->CalendarConfig && !account->CalendarConfig->host.empty()) return DoGetToken();
+  if (account->Type == entity::kWebmail) return DoStoreServer(*entity::MakeBrellinCalendarConfig());
+  if (server_.is_google) return DoStoreServer(*entity::MakeGoogleCalendarConfig());
+  DoFindServer(*account);
+}
+
+void CalDavDiscovery::Answer(const CalDavServer* server, const shared::ErrorPtr& error) {
+  const Callback callback = callback_;  // it may drop this object
+  callback(server, error);
+}
+
+void CalDavDiscovery::DoFindServer(const entity::AccountConfig& account) {
+  const std::string domain = shared::GetMailDomain(account.Email.empty() ? server_.user : account.Email);
+  const std::string servers = account.GetServerDomain();
+  for (const std::string& host : {domain, "caldav." + domain, "dav." + domain, servers}) {
+    const bool is_name = !host.empty() && !host.ends_with('.') && !platform::IsIpAddress(host);
+    if (is_name && std::ranges::find(hosts_, host) == hosts_.end()) hosts_.push_back(host);
+  }
+  if (hosts_.empty()) return Finish(MakeLogic("Cannot establish query domain"));
+  LOG(INFO) << "Query calendar server config...";
+  LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
+    if (!known) return DoTryHost();
+    if (known->caldav_server.empty()) return Finish(nullptr);  // a service that we know, without calendars
+    DoStoreServer(MakeConfig(known->caldav_server));
+  }));
+}
+
+// One host after the other is asked without a login: it goes only to whom the user's own domain has named.
+void CalDavDiscovery::DoTryHost() {
+  if (hosts_.empty()) return Finish(nullptr);
+  auto request = std::make_shared<webdav::RequestSerializer>();
+  request->method = webdav::Method::kPropfind;
+  request->host = hosts_.front();
+  request->path = kWellKnown;
+  request->headers = {"Depth: 0"};
+  hosts_.pop_front();
+  requests_.Send(request, std::make_shared<ProbeResponseSerializer>(),
+                 [this](std::optional<std::string> url, const shared::ErrorPtr&) {
+                   url ? DoStoreServer(MakeConfig(*url)) : DoTryHost();
+                 });
+}
+
+void CalDavDiscovery::DoStoreServer(const entity::CalendarConfig& config) {
+  LOG(INFO) << "Query calendar server config success. CalDAV host: " << config.host;
+  cache::SetCalendarConfig(account_, &config);
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_, stored = std::make_shared<entity::CalendarConfig>(config)] {
+        storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
+        return provider && provider->SetCalendarConfig(stored);
+      },
+      weak_.Bind([this](bool stored) {
+        if (!stored) LOG(WARNING) << "Update calendar config failed";
+        DoGetToken();
+      }));
+}
+
+void CalDavDiscovery::DoGetToken() {
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(account_);
+  if (!account || !account->CalendarConfig) return Finish(MakeLogic("No calendar config"));
+  const entity::CalendarConfig& config = *account->CalendarConfig;
+  if (config.host.empty()) return Finish(nullptr);
+  server_.https = config.https;
+  server_.host = config.host;
+  configured_path_ = config.path;
+  const bool uses_oauth = account->IMAPServerConfig && account->IMAPServerConfig->verifyMethod == 1;
+  if (server_.is_google) {
+    server_.google_prefix = uses_oauth ? "/caldav/v2/" : "/calendar/dav/";
+    if (!uses_oauth) {
+      LOG(INFO) << "Using deprecated google caldav server.";
+      server_.host = QUORVANE_GOOGLE_PASSWORD_CALENDAR_HOST;
+    }
+  }
+  if (!uses_oauth) {
+    server_.password = account->GetPassword();
+    return DidGetToken();
+  }
+  // The same token opens the mails of the account. Getting one waits for the network.
+  const auto get = mail::GetSessionServices().get_access_token;
+  const entity::IMAPServerConfig& imap = *account->IMAPServerConfig;
+  mail::IMAPSessionInfo info(imap.host, imap.user, "", imap.sslType, imap.port);
+  info.SetAuthType(mail::kAuthTypeOAuth);
+  info.SetOAuthToken(imap.refreshToken);
+  const auto ask = [get, info] {
+    std::string token;
+    const auto canceller = std::make_shared<platform::Canceller>();
+    if (get) get(info, "", canceller.get(), &token);
+    return token;
+  };
+  platform::WorkerPool::PostForResult(ask, weak_.Bind([this](const std::string& token) {
+    if (token.empty()) LOG(WARNING) << "Access token refresh fail.";
+    if (token.empty()) return Finish(MakeNet("Refresh oauth token failure."));
+    server_.access_token = token;
+    DidGetToken();
+  }));
+}
+
+void CalDavDiscovery::DidGetToken() {
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(account_);
+  if (!account) return Finish(MakeLogic("No calendar config"));
+  server_.home_set = anew_ ? "" : account->CalendarHomeSet;
+  if (server_.home_set.empty()) return DoGetPrincipal(kWellKnown);
+  LOG(INFO) << "Found calendar-home-set on db: " << server_.home_set;
+  if (!server_.home_set.ends_with('/')) server_.home_set += '/';
+  server_.allowed_methods = account->CalendarAllowedOptions;
+  server_.allowed_methods == 0 ? DoGetOptions() : Answer(&server_, nullptr);
+}
+
+void CalDavDiscovery::DoGetPrincipal(const std::string& path) {
+  requests_.Send(server_.MakeXmlRequest(webdav::Method::kPropfind, path, "0", caldav::MakePrincipalBody()),
+                 std::make_shared<webdav::CurrentUserPrincipalResponseSerializer>(),
+                 [this, path](std::optional<std::string> href, const shared::ErrorPtr& error) {
+                   if (error) return DidFailPrincipal(path, error);
+                   if (href->empty()) return Finish(MakeNet("parse principal url failed"));
+                   server_.principal = webdav::GetHrefPath(*href);
+                   LOG(INFO) << "Principal url: " << server_.principal;
+                   DoGetHomeSet();
+                 });
+}
+
+void CalDavDiscovery::DidFailPrincipal(const std::string& path, const shared::ErrorPtr& error) {
+  const bool was_well_known = path == kWellKnown;
+  if (was_well_known && !configured_path_.empty()) return DoGetPrincipal(configured_path_);
+  if (was_well_known && error->code == 404) {
+    LOG(INFO) << "Well-known 404 for host : " << server_.host;
+    if (server_.is_google) return DoGetPrincipal(server_.google_prefix + server_.user + "/user/");
+  }
+  if (error->code == 403 && server_.is_google) {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+    cache::UpdateAccountAuthentication(account_, false);
+    if (account) {
+      notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoginFailed, *account);
+    }
+    return Finish(nullptr);
+  }
+  Finish(error);
+}
+
+void CalDavDiscovery::DoGetHomeSet() {
+  requests_.Send(server_.MakeXmlRequest(webdav::Method::kPropfind, server_.principal, "0", caldav::MakeHomeSetBody()),
+                 std::make_shared<caldav::CalendarSetURLResponseSerializer>(),
+                 [this](std::optional<std::string> href, const shared::ErrorPtr& error) {
+                   if (error) return Finish(error);
+                   if (href->empty()) return Finish(MakeNet("parse calendar-home-set failed"));
+                   server_.home_set = webdav::GetHrefPath(*href);
+                   if (!server_.home_set.ends_with('/')) server_.home_set += '/';
+                   LOG(INFO) << "Got calendar-home-set from server: " << server_.home_set;
+                   DoGetOptions();
+                 });
+}
+
+void CalDavDiscovery::DoGetOptions() {
+  const std::string& path = server_.principal.empty() ? server_.home_set : server_.principal;
+  requests_.Send(server_.MakeRequest<webdav::AuthRequestSerializer>(webdav::Method::kOptions, path),
+                 std::make_shared<webdav::OptionsResponseSerializer>(),
+                 [this](std::optional<std::vector<std::string>> names, const shared::ErrorPtr& error) {
+                   if (error) return Finish(error);
+                   server_.allowed_methods = webdav::ParseAllowedMethods(*names);
+                   if (server_.allowed_methods == 0) return Finish(MakeNet("parse ALLOW failed"));
+                   DoStoreHomeSet();
+                 });
+}
+
+void CalDavDiscovery::DoStoreHomeSet() {
+  const std::string home_set = server_.home_set;
+  const auto options = static_cast<int64_t>(server_.allowed_methods);
+  shared::PostTaskToDb([account = account_, home_set, options] {
+    storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
+    if (!provider || !provider->SetCalendarHomeSet(home_set) || !provider->SetCalendarAllowedOptions(options)) {
+      LOG(WARNING) << "Update calendar config failed";
+    }
+  });
+  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+    info->config.CalendarHomeSet = home_set;
+    info->config.CalendarAllowedOptions = options;
+  });
+  Answer(&server_, nullptr);
+}
+
+}  // namespace qx

@@ -1,0 +1,116 @@
+#include "engine/calendar/calendar_downlink.h"
+
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+
+namespace qx {
+namespace {
+
+constexpr size_t kBatch = 250;  // events that are stored at once: others wait for the database, too
+
+shared::ErrorPtr MakeDatabase(const char* description) {
+  return shared::MakeDatabaseError(0, "Database", description);
+}
+
+// False: the answer is not whole, or the events cannot be stored. Each batch is a task of its own.
+void StoreBatches(int64_t calendar, std::shared_ptr<std::map<std::string, caldav::EventData>> events,
+                  std::function<void(bool stored)> done) {
+  if (events->empty()) return done(true);
+  std::map<std::string, caldav::EventData> batch;
+  while (!events->empty() && batch.size() < kBatch) batch.insert(events->extract(events->begin()));
+  if (!StoreEvents(calendar, batch)) return done(false);
+  shared::PostTaskToDb([=] { StoreBatches(calendar, events, done); });
+}
+
+}  // namespace
+
+CalendarDownlink::CalendarDownlink(int64_t account, const CalDavServer& server, std::set<int64_t> stale,
+                                   Callback callback)
+    : account_(account), server_(server), stale_(std::move(stale)), callback_(std::move(callback)) {}
+
+void CalendarDownlink::Start() {
+  requests_.Send(
+      server_.MakeXmlRequest(webdav::Method::kPropfind, server_.home_set, "1", caldav::MakeCalendarListBody()),
+      std::make_shared<caldav::CalendarPropertiesResponseSerializer>(),
+      [this](const std::optional<Calendars>& calendars, const shared::ErrorPtr& error) {
+        calendars ? DidGetCalendars(*calendars) : Finish(error);
+      });
+}
+
+void CalendarDownlink::DidGetCalendars(const Calendars& calendars) {
+  std::vector<ServerCalendar> known;
+  for (const auto& [href, properties] : calendars) {
+    const std::string collection = server_.GetCollectionName(href);
+    if (!properties.IsCalendar() || collection.empty()) continue;
+    known.push_back({collection, properties, server_.is_google && collection == server_.user});
+  }
+  shared::PostTaskForResult(
+      shared::QX_DB, [account = account_, known, stale = stale_] { return MergeCalendars(account, known, stale); },
+      weak_.Bind([this](const std::optional<std::vector<ChangedCalendar>>& changed) { DidMergeCalendars(changed); }));
+}
+
+void CalendarDownlink::DidMergeCalendars(const std::optional<std::vector<ChangedCalendar>>& changed) {
+  if (!changed) return Finish(MakeDatabase("Add calendars on db failed."));
+  if (changed->empty()) {
+    LOG(INFO) << "No remote calendar status changed. Finish.";
+    return Finish(nullptr);
+  }
+  remaining_ = changed->size();
+  for (const ChangedCalendar& calendar : *changed) DoGetEventStates(calendar);
+}
+
+void CalendarDownlink::DoGetEventStates(const ChangedCalendar& calendar) {
+  requests_.Send(
+      server_.MakeXmlRequest(webdav::Method::kReport, server_.GetCollectionPath(calendar.collection), "1",
+                             caldav::MakeEventStatusBody()),
+      std::make_shared<caldav::EventQueryResponseSerializer>(),
+      [=, this](const std::optional<std::map<std::string, std::string>>& etags, const shared::ErrorPtr& error) {
+        etags ? DidGetEventStates(calendar, *etags) : Finish(error);
+      });
+}
+
+void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar,
+                                         const std::map<std::string, std::string>& etags) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [id = calendar.id, etags] { return CompareEvents(id, etags); },
+      weak_.Bind([=, this](const std::optional<std::vector<std::string>>& hrefs) {
+        if (!hrefs) return Finish(MakeDatabase("compare events on db fail."));
+        hrefs->empty() ? EndCalendar(calendar) : DoGetEvents(calendar, *hrefs);
+      }));
+}
+
+void CalendarDownlink::DoGetEvents(const ChangedCalendar& calendar, const std::vector<std::string>& hrefs) {
+  requests_.Send(server_.MakeXmlRequest(webdav::Method::kReport, server_.GetCollectionPath(calendar.collection), "",
+                                        caldav::MakeEventDataBody(hrefs)),
+                 std::make_shared<caldav::EventMultigetResponseSerializer>(),
+                 [=, this](std::optional<std::string> answer, const shared::ErrorPtr& error) {
+                   answer ? DidGetEvents(calendar, std::move(*answer)) : Finish(error);
+                 });
+}
+
+void CalendarDownlink::DidGetEvents(const ChangedCalendar& calendar, std::string answer) {
+  const std::function<void(bool)> did_store = weak_.Bind(
+      [=, this](bool stored) { stored ? EndCalendar(calendar) : Finish(MakeDatabase("replace events on db fail.")); });
+  const std::function<void(bool)> done = [did_store](bool stored) {
+    shared::PostTaskToMain([did_store, stored] { did_store(stored); });
+  };
+  shared::PostTaskToDb([id = calendar.id, answer = std::move(answer), done] {
+    auto events = caldav::ReadEventData(answer);
+    if (!events) return done(false);
+    StoreBatches(id, std::make_shared<std::map<std::string, caldav::EventData>>(std::move(*events)), done);
+  });
+}
+
+void CalendarDownlink::EndCalendar(const ChangedCalendar& calendar) {
+  shared::PostTaskToDb([calendar] {
+    if (!StoreToken(calendar.id, calendar.token)) LOG(ERROR) << "Modify calendars on db failed.";
+  });
+  if (--remaining_ == 0) Finish(nullptr);
+}
+
+void CalendarDownlink::Finish(const shared::ErrorPtr& error) {
+  const Callback callback = callback_;  // it may drop this object
+  callback(error);
+}
+
+}  // namespace qx

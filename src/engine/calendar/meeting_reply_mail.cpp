@@ -1,0 +1,162 @@
+#include "engine/calendar/meeting_reply_mail.h"
+
+#include "entity/attachment_file.h"
+#include "entity/event_text.h"
+#include "entity/ical.h"
+#include "platform/base/ascii.h"
+#include "platform/base/time.h"
+#include "shared/address_text.h"
+#include "shared/text.h"
+#include "storage/mail/mail_text.h"
+
+namespace qx {
+namespace {
+
+using entity::MailMeta;
+
+constexpr uint8_t kPlainText = 0, kCalendar = 2;
+constexpr int32_t kIsReply = 2, kIsCancellation = 3;  // as METHOD, and as the calendar_kind of a content
+
+int32_t GetAttendeeStatus(MeetingReply reply) {
+  constexpr int32_t kAccepted = 2, kDeclined = 3, kTentative = 4;
+  if (reply == MeetingReply::kAccept) return kAccepted;
+  return reply == MeetingReply::kMaybe ? kTentative : kDeclined;
+}
+
+bool IsEnglish(const MailMeta& invitation) {
+  return !shared::ContainsCjk(invitation.Subject) && invitation.Summary && !invitation.Summary->empty() &&
+         !shared::ContainsCjk(*invitation.Summary);
+}
+
+// "Anna<anna@example.org>"
+std::string GetOwnName(const entity::AccountInfo& account) {
+  const auto& settings = account.config.WebMailSettings;
+  if (settings && !settings->senders.empty() && !settings->senders.front().address.name.empty()) {
+    const entity::MailAddress& sender = settings->senders.front().address;
+    return sender.name + "<" + sender.mail + ">";
+  }
+  const std::string user = account.config.GetUserName();
+  return shared::GetMailUser(user) + "<" + user + ">";
+}
+
+std::string MakeAnswerText(const std::string& name, MeetingReply reply, bool english) {
+  constexpr const char* kEnglish[] = {" has accepted", " has declined", " has tentatively accepted"};
+  constexpr const char* kChinese[] = {"已接受", "已谢绝", "已暂时接受"};
+  const int index = static_cast<int>(reply) - 1;
+  return name + (english ? kEnglish : kChinese)[index] + (english ? " the meeting." : "本次会议邀请。");
+}
+
+void FollowInConversation(const MailMeta& invitation, MailMeta* meta) {
+  std::vector<std::string> references = invitation.ReferenceIds.items();
+  if (!invitation.MessageId.empty()) {
+    meta->InReplyTos = std::vector<std::string>{invitation.MessageId};
+    if (references.empty() || references.back() != invitation.MessageId) references.push_back(invitation.MessageId);
+  }
+  meta->Topicid = invitation.Topicid;
+  if (meta->Topicid.empty()) meta->Topicid = references.empty() ? meta->MessageId : references.front();
+  meta->ReferenceIds = std::move(references);
+}
+
+entity::MailContentPtr MakeContent(entity::AccountKind kind, uint8_t type, std::string text) {
+  entity::MailContentPtr content = entity::CreateMailContentForAccountType(kind);
+  content->ContentType = type;
+  content->OrigBody = std::make_shared<std::string>(std::move(text));
+  return content;
+}
+
+// A cancellation says again what it is about. A file that was never fetched is not worth keeping it back.
+void CopyInvitation(const entity::Mail& invitation, entity::Mail* mail) {
+  mail->meta->SetAtMe(invitation.meta->IsAtMe());
+  if (std::vector<std::string> ats; invitation.meta->GetAts(&ats)) mail->meta->SetAts(std::move(ats));
+  for (const entity::MailContentPtr& content : invitation.contents) {
+    if (content->ContentType == kCalendar || !content->OrigBody) continue;
+    mail->contents.push_back(content->Clone());
+    mail->contents.back()->LocalId = 0;
+  }
+  const auto copy = [](const entity::MailAttachmentPtr& attachment) {
+    entity::MailAttachmentPtr copied = attachment->Clone();
+    copied->LocalId = 0;
+    return copied;
+  };
+  for (const entity::MailAttachmentPtr& attachment : invitation.attachments) {
+    if (entity::HasWholeFile(*attachment)) mail->attachments.push_back(copy(attachment));
+  }
+  for (const entity::MailAttachmentPtr& huge : invitation.huge_attachments)
+    mail->huge_attachments.push_back(copy(huge));
+  mail->UpdateHasAttachments();
+}
+
+}  // namespace
+
+std::string MakeMeetingReplyText(std::string_view invitation, std::string_view address, MeetingReply reply) {
+  ical::Calendar calendar;
+  if (!calendar.Parse(invitation) || calendar.events.empty()) return {};
+  const bool cancels = reply == MeetingReply::kCancel;
+  calendar.method = cancels ? kIsCancellation : kIsReply;
+  for (const ical::EventPtr& event : calendar.events) {  // a series, and its changed occurrences
+    event->TimeStamp = platform::NowSeconds();
+    if (cancels) {
+      ++event->sequence;
+    } else {
+      std::erase_if(event->attendees, [&](const ical::Attendee& attendee) {
+        return !platform::EqualsIgnoringCase(attendee.Email, address);
+      });
+      if (event->attendees.empty()) event->attendees.push_back({.Email = std::string(address)});
+      event->attendees.resize(1);
+      event->alarms.clear();
+    }
+    for (ical::Attendee& attendee : event->attendees) attendee.Status = GetAttendeeStatus(reply);
+  }
+  return calendar.ToICalString();
+}
+
+std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& account, const entity::Mail& invitation,
+                                                   MeetingReply reply) {
+  const MailMeta& from = *invitation.meta;
+  const bool cancels = reply == MeetingReply::kCancel;
+  if (cancels ? from.Tos.empty() && from.Ccs.empty() && from.Bccs.empty() : from.Froms.mail.empty()) return nullptr;
+
+  const std::string sender = account.config.GetSenderAddress();
+  const bool english = IsEnglish(from);
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<MailMeta>();
+  MailMeta& meta = *mail->meta;
+  meta.account_id = account.meta.id;
+  meta.account_kind = account.meta.type;
+  meta.OrigDate = meta.ReceivedDate = platform::NowMs();
+  meta.Froms = entity::ParseMailAddress(sender);
+  meta.MessageId = shared::GenerateMessageId(meta.Froms.mail);
+  meta.Subject =
+      shared::GetMeetingSubjectPrefix(cancels ? kIsCancellation : kIsReply, static_cast<int>(reply), english);
+  meta.Subject += !from.Subject.empty() ? from.Subject : english ? "(No subject)" : "（无主题）";
+  FollowInConversation(from, &meta);
+  if (cancels) {
+    meta.Tos = from.Tos;
+    meta.Ccs = from.Ccs;
+    meta.Bccs = from.Bccs;
+    CopyInvitation(invitation, mail.get());
+    if (meta.account_kind == entity::kWebmail && !mail->attachments.empty()) {
+      constexpr int32_t kForward = 2;
+      auto reference = std::make_shared<entity::RoravMailReferenceInfo>();
+      reference->MailId = from.RemoteId;
+      reference->Type = kForward;
+      meta.RoravReferenceInfo = std::move(reference);
+    }
+  } else {
+    meta.Tos = std::vector<entity::MailAddress>{from.Froms};
+    mail->contents.push_back(
+        MakeContent(meta.account_kind, kPlainText, MakeAnswerText(GetOwnName(account), reply, english)));
+  }
+
+  std::string text, charset;
+  const entity::MailContentPtr part = invitation.GetCalendarContent();
+  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
+  if (text = MakeMeetingReplyText(text, meta.Froms.mail, reply); !text.empty()) {
+    meta.has_calendar = true;
+    mail->contents.push_back(MakeContent(meta.account_kind, kCalendar, std::move(text)));
+    mail->contents.back()->calendar_kind = cancels ? kIsCancellation : kIsReply;
+  }
+  return mail;
+}
+
+}  // namespace qx

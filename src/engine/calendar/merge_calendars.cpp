@@ -1,0 +1,197 @@
+#include "engine/calendar/merge_calendars.h"
+
+#include "platform/base/log.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/calendar/calendar_storage.h"
+
+namespace qx {
+namespace {
+
+using ical::CalendarMeta;
+using ical::EventPtr;
+
+constexpr char kNoToken[] = "^{@QXCalendar}.NoSyncID$";  // the server knows the calendar, and we no token of it
+
+bool RunInTransaction(const std::function<bool()>& work) {
+  return storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work);
+}
+
+// For calendars to which their server gives none.
+uint32_t ChooseColor(size_t number) {
+  constexpr uint32_t kColors[] = {0xFF60A3E6, 0xFFF17A73, 0xFFFBC673, 0xFF6FBF8B, 0xFF9B8AE0, 0xFF5CBFC4};
+  return kColors[number % std::size(kColors)];
+}
+
+// Whether anything has changed.
+bool TakeProperties(const caldav::CalendarProperties& properties, CalendarMeta* calendar) {
+  bool changed = false;
+  const auto take = [&changed](const auto& value, auto* member) {
+    changed |= *member != value;
+    *member = value;
+  };
+  take(properties.name, &calendar->DisplayName);
+  take(properties.description, &calendar->Description);
+  take(properties.owner, &calendar->OwnerAccount);
+  take(properties.order, &calendar->CalendarOrder);
+  take(properties.privileges, &calendar->Privileges);
+  if (properties.color != 0) take(properties.color, &calendar->Color);
+  return changed;
+}
+
+class CalendarMerger {
+ public:
+  CalendarMerger(int64_t account, const std::vector<ServerCalendar>& calendars, const std::set<int64_t>& stale)
+      : account_(account), stale_(stale), provider_(storage::GetCalendarProvider()) {
+    for (const ServerCalendar& calendar : calendars) server_.emplace(calendar.collection, &calendar);
+  }
+
+  bool Merge() {
+    std::vector<ical::CalendarMetaPtr> stored;
+    if (!provider_->GetCalendars(account_, storage::RowScope::kAll, &stored)) return false;
+    const bool answered = !server_.empty();
+    for (const ical::CalendarMetaPtr& calendar : stored) {
+      const auto node = server_.extract(calendar->CollectionName);
+      if (node ? !MergeKnown(*node.mapped(), calendar.get()) : answered && !DropVanished(*calendar)) return false;
+    }
+    return std::ranges::all_of(server_, [&](const auto& entry) { return Add(*entry.second, stored.size()); });
+  }
+  std::vector<ChangedCalendar> TakeChanged() { return std::move(changed_); }
+
+ private:
+  bool MergeKnown(const ServerCalendar& server, CalendarMeta* calendar) {
+    if (calendar->Deleted) return true;  // it goes there with the next run
+    const std::string& token = server.properties.GetToken();
+    if (token.empty() || token != calendar->SyncId || stale_.contains(calendar->Id)) {
+      changed_.push_back({calendar->Id, calendar->CollectionName, token});
+    }
+    const bool was_unknown = calendar->SyncId.empty();
+    if (was_unknown) calendar->SyncId = kNoToken;
+    const bool changed = !calendar->Dirty && TakeProperties(server.properties, calendar);
+    return (!changed && !was_unknown) || provider_->UpdateCalendar(*calendar);
+  }
+
+  // One that the server never had waits for the day on which it takes it.
+  bool DropVanished(const CalendarMeta& calendar) {
+    if (calendar.SyncId.empty()) return true;
+    LOG(INFO) << "Calendar " << calendar.Id << " has gone from the server";
+    return provider_->DeleteCalendar(calendar.Id);
+  }
+
+  bool Add(const ServerCalendar& server, size_t stored) {
+    CalendarMeta calendar;
+    calendar.AccountId = account_;
+    calendar.CollectionName = server.collection;
+    calendar.SyncId = kNoToken;
+    calendar.IsPrimary = server.is_primary;
+    calendar.Color = ChooseColor(stored + changed_.size());
+    TakeProperties(server.properties, &calendar);
+    if (calendar.DisplayName.empty()) calendar.DisplayName = server.collection;
+    if (!provider_->AddCalendar(&calendar)) return false;
+    changed_.push_back({calendar.Id, calendar.CollectionName, server.properties.GetToken()});
+    return true;
+  }
+
+  const int64_t account_;
+  const std::set<int64_t>& stale_;
+  storage::CalendarProvider* const provider_;
+  std::map<std::string, const ServerCalendar*> server_;
+  std::vector<ChangedCalendar> changed_;
+};
+
+// One file of the server.
+struct EventFile {
+  std::string href, etag;
+  std::vector<EventPtr> events;  // the series first
+};
+
+std::optional<EventFile> ParseFile(const std::string& href, const caldav::EventData& data) {
+  ical::Calendar calendar;
+  if (!calendar.Parse(data.text) || calendar.events.empty()) {
+    LOG(ERROR) << "An event of the server cannot be read: " << href;
+    return std::nullopt;
+  }
+  EventFile file{href, data.etag, std::move(calendar.events)};
+  std::ranges::stable_sort(file.events, {}, [](const EventPtr& event) { return event->RecurrenceID != 0; });
+  return file;
+}
+
+// stored: the event that lies here for the file; 0: none. It keeps its id: a window may show it.
+bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
+  storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+  const EventPtr& first = file.events.front();
+  if (!provider->DeleteEventsByUid(calendar, first->Uid) || (stored != 0 && !provider->DeleteEvent(stored)))
+    return false;
+  for (const EventPtr& event : file.events) {
+    event->CalendarId = calendar;
+    event->HRef = file.href;
+    event->ETag = file.etag;
+    if (event == first) {
+      event->Id = stored;
+    } else if (first->RecurrenceID == 0) {
+      event->OriginalID = first->Id;
+    }
+    if (!provider->SaveEvent(event.get(), false)) return false;
+  }
+  return true;
+}
+
+using StatesByHref = std::map<std::string, storage::EventSyncState>;  // decoded
+
+bool ReadStates(int64_t calendar, StatesByHref* states) {
+  std::map<std::string, storage::EventSyncState> stored;
+  if (!storage::GetCalendarProvider()->GetEventSyncStates(calendar, &stored)) return false;
+  for (auto& [href, state] : stored) states->emplace(webdav::DecodeHref(href), std::move(state));
+  return true;
+}
+
+}  // namespace
+
+std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
+                                                           const std::vector<ServerCalendar>& calendars,
+                                                           const std::set<int64_t>& stale) {
+  std::optional<std::vector<ChangedCalendar>> changed;
+  RunInTransaction([&] {
+    CalendarMerger merger(account, calendars, stale);
+    if (!merger.Merge()) return false;
+    changed = merger.TakeChanged();
+    return true;
+  });
+  return changed;
+}
+
+std::optional<std::vector<std::string>> CompareEvents(int64_t calendar,
+                                                      const std::map<std::string, std::string>& etags) {
+  std::vector<std::string> wanted;
+  const bool compared = RunInTransaction([&] {
+    StatesByHref stored;
+    if (!ReadStates(calendar, &stored)) return false;
+    for (const auto& [href, etag] : etags) {
+      const auto node = stored.extract(webdav::DecodeHref(href));
+      if (!node || (!node.mapped().dirty && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
+    }
+    return std::ranges::all_of(stored, [](const auto& entry) {
+      return entry.second.dirty || storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id);
+    });
+  });
+  return compared ? std::optional(std::move(wanted)) : std::nullopt;
+}
+
+bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events) {
+  return RunInTransaction([&] {
+    StatesByHref stored;
+    if (!ReadStates(calendar, &stored)) return false;
+    return std::ranges::all_of(events, [&](const auto& entry) {
+      const auto state = stored.find(webdav::DecodeHref(entry.first));
+      if (state != stored.end() && state->second.dirty) return true;  // changed here while the answer came
+      const std::optional<EventFile> file = ParseFile(entry.first, entry.second);
+      return !file || StoreFile(calendar, state == stored.end() ? 0 : state->second.event_id, *file);
+    });
+  });
+}
+
+bool StoreToken(int64_t calendar, const std::string& token) {
+  storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+  return provider && provider->SetCalendarSyncId(calendar, token.empty() ? kNoToken : token);
+}
+
+}  // namespace qx

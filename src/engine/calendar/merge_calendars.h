@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "protocol/dav/caldav.h"
+
+// How the answers of a calendar server enter the store. Each function is one transaction, and false or none means that
+// nothing has changed. QX_DB.
+namespace qx {
+
+struct ServerCalendar {
+  std::string collection;
+  caldav::CalendarProperties properties;
+  bool is_primary = false;
+};
+struct ChangedCalendar {
+  int64_t id = 0;
+  std::string collection, token;
+};
+// Calendars that the server has no more go, new ones come. The answer: those whose events have to be compared.
+std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
+                                                           const std::vector<ServerCalendar>& calendars,
+                                                           const std::set<int64_t>& stale);
+
+// Events that the server has no more go. The answer: those that have to be fetched, by the hrefs of the server.
+std::optional<std::vector<std::string>> CompareEvents(int64_t calendar,
+                                                      const std::map<std::string, std::string>& etags);
+
+bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events);
+bool StoreToken(int64_t calendar, const std::string& token);  // all of its events are here
+
+}  // namespace qx

@@ -1,0 +1,50 @@
+#include "engine/calendar/sync_calendar_flow.h"
+
+#include "platform/base/log.h"
+
+namespace qx {
+
+void SyncCalendarFlow::Start() {
+  LOG(INFO) << "Begin sync calendar for account : " << account_;
+  DoDiscover(false);
+}
+
+void SyncCalendarFlow::DoDiscover(bool anew) {
+  discovered_anew_ = anew;
+  discovery_.emplace(account_,
+                     [this](const CalDavServer* server, const shared::ErrorPtr& error) { DidDiscover(server, error); });
+  discovery_->Start(anew);
+}
+
+void SyncCalendarFlow::DidDiscover(const CalDavServer* server, const shared::ErrorPtr& error) {
+  if (!server) return Finish(error);
+  server_ = *server;
+  uint64_t needed = webdav::kAllowPropfind;
+  if (!server_.is_corporate) needed |= webdav::kAllowReport;
+  if ((server_.allowed_methods & needed) != needed) {
+    return Finish(shared::MakeLogicError(0, "Logical", "allowed options cannot meet minimal requirement."));
+  }
+  DoUplink();
+}
+
+void SyncCalendarFlow::DoUplink() {
+  uplink_.emplace(account_, server_, [this](const std::set<int64_t>& stale, const shared::ErrorPtr& error) {
+    error ? Finish(error) : DoDownlink(std::set<int64_t>(stale));
+  });
+  uplink_->Start();
+}
+
+void SyncCalendarFlow::DoDownlink(const std::set<int64_t>& stale) {
+  downlink_.emplace(account_, server_, stale, [this](const shared::ErrorPtr& error) { DidDownlink(error); });
+  downlink_->Start();
+}
+
+void SyncCalendarFlow::DidDownlink(const shared::ErrorPtr& error) {
+  // The calendars may have moved since they were found.
+  if (error && error->category == shared::Error::kNet && error->code == 404 && !discovered_anew_) {
+    return DoDiscover(true);
+  }
+  Finish(error);
+}
+
+}  // namespace qx

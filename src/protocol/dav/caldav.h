@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "entity/ical.h"
+#include "protocol/dav/webdav_request.h"
+
+// What is said to CalDAV servers, and how their answers read.
+namespace caldav {
+
+// Bodies.
+std::string MakePrincipalBody();
+std::string MakeHomeSetBody();
+std::string MakeCalendarListBody();
+std::string MakeEventStatusBody();
+std::string MakeEventDataBody(const std::vector<std::string>& hrefs);    // as the server wrote them
+std::string MakeCalendarBody(const ical::CalendarMeta& calendar);        // a new one
+std::string MakeCalendarUpdateBody(const ical::CalendarMeta& calendar);  // its colour, name and place
+std::string MakeEventFile(const std::vector<ical::EventPtr>& events);    // a series with its exceptions
+
+// One event, with its exceptions.
+struct ICalendarRequestSerializer : webdav::EtagRequestSerializer {
+  void Serialize(http::Fetcher* fetcher) const override;
+  std::string body;
+};
+
+// What the user may do in a calendar.
+enum Privilege : uint32_t {
+  kRead = 1,
+  kWrite = 2,
+  kWriteProperties = 4,
+  kWriteContent = 8,
+  kUnlock = 16,
+  kReadAcl = 32,
+  kReadPrivileges = 64,
+  kWriteAcl = 128,
+  kBind = 256,
+  kUnbind = 512,
+  kAll = 0xFFFFFFFF,
+};
+bool CanCreateEvents(uint32_t privileges);
+bool CanDeleteEvents(uint32_t privileges);
+bool CanWriteProperties(uint32_t privileges);
+bool CanWriteContent(uint32_t privileges);
+
+struct CalendarProperties {
+  // Changes whenever something in the calendar does; "": the server does not say.
+  const std::string& GetToken() const { return sync_token.empty() ? ctag : sync_token; }
+  bool IsCalendar() const;  // and no other collection
+
+  std::string name, description, time_zone, sync_token, ctag, owner;
+  std::vector<std::string> resource_types;
+  uint32_t privileges = 0, color = 0;
+  int32_t order = -1;
+};
+
+// Where the user's calendars are; "": the server does not say.
+struct CalendarSetURLResponseSerializer : webdav::XMLResponseSerializer<std::string> {
+  std::string Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
+};
+
+// By href, as sent.
+struct CalendarPropertiesResponseSerializer : webdav::XMLResponseSerializer<std::map<std::string, CalendarProperties>> {
+  Result Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
+};
+
+// The entity tags of a calendar's events, by href as sent.
+struct EventQueryResponseSerializer : webdav::XMLResponseSerializer<std::map<std::string, std::string>> {
+  Result Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
+};
+
+// Events themselves. There may be thousands, so this hands out the answer, to be read by ReadEventData on any thread.
+struct EventMultigetResponseSerializer : webdav::ResultSerializer<std::string> {
+  std::optional<std::string> Parse(const http::Fetcher& fetcher) const override { return fetcher.body(); }
+};
+struct EventData {
+  std::string etag, text;
+};
+std::optional<std::map<std::string, EventData>> ReadEventData(std::string_view answer);  // none: no whole multistatus
+
+}  // namespace caldav

@@ -1,0 +1,135 @@
+#include "engine/calendar/meeting_reply_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/mail/save_mail.h"
+#include "tests/engine/offline_account.h"
+#include "tests/peers/server.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+
+const std::string kInvitation =
+    "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:m\r\nSEQUENCE:3\r\n"
+    "DTSTART:20300107T090000Z\r\nDTEND:20300107T100000Z\r\nSUMMARY:Plans\r\nX-ROOM:12\r\n"
+    "ORGANIZER;CN=Boss:mailto:boss@example.com\r\nATTENDEE;PARTSTAT=ACCEPTED:mailto:bert@example.com\r\n"
+    "ATTENDEE;CN=Anna;PARTSTAT=NEEDS-ACTION:mailto:Anna@example.org\r\nATTENDEE:mailto:carl@example.com\r\n"
+    "END:VEVENT\r\nEND:VCALENDAR\r\n";
+
+ical::Event ReadEvent(const std::string& text, int32_t method) {
+  ical::Calendar calendar;
+  EXPECT_TRUE(calendar.Parse(text)) << text;
+  EXPECT_EQ(calendar.method, method);
+  return calendar.events.empty() ? ical::Event() : *calendar.events.front();
+}
+
+TEST(MeetingReplyTextTest, SaysOnlyWhatTheUserSays) {
+  for (const auto& [reply, status] :
+       {std::pair(MeetingReply::kAccept, 2), {MeetingReply::kDecline, 3}, {MeetingReply::kMaybe, 4}}) {
+    const std::string text = MakeMeetingReplyText(kInvitation, kUser, reply);
+    const ical::Event event = ReadEvent(text, 2);
+    ASSERT_EQ(event.attendees.size(), 1u);
+    EXPECT_EQ(event.attendees[0].Email, "Anna@example.org");  // as the organiser knows her
+    EXPECT_EQ(event.attendees[0].Status, status);
+    EXPECT_EQ(event.sequence, 3);
+    EXPECT_NE(text.find("X-ROOM:12"), text.npos);
+  }
+  const ical::Event by_list = ReadEvent(MakeMeetingReplyText(kInvitation, "li@example.org", MeetingReply::kAccept), 2);
+  ASSERT_EQ(by_list.attendees.size(), 1u);
+  EXPECT_EQ(by_list.attendees[0].Email, "li@example.org");
+
+  const ical::Event cancelled = ReadEvent(MakeMeetingReplyText(kInvitation, kUser, MeetingReply::kCancel), 3);
+  EXPECT_EQ(cancelled.sequence, 4);
+  ASSERT_EQ(cancelled.attendees.size(), 3u);
+  for (const ical::Attendee& attendee : cancelled.attendees) EXPECT_EQ(attendee.Status, 3);
+  EXPECT_EQ(MakeMeetingReplyText("no calendar", kUser, MeetingReply::kAccept), "");
+}
+
+class MeetingReplyFlowTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+    server_.AddUser(kUser, "secret");
+    postfix_.emplace(server_);
+    client_.emplace(profile_.path());
+    account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    ASSERT_TRUE(client_->OnDb([&] {
+      ical::CalendarMeta calendar{.AccountId = account_, .Privileges = 0x0A};
+      return storage::GetCalendarProvider()->AddCalendar(&calendar);
+    }));
+  }
+
+  int64_t StoreInvitation(const std::string& subject, const std::string& from, const std::string& calendar) {
+    const std::shared_ptr<entity::Mail> mail = test::MakeIMAPMail(account_, subject);
+    mail->meta->Mailbox = "INBOX";
+    mail->meta->RemoteId = "5";
+    mail->meta->MessageId = "invitation@example.com";
+    mail->meta->Froms.mail = from;
+    if (!calendar.empty()) {
+      mail->contents.push_back(entity::CreateMailContentForAccountType(entity::kImap));
+      mail->contents.back()->ContentType = 2;
+      mail->contents.back()->OrigBody = std::make_shared<std::string>(calendar);
+    }
+    EXPECT_TRUE(client_->OnDb([&] { return storage::SaveMail(mail); }));
+    return mail->meta->LocalId;
+  }
+  bool Reply(int64_t mail, MeetingReply reply) {
+    auto* const scheduler = FlowManager::GetInstance()->Get<MeetingReplyFlowScheduler>();
+    const auto first = client_->Expect<MeetingReplyCallback>(), second = client_->Expect<MeetingReplyCallback>();
+    scheduler->Reply(account_, mail, reply, first);
+    scheduler->Reply(account_, mail, reply, second);  // a double click
+    const bool done = std::get<0>(first.Wait());
+    EXPECT_EQ(std::get<0>(second.Wait()), done);
+    return done;
+  }
+  std::vector<test::ReceivedMail> AwaitMails(size_t count) {
+    test::RunUntil([&] { return postfix_->sink().mails().size() >= count; }, 20000);
+    return postfix_->sink().mails();
+  }
+  size_t CountEvents() {
+    return client_->OnDb([&] {
+      std::vector<ical::EventPtr> events;
+      storage::GetCalendarProvider()->GetEventsByUid(account_, "m", &events);
+      return events.size();
+    });
+  }
+
+  const test::TemporaryFolder profile_;
+  test::Dovecot server_;
+  std::optional<test::Postfix> postfix_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
+  const int64_t invitation = StoreInvitation("Plans", "boss@example.com", kInvitation);
+  ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
+  EXPECT_EQ(CountEvents(), 1u);
+  ASSERT_TRUE(Reply(invitation, MeetingReply::kDecline));
+  EXPECT_EQ(CountEvents(), 0u);
+  const std::vector<test::ReceivedMail> mails = AwaitMails(2);
+  ASSERT_EQ(mails.size(), 2u);  // one for each answer, whatever the clicks
+  EXPECT_EQ(mails[0].recipients, std::vector<std::string>{"boss@example.com"});
+  for (const char* text : {"Subject: Accepted: Plans", "In-Reply-To: <invitation@example.com>", "method=REPLY",
+                           "anna<anna@example.org> has accepted the meeting."}) {
+    EXPECT_NE(mails[0].data.find(text), std::string::npos) << text << "\n" << mails[0].data;
+  }
+  EXPECT_NE(mails[1].data.find("Subject: Declined: Plans"), std::string::npos);
+
+  ASSERT_TRUE(Reply(StoreInvitation("Plans", kUser, kInvitation), MeetingReply::kCancel));
+  const test::ReceivedMail cancellation = AwaitMails(3).back();
+  EXPECT_EQ(cancellation.recipients, std::vector<std::string>{"bert@example.com"});
+  EXPECT_NE(cancellation.data.find("method=CANCEL"), std::string::npos);
+}
+
+TEST_F(MeetingReplyFlowTest, EverybodyGetsAnAnswer) {
+  EXPECT_FALSE(Reply(4711, MeetingReply::kAccept));  // it is gone
+  EXPECT_FALSE(Reply(StoreInvitation("Torn", "boss@example.com", "BEGIN:"), MeetingReply::kAccept));
+  EXPECT_TRUE(Reply(StoreInvitation("Nobody", "", kInvitation), MeetingReply::kAccept));           // to write to
+  EXPECT_TRUE(Reply(StoreInvitation("In words", "boss@example.com", ""), MeetingReply::kAccept));  // no calendar part
+  EXPECT_EQ(AwaitMails(1).size(), 1u);
+}
+
+}  // namespace
+}  // namespace qx

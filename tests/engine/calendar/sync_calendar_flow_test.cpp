@@ -1,0 +1,277 @@
+#include "engine/calendar/sync_calendar_flow.h"
+
+#include "engine/calendar/sync_calendar_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "entity/ical_event_text.h"
+#include "model/cache/accounts.h"
+#include "platform/sockets/trust.h"
+#include "protocol/config/local_config.h"
+#include "shared/text.h"
+#include "storage/calendar/event_instances.h"
+#include "tests/engine/offline_account.h"
+#include "tests/peers/radicale.h"
+
+namespace qx {
+namespace {
+
+const std::string kWork = "/anna/work/";
+
+std::string MakeFile(const std::string& uid, const std::string& lines, const std::string& more = "") {
+  return "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:-//Other//Client\r\n" + more + "BEGIN:VEVENT\r\nUID:" + uid +
+         "\r\nDTSTAMP:20300101T000000Z\r\n" + lines + "END:VEVENT\r\nEND:VCALENDAR\r\n";
+}
+
+class SyncCalendarFlowTest : public testing::Test {
+ protected:
+  SyncCalendarFlowTest() {
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    server_.AddUser("anna", "secret");
+    server_.AddCalendar(kWork, "Work &amp; more");
+    client_.emplace(profile_.path());
+    account_ = test::AddOfflineAccount(&*client_, "anna");
+    UseServer(server_.address());
+  }
+  void UseServer(const std::string& host) {
+    entity::CalendarConfig config;
+    config.host = host;
+    cache::SetCalendarConfig(account_, &config);
+  }
+
+  // The error's code; -1: none.
+  int64_t Sync() {
+    const auto done = client_->Expect<SyncCalendarCallback>();
+    FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->Sync(account_, done);
+    const shared::ErrorPtr error = std::get<0>(done.Wait());
+    return error ? static_cast<int64_t>(error->code) : -1;
+  }
+
+  template <class Work>
+  void Change(Work work) {
+    ASSERT_TRUE(client_->OnDb([&] { return work(storage::GetCalendarProvider()); }));
+  }
+  std::vector<ical::CalendarMetaPtr> Calendars() {
+    return client_->OnDb([&] {
+      std::vector<ical::CalendarMetaPtr> calendars;
+      storage::GetCalendarProvider()->GetCalendars(account_, storage::RowScope::kLive, &calendars);
+      return calendars;
+    });
+  }
+  ical::Event Find(const std::string& uid) {
+    return client_->OnDb([&] {
+      std::vector<ical::EventPtr> events;
+      storage::GetCalendarProvider()->GetEventsByUid(account_, uid, &events);
+      ical::Event event;
+      if (events.empty()) return event;
+      event.Id = events.front()->Id;
+      storage::GetCalendarProvider()->GetEvent(&event);
+      return event;
+    });
+  }
+  // "01-07 09:00-10:30 Title", by the clock on this wall.
+  std::vector<std::string> Show() {
+    const auto events = client_->OnDb([] { return shared::GetEventInstances({Time("20300101"), Time("20300201")}); });
+    std::vector<std::string> shown;
+    for (const shared::EventInstances& event : events) {
+      for (const shared::EventInstance& instance : event.instances) {
+        const auto start = platform::ToLocal(instance.start * 1000), end = platform::ToLocal(instance.end * 1000);
+        char text[64];
+        snprintf(text, sizeof(text), "%02d-%02d %02d:%02d-%02d-%02d %02d:%02d ", start.month, start.day, start.hour,
+                 start.minute, end.month, end.day, end.hour, end.minute);
+        shown.push_back(text + event.event->Summary);
+      }
+    }
+    std::ranges::sort(shown);
+    return shown;
+  }
+  static int64_t Time(const char* text) { return ical::ParseTimeText(text, "").value(); }
+  std::string ReadServer(const std::string& uid) { return server_.Get(kWork + uid + ".ics"); }
+  static void ExpectLines(const std::string& text, std::initializer_list<const char*> lines) {
+    for (const char* line : lines) EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
+  }
+
+  const test::TemporaryFolder profile_;
+  test::Radicale server_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+constexpr char kNewYork[] =
+    "BEGIN:VTIMEZONE\r\nTZID:New York office\r\nBEGIN:STANDARD\r\nDTSTART:20071104T020000\r\n"
+    "TZOFFSETFROM:-0400\r\nTZOFFSETTO:-0500\r\nRRULE:FREQ=YEARLY;BYMONTH=11;BYDAY=1SU\r\nEND:STANDARD\r\n"
+    "BEGIN:DAYLIGHT\r\nDTSTART:20070311T020000\r\nTZOFFSETFROM:-0500\r\nTZOFFSETTO:-0400\r\n"
+    "RRULE:FREQ=YEARLY;BYMONTH=3;BYDAY=2SU\r\nEND:DAYLIGHT\r\nEND:VTIMEZONE\r\n";
+
+TEST_F(SyncCalendarFlowTest, EventsOfAnotherClientComeAndGoBackAsTheyWere) {
+  const std::string series =
+      "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\nRRULE:FREQ=DAILY;COUNT=4\r\n"
+      "EXDATE:20300108T080000Z\r\nSUMMARY:Series\r\nEND:VEVENT\r\nBEGIN:VEVENT\r\nUID:series\r\n"
+      "DTSTAMP:20300101T000000Z\r\nRECURRENCE-ID:20300109T080000Z\r\nDTSTART:20300109T140000Z\r\n"
+      "DTEND:20300109T150000Z\r\nSUMMARY:Moved\r\n";
+  const struct {
+    const char* uid;
+    std::string lines, zone;
+  } events[] = {
+      {"single", "DTSTART:20300107T120000Z\r\nDTEND:20300107T133000Z\r\nSUMMARY:Single\r\nX-ROOM;A=b:12\r\n", ""},
+      {"day", "DTSTART;VALUE=DATE:20300112\r\nDTEND;VALUE=DATE:20300113\r\nSUMMARY:Day\r\n", ""},
+      {"days", "DTSTART:20300114T170000Z\r\nDTEND:20300116T080000Z\r\nSUMMARY:Days\r\n", ""},
+      {"york",
+       "DTSTART;TZID=New York office:20300118T090000\r\nDTEND;TZID=New York office:20300118T100000\r\n"
+       "RRULE:FREQ=MONTHLY;COUNT=9\r\nSUMMARY:York\r\n",
+       kNewYork},
+      {"series", series, ""},
+  };
+  for (const auto& event : events)
+    server_.Put(kWork + event.uid + ".ics", MakeFile(event.uid, event.lines, event.zone));
+  ASSERT_EQ(Sync(), -1);
+  ASSERT_EQ(Calendars().size(), 1u);
+  EXPECT_EQ(Calendars()[0]->DisplayName, "Work & more");
+  const std::vector<std::string> shown = {"01-07 09:00-01-07 10:00 Series", "01-07 13:00-01-07 14:30 Single",
+                                          "01-09 15:00-01-09 16:00 Moved",  "01-10 09:00-01-10 10:00 Series",
+                                          "01-12 00:00-01-13 00:00 Day",    "01-14 18:00-01-16 09:00 Days",
+                                          "01-18 15:00-01-18 16:00 York"};
+  EXPECT_EQ(Show(), shown);
+
+  for (const auto& event : events) {
+    ical::Event changed = Find(event.uid);
+    changed.Location = "Room 7";
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&changed, true); });
+  }
+  ASSERT_EQ(Sync(), -1);
+  for (const auto& event : events) {
+    const std::string text = ReadServer(event.uid);
+    ExpectLines(text, {"LOCATION:Room 7"});
+    for (const std::string_view line : shared::SplitAndTrim(event.lines, '\n')) {
+      EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
+    }
+  }
+  ExpectLines(ReadServer("york"), {"BEGIN:VTIMEZONE", "TZOFFSETTO:-0500"});
+  EXPECT_EQ(Show(), shown);
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show(), shown);
+}
+
+TEST_F(SyncCalendarFlowTest, WhatTheUserDoesGoesToTheServerAlsoLater) {
+  ASSERT_EQ(Sync(), -1);
+  UseServer("127.0.0.1:1");  // offline
+  const int64_t calendar = Calendars().at(0)->Id;
+  const auto add = [&](const std::string& uid, const std::string& rule) {
+    ical::Event event{.CalendarId = calendar,
+                      .Uid = uid,
+                      .Summary = "Mine",
+                      .DTStart = Time("20300107T080000Z"),
+                      .DTEnd = Time("20300107T090000Z"),
+                      .TimeZone = "Europe/Berlin",
+                      .RRule = rule};
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+    return event.Id;
+  };
+  add("single", "");
+  add("../../bert/?#<&", "");  // as a stranger's invitation may name it
+  const int64_t series = add("series", "FREQ=DAILY;COUNT=4");
+  Change([&](storage::CalendarProvider*) {
+    constexpr int64_t kDay = 86400, kHour = 3600;
+    const int64_t start = Time("20300107T080000Z");
+    return shared::DeleteEventInstance(series, 1, start + kDay) &&
+           shared::ModifyEventInstance(series, {start + 2 * kDay, start + 2 * kDay + kHour},
+                                       {start + 2 * kDay + 6 * kHour, start + 2 * kDay + 7 * kHour});
+  });
+  const std::vector<std::string> shown = Show();
+  EXPECT_EQ(shown.size(), 5u);
+  EXPECT_NE(Sync(), -1);
+  EXPECT_EQ(Show(), shown);
+
+  UseServer(server_.address());
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(server_.List(kWork).size(), 3u);
+  ExpectLines(ReadServer("single"), {"DTSTART;TZID=Europe/Berlin:20300107T090000", "BEGIN:VTIMEZONE"});
+  ExpectLines(ReadServer("series"), {"RRULE:FREQ=DAILY;COUNT=4", "EXDATE", "RECURRENCE-ID", "T150000"});
+  EXPECT_EQ(Show(), shown);
+
+  Change([&](storage::CalendarProvider* provider) { return provider->RemoveEvent(series); });
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(server_.List(kWork).size(), 2u);
+  EXPECT_EQ(Show().size(), 2u);
+}
+
+TEST_F(SyncCalendarFlowTest, TheServersVersionHoldsAndNothingElseIsLost) {
+  const std::string lines = "DTSTART:20300107T120000Z\r\nDTEND:20300107T130000Z\r\nSUMMARY:";
+  for (const char* uid : {"both", "gone", "mine"}) server_.Put(kWork + uid + ".ics", MakeFile(uid, lines + "Old\r\n"));
+  ASSERT_EQ(Sync(), -1);
+  const int64_t id = Find("both").Id;
+  for (const char* uid : {"both", "mine"}) {
+    ical::Event event = Find(uid);
+    event.Summary = "Here";
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  }
+  server_.Put(kWork + "both.ics", MakeFile("both", lines + "There\r\n"));
+  server_.Delete(kWork + "gone.ics");
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Find("both").Summary, "There");
+  EXPECT_EQ(Find("both").Id, id);  // a window may show it
+  EXPECT_EQ(Find("mine").Summary, "Here");
+  EXPECT_EQ(Find("gone").Id, 0);
+  ExpectLines(ReadServer("mine"), {"SUMMARY:Here"});
+}
+
+TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {
+  server_.AddCalendar("/anna/old/", "Old");
+  ASSERT_EQ(Sync(), -1);
+  ASSERT_EQ(Calendars().size(), 2u);
+  ical::CalendarMeta mine{
+      .AccountId = account_, .DisplayName = "Mine & yours", .Privileges = caldav::kAll, .Color = 0xFF112233};
+  const auto calendars = Calendars();
+  const auto old = std::ranges::find(calendars, "old", &ical::CalendarMeta::CollectionName);
+  ASSERT_NE(old, calendars.end());
+  Change([&](storage::CalendarProvider* provider) {
+    if (!provider->AddCalendar(&mine) || !provider->RemoveCalendar((*old)->Id)) return false;
+    ical::Event event{
+        .CalendarId = mine.Id, .Uid = "first", .Summary = "First", .DTStart = Time("20300107"), .AllDay = true};
+    return provider->SaveEvent(&event, true);
+  });
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_NE(server_.Get("/anna/" + mine.CollectionName + "/first.ics"), "");
+  EXPECT_EQ(server_.Ask("PROPFIND", "/anna/old/").code, 404);
+  Change([&](storage::CalendarProvider* provider) { return provider->SetCalendarName(mine.Id, "Ours"); });
+  ASSERT_EQ(Sync(), -1);
+  const test::HttpAnswer answer = server_.Ask("PROPFIND", "/anna/" + mine.CollectionName + "/");
+  ExpectLines(answer.body, {"Ours", "#112233FF"});
+
+  server_.Delete("/anna/" + mine.CollectionName + "/");
+  ASSERT_EQ(Sync(), -1);
+  ASSERT_EQ(Calendars().size(), 1u);
+  EXPECT_EQ(Find("first").Id, 0);
+}
+
+TEST_F(SyncCalendarFlowTest, TheServerIsFoundByTheAddress) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const std::string address = "https://localhost:" + std::to_string(server_.StartTls());
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", {.caldav_server = address, .caldav_https = true}}});
+  server_.AddUser("anna@example.org", "secret");
+  server_.Ask("MKCOL", "/anna@example.org/");
+  account_ = test::AddOfflineAccount(&*client_, "anna@example.org");
+  ASSERT_EQ(Sync(), -1);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+  ASSERT_TRUE(config->CalendarConfig);
+  EXPECT_TRUE(config->CalendarConfig->https);
+  EXPECT_EQ(config->CalendarHomeSet, "/anna%40example.org/");
+  EXPECT_NE(config->CalendarAllowedOptions & webdav::kAllowMkcalendar, 0);
+}
+
+// A server in maintenance, or a proxy that wants a login.
+TEST_F(SyncCalendarFlowTest, AStrangeAnswerLeavesTheCalendarsAlone) {
+  server_.Put(kWork + "single.ics", MakeFile("single", "DTSTART:20300107T120000Z\r\nSUMMARY:Single\r\n"));
+  ASSERT_EQ(Sync(), -1);
+  for (const char* body :
+       {"<html>Soon back</html>", "<multistatus xmlns=\"DAV:\"><response>", "<multistatus xmlns=\"DAV:\"/>"}) {
+    const test::HttpServer strange(
+        [&](const test::HttpRequest&) { return test::HttpAnswer{.code = 207, .body = body}; });
+    UseServer("127.0.0.1:" + std::to_string(strange.port()));
+    Sync();
+    EXPECT_EQ(Calendars().size(), 1u) << body;
+    EXPECT_NE(Find("single").Id, 0) << body;
+  }
+}
+
+}  // namespace
+}  // namespace qx
