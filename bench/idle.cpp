@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int kMails = 200;
-constexpr int64_t kSettled = 30'000, kMinute = 60'000;  // ms
+constexpr int64_t kMeasured = 30'000;  // ms
 
 void RunFor(int64_t ms) {
   platform::RunLoop loop;
@@ -26,6 +26,17 @@ double GetProcessorTime() {  // seconds, without the server's
   getrusage(RUSAGE_SELF, &usage);
   const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
   return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+// The start and what follows it are over.
+void AwaitQuiet() {
+  constexpr int64_t kSlice = 3000, kPatience = 30'000;
+  constexpr double kQuiet = 0.01;
+  for (int64_t waited = 0; waited < kPatience; waited += kSlice) {
+    const double before = GetProcessorTime();
+    RunFor(kSlice);
+    if (GetProcessorTime() - before < kQuiet) return;
+  }
 }
 
 }  // namespace
@@ -49,8 +60,9 @@ int main() {
   }
   test::Client client(profile.path());
   client.StartBackgroundWorks();
-  RunFor(kSettled);
+  AwaitQuiet();
   const double before = GetProcessorTime();
-  RunFor(kMinute);
-  printf("idle: %.3f s of processor time in a minute (goal below 0.2)\n", GetProcessorTime() - before);
+  RunFor(kMeasured);
+  const double in_a_minute = (GetProcessorTime() - before) * 60'000 / kMeasured;
+  printf("idle: %.3f s of processor time in a minute (goal below 0.2)\n", in_a_minute);
 }

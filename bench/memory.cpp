@@ -1,4 +1,4 @@
-// Resident memory after the start, without web pages: three accounts of 50,000 mails against a bare Qt window.
+// Resident memory after the start, before a mail is read: three accounts of 50,000 mails against a bare Qt window.
 // Links: storage Qt6::Widgets
 #include "bench/profile.h"
 #include "bench/support.h"
@@ -22,6 +22,7 @@ double Measure(const bench::WindowProgram& program) {
 int main(int argc, char** argv) {
   if (argc > 1) return bench::RunBareWindow(argc, argv);
   const bench::Profile profile;
+  Measure({bench::GetClientProgram(), nullptr, profile.log_file()});  // the first start tells what is new
   const double ours = Measure({bench::GetClientProgram(), nullptr, profile.log_file()});
   const double bare = Measure({platform::GetProgramFile(), "bare", profile.home() + "/bare.txt"});
   bench::Report("memory", 2.5, {ours, bare}, 1e-6, "MB");

@@ -12,12 +12,13 @@
 #include "shared/paths.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/search_storage.h"
 
 namespace bench {
 
-// A user with three accounts of 50,000 mails each, and the program that he starts.
+// A user with three accounts of 50,000 mails each in their inbox, and the program that he starts.
 class Profile {
  public:
   Profile() {
@@ -66,13 +67,18 @@ class Profile {
     storage::SearchStorage index(storage->folder() + "/search.db");
     bool is_new = false;
     if (!index.Initialize(&is_new)) Fail("The search index cannot be made");
+    for (const auto& [id, type] : {std::pair{"INBOX", entity::kInbox}, {"Sent", entity::kSent}}) {
+      const entity::Mailbox folder{
+          .Id = id, .DisplayName = id, .Type = type, .SyncState = entity::kOnServer, .UidValid = 1};
+      if (!storage->mailbox_provider()->InsertMailbox(folder)) Fail("A folder cannot be made");
+    }
     StoredMails mails;
     for (int i = 0; i < kMails; i += kBatch) {
       std::vector<storage::SearchStorage::Item> items;
       const bool stored = storage->ExecuteInTransaction([&] {
         for (int number = i; number < i + kBatch; ++number) {
           const auto mail = mails.Make(number);
-          mail->meta->Mailbox = "1";
+          mail->meta->Mailbox = "INBOX";
           mail->meta->RemoteId = std::to_string(number + 1);
           if (!storage::SaveMail(storage, mail)) return false;
           items.push_back({mail->meta->LocalId, mail});

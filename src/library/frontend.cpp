@@ -15,7 +15,6 @@
 #include "platform/window/screen.h"
 #include "shared/paths.h"
 #include "shared/version.h"
-#include "ui/application/html_loader.h"
 #include "ui/application/quit.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
@@ -90,7 +89,6 @@ void AfterFirstPaint(platform::Task start_engine) {
     ui::InitTrayIcon();
     ui::SyncAutoRunConfig();
     ui::ReportStart();
-    ui::HtmlLoader::GetInstance();
     start_engine();
   };
   if (ui::MainWindow* window = ui::GetMainWindow()) return window->AfterFirstPaint(std::move(rest));

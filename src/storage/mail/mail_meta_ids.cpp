@@ -40,7 +40,8 @@ bool MailMetaProvider::GetMailIdsOfMailbox(const std::string& mailbox, std::vect
 int64_t MailMetaProvider::GetMaxLocalId(const std::string& mailbox) {
   int64_t id = 0;
   if (mailbox.empty()) return 0;
-  const StatementPtr statement = table_->PrepareSelect({"MAX(LocalId)"}, "WHERE Mailbox=?");
+  // "+" makes the mailbox's index serve; else the table is walked from its end until a row is of this mailbox.
+  const StatementPtr statement = table_->PrepareSelect({"MAX(+LocalId)"}, "WHERE Mailbox=?");
   if (statement && statement->BindText(0, mailbox)) ReadFirstValue(statement.get(), &id);
   return id;
 }
@@ -54,7 +55,8 @@ int64_t MailMetaProvider::GetLastMailId() {
 bool MailMetaProvider::GetMailIdsWithoutSummary(const std::string& mailbox, int64_t after, int limit,
                                                 std::vector<int64_t>* mail_ids) {
   const StatementPtr statement = table_->PrepareSelect(
-      {"LocalId"}, "WHERE Mailbox=? AND LocalId>? AND Deleted=0 AND Summary IS NULL ORDER BY LocalId LIMIT ?");
+      {"LocalId"}, "INDEXED BY " + table_->NoSummaryIndexName() +
+                       " WHERE Mailbox=? AND LocalId>? AND Deleted=0 AND Summary IS NULL ORDER BY LocalId LIMIT ?");
   mail_ids->clear();
   return statement && BindValues(statement.get(), 0, mailbox, after, limit) && ReadValues(statement.get(), mail_ids);
 }
@@ -77,10 +79,12 @@ bool MailMetaProvider::GetSearchFlagsByIds(const std::vector<int64_t>& mail_ids,
   return read;
 }
 
+// Answered from the index alone: the rows of unread mails are spread over the whole table.
 bool MailMetaProvider::GetUnreadCounts(std::map<std::string, int64_t>* counts) {
   counts->clear();
   const StatementPtr statement =
-      table_->PrepareSelect({"Mailbox", "COUNT(*)"}, "WHERE Unread=1 AND Deleted=0 GROUP BY Mailbox");
+      table_->PrepareSelect({"Mailbox", "COUNT(*)"}, "INDEXED BY " + table_->UnreadIndexName() +
+                                                         " WHERE Unread=1 AND Deleted=0 GROUP BY Mailbox");
   const bool read = ReadRows(
       statement.get(), [&](const Statement& row) { ReadColumn(row, 1, &(*counts)[std::string(row.GetText(0))]); });
   if (!read) counts->clear();

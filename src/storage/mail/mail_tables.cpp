@@ -150,6 +150,8 @@ bool MailMetaTable::CreateTable() {
   CreateIndex({"Mailbox", "Unread"}, false, "WHERE Unread=1");
   CreateIndex({"Mailbox", "ReceivedDate"});
   if (account_kind_ == entity::kWebmail) CreateIndex({"RemoteId"});
+  CreateIndex({"Mailbox", "Unread", "Deleted"}, false, "WHERE Unread=1");
+  CreateIndex({"Mailbox", "Summary"}, false, "WHERE Summary IS NULL");
   return true;
 }
 

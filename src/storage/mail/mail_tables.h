@@ -16,7 +16,10 @@ class MailMetaTable final : public RecordTable<entity::MailMeta> {
  public:
   MailMetaTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
-  std::string ImportedIndexName() const { return IndexName({"Imported"}); }  // queries name it; none for kind 4
+  // Queries name them.
+  std::string ImportedIndexName() const { return IndexName({"Imported"}); }  // none for kind 4
+  std::string UnreadIndexName() const { return IndexName({"Mailbox", "Unread", "Deleted"}); }
+  std::string NoSummaryIndexName() const { return IndexName({"Mailbox", "Summary"}); }
 
   bool AddImportColumns();
   bool AddShowOneRcpt();

@@ -169,6 +169,7 @@ class MailPage final : public MailTabPage {
   // Reading.
   void OnMailboxClicked(const entity::Mailbox& mailbox);
   void ReadSelection();
+  void MakeReadView();
   void UpdateReadPane();
   void OnReadMailCallback(const MailController::OpenRequest& request);
   void OnWebviewSelectMailsCallback(const entity::MailKey& mail);
@@ -189,7 +190,8 @@ class MailPage final : public MailTabPage {
   std::shared_ptr<MailFolderController> folder_controller_;
   MailList* list_ = nullptr;
   MailFolderTreeView* tree_ = nullptr;
-  MailReadView* read_view_ = nullptr;  // null before InitReadView
+  MailReadView* read_view_ = nullptr;          // null until a mail is about to be read
+  std::optional<PageViewParams> view_params_;  // none until the page is painted
   std::optional<MailPageColumns> columns_;
   Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr, *tool_bar_ = nullptr;
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one

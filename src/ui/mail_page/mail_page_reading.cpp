@@ -78,13 +78,19 @@ void MailPage::RunFolderCommand(const std::string& command, const entity::Mailbo
 // Mails.
 
 void MailPage::InitReadView(const PageViewParams& params) {
-  if (read_view_) return;
+  view_params_ = params;
+  UpdateReadPane();
+}
+
+// The browser engine takes more memory than all the rest: it comes when a mail is read, or about to be.
+void MailPage::MakeReadView() {
+  if (read_view_ || !view_params_) return;
   read_view_ = new MailReadView;
   Find<Box>("cef_browser_box")->Add(read_view_);
-  read_view_->Start({.on_key = params.on_key, .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) {
-                       OnWebviewSelectMailsCallback(mail);
-                     })});
-  UpdateReadPane();
+  read_view_->Start(
+      {.on_key = view_params_->on_key,
+       .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) { OnWebviewSelectMailsCallback(mail); })});
+  read_view_->SetVisible(!selection_.mails.empty());
 }
 
 void MailPage::ReloadReadView() {
@@ -100,7 +106,8 @@ void MailPage::UpdateReadPane() {
   UpdateReadTips();
   FindSubControl("box_choose")->SetVisible(!selection_.IsValid());  // below "box_empty"
   if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
-  if (!read_view_) return;  // the browser engine comes after the first paint
+  if (!selection_.mails.empty()) MakeReadView();
+  if (!read_view_) return;
   read_view_->SetVisible(!selection_.mails.empty());
   if (selection_.mails.empty()) return read_view_->Clear();
   static_assert(int{kMailRow} == kConversationSession && int{kSeveralRows} == kSelectionSession);

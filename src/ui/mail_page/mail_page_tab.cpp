@@ -153,6 +153,7 @@ MailTabPage::ColumnWidths MailPage::GetColumnWidths() const {
 
 void MailPage::OnPointerAt(Point position, bool) {
   columns_->CheckPinHover(position);
+  if (!read_view_ && list_->GetPos().Contains(position)) MakeReadView();  // a click will follow
 }
 
 }  // namespace ui

@@ -1,7 +1,6 @@
 #include "ui/main_window/main_tabs.h"
 
 #include "engine/usage/statistics.h"
-#include "ui/application/html_loader.h"
 #include "ui/base/window_hooks.h"
 #include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/rich_edit.h"
@@ -90,7 +89,6 @@ void MainTabs::FocusPage() {
 void MainTabs::InitWebViews() {
   constexpr uint32_t kListColor = 0xF5F6F7;
   if (!mail()) return;
-  HtmlLoader::GetInstance();
   mail()->InitReadView({kListColor, view_params_.on_key});
 }
 

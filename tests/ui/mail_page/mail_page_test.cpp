@@ -82,8 +82,11 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   Store(12);
   Open();
   ASSERT_TRUE(test::RunUntil([&] { return Count() == 12; }));
+  auto* const reading = static_cast<ui::Box*>(page_->FindSubControl("cef_browser_box"));
+  const int without_browser = reading->GetCount();
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
+  EXPECT_EQ(reading->GetCount(), without_browser + 1) << "the browser engine comes with the first mail that is read";
   ASSERT_EQ(page_->GetSelection().mails.size(), 1u);
   EXPECT_EQ(page_->GetSelection().mails[0]->Froms.name, "沈青禾");
   test::act::Press(platform::kKeyDown);
