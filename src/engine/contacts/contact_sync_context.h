@@ -39,6 +39,7 @@ class ContactSyncRequests {
   Request AddressbookHomeSet(TextCallback path) const;
   Request ResourceType(TextCallback path) const;  // the path of the first address book
   Request GetCtag(TextCallback ctag) const;
+  Request QueryEtags(CardsCallback cards) const;  // fast, but servers may leave cards out
   Request GetEtags(CardsCallback cards) const;
   Request Multiget(const std::vector<std::string>& hrefs, CardsCallback cards) const;
   // The etag is that of the card as we know it, "" for a new one: a card that somebody else has changed meanwhile

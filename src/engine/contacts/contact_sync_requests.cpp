@@ -61,6 +61,11 @@ ContactSyncRequests::Request ContactSyncRequests::GetCtag(TextCallback ctag) con
   return Find("0", carddav::CtagBody(), std::make_shared<carddav::CtagResponseSerializer>(), std::move(ctag));
 }
 
+ContactSyncRequests::Request ContactSyncRequests::QueryEtags(CardsCallback cards) const {
+  return Find("1", carddav::EtagQueryBody(), std::make_shared<carddav::EtagListResponseSerializer>(param_->path),
+              std::move(cards), Method::kReport);
+}
+
 ContactSyncRequests::Request ContactSyncRequests::GetEtags(CardsCallback cards) const {
   return Find("1", carddav::EtagBody(), std::make_shared<carddav::EtagListResponseSerializer>(param_->path),
               std::move(cards));

@@ -74,7 +74,17 @@ void SyncDownlinkContactFlow::DoListLocalCards() {
     local_ = std::move(cards);
     // Without any card here the tag may be that of a database that was lost.
     if (new_ctag_ == context_->param->ctag && !local_.empty()) return Finish(nullptr);
-    DoListServerCards();
+    DoQueryServerCards();
+  }));
+}
+
+// Nothing is deleted here on the word of a query, and not every server knows it.
+void SyncDownlinkContactFlow::DoQueryServerCards() {
+  Run(context_->requests.QueryEtags([this](carddav::Cards cards, const shared::ErrorPtr& error) {
+    const bool has_all = std::ranges::all_of(local_, [&](const entity::VCard& card) {
+      return card.Etag.empty() || cards.contains(webdav::DecodeHref(card.Href));
+    });
+    error || cards.empty() || !has_all ? DoListServerCards() : DidListServerCards(std::move(cards));
   }));
 }
 

@@ -31,6 +31,7 @@ class SyncDownlinkContactFlow {
   void DoGetCtag();
   void DidGetCtag(const std::string& ctag);
   void DoListLocalCards();
+  void DoQueryServerCards();
   void DoListServerCards();
   void DidListServerCards(carddav::Cards cards);
   void DoNext();

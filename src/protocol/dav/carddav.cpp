@@ -71,6 +71,12 @@ std::string EtagBody() {
   return PropfindBody("<D:getetag/>");
 }
 
+std::string EtagQueryBody() {
+  return "<C:addressbook-query xmlns:D=\"DAV:\" "
+         "xmlns:C=\"urn:ietf:params:xml:ns:carddav\"><D:prop><D:getetag/></D:prop>"
+         "<C:filter/></C:addressbook-query>";
+}
+
 std::string ResourceTypeBody() {
   return PropfindBody("<D:resourcetype/>");
 }

@@ -14,6 +14,7 @@ std::string AddressbookHomeSetBody();
 std::string CurrentUserPrincipalBody();
 std::string CtagBody();  // it changes with whatever changes in the address book
 std::string EtagBody();
+std::string EtagQueryBody();  // for REPORT: some servers answer it ten times faster
 std::string ResourceTypeBody();
 std::string MultigetBody(const std::vector<std::string>& hrefs);
 

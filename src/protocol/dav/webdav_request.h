@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -67,12 +68,14 @@ struct ResultSerializer : ResponseSerializer {
   virtual std::optional<T> Parse(const http::Fetcher& fetcher) const = 0;  // none: it cannot be read
 };
 
-// What reads a multistatus: it gets whole ones only.
+// What reads a multistatus: it gets whole ones only, none that the server calls shortened.
 template <class T>
 struct XMLResponseSerializer : ResultSerializer<T> {
   std::optional<T> Parse(const http::Fetcher& fetcher) const final {
+    constexpr int kInsufficientStorage = 507;
     const auto responses = ReadMultistatus(fetcher.body());
-    return responses ? std::optional<T>(Read(*responses)) : std::nullopt;
+    if (!responses || std::ranges::count(*responses, kInsufficientStorage, &MultistatusResponse::status)) return {};
+    return Read(*responses);
   }
   virtual T Read(const std::vector<MultistatusResponse>& responses) const = 0;
 };

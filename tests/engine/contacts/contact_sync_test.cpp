@@ -158,7 +158,7 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
   const int64_t cid = SaveContact("Ann", {"ann@x"}, account_);
   std::string listing, cards = "<multistatus xmlns='DAV:'/>";
   test::HttpServer odd([&](const test::HttpRequest& request) {
-    if (request.method == "REPORT") return test::HttpAnswer{207, cards};
+    if (request.body.contains("addressbook-multiget")) return test::HttpAnswer{207, cards};
     if (request.body.contains("getctag")) {
       return test::HttpAnswer{207,
                               "<multistatus xmlns='DAV:'><response><href>/b/</href><propstat><prop><getctag>2</getctag>"
@@ -203,7 +203,7 @@ TEST_F(ContactSyncTest, ALargeBookComesInPages) {
   server_.Fill(Path(), cards);
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(cache_->GetContactsOfAccount(account_).size(), size_t{kCards});
-  EXPECT_EQ(CountRequests("REPORT"), size_t{kCards / 50});
+  EXPECT_EQ(CountRequests("REPORT"), size_t{1 + kCards / 50});
   EXPECT_EQ(CountRequests("GET"), 0u);
 }
 
