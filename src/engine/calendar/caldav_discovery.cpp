@@ -2,13 +2,11 @@
 
 #include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "platform/base/worker_pool.h"
 #include "platform/http/url.h"
-#include "platform/sockets/blocking_stream.h"
 #include "platform/sockets/dns.h"
-#include "protocol/base/session_services.h"
 #include "protocol/config/local_config.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
@@ -124,7 +122,7 @@ void CalDavDiscovery::DoGetToken() {
   server_.https = config.https;
   server_.host = config.host;
   configured_path_ = config.path;
-  const bool uses_oauth = account->IMAPServerConfig && account->IMAPServerConfig->verifyMethod == 1;
+  const bool uses_oauth = UsesAccessToken(*account);
   if (server_.is_google) {
     server_.google_prefix = uses_oauth ? "/caldav/v2/" : "/calendar/dav/";
     if (!uses_oauth) {
@@ -136,19 +134,7 @@ void CalDavDiscovery::DoGetToken() {
     server_.password = account->GetPassword();
     return DidGetToken();
   }
-  // The same token opens the mails of the account. Getting one waits for the network.
-  const auto get = mail::GetSessionServices().get_access_token;
-  const entity::IMAPServerConfig& imap = *account->IMAPServerConfig;
-  mail::IMAPSessionInfo info(imap.host, imap.user, "", imap.sslType, imap.port);
-  info.SetAuthType(mail::kAuthTypeOAuth);
-  info.SetOAuthToken(imap.refreshToken);
-  const auto ask = [get, info] {
-    std::string token;
-    const auto canceller = std::make_shared<platform::Canceller>();
-    if (get) get(info, "", canceller.get(), &token);
-    return token;
-  };
-  platform::WorkerPool::PostForResult(ask, weak_.Bind([this](const std::string& token) {
+  GetAccessToken(*account, weak_.Bind([this](const std::string& token) {
     if (token.empty()) LOG(WARNING) << "Access token refresh fail.";
     if (token.empty()) return Finish(MakeNet("Refresh oauth token failure."));
     server_.access_token = token;

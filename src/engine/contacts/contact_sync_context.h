@@ -23,6 +23,7 @@ struct ContactSyncParam {
   std::string path;  // of the address book, to its last "/"; "": not known yet
   std::string ctag;  // at the last complete downlink
   std::string user, password;
+  std::string access_token;  // in place of the password, unless it is empty
 };
 
 // Builds the requests to one address book. Who asks owns and starts them; dropping one cancels it.

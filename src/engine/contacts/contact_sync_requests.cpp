@@ -25,6 +25,8 @@ std::shared_ptr<Serializer> ContactSyncRequests::Make(Method method, const std::
   request->path = param_->path + href;
   request->user = param_->user;
   request->password = param_->password;
+  request->access_token = param_->access_token;
+  if (!param_->access_token.empty()) request->auth_kind = webdav::AuthKind::kBearer;
   return request;
 }
 

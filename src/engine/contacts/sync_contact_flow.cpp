@@ -3,51 +3,39 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/access_token.h"
 #include "platform/base/log.h"
 
 namespace qx {
-namespace {
-
-// Null: there is no such account, or no way to log in. Without a server the host is empty.
-std::shared_ptr<ContactSyncContext> MakeContext(int64_t account, bool enterprise) {
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  if (!config) return nullptr;
-  if (config->Type == entity::kImap && config->IMAPServerConfig && config->IMAPServerConfig->verifyMethod == 1) {
-    LOG(WARNING) << "Contact sync account " << account << " access token empty.";
-    return nullptr;
-  }
-  ContactSyncParam param = {.account_id = account, .enterprise = enterprise};
-  param.user = config->GetUserName();
-  param.password = config->GetPassword();
-  if (const auto& server = enterprise ? config->EPContactConfig : config->ContactConfig) {
-    param.https = server->ssl;
-    param.host = server->host;
-    while (param.host.ends_with('/')) param.host.pop_back();
-    param.path = server->path;
-    param.ctag = server->ctag;
-  }
-  return std::make_shared<ContactSyncContext>(param);
-}
-
-}  // namespace
-
 void SyncContactFlow::Start(SyncContactDelegate delegate) {
   delegates_.push_back(std::move(delegate));
   if (std::exchange(started_, true)) return;
   LOG(INFO) << "Contact sync account_id " << account_id_ << " start.";
-  DoUplink();
+  DoGetToken();
+}
+
+void SyncContactFlow::DoGetToken() {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  if (!config) return Finish(MakeNoAccountError("qx::SyncContactFlow"));
+  if (!UsesAccessToken(*config) || !cache::HasContactServer(account_id_)) return DoUplink();
+  GetAccessToken(*config, weak_.Bind([this](const std::string& token) {
+    if (!token.empty()) {
+      access_token_ = token;
+      return DoUplink();
+    }
+    LOG(WARNING) << "Contact sync account " << account_id_ << " access token empty.";
+    Finish(shared::MakeLogicError(0, "qx::SyncContactFlow", "No access token."));
+  }));
 }
 
 void SyncContactFlow::DoUplink() {
-  const auto context = MakeContext(account_id_, false);
-  if (!context) return Finish(shared::MakeLogicError(0, "", ""));
+  const auto context = MakeContext(false);
   uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) { DoDownlink(false); });
   uplink_->Start();
 }
 
 void SyncContactFlow::DoDownlink(bool enterprise) {
-  const auto context = MakeContext(account_id_, enterprise);
-  if (!context) return Finish(shared::MakeLogicError(0, "", ""));
+  const auto context = MakeContext(enterprise);
   const auto progress = [this, enterprise](int64_t fetched, int64_t to_fetch) {
     for (const SyncContactDelegate& delegate : std::vector(delegates_)) {
       if (delegate.on_progress) delegate.on_progress(account_id_, enterprise, fetched, to_fetch);
@@ -78,6 +66,22 @@ void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
     PerfStat::GetInstance()->RecordContactSync(account->meta.email, error != nullptr);
   }
   Complete();
+}
+
+// Without a server the host is empty, and every step ends at once.
+std::shared_ptr<const ContactSyncContext> SyncContactFlow::MakeContext(bool enterprise) const {
+  ContactSyncParam param = {.account_id = account_id_, .enterprise = enterprise, .access_token = access_token_};
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  if (const auto server = !config ? nullptr : enterprise ? config->EPContactConfig : config->ContactConfig) {
+    param.user = config->GetUserName();
+    param.password = config->GetPassword();
+    param.https = server->ssl;
+    param.host = server->host;
+    while (param.host.ends_with('/')) param.host.pop_back();
+    param.path = server->path;
+    param.ctag = server->ctag;
+  }
+  return std::make_shared<ContactSyncContext>(param);
 }
 
 void SyncContactFlowScheduler::Sync(int64_t account, SyncContactDelegate delegate) {

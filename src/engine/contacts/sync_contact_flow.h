@@ -29,12 +29,16 @@ class SyncContactFlow final : public MissionComplete {
 
  private:
   // The steps, in the order in which they run.
+  void DoGetToken();
   void DoUplink();
   void DoDownlink(bool enterprise);
   void DidDownlink(bool enterprise, const shared::ErrorPtr& error);
   void Finish(const shared::ErrorPtr& error);
 
+  std::shared_ptr<const ContactSyncContext> MakeContext(bool enterprise) const;
+
   const int64_t account_id_;
+  std::string access_token_;
   bool started_ = false;
   shared::ErrorPtr first_error_;  // of a downlink
   std::vector<SyncContactDelegate> delegates_;

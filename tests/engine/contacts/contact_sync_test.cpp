@@ -6,7 +6,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "storage/account/account_config_provider.h"
+#include "protocol/base/session_services.h"
 #include "storage/contacts/vcard_sync_provider.h"
 #include "tests/engine/contacts/contact_fixture.h"
 #include "tests/peers/radicale.h"
@@ -190,6 +190,28 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
       "</multistatus>";
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(ReadHere(cid).CID, 0);
+}
+
+TEST_F(ContactSyncTest, TheTokenOfTheMailsOpensTheContacts) {
+  std::string authorization;
+  test::HttpServer server([&](const test::HttpRequest& request) {
+    authorization = request.Header("authorization");
+    return test::HttpAnswer{401};
+  });
+  SetServer("127.0.0.1:" + std::to_string(server.port()));
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto imap = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    imap->verifyMethod = 1;
+    info->config.IMAPServerConfig = imap;
+  });
+  EXPECT_EQ(Sync()->category, shared::Error::kLogic);  // there is none
+  mail::GetSessionServices().get_access_token = [](const auto&, const auto&, auto*, std::string* token) {
+    *token = "t0ken";
+    return mail::SessionServices::Token::Ok;
+  };
+  EXPECT_EQ(Sync()->code, 401u);
+  EXPECT_EQ(authorization, "Bearer t0ken");
+  mail::GetSessionServices().get_access_token = nullptr;
 }
 
 TEST_F(ContactSyncTest, ALargeBookComesInPages) {

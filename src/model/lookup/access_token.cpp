@@ -1,0 +1,28 @@
+#include "model/lookup/access_token.h"
+
+#include "platform/base/worker_pool.h"
+#include "platform/sockets/blocking_stream.h"
+#include "protocol/base/session_services.h"
+
+namespace qx {
+
+bool UsesAccessToken(const entity::AccountConfig& config) {
+  return config.Type == entity::kImap && config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == 1;
+}
+
+void GetAccessToken(const entity::AccountConfig& config, std::function<void(const std::string& token)> callback) {
+  const auto get = mail::GetSessionServices().get_access_token;
+  const entity::IMAPServerConfig& imap = *config.IMAPServerConfig;
+  mail::IMAPSessionInfo info(imap.host, imap.user, "", imap.sslType, imap.port);
+  info.SetAuthType(mail::kAuthTypeOAuth);
+  info.SetOAuthToken(imap.refreshToken);
+  const auto ask = [get, info] {
+    std::string token;
+    const auto canceller = std::make_shared<platform::Canceller>();
+    if (get) get(info, "", canceller.get(), &token);
+    return token;
+  };
+  platform::WorkerPool::PostForResult(ask, std::move(callback));
+}
+
+}  // namespace qx
