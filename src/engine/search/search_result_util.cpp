@@ -20,9 +20,10 @@ Pieces SplitAtHits(const SearchHitText& text) {
     if (end > position) pieces.push_back({text.text.substr(position, end - position), highlighted});
     position = std::max(position, end);
   };
-  for (const SearchHit& hit : text.hits) {
-    add(hit.pos, false);
-    add(hit.pos + hit.len, true);
+  for (const SearchHit& hit : text.hits) {  // the index may be older than the text
+    const size_t begin = std::min<size_t>(std::max(hit.pos, 0), text.text.size());
+    add(begin, false);
+    add(begin + std::min<size_t>(std::max(hit.len, 0), text.text.size() - begin), true);
   }
   add(text.text.size(), false);
   return pieces;

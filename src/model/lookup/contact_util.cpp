@@ -116,6 +116,21 @@ std::string GetNamePinyin(const std::string& name) {
   return shared::PinyinTranslator::GetInstance()->Translate(name, &full, &initials, &index_letter) ? full : name;
 }
 
+bool CompareNames(const std::string& a, const std::string& b) {
+  const auto spell = [](const std::string& name) {
+    const bool plain = std::ranges::all_of(name, [](char c) { return ClassifyByte(c) != kForeign; });
+    return plain ? name : GetNamePinyin(name);
+  };
+  const std::string first = spell(a), second = spell(b);
+  const auto [x, y] = std::ranges::mismatch(first, second);
+  if (x == first.end() || y == second.end()) return first.size() < second.size();
+  const auto rank = [](unsigned char byte) {
+    const ByteClass kind = ClassifyByte(byte);
+    return std::tuple(kind == kForeign ? kLetter : kind, kind == kLetter ? byte | 0x20 : byte, byte);
+  };
+  return rank(*x) < rank(*y);
+}
+
 bool CompareNamesPinyinLast(const std::string& a, const std::string& b) {
   return SortedName(a).Compare(SortedName(b)) < 0;
 }

@@ -12,8 +12,11 @@ namespace qx {
 
 // Any thread.
 std::string GetNamePinyin(const std::string& name);  // in full; a name without Chinese characters is its own
-// The first byte that differs decides: what is not printable ASCII comes first, by the pinyin of the whole names, then
-// letters, digits and the rest. Among names that mix the scripts this is no strict order: sort with stable_sort only.
+// The order of groups: an empty name, letters in any case and Chinese by its pinyin, digits, the rest.
+bool CompareNames(const std::string& a, const std::string& b);
+// The order of contacts. The first byte that differs decides: what is not printable ASCII comes first, by the pinyin of
+// the whole names, then letters, digits and the rest. Among names that mix the scripts this is no strict order: sort
+// with stable_sort only.
 bool CompareNamesPinyinLast(const std::string& a, const std::string& b);
 
 // How much a name says that its address does not; the best first.

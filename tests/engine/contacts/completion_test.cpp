@@ -77,6 +77,11 @@ TEST_F(CompletionTest, NamesHaveTheirOrder) {
   matches.assign(expected.rbegin(), expected.rend());
   ContactUtil::SortByName(&matches);
   EXPECT_EQ(ToText(matches), ToText(expected));
+
+  const std::vector<std::string> groups = {"", "阿", "B", "b", "ba", "b2", "李", "Z", "1", "#"};
+  std::vector<std::string> sorted(groups.rbegin(), groups.rend());
+  std::ranges::sort(sorted, CompareNames);
+  EXPECT_EQ(sorted, groups);
 }
 
 TEST_F(CompletionTest, WhatIsTypedStandsForItself) {
