@@ -68,6 +68,8 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"reloadViewerNextTime", &MailReadViewController::ReloadViewerNextTime},
       {"loadMore", &MailReadViewController::LoadMore},
       {"sendReadReceipt", &MailReadViewController::AnswerReadReceipt},
+      {"meetingReply", &MailReadViewController::ReplyMeeting},
+      {"meetingChange", &MailReadViewController::ChangeMeeting},
   };
   const Json request = shared::JsonRead(text);
   for (const auto& [name, run] : kActions) {

@@ -36,6 +36,7 @@ namespace ui {
 //   mail_read_view_events.cpp       what happens in the client
 //   mail_read_view_actions.cpp      what the page asks for
 //   mail_read_view_receipt.cpp      the receipt that a sender has asked for
+//   mail_read_view_meeting.cpp      answers to invitations
 class MailReadViewController final : public WebViewController<MailReadView>,
                                      public PreloadMailDelegateWrapper,
                                      public std::enable_shared_from_this<MailReadViewController> {
@@ -129,6 +130,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ReconfirmOpenFakeMailAttach(const shared::Json& request, const Query& query);
   void ReloadViewerNextTime(const shared::Json& request, const Query& query);
   void AnswerReadReceipt(const shared::Json& request, const Query& query);
+  void ReplyMeeting(const shared::Json& request, const Query& query);
+  void ChangeMeeting(const shared::Json& request, const Query& query);
   void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
 
   // A read receipt, in the order of its steps.

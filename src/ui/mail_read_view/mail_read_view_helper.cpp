@@ -80,7 +80,6 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   json->Set("accountType", static_cast<int>(mail->account_kind));
   json->Set("mailboxType", GetMailboxWord(type));
   json->Set("showReplyAll", reply_all);
-  json->Set("answersMeetings", false);  // until the client can send such an answer
 }
 
 // Whoever has asked for a receipt gets an offer only where the user can answer: not of his own mails, nor of those that

@@ -143,7 +143,7 @@ export class MailView {
 
   async setCalendar(url: string): Promise<void> {
     const text = await read(url).catch(() => "");
-    const mayAnswer = this.active && this.mail.answersMeetings !== false;
+    const mayAnswer = this.active && !this.mail.forceHideMenu;
     this.calendar?.remove();
     this.calendar = text ? meetingCard(this.ids, JSON.parse(text) as Meeting, mayAnswer) : null;
     if (this.calendar) this.notices.after(this.calendar);

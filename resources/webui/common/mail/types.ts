@@ -34,7 +34,6 @@ export interface Mail extends Ids {
   forceHideMenu?: boolean;
   contentReady?: boolean;
   showReplyAll?: boolean;
-  answersMeetings?: boolean; // false: nobody could send the answer
 }
 export interface MailSet {
   sessionType: number; // 1 conversation, 2 promotions, 3 of a rule
