@@ -1,5 +1,6 @@
 // A CalDAV calendar with 5,000 events on a local Radicale, from the first look at the server until the events of a
-// month are ready for the page, against `vdirsyncer sync` of the same calendar. Links: engine_harness
+// month are ready for the page, against `vdirsyncer sync` of the same calendar.
+// Links: engine_harness
 #include <stdlib.h>
 
 #include "bench/support.h"

@@ -28,13 +28,17 @@ CalendarDownlink::CalendarDownlink(int64_t account, const CalDavServer& server, 
                                    Callback callback)
     : account_(account), server_(server), stale_(std::move(stale)), callback_(std::move(callback)) {}
 
-void CalendarDownlink::Start() {
-  requests_.Send(
-      server_.MakeXmlRequest(webdav::Method::kPropfind, server_.home_set, "1", caldav::MakeCalendarListBody()),
-      std::make_shared<caldav::CalendarPropertiesResponseSerializer>(),
-      [this](const std::optional<Calendars>& calendars, const shared::ErrorPtr& error) {
-        calendars ? DidGetCalendars(*calendars) : Finish(error);
-      });
+void CalendarDownlink::DoGetCalendars(bool with_sync_token) {
+  requests_.Send(server_.MakeXmlRequest(webdav::Method::kPropfind, server_.home_set, "1",
+                                        caldav::MakeCalendarListBody(with_sync_token)),
+                 std::make_shared<caldav::CalendarPropertiesResponseSerializer>(),
+                 [=, this](const std::optional<Calendars>& calendars, const shared::ErrorPtr& error) {
+                   if (!calendars) return Finish(error);
+                   const bool lacks_token = std::ranges::any_of(*calendars, [](const auto& entry) {
+                     return entry.second.IsCalendar() && entry.second.GetToken().empty();
+                   });
+                   lacks_token && !with_sync_token ? DoGetCalendars(true) : DidGetCalendars(*calendars);
+                 });
 }
 
 void CalendarDownlink::DidGetCalendars(const Calendars& calendars) {

@@ -19,13 +19,14 @@ class CalendarDownlink {
   using Callback = std::function<void(const shared::ErrorPtr& error)>;
 
   CalendarDownlink(int64_t account, const CalDavServer& server, std::set<int64_t> stale, Callback callback);
-  void Start();
+  void Start() { DoGetCalendars(false); }
 
  private:
   using Calendars = std::map<std::string, caldav::CalendarProperties>;
 
   // The steps, in the order in which they run; the last four for each calendar, side by side. The calendar's token is
   // stored when its events are here, so a run that breaks off is repeated.
+  void DoGetCalendars(bool with_sync_token);
   void DidGetCalendars(const Calendars& calendars);
   void DidMergeCalendars(const std::optional<std::vector<ChangedCalendar>>& changed);
   void DoGetEventStates(const ChangedCalendar& calendar);

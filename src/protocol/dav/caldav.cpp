@@ -89,10 +89,12 @@ std::string MakeHomeSetBody() {
   return MakePropfind("<B:calendar-home-set/>");
 }
 
-std::string MakeCalendarListBody() {
-  return MakePropfind(
+std::string MakeCalendarListBody(bool with_sync_token) {
+  std::string properties =
       "<D:calendar-color/><B:calendar-description/><D:calendar-order/><B:calendar-timezone/>"
-      "<A:current-user-privilege-set/><A:displayname/><C:getctag/><A:owner/><A:resourcetype/><A:sync-token/>");
+      "<A:current-user-privilege-set/><A:displayname/><C:getctag/><A:owner/><A:resourcetype/>";
+  if (with_sync_token) properties += "<A:sync-token/>";
+  return MakePropfind(properties);
 }
 
 std::string MakeEventStatusBody() {

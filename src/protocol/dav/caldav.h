@@ -14,7 +14,8 @@ namespace caldav {
 // Bodies.
 std::string MakePrincipalBody();
 std::string MakeHomeSetBody();
-std::string MakeCalendarListBody();
+// with_sync_token: for servers that have no getctag. To make the first one of a large calendar takes others a minute.
+std::string MakeCalendarListBody(bool with_sync_token);
 std::string MakeEventStatusBody();
 std::string MakeEventDataBody(const std::vector<std::string>& hrefs);    // as the server wrote them
 std::string MakeCalendarBody(const ical::CalendarMeta& calendar);        // a new one
@@ -48,7 +49,7 @@ bool CanWriteContent(uint32_t privileges);
 
 struct CalendarProperties {
   // Changes whenever something in the calendar does; "": the server does not say.
-  const std::string& GetToken() const { return sync_token.empty() ? ctag : sync_token; }
+  const std::string& GetToken() const { return ctag.empty() ? sync_token : ctag; }
   bool IsCalendar() const;  // and no other collection
 
   std::string name, description, time_zone, sync_token, ctag, owner;

@@ -15,7 +15,8 @@ using ical::Event;
 using ical::EventPtr;
 
 const std::string kSeries = "(Id=? OR OriginalID=?)";  // an event with its exceptions: bind its id twice
-const std::string kOfAccountByUid = "CalendarId IN (SELECT Id FROM Calendars WHERE AccountId=?) AND Uid=?";
+// The plus keeps the index of the calendars, which may have thousands of events, out of it.
+const std::string kOfAccountByUid = "+CalendarId IN (SELECT Id FROM Calendars WHERE AccountId=?) AND Uid=?";
 
 // What the server has is marked, the rest deleted. None of them rings any more.
 template <class... T>
@@ -259,7 +260,7 @@ bool CalendarProvider::RemoveExDate(int64_t event_id, const std::string& date) {
 }
 
 bool CalendarProvider::DeleteEventsByUid(int64_t calendar_id, const std::string& uid) {
-  return RunWith(events_->PrepareDelete("WHERE CalendarId=? AND Uid=?").get(), calendar_id, uid);
+  return RunWith(events_->PrepareDelete("WHERE +CalendarId=? AND Uid=?").get(), calendar_id, uid);
 }
 
 bool CalendarProvider::RemoveEventsByUid(int64_t account_id, const std::string& uid) {
