@@ -14,8 +14,10 @@
 #include <set>
 
 #include "model/settings/sys_setting.h"
+#include "platform/base/time.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "storage/calendar/calendar_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace {
@@ -60,9 +62,61 @@ void DeliverSamples(test::Dovecot* server, const std::string& folder) {
   }
 }
 
+// A month around today, in calendars that belong to no account.
+void MakeCalendars(test::Client* client) {
+  struct Sample {
+    int calendar, day, hour, minute, length;  // length: minutes; without an hour, days
+    const char *title, *rule = "";
+  };
+  constexpr std::pair<const char*, uint32_t> kCalendars[] = {
+      {"书店排班", 0xFF0B7069}, {"活动", 0xFFB5571F}, {"会议", 0xFF2463B8}, {"家里", 0xFF43772F}};
+  constexpr Sample kSamples[] = {{0, -16, 9, 0, 60, "月底盘点"},    {2, -14, 14, 0, 90, "橱窗换季讨论"},
+                                 {0, -12, 10, 0, 30, "收纸样"},     {3, -11, 18, 30, 120, "陪妈妈吃饭"},
+                                 {2, -8, 9, 30, 60, "供应商对账"},  {2, 0, 15, 0, 45, "海报终审"},
+                                 {3, 0, 18, 0, 60, "接孩子"},       {1, 1, -1, 0, 3, "作者来访：温言"},
+                                 {0, 1, 12, 0, 30, "确认印量"},     {1, 2, 19, 0, 120, "南窗夜读"},
+                                 {0, -5, 10, 0, 60, "海报到店"},    {0, -4, 17, 0, 45, "取馆际借书"},
+                                 {1, -1, 14, 0, 180, "旧书交换日"}, {3, -20, 20, 0, 60, "游泳", "FREQ=WEEKLY"}};
+  client->OnDb([&] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    std::vector<ical::CalendarMetaPtr> old;
+    provider->GetCalendars(storage::RowScope::kLive, &old);
+    for (const ical::CalendarMetaPtr& calendar : old) provider->DeleteCalendar(calendar->Id);
+    std::vector<int64_t> ids;
+    for (const auto& [name, color] : kCalendars) {
+      ical::CalendarMeta calendar;
+      calendar.DisplayName = name;
+      calendar.Color = color;
+      calendar.AccountType = 2;
+      calendar.Privileges = storage::kLocalCalendar;
+      provider->AddCalendar(&calendar);
+      ids.push_back(calendar.Id);
+    }
+    for (const Sample& sample : kSamples) {
+      platform::CalendarTime start = platform::ToLocal(platform::NowMs());
+      start.day += sample.day;
+      start.hour = std::max(sample.hour, 0);
+      start.minute = sample.minute;
+      start.second = start.millisecond = 0;
+      platform::CalendarTime end = start;
+      (sample.hour < 0 ? end.day : end.minute) += sample.length;
+      ical::Event event;
+      event.CalendarId = ids[sample.calendar];
+      event.Summary = sample.title;
+      event.DTStart = platform::FromLocal(start) / 1000;
+      event.DTEnd = platform::FromLocal(end) / 1000;
+      event.AllDay = sample.hour < 0;
+      event.RRule = sample.rule;
+      provider->SaveEvent(&event, true);
+    }
+    return true;
+  });
+}
+
 void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
   client.AddIMAPAccount(server, kUser, kPassword, sending);
+  MakeCalendars(&client);
   config::SysSettingConfigValue seen = config::GetSysSetting();
   seen.ShowFeaturesWindow = std::numeric_limits<int32_t>::max();  // no window lies over the first one
   config::StoreSysSetting(seen);

@@ -26,7 +26,9 @@ const ConfigValueMap& GetAppKeyTable() {
       {"Templates", 10},
 
       {"AccountListStatus", ""},
+      {"AccountSetting", ""},
       {"MailWriteConfigs", ""},
+      {"CaldavGuideUrl", "https://www.brellin.example/tavik/guide/qqmail-cardDAV-pc.html"},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},
       {"CloudContacts", ""},

@@ -17,7 +17,6 @@ struct MailMeta;
 namespace ui {
 
 class Box;
-class CalendarTabPage;
 class ContactsTabPage;
 class MailTabPage;
 class SettingsContent;
@@ -37,7 +36,6 @@ struct WindowHooks {
   // The pages of the main window's tabs (main_window/tab_pages.h), made with `new`; never null.
   std::function<MailTabPage*()> make_mail_page;
   std::function<ContactsTabPage*()> make_contacts_page;
-  std::function<CalendarTabPage*(const PageViewParams& params)> make_calendar_page;
   std::function<SettingsContent*(const PageViewParams& params)> make_settings_view;
 
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
@@ -76,11 +74,6 @@ struct WindowHooks {
   std::function<void()> sync_cloud_contacts;  // nothing while the cloud account is logged out
   std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
-  // Calendar.
-  std::function<bool(int64_t account)> supports_calendars;
-  std::function<void(int64_t account)> sync_calendars;
-  std::function<void()> regenerate_reminders;
-
   // Settings.
   std::function<void()> show_skin_window;
   std::function<void(platform::WindowId owner, int mode)> show_app_locker_window;       // 1 set a code, 2 unlock
@@ -91,7 +84,6 @@ struct WindowHooks {
   std::function<void(platform::WindowId owner, int type)> show_relocation_box;  // 1 a disk runs full, 2 no new account
   std::function<void(platform::WindowId owner, int32_t total)> show_mail_export_window;  // there is only one
   std::function<void()> schedule_mail_backups;  // of the accounts that have none scheduled
-  SettingsGroup mail_space_settings;
 
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h

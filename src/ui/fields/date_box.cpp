@@ -1,7 +1,7 @@
 #include "ui/fields/date_box.h"
 
+#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_chooser.h"
-#include "ui/fields/calendar_util.h"
 
 namespace ui {
 namespace {
@@ -41,7 +41,7 @@ void DateBox::ShowDate() {
   if (!date_text_) return;
   if (formatter_) return date_text_->SetText(formatter_(date_));
   date_text_->SetText(CalendarUtil::FormatDate(date_.year, date_.month, date_.day) + " " +
-                      CalendarUtil::WeekDayName(date_.weekday));
+                      CalendarUtil::GetWeekdayName(date_.weekday));
 }
 
 DropDownWindow* DateBox::ShowDropDown() {

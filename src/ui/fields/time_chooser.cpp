@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ui/fields/calendar_util.h"
+#include "ui/calendar/calendar_util.h"
 #include "ui/fields/combo_list.h"
 #include "ui/framework/global_resources.h"
 

@@ -15,8 +15,6 @@ Texts GetTexts(MainTab tab) {
   switch (tab) {
     case kTabContacts:
       return {"STRID_MAIN_TAB_CONTACTS", "", "STRID_CONTACT_EMPTY"};
-    case kTabCalendar:
-      return {"STRID_MAIN_TAB_CALENDAR", nullptr, "STRID_MAIN_NO_EVENTS"};
     case kTabSettings:
       return {"STRID_MAIN_TAB_SETTINGS", nullptr, "STRID_MAIN_NO_SETTINGS"};
     default:

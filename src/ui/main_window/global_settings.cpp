@@ -2,11 +2,13 @@
 
 #include <vector>
 
+#include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
+#include "ui/base/account_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/fields/calendar_settings.h"
 
@@ -27,7 +29,7 @@ platform::Task MakeAccountListStatusSaver() {
 
 std::vector<SettingsGroup> GetGroups() {
   const WindowHooks& hooks = GetWindowHooks();
-  return {hooks.mail_space_settings,
+  return {{LoadAccountSettings, MakeAccountSettingsSaveTask},
           {LoadCalendarSettings, SaveCalendarSettings},
           hooks.compose_settings,
           {LoadAccountListStatus, MakeAccountListStatusSaver}};
@@ -42,6 +44,7 @@ void LoadGlobalSettings() {
 }
 
 void SaveGlobalSettings() {
+  PruneAccountSettings(cache::GetActiveAccountIds(false));
   std::vector<platform::Task> actions;
   for (const SettingsGroup& group : GetGroups()) {
     if (group.make_saver) actions.push_back(group.make_saver());

@@ -2,6 +2,7 @@
 
 #include "engine/usage/statistics.h"
 #include "ui/base/window_hooks.h"
+#include "ui/calendar/calendar_page.h"
 #include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
@@ -64,7 +65,7 @@ Box* MainTabs::MakePage(MainTab tab) {
   const WindowHooks& hooks = GetWindowHooks();
   if (tab == kTabMail && hooks.make_mail_page) return hooks.make_mail_page();
   if (tab == kTabContacts && hooks.make_contacts_page) return hooks.make_contacts_page();
-  if (tab == kTabCalendar && hooks.make_calendar_page) return hooks.make_calendar_page(view_params_);
+  if (tab == kTabCalendar) return new CalendarPage(view_params_);
   if (tab == kTabSettings && hooks.make_settings_view) {
     auto* const page = new SettingsPage;
     page->SetParams(view_params_);
@@ -100,8 +101,8 @@ ContactsTabPage* MainTabs::contacts() const {
   return PageAs<ContactsTabPage>(kTabContacts);
 }
 
-CalendarTabPage* MainTabs::calendar() const {
-  return PageAs<CalendarTabPage>(kTabCalendar);
+CalendarPage* MainTabs::calendar() const {
+  return PageAs<CalendarPage>(kTabCalendar);
 }
 
 CloudPage* MainTabs::cloud() const {

@@ -8,6 +8,7 @@
 
 namespace ui {
 
+class CalendarPage;
 class CloudPage;
 class SettingsPage;
 class Window;
@@ -29,7 +30,7 @@ class MainTabs {
   // Null: it is not made.
   MailTabPage* mail() const;
   ContactsTabPage* contacts() const;
-  CalendarTabPage* calendar() const;
+  CalendarPage* calendar() const;
   SettingsPage* settings() const;
   CloudPage* cloud() const;
 

@@ -62,7 +62,7 @@ class MainWindow final : public WindowEx,
   bool IsMailTabActive() const { return IsCurrentTab(kTabMail); }
   MailTabPage* GetMailPage() const { return tabs_ ? tabs_->mail() : nullptr; }
   ContactsTabPage* GetContactsPage() const { return tabs_ ? tabs_->contacts() : nullptr; }
-  CalendarTabPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
+  CalendarPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
   SettingsContent* GetSettingsViewController() const;
   MainWindowNotifications* GetNotifications() const { return notifications_.get(); }
 

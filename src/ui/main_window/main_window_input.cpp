@@ -5,6 +5,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/calendar/calendar_page.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/main_window/main_bottom_tips.h"

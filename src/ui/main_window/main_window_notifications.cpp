@@ -11,6 +11,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/known_folders.h"
@@ -19,6 +20,7 @@
 #include "platform/window/screen.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
+#include "ui/calendar/calendar_page.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/sync_calendar_helper.h"
@@ -159,8 +161,9 @@ void MainWindowNotifications::ListenToClock() {
 }
 
 void MainWindowNotifications::RegenerateReminders() {
-  if (CalendarTabPage* page = window_->GetCalendarPage()) page->Refresh();
-  if (const auto& regenerate = GetWindowHooks().regenerate_reminders) regenerate();
+  if (CalendarPage* page = window_->GetCalendarPage()) page->RefreshTime();
+  qx::GetServices().calendars->GenerateAlerts(true);
+  qx::GetServices().calendars->StartReminders();
 }
 
 void MainWindowNotifications::OnDateChanged() {

@@ -10,6 +10,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "ui/base/window_hooks.h"
+#include "ui/calendar/calendar_page.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/global_resources.h"
@@ -174,7 +175,7 @@ void MainWindow::ShowAccountSettings(int64_t account) {
 }
 
 void MainWindow::ReloadCalendars() {
-  if (CalendarTabPage* page = GetCalendarPage()) page->Reload();
+  if (CalendarPage* page = GetCalendarPage()) page->Reload();
   if (SettingsContent* view = GetSettingsViewController()) view->Reload();
 }
 

@@ -4,7 +4,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
-#include "ui/base/window_hooks.h"
+#include "ui/calendar/calendar_util.h"
 
 namespace ui {
 namespace {
@@ -37,14 +37,12 @@ void SyncCalendarHelper::SyncAll() {
 }
 
 void SyncCalendarHelper::SyncAccount(int64_t account) {
-  const auto& sync = GetWindowHooks().sync_calendars;
-  if (sync && HasCalendar(account)) sync(account);
+  if (HasCalendar(account)) CalendarUtil::SyncAccountCalendars(account, false);
 }
 
 bool SyncCalendarHelper::HasCalendar(int64_t account) {
-  const auto& supports = GetWindowHooks().supports_calendars;
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  return config && config->EnableCalendar && supports && supports(account);
+  return config && CalendarUtil::HasCalendar(*config, true);
 }
 
 }  // namespace ui

@@ -94,13 +94,6 @@ class ContactsTabPage : public TabPage {
   virtual void DeleteSelectedContacts() = 0;
 };
 
-class CalendarTabPage : public TabPage {
- public:
-  virtual void NewEvent() = 0;
-  virtual void Refresh() = 0;  // the day or the time is another
-  virtual void Reload() = 0;   // the calendars are others
-};
-
 // The web view of the settings with its script bridge and controller; SettingsPage holds it.
 class SettingsContent : public Box {
  public:

@@ -10,7 +10,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
-#include "ui/fields/calendar_util.h"
+#include "ui/calendar/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 
@@ -102,7 +102,7 @@ std::string FormatMailTime(int64_t ms, std::string* full) {
   const int64_t days_ago = GetDayNumber(now) - GetDayNumber(time);
   if (days_ago == 0) return FormatString("%d:%02d", time.hour, time.minute);
   if (days_ago == 1) return GetStringById("STRID_YESTERDAY");
-  if (days_ago > 1 && days_ago < 7) return CalendarUtil::WeekDayName(time.weekday);
+  if (days_ago > 1 && days_ago < 7) return CalendarUtil::GetWeekdayName(time.weekday);
   return FormatString("%d-%d", time.month, time.day);
 }
 

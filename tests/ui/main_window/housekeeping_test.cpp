@@ -2,6 +2,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/time.h"
 #include "storage/app/app_config_provider.h"
+#include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/main_window/disk_check.h"
@@ -61,11 +62,14 @@ TEST_F(HousekeepingTest, TheUserIsWarnedOfTheDiskOfAnAccount) {
 }
 
 TEST_F(HousekeepingTest, EnteringTheCalendarSynchronisesAtMostEveryTenSeconds) {
-  const int64_t wanted = AddAccount("anna@example.org");
-  cache::SetEnableCalendar(AddAccount("ben@example.org"), false);
+  const int64_t wanted = AddAccount("anna@example.org"), unwanted = AddAccount("ben@example.org");
+  AddAccount("carl@example.org");  // his server has no calendars
+  entity::CalendarConfig server;
+  server.host = "127.0.0.1";
+  for (const int64_t account : {wanted, unwanted}) cache::SetCalendarConfig(account, &server);
+  cache::SetEnableCalendar(unwanted, false);
   std::vector<int64_t> synced;
-  ui::GetWindowHooks().supports_calendars = [](int64_t) { return true; };
-  ui::GetWindowHooks().sync_calendars = [&](int64_t account) { synced.push_back(account); };
+  FakeServices::Install().calendars->sync = [&](int64_t account) { synced.push_back(account); };
   const std::tuple<int, bool, bool> steps[] = {
       {1000, true, true}, {1010, true, false}, {1030, false, false}, {1030, true, true}, {500, true, false},
   };

@@ -29,7 +29,7 @@ TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
   }
   EXPECT_EQ(window_->GetMailPage(), nullptr);
   SavePicture(handle(), "main_no_account");
-  for (const char* tab : {"op_contact", "op_calendar", "op_settings"}) {
+  for (const char* tab : {"op_contact", "op_settings"}) {
     Click(window_, tab);
     EXPECT_TRUE(IsShown(window_, "empty_title")) << tab;
     SavePicture(handle(), std::string("main_") + tab);
@@ -162,7 +162,6 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
       {ui::kTabContacts, 'N', kCtrl, {"contacts new"}},
       {ui::kTabContacts, platform::kKeyDelete, {}, {"contacts delete"}},
       {ui::kTabContacts, 'R', kCtrl, {}},
-      {ui::kTabCalendar, 'N', kCtrl, {"calendar new"}},
       {ui::kTabCalendar, platform::kKeyDelete, {}, {}},
   };
   for (const auto& one : cases) {

@@ -92,14 +92,6 @@ class RecordingContactsPage final : public RecordingTab<ui::ContactsTabPage> {
   void DeleteSelectedContacts() override { Note("delete"); }
 };
 
-class RecordingCalendarPage final : public RecordingTab<ui::CalendarTabPage> {
- public:
-  using RecordingTab::RecordingTab;
-  void NewEvent() override { Note("new"); }
-  void Refresh() override { Note("refresh"); }
-  void Reload() override { Note("reload"); }
-};
-
 class RecordingSettings final : public RecordingPage<ui::SettingsContent> {
  public:
   RecordingSettings(std::string name, Calls* calls) : RecordingPage(std::move(name), calls) { Note("made"); }
@@ -144,7 +136,6 @@ class MainWindowTest : public WindowTest {
     ui::WindowHooks& hooks = ui::GetWindowHooks();
     hooks.make_mail_page = [this] { return mail_ = new RecordingMailPage("mail", &calls_); };
     hooks.make_contacts_page = [this] { return new RecordingContactsPage("contacts", &calls_); };
-    hooks.make_calendar_page = [this](const auto&) { return new RecordingCalendarPage("calendar", &calls_); };
     hooks.make_settings_view = [this](const auto&) { return new RecordingSettings("settings", &calls_); };
   }
   // Shown, painted and with all its services.

@@ -5,6 +5,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
+#include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -144,18 +145,18 @@ TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
   EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "mail reload"}));
 
   hooks_.schedule_mail_backups = Record("backups");
-  hooks_.regenerate_reminders = Record("reminders");
+  FakeServices::Install().calendars->other = [this](const std::string& what) { calls_.push_back(what); };
   hooks_.reload_store_config = Record("store");
   auto* const clock = notify::TimeChangedNotification::GetList();
   using Observer = notify::TimeChangedNotification::Observer;
   clock->Notify(&Observer::OnResumed);
-  EXPECT_EQ(TakeCalls(), Calls{"reminders"});
+  EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders"}));
   platform::SetClockForTests(platform::NowMs() + 86'400'000);
   clock->Notify(&Observer::OnResumed);
   clock->Notify(&Observer::OnResumed);
-  EXPECT_EQ(TakeCalls(), (Calls{"backups", "reminders", "reminders"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"backups", "new alerts", "reminders", "new alerts", "reminders"}));
   clock->Notify(&Observer::OnDateChanged);
-  EXPECT_EQ(TakeCalls(), (Calls{"backups", "reminders", "store"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"backups", "new alerts", "reminders", "store"}));
 }
 
 }  // namespace

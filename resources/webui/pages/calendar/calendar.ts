@@ -51,10 +51,11 @@ const grid = new FullCalendar(byId("grid"), {
   dayMaxEvents: true,
   fixedWeekCount: false,
   nowIndicator: true,
+  eventShortHeight: 38, // two lines need more
   scrollTime: "08:00:00",
   selectable: true,
   selectMirror: true,
-  unselectCancel: ".editor",
+  unselectAuto: false,
   eventInteractive: true,
   eventDisplay: "block",
   moreLinkContent: ({ num }) => `还有${num}个`,
@@ -113,7 +114,7 @@ const endOf = (one: EventApi) =>
   one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
 const times = (one: EventApi) => ({ eventId: idOf(one), startDate: seconds(one.start), endDate: seconds(endOf(one)) });
 
-function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
+function createEvent({ start, end, jsEvent }: DateSelectArg): void {
   const calendar = firstWritable();
   if (!calendar) return grid.unselect();
   const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one =>
@@ -121,17 +122,13 @@ function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
   );
   const place = marked.at(-1) ?? new DOMRect(jsEvent?.clientX, jsEvent?.clientY);
   const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(Math.round);
-  // In a week, an end means whole days.
-  const timed = view === "week" && !allDay;
   void event("createEvent", {
     rect: { left, top, right, bottom },
     startDate: seconds(start),
-    endDate: timed ? "0" : seconds(end),
+    endDate: seconds(end),
     calendarId: calendar.calendarId,
     viewType: view,
-  })
-    .catch(() => {})
-    .then(() => grid.unselect());
+  }).catch(() => grid.unselect());
 }
 
 async function move({
@@ -189,6 +186,9 @@ function toInput(events: Events): EventInput[] {
 }
 
 let asked = 0;
+// What was marked stays so while its event is being made, which ends with new events or with the focus coming back.
+addEventListener("focus", () => grid.unselect());
+
 async function readEvents(): Promise<void> {
   const number = ++asked,
     { activeStart, activeEnd } = grid.view;
@@ -198,6 +198,7 @@ async function readEvents(): Promise<void> {
   });
   if (!events || number !== asked) return; // what is shown stays
   const input = toInput(events);
+  grid.unselect();
   grid.batchRendering(() => {
     grid.removeAllEvents();
     for (const source of grid.getEventSources()) source.remove();

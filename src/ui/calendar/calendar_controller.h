@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/pages/js_module.h"
+#include "entity/ical.h"
+#include "model/notify/delegates.h"
+#include "shared/json.h"
+#include "ui/calendar/calendar_view.h"
+#include "ui/webview/web_view_controller.h"
+
+namespace ui {
+
+// The native side of the calendar's page. It answers the page's requests, opens the windows of events, and tells the
+// page to read anew. Calendars are in their cache, events only in the database. Lives on the UI thread.
+//
+//   calendar_controller.cpp       what is done
+//   calendar_controller_js.cpp    what the page asks and is told
+class CalendarController final : public WebViewController<CalendarView> {
+ public:
+  explicit CalendarController(CalendarView* view);
+
+  void InitController();  // the browser is there
+  void OnJsEventHandler(const std::string& params, const qx::JsQueryPtr& callback);
+
+  // The page reads them.
+  std::string QueryCalendarSetting() const;
+  std::string QueryCalendars() const;
+  void QueryEvents(int64_t start, int64_t end, const qx::JsQueryPtr& callback);
+
+  // Events. `original_start` is that of one occurrence of a series, else 0.
+  void CreateEvent(Rect rect, const ical::Event& event, const qx::JsQueryPtr& callback);  // rect: of the page
+  void NewEvent(int64_t calendar, int64_t date, const qx::JsQueryPtr& callback);
+  void LookEvent(int x, int y, int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
+  void EditEvent(int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
+  void DeleteEvent(int64_t event, int64_t original_start, const qx::JsQueryPtr& callback);
+  void OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, const qx::JsQueryPtr& callback);
+
+  // Calendars.
+  enum ModifyMask { kColor = 1, kName = 2, kVisible = 4 };
+  void CreateCalendar(int64_t account, uint32_t color, const std::string& name, const qx::JsQueryPtr& callback);
+  void ModifyCalendar(int64_t calendar, int mask, uint32_t color, const std::string& name, bool visible,
+                      const qx::JsQueryPtr& callback);
+  void RemoveCalendar(int64_t calendar, const qx::JsQueryPtr& callback);
+  void VerifyAccount(int64_t account, const std::string& action, const qx::JsQueryPtr& callback);
+  void ChangeToCalendar(const qx::JsQueryPtr& callback);
+
+  // What the page is told. Before it is ready these wait.
+  void NotifyCreateEvent() { Notify("notify_createEvent"); }
+  void NotifyQueryCalendars() { Notify("notify_queryCalendars"); }  // and the events
+  void NotifyQueryCalendarEvents() { Notify("notify_queryCalendarEvents"); }
+  void NotifyRefreshTime() { Notify("notify_refreshTime"); }
+
+ private:
+  void LoadPage();
+  void OnRendererGone();
+  void Notify(const char* name, const std::string& argument = "{}");
+  bool MayCreateEvent(const char* action, int64_t calendar, const qx::JsQueryPtr& callback) const;
+  Rect GetPopupRects(const Rect& page_rect, Rect* host) const;
+  void DoRemoveCalendar(const ical::CalendarMeta& calendar, const qx::JsQueryPtr& callback);
+
+  // Two requests of the page. False: the parameters make no sense.
+  static bool OnCreateEvent(CalendarController* self, const shared::Json& params, const qx::JsQueryPtr& callback);
+  static bool OnModifyCalendar(CalendarController* self, const shared::Json& params, const qx::JsQueryPtr& callback);
+  shared::Json DescribeAccount(int64_t account) const;  // null: it has no calendars
+
+  notify::AccountNotificationDelegate accounts_;
+  int64_t last_crash_ = 0;
+};
+
+}  // namespace ui

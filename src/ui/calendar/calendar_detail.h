@@ -1,0 +1,59 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "entity/ical.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/framework/box.h"
+
+namespace ui {
+
+class CalendarField;
+class ComboBox;
+class DateBox;
+class ListBox;
+class ReminderElement;
+class RichEdit;
+class TimeBox;
+
+// The whole form of an event. It keeps begin, end, whole days and reminders in agreement while somebody edits, and
+// changes only what was touched: rules and reminders that it cannot show stay as they are.
+class CalendarDetail final : public VBox {
+ public:
+  // Of a series the occurrence that was clicked is shown; 0 and 0: the event itself.
+  void SetEvent(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end);
+  // keep_date: a series goes on beginning on its first day, and takes over hours and length. CalendarId is that in
+  // which the event is stored; the chosen one is GetCalendar.
+  ical::Event GetEvent(bool keep_date) const;
+  int64_t GetCalendar() const;
+  bool IsModified() const { return modified_; }
+
+ private:
+  void DoInit() override;
+  void ShowTimes();
+  void FillReminders();
+  void FillRepeatChoices();
+  void OnDateChanged(bool is_begin, const CalendarUtil::Time& date);
+  void OnTimeChanged(bool is_begin, bool all_day, int hour, int minute);
+  void EndAsUsual();
+  void DidChangeTimes();
+  std::string MakeRule() const;
+
+  RichEdit *title_ = nullptr, *location_ = nullptr, *note_ = nullptr;
+  CalendarField* calendar_ = nullptr;
+  DateBox *begin_date_ = nullptr, *end_date_ = nullptr;
+  TimeBox *begin_time_ = nullptr, *end_time_ = nullptr;
+  ComboBox* repeat_box_ = nullptr;
+  Box* reminder_box_ = nullptr;
+  std::vector<ReminderElement*> reminders_;
+
+  ical::Event event_;               // as it is stored
+  CalendarUtil::Time begin_, end_;  // of whole days the first and the last
+  bool all_day_ = false;
+  CalendarUtil::RepeatKind repeat_ = CalendarUtil::kNoRepeat;
+  bool repeat_chosen_ = false;  // else the stored rule stays, with all its parts
+  bool modified_ = false;
+};
+
+}  // namespace ui

@@ -1,0 +1,83 @@
+#include "ui/calendar/calendar_look_window.h"
+
+#include "ui/calendar/calendar_edit_window.h"
+#include "ui/calendar/calendar_prompts.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/calendar/event_bubble.h"
+#include "ui/calendar/event_changes.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/window_builder.h"
+
+namespace ui {
+
+CalendarLookWindow::CalendarLookWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end,
+                                       Direction side, Position position)
+    : ArrowWindow(side, position),
+      event_(event),
+      occurrence_start_(occurrence_start),
+      occurrence_end_(occurrence_end) {}
+
+void CalendarLookWindow::InitContent() {
+  BuildBoxFromXml(content_box_, "calendar/calendar_look_window.xml");
+  content_box_->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) {
+    OnClick(args.sender->GetName());
+    return true;
+  });
+  FindControl("cal_classify")->SetBkColorValue(CalendarUtil::GetCalendarColor(event_.CalendarId));
+  FindControl<Label>("cal_title")
+      ->SetText(event_.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event_.Summary);
+  const bool recurs = event_.IsRecurring();
+  FindControl<Label>("cal_duration")
+      ->SetText(CalendarUtil::FormatSpan(recurs ? occurrence_start_ : event_.DTStart,
+                                         recurs ? occurrence_end_ : event_.GetEndTime(), event_.AllDay));
+  const auto show_text = [this](const char* name, const std::string& text) {
+    auto* const label = FindControl<Label>(name);
+    label->SetText(text);
+    label->SetToolTipText(text);
+    FindControl(std::string(name) + "_row")->SetVisible(!text.empty());
+  };
+  show_text("cal_location", event_.Location);
+  show_text("cal_note", event_.Description);
+  const auto may = CalendarUtil::GetEventPermissionById(event_.CalendarId);
+  FindControl("btn_delete")->SetVisible(may.remove);
+  FindControl("btn_edit")->SetVisible(may.modify);
+  FindControl("tip_text")->SetVisible(!may.remove && !may.modify);
+}
+
+void CalendarLookWindow::OnClick(const std::string& name) {
+  if (name == "btn_delete") return Delete();
+  if (name != "btn_edit") return;
+  Close(1);
+  ShowEventEditWindow(event_, occurrence_start_, occurrence_end_);
+}
+
+void CalendarLookWindow::Delete() {
+  if (!event_.IsRecurring()) {
+    Close(1);
+    return DeleteWholeEvent(event_.Id);
+  }
+  asking_ = true;
+  ShowRecurrenceChoice(GetHandle(), false, ToWeakCallback([this](RecurrenceAnswer answer) {
+                         if (answer == kOnlyThis) DeleteOccurrence(event_.Id, occurrence_start_);
+                         if (answer == kWholeSeries) DeleteWholeEvent(event_.Id);
+                         Close(1);
+                       }));
+}
+
+bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
+  return OnShortcut(event) || ArrowWindow::OnKey(event);
+}
+
+void CalendarLookWindow::OnFocus(bool focused) {
+  asking_ ? WindowEx::OnFocus(focused) : ArrowWindow::OnFocus(focused);
+}
+
+void ShowEventLookWindow(int64_t id, int64_t occurrence_start, int64_t occurrence_end, const Rect& anchor,
+                         const Rect& bounds) {
+  LoadEvent(id, [=](const ical::Event& event) {
+    ShowEventBubble<CalendarLookWindow>(anchor, bounds, event, occurrence_start, occurrence_end);
+  });
+}
+
+}  // namespace ui

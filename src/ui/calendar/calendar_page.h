@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/base/timer.h"
+#include "platform/system/system_info.h"
+#include "ui/main_window/tab_pages.h"
+
+namespace ui {
+
+class CalendarView;
+class LoadingState;
+
+// The page of the calendar tab: two buttons, and a web view below them that is made when the tab is entered. A computer
+// with little memory gets that back a while after the user has left.
+class CalendarPage final : public TabPage {
+ public:
+  explicit CalendarPage(const PageViewParams& params, int64_t memory = platform::GetPhysicalMemory(),
+                        int64_t close_delay_ms = 10'000)
+      : params_(params), memory_(memory), close_delay_ms_(close_delay_ms) {}
+
+  void InitCalendarView();
+  void CloseCalendarView();
+  CalendarView* GetView() const { return view_; }  // null: there is none now
+
+  void NewEvent();
+  void SyncCalendars();  // asks the servers, and turns the button until all have answered
+  void RefreshTime();    // the day or the time is another
+  void Reload();         // the calendars are others
+  void ReloadEvents();
+
+  void OnEnter() override { InitCalendarView(); }
+  void OnLeave() override { CloseCalendarView(); }
+  void TakeFocus() override;
+
+ private:
+  void DoInit() override;
+  void DoCloseCalendarView();
+
+  const PageViewParams params_;
+  const int64_t memory_, close_delay_ms_;
+  LoadingState* refresh_ = nullptr;
+  Box* view_box_ = nullptr;
+  CalendarView* view_ = nullptr;
+  platform::Timer pending_close_;
+};
+
+}  // namespace ui

@@ -1,0 +1,64 @@
+#include "ui/calendar/calendar_prompts.h"
+
+#include "ui/calendar/calendar_util.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
+#include "ui/main_window/web_page_setting.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+constexpr char kGuidePage[] = "CaldavGuideUrl";
+
+MsgBox* MakeBox(const std::string& text, const char* yes, const char* no, const char* cancel) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_MAIN_TAB_CALENDAR");
+  box->SetSubject(text);
+  box->SetButtonTexts(yes, no, cancel);
+  return box;
+}
+
+void ShowSyncFailure(int64_t account, const char* text_id, bool with_guide, std::function<void()> retried) {
+  MsgBox* const box = MakeBox(GetStringById(text_id), "STRID_RETRY", "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  if (with_guide) box->SetTextLink("STRID_CAL_CALDAV_GUIDE", "", [] { OpenWebPageSetting(kGuidePage); });
+  box->CloseOnAccountEvent(account);
+  box->ShowModal(GetMainWindow()->GetHandle(), [account, retried = std::move(retried)](int result) {
+    if (result != MsgBox::kYes) return;
+    if (retried) retried();
+    CalendarUtil::SyncAccountCalendars(account, false);
+  });
+}
+
+}  // namespace
+
+void ShowRecurrenceChoice(platform::WindowId owner, bool modify, std::function<void(RecurrenceAnswer)> answered) {
+  const std::string action = modify ? "MODIFY" : "DEL";
+  const auto line = [&](const char* number) { return GetStringById("STRID_CAL_MB_" + action + "_RRULE" + number); };
+  MsgBox* const box =
+      MakeBox(line("1") + "\n" + line("2"), modify ? "STRID_CAL_MB_MODIFY_ONLY_THIS" : "STRID_CAL_MB_BTN_ONLY_THIS",
+              modify ? "STRID_CAL_MB_MODIFY_WHOLE" : "STRID_CAL_MB_BTN_WHOLE", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconNone);
+  box->ShowModal(owner, [answered = std::move(answered)](int result) {
+    answered(result == MsgBox::kYes ? kOnlyThis : result == MsgBox::kNo ? kWholeSeries : kNoChoice);
+  });
+}
+
+void ShowCalendarDeletePrompt(platform::WindowId owner, const std::string& name, std::function<void(bool)> answered) {
+  MsgBox* const box =
+      MakeBox(FormatString(GetStringById("STRID_CAL_MB_DEL_CALENDAR_TIP"), name), "STRID_DELETE", "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(owner, [answered = std::move(answered)](int result) { answered(result == MsgBox::kYes); });
+}
+
+void ShowOpenCaldavWindow(int64_t account, std::function<void()> retried) {
+  ShowSyncFailure(account, "STRID_CAL_CALDAV_OFF", HasWebPageSetting(kGuidePage), std::move(retried));
+}
+
+void ShowSyncCalErrorWindow(int64_t account, const std::string& kind, std::function<void()> retried) {
+  ShowSyncFailure(account, kind == "net" ? "STRID_CAL_SYNC_NET" : "STRID_CAL_SYNC_PROGRAM", false, std::move(retried));
+}
+
+}  // namespace ui

@@ -1,0 +1,168 @@
+#include <algorithm>
+
+#include "model/cache/accounts.h"
+#include "model/settings/services.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/calendar_provider.h"
+#include "ui/calendar/calendar_page.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/framework/global_resources.h"
+#include "ui/main_window/main_window.h"
+
+// Accounts, calendars and their servers: the part of CalendarUtil that needs the client's data.
+namespace ui::CalendarUtil {
+namespace {
+
+constexpr uint32_t kFestivals = 0x20000000;
+// Privileges on a collection of a server, and methods that it allows.
+enum : uint32_t { kWrite = 2, kWriteProperties = 4, kWriteContent = 8, kBind = 0x100, kUnbind = 0x200 };
+enum : int64_t { kDeleteAllowed = 0x10, kMakeCalendarAllowed = 0x200 };
+
+CalendarPage* GetPage() {
+  return GetMainWindow() ? GetMainWindow()->GetCalendarPage() : nullptr;
+}
+
+}  // namespace
+
+// What may be done.
+
+bool CanCreateCalendar(int64_t account_options) {
+  return (account_options & kMakeCalendarAllowed) != 0;
+}
+
+CalendarPermission GetCalendarPermission(int64_t account_options, uint32_t privileges) {
+  if (privileges == storage::kLocalCalendar) return {true, true};
+  if (privileges == kFestivals) return {};
+  return {(privileges & (kWrite | kWriteProperties)) != 0,
+          (account_options & kDeleteAllowed) != 0 && (privileges & (kWrite | kUnbind)) != 0};
+}
+
+EventPermission GetEventPermission(uint32_t privileges) {
+  if (privileges == storage::kLocalCalendar) return {true, true, true};
+  if (privileges == kFestivals) return {};
+  constexpr uint32_t kAdd = kWriteContent | kBind;
+  return {(privileges & kWrite) != 0 || (privileges & kAdd) == kAdd, (privileges & (kWrite | kWriteContent)) != 0,
+          (privileges & (kWrite | kUnbind)) != 0};
+}
+
+EventPermission GetEventPermissionById(int64_t calendar) {
+  const CalendarCacheUtil::CalendarPtr found = CalendarCacheUtil::GetCalendar(calendar);
+  return GetEventPermission(found ? found->Privileges : 0);
+}
+
+// Accounts and calendars.
+
+bool HasCalendar(const entity::AccountConfig& config, bool use_switch) {
+  return config.CalendarConfig && !config.CalendarConfig->host.empty() && (!use_switch || config.EnableCalendar);
+}
+
+std::set<int64_t> GetCalendarAccounts() {
+  std::set<int64_t> accounts;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    if (HasCalendar(account->config, true)) accounts.insert(account->meta.id);
+  }
+  return accounts;
+}
+
+std::set<int64_t> GetCalendarIds(bool only_calendar_accounts, bool only_shown) {
+  std::set<int64_t> accounts = GetCalendarAccounts(), ids;
+  accounts.insert(storage::kNoAccount);
+  for (const CalendarCacheUtil::CalendarPtr& calendar : CalendarCacheUtil::GetAllCalendars()) {
+    if (only_calendar_accounts && !accounts.contains(calendar->AccountId)) continue;
+    if (calendar->Visible || !only_shown) ids.insert(calendar->Id);
+  }
+  return ids;
+}
+
+void SortCalendars(CalendarCacheUtil::Calendars* calendars) {
+  std::ranges::stable_sort(*calendars, {}, [](const CalendarCacheUtil::CalendarPtr& calendar) {
+    return std::pair(calendar->Privileges == kFestivals, -calendar->Id);
+  });
+}
+
+uint32_t GetCalendarColor(int64_t calendar) {
+  const CalendarCacheUtil::CalendarPtr found = CalendarCacheUtil::GetCalendar(calendar);
+  return found ? found->Color : ~0u;
+}
+
+std::string GetLocalAccountName() {
+  return GetStringById("STRID_CAL_ACCOUNT_QUORVANE");
+}
+
+std::string GetAccountName(const entity::AccountMeta& account) {
+  return account.name.empty() ? account.email : account.name;
+}
+
+// Refreshing.
+
+void Refresh(int mask) {
+  if (mask & kRefreshEvents) RefreshCalendarEvents();
+  if (mask & kRefreshReminders) qx::GetServices().calendars->StartReminders();
+}
+
+void RefreshCalendarEvents() {
+  if (CalendarPage* page = GetPage()) page->ReloadEvents();
+}
+
+void RefreshCalendarList() {
+  if (CalendarPage* page = GetPage()) page->Reload();
+}
+
+void NotifySettingsCalendars() {
+  SettingsContent* const settings = GetMainWindow() ? GetMainWindow()->GetSettingsViewController() : nullptr;
+  if (settings) settings->Reload();
+}
+
+void ReloadCalendars() {
+  using Calendars = std::vector<ical::CalendarMetaPtr>;
+  const auto read = []() -> std::optional<Calendars> {
+    Calendars calendars;
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    if (!provider || !provider->GetCalendars(storage::RowScope::kLive, &calendars)) return std::nullopt;
+    return calendars;
+  };
+  shared::PostTaskForResult(shared::QX_DB, read, [](std::optional<Calendars> calendars) {
+    if (!calendars) return;  // what is known stays
+    const std::set<int64_t> accounts = cache::GetActiveAccountIds(true);
+    std::erase_if(*calendars, [&](const auto& calendar) { return !accounts.contains(calendar->AccountId); });
+    CalendarCacheUtil::ResetCalendars(*calendars);
+    RefreshCalendarList();
+  });
+}
+
+void SetCalendarVisible(int64_t id, bool visible) {
+  const CalendarCacheUtil::CalendarPtr calendar = CalendarCacheUtil::GetCalendar(id);
+  if (!calendar) {
+    LOG(ERROR) << "SetCalendarVisible: Calendar not found. " << id;
+    return;
+  }
+  if (calendar->Visible == visible) return;
+  const auto changed = std::make_shared<ical::CalendarMeta>(*calendar);
+  changed->Visible = visible;
+  CalendarCacheUtil::UpdateCalendar(changed);
+  shared::PostTaskToDb([id, visible] {
+    if (auto* provider = storage::GetCalendarProvider()) provider->SetCalendarVisible(id, visible);
+  });
+}
+
+// The servers.
+
+void SyncAllCalendars() {
+  for (const int64_t account : GetCalendarAccounts()) {
+    if (cache::GetAccountConfig(account)->Authentication) SyncAccountCalendars(account, true);
+  }
+}
+
+void SyncCalendarOfCalendar(int64_t calendar) {
+  const CalendarCacheUtil::CalendarPtr found = CalendarCacheUtil::GetCalendar(calendar);
+  if (found) SyncAccountCalendars(found->AccountId, true);
+}
+
+void SyncAccountCalendars(int64_t account, bool delayed) {
+  if (account <= 0) return;
+  qx::CalendarService& calendars = *qx::GetServices().calendars;
+  delayed ? calendars.SyncLater(account) : calendars.Sync(account, {});
+}
+
+}  // namespace ui::CalendarUtil

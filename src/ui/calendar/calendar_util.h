@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/account.h"
+#include "entity/ical.h"
+#include "platform/base/time.h"
+#include "shared/error.h"
+#include "ui/utils/cache_util.h"
+
+namespace ui {
+
+class TimeBox;
+
+// What the windows of the calendar share. Months count from 1, weekdays from Sunday = 0; days and hours are those of
+// this computer's zone. UI thread.
+namespace CalendarUtil {
+
+using Time = platform::CalendarTime;
+
+// Days.
+bool IsLeapYear(int year);  // this and the next three know the years 1900 to 2100
+int GetDaysInYear(int year);
+int GetDaysInMonth(int year, int month);
+int FirstWeekdayOfMonth(int year, int month);  // 1 Monday … 7 Sunday
+Time ToLocalExploded(int64_t seconds);
+int64_t LocalTime(int year, int month, int day, int hour, int minute, int second);
+int64_t NextDayStart(int year, int month, int day);  // the midnights around that day
+int64_t PreviousDayStart(int year, int month, int day);
+Time AddSeconds(const Time& time, int64_t seconds);
+bool IsSameDay(const Time& a, const Time& b);
+int CompareDate(const Time& a, const Time& b);  // below 0: a is earlier
+int CompareDateTime(const Time& a, const Time& b);
+int TimeToSlot(int hour, int minute);                      // the half hour at or after it, as in TimeChooser
+void SetDefaultStartSlot(TimeBox* box, const Time& date);  // where its list opens: today the next half hour, else 9:00
+
+// Texts.
+std::string GetWeekName(int weekday);     // "一"; "" beyond 6
+std::string GetWeekdayName(int weekday);  // "星期一"
+std::string FormatDate(int year, int month, int day);
+std::string FormatMonthDay(int month, int day);
+std::string FormatHourMinute(int hour, int minute);                // "09:30"
+std::string FormatHourMinuteShort(int hour, int minute);           // "9:30"
+std::string FormatSpan(int64_t start, int64_t end, bool all_day);  // of an event, with as little as says it all
+
+enum ReminderPreset { kNeverChosen, kNoReminder, kOnTime, k10Minutes, k30Minutes, k1Hour, k1Day, k1Week, kOwnDesign };
+std::string ReminderToText(const ical::Alarm& reminder, ReminderPreset* preset);
+
+enum RepeatKind { kOwnRule, kNoRepeat, kDaily, kWorkdays, kWeekly, kMonthly, kYearly };
+// False: a rule that has no short text. `until` is its UNTIL value as written.
+bool GetRRuleText(const std::string& rule, const Time& start, std::string* text, std::string* until, RepeatKind* kind);
+
+// Colours are 32-bit ARGB.
+struct ColorParts {
+  uint8_t a = 0, r = 0, g = 0, b = 0;
+};
+uint32_t PackColor(ColorParts parts);
+ColorParts UnpackColor(uint32_t argb);
+
+// What may be done, by the privileges of a calendar and the methods that its server allows.
+struct CalendarPermission {
+  bool modify = false, remove = false;
+};
+struct EventPermission {
+  bool create = false, modify = false, remove = false;
+};
+bool CanCreateCalendar(int64_t account_options);
+CalendarPermission GetCalendarPermission(int64_t account_options, uint32_t privileges);
+EventPermission GetEventPermission(uint32_t privileges);
+EventPermission GetEventPermissionById(int64_t calendar);  // nothing in one that is gone
+
+// Accounts and calendars.
+// On its server; with `use_switch` only when the user wants it, too.
+bool HasCalendar(const entity::AccountConfig& config, bool use_switch);
+std::set<int64_t> GetCalendarAccounts();  // with calendars that the user wants
+std::set<int64_t> GetCalendarIds(bool only_calendar_accounts, bool only_shown);
+void SortCalendars(CalendarCacheUtil::Calendars* calendars);  // festivals last, the others by falling id
+uint32_t GetCalendarColor(int64_t calendar);                  // opaque white for one that is gone
+std::string GetLocalAccountName();                            // the owner of those that belong to no account
+std::string GetAccountName(const entity::AccountMeta& account);
+
+// What is stored, the caches, the page and the reminders are brought in line.
+enum RefreshMask { kRefreshEvents = 1, kRefreshReminders = 2, kRefreshAll = 255 };
+void Refresh(int mask);
+void RefreshCalendarEvents();
+void RefreshCalendarList();  // and the events
+void NotifySettingsCalendars();
+void ReloadCalendars();  // from the database: other parts have changed them
+void SetCalendarVisible(int64_t calendar, bool visible);
+
+// The servers.
+using SyncCallback = std::function<void(const shared::ErrorPtr& error)>;
+void SyncAllCalendars();
+void SyncCalendarOfCalendar(int64_t calendar);             // in a while: more changes may follow
+void SyncAccountCalendars(int64_t account, bool delayed);  // nothing for the calendars that belong to none
+
+}  // namespace CalendarUtil
+}  // namespace ui

@@ -1,0 +1,143 @@
+#include "ui/calendar/reminder_window.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+#include "platform/base/time.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/calendar_provider.h"
+#include "ui/base/windows_manager.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/list_box.h"
+#include "ui/framework/window_builder.h"
+#include "ui/menu/menu_ex.h"
+
+namespace ui {
+namespace {
+
+std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
+  std::vector<AlertEntry> entries;
+  storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+  if (!provider) return entries;
+  for (const ical::Alert& alert : alerts) {
+    const auto event = std::make_shared<ical::Event>();
+    event->Id = alert.EventId;
+    if (provider->GetEvent(event.get()) && !event->Deleted) entries.push_back({alert, event});
+  }
+  return entries;
+}
+
+void ShowAlerts(std::vector<AlertEntry> entries) {
+  const std::set<int64_t> calendars = CalendarUtil::GetCalendarIds(true, false);
+  std::erase_if(entries, [&](const AlertEntry& entry) { return !calendars.contains(entry.event->CalendarId); });
+  auto* window = WindowsManager::GetInstance()->FindWindow<ReminderWindow>(ReminderWindow::kName);
+  if (entries.empty()) return window ? window->Close(1) : void();
+  if (!window) {
+    window = new ReminderWindow;
+    if (!window->CreatePopup()) return;
+  }
+  window->SetAlerts(std::move(entries));
+}
+
+}  // namespace
+
+void AddAlertsToRemindWindow(const std::vector<ical::Alert>& alerts) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [alerts] { return ReadEvents(alerts); }, ShowAlerts);
+}
+
+// A row.
+
+void ReminderItem::DoInit() {
+  BuildBoxFromXmlCached(this, "calendar/reminder_item.xml");
+  const ical::Event& event = *entry_.event;
+  const int64_t start = entry_.alert.Begin != 0 ? entry_.alert.Begin : event.DTStart;
+  const CalendarUtil::Time time = CalendarUtil::ToLocalExploded(start);
+  FindSubControl("icon")->SetBkColorValue(CalendarUtil::GetCalendarColor(event.CalendarId));
+  static_cast<Label*>(FindSubControl("time"))
+      ->SetText(event.AllDay ? GetStringById("STRID_CAL_ALL_DAY")
+                             : CalendarUtil::FormatHourMinute(time.hour, time.minute));
+  auto* const info = static_cast<Label*>(FindSubControl("info"));
+  info->SetText(event.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event.Summary);
+  info->SetToolTipText(event.Summary);
+  FindSubControl("bb_delay")->AttachClick([this](const EventArgs&) {
+    shared::PostTaskToMain([delay = delay_] { delay("10min"); });  // which takes the row away
+    return true;
+  });
+  FindSubControl("btn_angle")->AttachClick([this](const EventArgs&) {
+    ShowMenu();
+    return true;
+  });
+}
+
+void ReminderItem::ShowMenu() {
+  const Rect button = FindSubControl("bb_delay")->GetPosWithScrollOffset();
+  auto* const menu = new MenuEx;
+  const Point below = platform::ToScreen(GetWindow()->GetHandle(), {button.left, button.bottom + Scale(3)});
+  if (!menu->Init("calendar/reminder.xml", below)) return;
+  menu->SetCallback([delay = delay_](const std::string& name, const std::string&) {
+    shared::PostTaskToMain([delay, name] { delay(name); });
+  });
+  menu->AdjustPosition();
+}
+
+// The window.
+
+void ReminderWindow::InitWindow() {
+  list_ = FindControl<ListBox>("alert_list");
+  FindControl("btn_close_all")->AttachClick([this](const EventArgs&) {
+    CloseAll();
+    return true;
+  });
+}
+
+void ReminderWindow::SetAlerts(std::vector<AlertEntry> entries) {
+  std::ranges::sort(entries, {}, [](const AlertEntry& entry) {
+    return std::tuple(entry.alert.AlarmTime, entry.event->DTStart, entry.event->TimeStamp);
+  });
+  {
+    const WindowPaintLock lock(this);
+    alerts_.clear();
+    rows_.clear();
+    list_->RemoveAll();
+    for (AlertEntry& entry : entries) {
+      const int64_t id = entry.alert.Id;
+      alerts_[id] = entry.alert;
+      auto* const row = new ReminderItem(
+          std::move(entry), ToWeakCallback([this, id](const std::string& choice) { OnAlertDelay(id, choice); }));
+      rows_[id] = row;
+      list_->Add(row);
+    }
+  }
+  ShowAtCorner();
+}
+
+void ReminderWindow::OnAlertDelay(int64_t id, const std::string& choice) {
+  const std::map<std::string, int> minutes = {{"10min", 10}, {"30min", 30}, {"1hour", 60}, {"1day", 1440}};
+  const auto found = alerts_.find(id);
+  const auto chosen = minutes.find(choice);
+  if (found == alerts_.end() || chosen == minutes.end()) return;
+  ical::Alert alert = found->second;
+  alert.AlarmTime = platform::NowSeconds() + int64_t{chosen->second} * 60;
+  alert.State = 1;
+  const auto store = [alert] {
+    if (auto* provider = storage::GetCalendarProvider()) provider->UpdateAlert(alert);
+  };
+  shared::PostTaskAndReply(shared::QX_DB, store, [] { CalendarUtil::Refresh(CalendarUtil::kRefreshReminders); });
+  alerts_.erase(found);
+  list_->Remove(rows_.extract(id).mapped());
+  alerts_.empty() ? Close(1) : MoveToCorner();
+}
+
+void ReminderWindow::CloseAll() {
+  std::set<int64_t> ids;
+  for (const auto& [id, alert] : alerts_) ids.insert(id);
+  shared::PostTaskToDb([ids] {
+    if (auto* provider = storage::GetCalendarProvider()) provider->DeleteAlerts(ids);
+  });
+  Close(1);
+}
+
+}  // namespace ui

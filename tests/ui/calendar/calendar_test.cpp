@@ -1,0 +1,273 @@
+#include "platform/sql/connection.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/calendar/event_instances.h"
+#include "tests/engine_harness/fake_services.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/calendar/calendar_controller.h"
+#include "ui/calendar/calendar_edit_window.h"
+#include "ui/calendar/calendar_look_window.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/calendar/reminder_window.h"
+#include "ui/fields/combo_box.h"
+#include "ui/fields/time_box.h"
+#include "ui/framework/list_box.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace test {
+namespace {
+
+using shared::Json;
+using namespace ui::CalendarUtil;
+
+int64_t At(int month, int day, int hour = 0, int minute = 0) {
+  return LocalTime(2026, month, day, hour, minute, 0);
+}
+
+class CalendarTest : public WindowTest {
+ protected:
+  CalendarTest() {
+    EXPECT_TRUE(client_.OnDb([this] {
+      ical::CalendarMeta calendar;
+      calendar.DisplayName = "书店排班";
+      calendar.AccountType = 2;
+      calendar.Privileges = storage::kLocalCalendar;
+      calendar.Color = 0xFF0B7069;
+      const bool added = provider()->AddCalendar(&calendar);
+      calendar_ = calendar.Id;
+      return added;
+    }));
+    ReloadCalendars();
+    EXPECT_TRUE(RunUntil([this] { return ui::CalendarCacheUtil::GetCalendar(calendar_) != nullptr; }));
+  }
+
+  static storage::CalendarProvider* provider() { return storage::GetCalendarProvider(); }
+  int64_t AddEvent(const std::string& title, int64_t start, int64_t end, const std::string& rule = "") {
+    ical::Event event;
+    event.CalendarId = calendar_;
+    event.Summary = title;
+    event.DTStart = start;
+    event.DTEnd = end;
+    event.RRule = rule;
+    EXPECT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+    return event.Id;
+  }
+  ical::Event GetEvent(int64_t id) {
+    ical::Event event{.Id = id};
+    client_.OnDb([&] { return provider()->GetEvent(&event); });
+    return event;
+  }
+  // "<title> <day> <hour>:<minute>-<hour>:<minute>" of what the calendar shows in May.
+  std::string Describe() {
+    std::map<int64_t, std::string> lines;
+    for (const auto& [event, instances] : client_.OnDb([] {
+           return shared::GetEventInstances({At(5, 1), At(6, 1)});
+         })) {
+      for (const shared::EventInstance& one : instances) {
+        const Time from = ToLocalExploded(one.start), to = ToLocalExploded(one.end);
+        lines[one.start] += event->Summary + " " + std::to_string(from.day) + " " +
+                            FormatHourMinuteShort(from.hour, from.minute) + "-" +
+                            FormatHourMinuteShort(to.hour, to.minute) + "\n";
+      }
+    }
+    std::string text;
+    for (const auto& [start, line] : lines) text += line;
+    return text;
+  }
+  // Opens the dialog for the occurrence of that day.
+  ui::CalendarEditWindow* Edit(int64_t event, int64_t start, int64_t end) {
+    ui::GetOrCreateMainWindow()->ShowWindow();
+    ui::ShowEventEditWindowEx(event, start, end);
+    EXPECT_TRUE(RunUntil([] { return FindOpen<ui::CalendarEditWindow>() != nullptr; }));
+    act::Settle();
+    return FindOpen<ui::CalendarEditWindow>();
+  }
+  static bool IsClosed() {
+    return RunUntil([] { return !FindOpen<ui::CalendarEditWindow>(); });
+  }
+
+  int64_t calendar_ = 0;
+};
+
+TEST_F(CalendarTest, EveryUsualReminderIsKnownByItsText) {
+  const std::tuple<int, int64_t, int, const char*> cases[] = {
+      {0, 0, kOnTime, "日程开始"},           {0, -600, k10Minutes, "10分钟前"},
+      {0, -1800, k30Minutes, "30分钟前"},    {0, -3600, k1Hour, "1小时前"},
+      {0, -86'400, k1Day, "1天前"},          {0, -604'800, k1Week, "1周前"},
+      {0, -90, kOwnDesign, "1分钟前"},       {1, 600, kOwnDesign, "日程结束10分钟后"},
+      {0, -6 * 86'400, kOwnDesign, "6天前"}, {2, At(5, 14, 9, 5), kOwnDesign, "2026年5月14日 9:05"},
+  };
+  for (const auto& [kind, value, expected, text] : cases) {
+    ReminderPreset preset;
+    EXPECT_EQ(ReminderToText({.Timestamp = value, .TriggerType = kind}, &preset), text);
+    EXPECT_EQ(preset, expected) << text;
+  }
+}
+
+TEST_F(CalendarTest, RulesHaveShortTexts) {
+  const std::tuple<const char*, bool, int, const char*> cases[] = {
+      {"FREQ=DAILY;UNTIL=20260601T000000Z;WKST=MO", true, kDaily, "每天"},
+      {"FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR", true, kWorkdays, "每个工作日"},
+      {"FREQ=WEEKLY", true, kWeekly, "每周四"},
+      {"FREQ=MONTHLY;BYMONTHDAY=14", true, kMonthly, "每月14日"},
+      {"FREQ=YEARLY", true, kYearly, "每年5月14日"},
+      {"FREQ=WEEKLY;INTERVAL=2", false, 0, ""},
+      {"FREQ=MONTHLY;BYDAY=2TH", false, 0, ""},
+  };
+  for (const auto& [rule, known, kind, expected] : cases) {
+    std::string text, until;
+    RepeatKind found = kOwnRule;
+    EXPECT_EQ(GetRRuleText(rule, ToLocalExploded(At(5, 14)), &text, &until, &found), known) << rule;
+    EXPECT_EQ(text, expected);
+    EXPECT_EQ(found, kind) << rule;
+    EXPECT_EQ(until, found == kDaily ? "20260601T000000Z" : "");
+  }
+}
+
+TEST_F(CalendarTest, DaysAreCountedByTheCalendar) {
+  EXPECT_EQ(GetDaysInMonth(2000, 2), 29);
+  EXPECT_EQ(GetDaysInMonth(1900, 2), 28);
+  EXPECT_EQ(GetDaysInMonth(2101, 1), 30);
+  EXPECT_EQ(FirstWeekdayOfMonth(1900, 1), 1);
+  EXPECT_EQ(FirstWeekdayOfMonth(2026, 5), 5);
+  const std::tuple<int, int, int> slots[] = {{9, 0, 18}, {9, 30, 19}, {9, 31, 20}, {23, 45, 50}};
+  for (const auto& [hour, minute, slot] : slots) EXPECT_EQ(TimeToSlot(hour, minute), slot);
+  EXPECT_EQ(FormatSpan(At(5, 14), At(5, 15), true), "2026年5月14日 全天");
+  EXPECT_EQ(FormatSpan(At(5, 14), At(5, 17), true), "2026年5月14日 至 5月16日");
+  EXPECT_EQ(FormatSpan(At(5, 14, 9, 5), At(5, 14, 10, 30), false), "2026年5月14日 9:05 至 10:30");
+  EXPECT_EQ(FormatSpan(At(12, 31, 22), LocalTime(2027, 1, 1, 1, 0, 0), false),
+            "2026年12月31日 22:00 至 2027年1月1日 1:00");
+}
+
+// What the page asks, and hears.
+TEST_F(CalendarTest, ThePageIsAnsweredOnceAndNonsenseIsRefused) {
+  ui::CalendarView view;
+  ui::CalendarController controller(&view);
+  const auto ask = [&](const std::string& request) {
+    const auto answer = std::make_shared<std::string>();
+    {
+      const auto query = std::make_shared<platform::web::ScriptQuery>(
+          [answer](int state, int, const std::string& text) { *answer += std::to_string(state) + text; });
+      controller.OnJsEventHandler(request, query);
+    }
+    EXPECT_TRUE(RunUntil([&] { return !answer->empty(); })) << request;
+    return *answer;
+  };
+  const std::string id = std::to_string(calendar_);
+  const std::pair<std::string, std::string> cases[] = {
+      {"", "1Params is null."},
+      {"[]", "1invalid params."},
+      {R"({"dance": {}})", "1Unknown method"},
+      {R"({"queryCalendarEvents": {"startDate": "9", "endDate": "9"}})", "1invalid params."},
+      {R"({"queryCalendarEvents": {"startDate": 5, "endDate": "9"}})", "1invalid params."},
+      {R"({"createCalendar": {"accountId": 0, "name": "x", "color": {"a": 255}}})", "1invalid params."},
+      {R"({"createCalendar": {"accountId": -1, "name": "x", "color": {"a": 0}}})", "1invalid params."},
+      {R"({"createCalendar": {"accountId": -1, "name": "x", "color": {"a": 255}}})", R"(0{"action":"add"})"},
+      {R"({"modifyCalendar": {"calendarId": )" + id + "}}", "1What do you want to modify?"},
+      {R"({"modifyCalendar": {"calendarId": 99, "select": true}})", "1Calendar not found."},
+      {R"({"modifyCalendar": {"calendarId": )" + id + R"(, "name": "排班"}})", R"(0{"action":"modify"})"},
+      {R"({"newEvent": {"calendarId": 99, "date": "9"}})", "1Calendar not exist."},
+      {R"({"removeCalendar": {"calendarId": 99}})", R"(0{"action":"remove"})"},
+      {R"({"updateViewType": {"viewType": "week"}})", "2"},  // it wants no answer, and is let go
+  };
+  for (const auto& [request, expected] : cases) {
+    EXPECT_EQ(ask(request), expected) << request;
+  }
+  EXPECT_EQ(ask(R"({"queryCalendarViewType": {}})"), R"(0{"viewType":"week"})");
+  EXPECT_EQ(ui::CalendarCacheUtil::GetCalendar(calendar_)->DisplayName, "排班");
+
+  const std::string title = "<img src=x>\"";
+  AddEvent(title, At(5, 14, 9), At(5, 14, 10));
+  const Json events = shared::JsonRead(ask(R"({"queryCalendarEvents": {"startDate": ")" + std::to_string(At(5, 1)) +
+                                           R"(", "endDate": ")" + std::to_string(At(6, 1)) + "\"}}")
+                                           .substr(1));
+  ASSERT_EQ(events.Find("normal")->items().size(), 1u);
+  EXPECT_EQ(events.Find("normal")->items()[0].Get("subject", std::string()), title);
+
+  const int64_t moved = AddEvent("开会", At(5, 20, 9), At(5, 20, 10));
+  ask(R"({"offsetEvent": {"eventId": )" + std::to_string(moved) + R"(, "startTime": ")" +
+      std::to_string(At(5, 21, 11)) + R"(", "endTime": ")" + std::to_string(At(5, 21, 13)) + "\"}}");
+  EXPECT_TRUE(RunUntil([&] { return GetEvent(moved).DTEnd == At(5, 21, 13); }));
+}
+
+// A calendar that could not be changed looks as before.
+TEST_F(CalendarTest, AFailedChangeOfACalendarIsTakenBack) {
+  ui::CalendarView view;
+  ui::CalendarController controller(&view);
+  platform::sql::Connection database;
+  ASSERT_TRUE(database.Open(profile_ / "calendar.db"));
+  ASSERT_TRUE(database.Execute("CREATE TRIGGER stop UPDATE ON Calendars BEGIN SELECT RAISE(ABORT, 'no'); END"));
+  const auto query = std::make_shared<platform::web::ScriptQuery>([](int, int, const std::string&) {});
+  controller.ModifyCalendar(calendar_, ui::CalendarController::kName, 0, "x", false, query);
+  EXPECT_TRUE(RunUntil([this] { return ui::CalendarCacheUtil::GetCalendar(calendar_)->DisplayName == "书店排班"; }));
+}
+
+// An unusual rule, and what was excluded from it, survive an edit that does not touch them.
+TEST_F(CalendarTest, OneOccurrenceOrTheWholeSeriesChanges) {
+  const int64_t series = AddEvent("晨会", At(5, 4, 9), At(5, 4, 10), "FREQ=DAILY;COUNT=5");
+  client_.OnDb([&] { return shared::DeleteEventInstance(series, 1, At(5, 6, 9)); });
+  ASSERT_EQ(Describe(), "晨会 4 9:00-10:00\n晨会 5 9:00-10:00\n晨会 7 9:00-10:00\n晨会 8 9:00-10:00\n");
+
+  ui::CalendarEditWindow* window = Edit(series, At(5, 5, 9), At(5, 5, 10));
+  SavePicture(window->GetHandle(), "event_edit");
+  const ui::Rect place = window->GetPos(), owner = ui::GetMainWindow()->GetPos();
+  EXPECT_NEAR(place.left + place.right, owner.left + owner.right, 4) << "it stands in the middle";
+  window->FindControl<ui::RichEdit>("re_job")->SetText("长会");
+  Click(window, "btn_edit_event");
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Describe(), "晨会 4 9:00-10:00\n长会 5 9:00-10:00\n晨会 7 9:00-10:00\n晨会 8 9:00-10:00\n");
+
+  window = Edit(series, At(5, 7, 9), At(5, 7, 10));
+  auto* const begin = window->FindControl<ui::TimeBox>("begin_time");
+  Click(begin->FindSubControl("re_time"));
+  act::Press(platform::kKeyEscape);
+  begin->FindSubControl("re_time")->SetFocus();
+  static_cast<ui::RichEdit*>(begin->FindSubControl("re_time"))->SetText("11:30");
+  window->FindControl("re_note")->SetFocus();
+  Click(window, "btn_edit_event");
+  Click(FindOpen<ui::MsgBox>(), "btn_no");
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Describe(), "晨会 4 11:30-12:30\n长会 5 9:00-10:00\n晨会 7 11:30-12:30\n晨会 8 11:30-12:30\n");
+}
+
+TEST_F(CalendarTest, RemindersComeTogetherAndGoOneByOne) {
+  std::vector<std::string> asked;
+  FakeServices::Install().calendars->other = [&](const std::string& what) { asked.push_back(what); };
+  const int64_t now = platform::NowSeconds();
+  std::vector<ical::Alert> alerts;
+  for (const char* title : {"读书会", "接孩子"}) {
+    ical::Event event;
+    event.CalendarId = calendar_;
+    event.Summary = title;
+    event.DTStart = now + 3600;
+    event.DTEnd = now + 7200;
+    event.AddAlarm(-1800);
+    ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+    ASSERT_TRUE(client_.OnDb([&] { return provider()->GenerateAlerts(now, now + 86'400); }));
+    alerts.push_back(GetEvent(event.Id).alerts.at(0));
+  }
+  ui::AddAlertsToRemindWindow(alerts);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::ReminderWindow>() != nullptr; }));
+  auto* const window = FindOpen<ui::ReminderWindow>();
+  auto* const list = window->FindControl<ui::ListBox>("alert_list");
+  SavePicture(window->GetHandle(), "reminders");
+  ASSERT_EQ(list->GetCount(), 2);
+  Click(static_cast<ui::Box*>(list->GetItemAt(0))->FindSubControl("bb_delay"));
+  EXPECT_TRUE(RunUntil([&] { return list->GetCount() == 1 && !asked.empty(); }));
+  Click(window, "btn_close_all");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ReminderWindow>(); }));
+  std::vector<int> states;
+  for (const ical::Alert& alert : alerts) {
+    for (const ical::Alert& left : GetEvent(alert.EventId).alerts) {
+      states.push_back(left.State);
+      EXPECT_GE(left.AlarmTime, now + 600);
+    }
+  }
+  EXPECT_EQ(states, std::vector<int>{1}) << "one was put off, the other is read";
+}
+
+}  // namespace
+}  // namespace test
