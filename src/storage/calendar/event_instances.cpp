@@ -68,7 +68,9 @@ bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, co
   event.DTStart = new_instance.start;
   event.DTEnd = new_instance.end;
   event.Duration.clear();
-  event.AllDay = event.AllDay && IsMidnight(new_instance.start) && IsMidnight(new_instance.end);
+  // Between whole days and hours the user drags it from one row of the calendar to another.
+  event.AllDay =
+      new_instance.end > new_instance.start && IsMidnight(new_instance.start) && IsMidnight(new_instance.end);
   return provider->SaveEvent(&event, true);
 }
 

@@ -3,6 +3,7 @@
 #include "model/cache/accounts.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "protocol/dav/caldav.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
 #include "ui/calendar/calendar_page.h"
@@ -14,9 +15,7 @@
 namespace ui::CalendarUtil {
 namespace {
 
-constexpr uint32_t kFestivals = 0x20000000;
-// Privileges on a collection of a server, and methods that it allows.
-enum : uint32_t { kWrite = 2, kWriteProperties = 4, kWriteContent = 8, kBind = 0x100, kUnbind = 0x200 };
+// Methods that a server allows.
 enum : int64_t { kDeleteAllowed = 0x10, kMakeCalendarAllowed = 0x200 };
 
 CalendarPage* GetPage() {
@@ -33,17 +32,16 @@ bool CanCreateCalendar(int64_t account_options) {
 
 CalendarPermission GetCalendarPermission(int64_t account_options, uint32_t privileges) {
   if (privileges == storage::kLocalCalendar) return {true, true};
-  if (privileges == kFestivals) return {};
-  return {(privileges & (kWrite | kWriteProperties)) != 0,
-          (account_options & kDeleteAllowed) != 0 && (privileges & (kWrite | kUnbind)) != 0};
+  if (privileges == storage::kFestivalCalendar) return {};
+  return {caldav::CanWriteProperties(privileges),
+          (account_options & kDeleteAllowed) != 0 && caldav::CanDeleteEvents(privileges)};
 }
 
 EventPermission GetEventPermission(uint32_t privileges) {
   if (privileges == storage::kLocalCalendar) return {true, true, true};
-  if (privileges == kFestivals) return {};
-  constexpr uint32_t kAdd = kWriteContent | kBind;
-  return {(privileges & kWrite) != 0 || (privileges & kAdd) == kAdd, (privileges & (kWrite | kWriteContent)) != 0,
-          (privileges & (kWrite | kUnbind)) != 0};
+  if (privileges == storage::kFestivalCalendar) return {};
+  return {caldav::CanCreateEvents(privileges), caldav::CanWriteContent(privileges),
+          caldav::CanDeleteEvents(privileges)};
 }
 
 EventPermission GetEventPermissionById(int64_t calendar) {
@@ -77,7 +75,7 @@ std::set<int64_t> GetCalendarIds(bool only_calendar_accounts, bool only_shown) {
 
 void SortCalendars(CalendarCacheUtil::Calendars* calendars) {
   std::ranges::stable_sort(*calendars, {}, [](const CalendarCacheUtil::CalendarPtr& calendar) {
-    return std::pair(calendar->Privileges == kFestivals, -calendar->Id);
+    return std::pair(calendar->Privileges == storage::kFestivalCalendar, -calendar->Id);
   });
 }
 

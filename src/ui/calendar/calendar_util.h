@@ -18,6 +18,9 @@ class TimeBox;
 
 // What the windows of the calendar share. Months count from 1, weekdays from Sunday = 0; days and hours are those of
 // this computer's zone. UI thread.
+//
+//   calendar_util.cpp      days, texts and colours
+//   calendar_refresh.cpp   what needs the client's data
 namespace CalendarUtil {
 
 using Time = platform::CalendarTime;

@@ -111,7 +111,7 @@ void ReminderWindow::SetAlerts(std::vector<AlertEntry> entries) {
       list_->Add(row);
     }
   }
-  ShowAtCorner();
+  platform::IsVisible(GetHandle()) ? MoveToCorner() : ShowAtCorner();
 }
 
 void ReminderWindow::OnAlertDelay(int64_t id, const std::string& choice) {

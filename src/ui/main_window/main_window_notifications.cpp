@@ -19,8 +19,11 @@
 #include "platform/system/sound.h"
 #include "platform/window/screen.h"
 #include "shared/thread_manager.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "ui/base/window_hooks.h"
 #include "ui/calendar/calendar_page.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/calendar/reminder_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/sync_calendar_helper.h"
@@ -55,6 +58,7 @@ MainWindowNotifications::MainWindowNotifications(MainWindow* window)
   ListenToAccounts();
   ListenToNetwork();
   ListenToClock();
+  ListenToCalendars();
 }
 
 MainWindowNotifications::~MainWindowNotifications() {
@@ -158,6 +162,16 @@ void MainWindowNotifications::ListenToClock() {
   clock_.time_changed = [this] { RegenerateReminders(); };
   clock_.date_changed = [this] { OnDateChanged(); };
   clock_.resumed = [this] { OnPowerBroadcastChanged(); };
+}
+
+void MainWindowNotifications::ListenToCalendars() {
+  calendars_.alerts_due = AddAlertsToRemindWindow;
+  calendars_.calendars_synced = [](int64_t, const shared::ErrorPtr&) {
+    CalendarUtil::ReloadCalendars();
+    CalendarUtil::NotifySettingsCalendars();
+  };
+  shared::SetCalendarChangedHook(
+      [] { CalendarUtil::Refresh(CalendarUtil::kRefreshAll); });  // mails have changed events
 }
 
 void MainWindowNotifications::RegenerateReminders() {

@@ -44,6 +44,7 @@ class MainWindowNotifications {
   void OnNetworkChanged(bool offline);
 
   void ListenToClock();
+  void ListenToCalendars();
   void RegenerateReminders();
   void OnDateChanged();
   void OnPowerBroadcastChanged();
@@ -72,6 +73,7 @@ class MainWindowNotifications {
   notify::CloudNotificationDelegate cloud_;
   notify::ProxyNotificationDelegate proxy_;
   notify::TimeChangedNotificationDelegate clock_;
+  notify::CalendarNotificationDelegate calendars_;
   NetworkStatusDelegate network_;
   platform::WeakBinder weak_;
 };

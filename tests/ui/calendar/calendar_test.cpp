@@ -233,6 +233,36 @@ TEST_F(CalendarTest, OneOccurrenceOrTheWholeSeriesChanges) {
   EXPECT_EQ(Describe(), "晨会 4 11:30-12:30\n长会 5 9:00-10:00\n晨会 7 11:30-12:30\n晨会 8 11:30-12:30\n");
 }
 
+// Drawn over two hours, it lasts two hours; the bubble that looks at it can delete it.
+TEST_F(CalendarTest, ADrawnEventIsMadeAndDeletedInBubbles) {
+  ui::MainWindow* const main = ui::GetOrCreateMainWindow();
+  main->ShowWindow();
+  act::Settle();
+  const ui::Rect bounds = main->GetPos(), cell{bounds.left + 400, 200, bounds.left + 500, 240};
+  ical::Event drawn;
+  drawn.CalendarId = calendar_;
+  drawn.DTStart = At(5, 14, 13);
+  drawn.DTEnd = At(5, 14, 15);
+  ui::ShowEventEditBubble(cell, bounds, drawn);
+  act::Settle();
+  ASSERT_TRUE(FindOpen<ui::CalendarBubble>());
+  act::Type("读书会");
+  ASSERT_TRUE(FindOpen<ui::CalendarBubble>());
+  SavePicture(FindOpen<ui::CalendarBubble>()->GetHandle(), "event_bubble");
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::CalendarBubble>(); }));
+  ASSERT_TRUE(RunUntil([this] { return Describe() == "读书会 14 13:00-15:00\n"; })) << Describe();
+
+  const int64_t id = client_.OnDb([] { return shared::GetEventInstances({At(5, 1), At(6, 1)}).at(0).event->Id; });
+  ui::ShowEventLookWindow(id, drawn.DTStart, drawn.DTEnd, cell, bounds);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::CalendarLookWindow>() != nullptr; }));
+  auto* const look = FindOpen<ui::CalendarLookWindow>();
+  EXPECT_EQ(TextOf(look, "cal_duration"), "2026年5月14日 13:00 至 15:00");
+  SavePicture(look->GetHandle(), "event_look");
+  Click(look, "btn_delete");
+  EXPECT_TRUE(RunUntil([this] { return Describe().empty(); }));
+}
+
 TEST_F(CalendarTest, RemindersComeTogetherAndGoOneByOne) {
   std::vector<std::string> asked;
   FakeServices::Install().calendars->other = [&](const std::string& what) { asked.push_back(what); };

@@ -1,0 +1,171 @@
+// From a click on "next month" until its 1,000 events are painted, against the same page whose events are given to it.
+// Links: window_support platform_browser
+#include <stdlib.h>
+
+#include "bench/support.h"
+#include "engine/pages/js_ui_module.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "entity/calendar_json.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/web/script_query.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/calendar/calendar_storage.h"
+#include "storage/calendar/event_instances.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/application/html_loader.h"
+#include "ui/calendar/calendar_controller.h"
+#include "ui/calendar/calendar_util.h"
+#include "ui/framework/box.h"
+
+namespace {
+
+constexpr int kMonths = 20, kEvents = 900, kSeries = 25, kCalendars = 10;
+constexpr double kGoal = 1.3;
+
+// The page, whose requests are answered with what was worked out before.
+class GivenCalendar {
+ public:
+  GivenCalendar(ui::CefWebView* view, std::string setting, std::string calendars, std::vector<std::string> months)
+      : view_(view), setting_(std::move(setting)), calendars_(std::move(calendars)), months_(std::move(months)) {
+    const auto module = std::make_shared<qx::JsUIModule>();
+    module->SetCalendarEventCallback([this](const std::string& request, const qx::JsQueryPtr& query) {
+      if (request.find("queryCalendarEvents") != std::string::npos) return query->Success(months_[month]);
+      if (request.find("queryCalendarSetting") != std::string::npos) return query->Success(setting_);
+      query->Success(request.find("queryCalendars") != std::string::npos ? calendars_ : "{}");
+    });
+    const auto host = std::make_shared<qx::AppHost>();
+    host->RegisterModule(module);
+    view_->CreateBrowser({.app_host = host});
+    view_->LoadString(ui::HtmlLoader::GetInstance()->GetCalendarPage(), qx::MakePageUrl(qx::WebUiPage::kCalendar));
+  }
+
+  int month = 0;
+
+ private:
+  ui::CefWebView* const view_;
+  const std::string setting_, calendars_;
+  const std::vector<std::string> months_;
+};
+
+class MonthBench : public test::WindowTest {
+ protected:
+  void TestBody() override {
+    StartBrowser();
+    const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+    if (!qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip"))) exit(1);
+    ui::HtmlLoader::GetInstance()->Reload();
+    std::vector<std::string> months = client_.OnDb([this] { return MakeEvents(); });
+    ui::CalendarUtil::ReloadCalendars();
+    test::RunUntil([] { return ui::CalendarCacheUtil::GetAllCalendars().size() == kCalendars; });
+
+    auto* const ours = AddView<ui::CalendarView>();
+    ours->Start({});
+    auto* const bare = AddView<ui::CefWebView>();
+    GivenCalendar given(bare, ours->GetController()->QueryCalendarSetting(), ours->GetController()->QueryCalendars(),
+                        std::move(months));
+    AwaitPaint(ours, 0), AwaitPaint(bare, 0);
+    int month = 0;
+    const bench::Times times = bench::Compare(
+        kMonths, [&] { GoOn(ours, ++month); },
+        [&] {
+          ++given.month;
+          GoOn(bare, given.month);
+        });
+    bench::Report("month", kGoal, times, 1000, "ms");
+  }
+
+ private:
+  template <class View>
+  View* AddView() {
+    test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
+    window->SetPos({0, 0, 1300, 740});
+    auto* const view = new View;
+    window->FindControl<ui::Box>("root")->Add(view);
+    return view;
+  }
+
+  // Answers what the page would be told of each month.
+  static std::vector<std::string> MakeEvents() {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    std::vector<ical::CalendarMetaPtr> old;
+    provider->GetCalendars(storage::RowScope::kLive, &old);
+    for (const ical::CalendarMetaPtr& calendar : old) provider->DeleteCalendar(calendar->Id);
+    std::vector<int64_t> ids;
+    for (int i = 0; i < kCalendars; ++i) {
+      ical::CalendarMeta calendar;
+      calendar.DisplayName = "Calendar " + std::to_string(i);
+      calendar.AccountType = 2;
+      calendar.Privileges = storage::kLocalCalendar;
+      calendar.Color = 0xFF0B7069;
+      provider->AddCalendar(&calendar);
+      ids.push_back(calendar.Id);
+    }
+    const platform::CalendarTime now = platform::ToLocal(platform::NowMs());
+    const auto at = [&](int month, int day, int hour) {
+      const int months = now.year * 12 + now.month - 1 + month;
+      return ui::CalendarUtil::LocalTime(months / 12, months % 12 + 1, day, hour, 0, 0);
+    };
+    const auto add = [&](int number, const std::string& title, int64_t start, const char* rule) {
+      ical::Event event;
+      event.CalendarId = ids[number % kCalendars];
+      event.Summary = title;
+      event.DTStart = start;
+      event.DTEnd = start + 3600;
+      event.RRule = rule;
+      provider->SaveEvent(&event, false);
+    };
+    storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
+      for (int i = 0; i < kSeries; ++i)
+        add(i, "Weekly " + std::to_string(i), at(0, 1 + i % 7, 8 + i % 9), "FREQ=WEEKLY");
+      for (int month = 0; month <= kMonths + 1; ++month) {
+        for (int i = 0; i < kEvents; ++i) {
+          add(i, "Month " + std::to_string(month) + ".", at(month, 1 + i % 28, i % 7), "");
+        }
+      }
+      return true;
+    });
+    std::vector<std::string> months;
+    for (int month = 0; month <= kMonths + 1; ++month) {
+      const int64_t week = 7 * 86'400;
+      months.push_back(shared::JsonWrite(shared::CalendarInstancesToJson(
+          shared::GetEventInstances({at(month, 1, 0) - week, at(month + 1, 1, 0) + week}), "")));
+    }
+    return months;
+  }
+
+  static void GoOn(ui::CefWebView* view, int month) {
+    view->ExecuteJavaScript("document.querySelector('[aria-label=\"往后\"]').click()");
+    AwaitPaint(view, month);
+  }
+
+  // Events of the month stand there, and two frames were drawn since.
+  static void AwaitPaint(ui::CefWebView* view, int month) {
+    const std::string title = "Month " + std::to_string(month) + ".";
+    const std::string script = "(() => { if (window.seen !== '" + title +
+                               "' && ![...document.querySelectorAll('.fc-event')].some(one => one.title === '" + title +
+                               "')) return ''; if (window.seen !== '" + title + "') { window.seen = '" + title +
+                               "'; window.drawn = 0; requestAnimationFrame(() => requestAnimationFrame(() => {"
+                               " window.drawn = 1; })); } return window.drawn ? 'yes' : ''; })()";
+    bool painted = false;
+    while (!painted) {
+      bool answered = false;
+      view->ExecuteJavaScript(script, [&](bool, const std::string& answer) {
+        answered = true;
+        painted = answer == "yes";
+      });
+      if (!test::RunUntil([&] { return answered; }, 20000)) exit(1);
+    }
+  }
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  setenv("QT_QPA_PLATFORM", "offscreen", 0);
+  setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 0);
+  testing::InitGoogleTest(&argc, argv);
+  testing::RegisterTest("Bench", "Month", nullptr, nullptr, __FILE__, __LINE__,
+                        []() -> testing::Test* { return new MonthBench; });
+  return RUN_ALL_TESTS();
+}
