@@ -6,6 +6,7 @@
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_app_storage.h"
@@ -56,6 +57,7 @@ void MeetingReplyFlow::DidStoreReply(const Stored& stored) {
   }
   shared::RunCalendarChangedHook();
   FlowManager::GetInstance()->Get<ReminderFlow>()->Start();
+  GetServices().calendars->SyncLater(account_);
   const std::shared_ptr<entity::Mail> mail = MakeMeetingReplyMail(*account, *stored.invitation, reply_);
   if (!mail) {
     LOG(INFO) << "Meeting.No replyers. Maybe caused by no bccs.";

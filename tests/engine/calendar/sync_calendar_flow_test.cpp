@@ -229,6 +229,13 @@ TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {
         .CalendarId = mine.Id, .Uid = "first", .Summary = "First", .DTStart = Time("20300107"), .AllDay = true};
     return provider->SaveEvent(&event, true);
   });
+  // A server that makes no calendars keeps nobody from having one.
+  const int64_t options = cache::GetAccountConfig(account_)->CalendarAllowedOptions;
+  cache::SetCalendarAllowedOptions(account_, options & ~static_cast<int64_t>(webdav::kAllowMkcalendar));
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Calendars().size(), 2u);
+  EXPECT_NE(Find("first").Id, 0);
+  cache::SetCalendarAllowedOptions(account_, options);
   ASSERT_EQ(Sync(), -1);
   EXPECT_NE(server_.Get("/anna/" + mine.CollectionName + "/first.ics"), "");
   EXPECT_EQ(server_.Ask("PROPFIND", "/anna/old/").code, 404);
