@@ -132,23 +132,36 @@ TEST_F(SyncCalendarFlowTest, EventsOfAnotherClientComeAndGoBackAsTheyWere) {
                                           "01-18 15:00-01-18 16:00 York"};
   EXPECT_EQ(Show(), shown);
 
-  for (const auto& event : events) {
-    ical::Event changed = Find(event.uid);
-    changed.Location = "Room 7";
-    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&changed, true); });
-  }
-  ASSERT_EQ(Sync(), -1);
-  for (const auto& event : events) {
-    const std::string text = ReadServer(event.uid);
-    ExpectLines(text, {"LOCATION:Room 7"});
-    for (const std::string_view line : shared::SplitAndTrim(event.lines, '\n')) {
-      EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
+  const auto change_all = [&](const std::string& room) {
+    for (const auto& event : events) {
+      ical::Event changed = Find(event.uid);
+      changed.Location = room;
+      Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&changed, true); });
     }
-  }
+    ASSERT_EQ(Sync(), -1);
+    for (const auto& event : events) {
+      const std::string text = ReadServer(event.uid);
+      EXPECT_NE(text.find("LOCATION:" + room), std::string::npos) << text;
+      for (const std::string_view line : shared::SplitAndTrim(event.lines, '\n')) {
+        EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
+      }
+    }
+  };
+  change_all("Room 7");
   ExpectLines(ReadServer("york"), {"BEGIN:VTIMEZONE", "TZOFFSETTO:-0500"});
   EXPECT_EQ(Show(), shown);
   ASSERT_EQ(Sync(), -1);
   EXPECT_EQ(Show(), shown);
+
+  setenv("TZ", "Asia/Tokyo", 1);  // the computer travels
+  tzset();
+  const std::vector<std::string> shown_there = {"01-07 17:00-01-07 18:00 Series", "01-07 21:00-01-07 22:30 Single",
+                                                "01-09 23:00-01-10 00:00 Moved",  "01-10 17:00-01-10 18:00 Series",
+                                                "01-12 00:00-01-13 00:00 Day",    "01-15 02:00-01-16 17:00 Days",
+                                                "01-18 23:00-01-19 00:00 York"};
+  EXPECT_EQ(Show(), shown_there);
+  change_all("Room 8");
+  EXPECT_EQ(Show(), shown_there);
 }
 
 TEST_F(SyncCalendarFlowTest, WhatTheUserDoesGoesToTheServerAlsoLater) {
