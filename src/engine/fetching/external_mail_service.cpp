@@ -39,14 +39,19 @@ entity::MailPtr StoreMail(int64_t account, const std::shared_ptr<entity::Mail>& 
 }  // namespace
 
 void ParseExternalMail(int64_t account, const std::string& path, std::function<void(const entity::MailPtr&)> done) {
-  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const auto store = [account, done](const std::shared_ptr<entity::Mail>& mail) {
     if (!mail || !shared::PostTaskForResult(
                      shared::QX_DB, [=] { return StoreMail(account, mail); }, done))
       done(nullptr);
   };
+  ReadMailFile(account, path, store);
+}
+
+void ReadMailFile(int64_t account, const std::string& path,
+                  std::function<void(const std::shared_ptr<entity::Mail>&)> done) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const auto read = [meta, path] { return ReadMail({meta->id, meta->type}, path); };
-  if (!meta || !shared::PostTaskForResult(shared::QX_FILE, read, store)) done(nullptr);
+  if (!meta || !shared::PostTaskForResult(shared::QX_FILE, read, done)) done(nullptr);
 }
 
 }  // namespace qx

@@ -124,4 +124,16 @@ void LoadSearchResults(int64_t account, const cache::SearchMailCondition& condit
   });
 }
 
+void AreIndexesBehind(const std::vector<int64_t>& accounts, std::function<void(bool behind)> reply) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [accounts] {
+        return std::ranges::any_of(accounts, [](int64_t account) {
+          const storage::SearchProvider* const provider = storage::GetSearchProvider(account);
+          return provider && provider->IsBehind();
+        });
+      },
+      std::move(reply));
+}
+
 }  // namespace qx

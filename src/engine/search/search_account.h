@@ -17,4 +17,7 @@ void SearchAccountMailIds(int64_t account, const cache::SearchMailCondition& con
 void LoadSearchResults(int64_t account, const cache::SearchMailCondition& condition, const std::vector<int64_t>& hits,
                        const std::vector<int64_t>& others, std::function<void(const cache::SearchResults&)> reply);
 
+// Whether the index of one of the accounts is still learning mails: what was not found may be found a moment later.
+void AreIndexesBehind(const std::vector<int64_t>& accounts, std::function<void(bool behind)> reply);
+
 }  // namespace qx

@@ -86,12 +86,16 @@ bool SearchSyncTable::Queue(int64_t mail_id, int type) {
   return RunWith(statement.get(), mail_id, type);
 }
 
+// From both ends: of a mailbox that is new here the newest mails come first, and what arrives later comes last. Neither
+// has to wait for all the rest.
 bool SearchSyncTable::ReadBatch(int limit, std::vector<Entry>* entries) {
   entries->clear();
   const StatementUse statement = batch_.Use([this] {
-    return PrepareSelect({"LocalId", "Type"}, "ORDER BY LocalId ASC LIMIT ?");
+    return PrepareSelect({"LocalId", "Type"},
+                         "WHERE LocalId IN(SELECT LocalId FROM SearchSync ORDER BY LocalId DESC LIMIT ?1) "
+                         "OR LocalId IN(SELECT LocalId FROM SearchSync ORDER BY LocalId LIMIT ?1) ORDER BY LocalId");
   });
-  if (!statement || !statement->BindInt64(0, limit)) return false;
+  if (!statement || !statement->BindInt64(0, std::max(limit / 2, 1))) return false;
   const bool read = ReadRows(statement.get(), [&](const Statement& row) {
     Entry& entry = entries->emplace_back();
     ReadColumns(row, 0, &entry.LocalId, &entry.Type);

@@ -43,6 +43,7 @@ class SearchProvider {
   // runs on QX_SEARCH; false leaves the queue for later. An empty list: nothing waits, time to tidy up.
   using ApplyItems = std::function<bool(const std::vector<SearchStorage::Item>& items)>;
   bool StartIndexing(ApplyItems apply, bool is_new);
+  bool IsBehind() const;  // it is learning mails, which are not found until then
 
   using IdsCallback = std::function<void(std::vector<std::pair<int64_t, int64_t>> ids_and_ranks)>;
   using HitsCallback = std::function<void(std::vector<qx::SearchMailHit> hits)>;

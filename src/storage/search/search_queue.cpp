@@ -115,6 +115,10 @@ bool SearchProvider::StartIndexing(ApplyItems apply, bool is_new) {
   return true;
 }
 
+bool SearchProvider::IsBehind() const {
+  return apply_ && table_->Count() > 0;
+}
+
 void SearchProvider::ScheduleBatch(int64_t delay_ms) {
   if (scheduled_ || !apply_) return;
   scheduled_ = shared::PostDelayedTask(shared::QX_DB, weak_.Bind([this] { DoIndexBatch(); }), delay_ms);

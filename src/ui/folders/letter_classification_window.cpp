@@ -164,7 +164,10 @@ void LetterClassificationWindow::CollectInfo() {
       if (!condition.value.empty()) rule_.conditions.push_back(std::move(condition));
     }
   }
-  rule_.operations.clear();
+  // What this window does not show stays, as forwarding does.
+  std::erase_if(rule_.operations, [](const shared::filter::Operation& operation) {
+    return std::ranges::any_of(kOperationBoxes, [&](const auto& box) { return box.first == operation.type; });
+  });
   if (IsChecked("delete_checkbox")) {
     rule_.operations.push_back({qx::kRuleDelete, ""});
   } else {

@@ -140,4 +140,34 @@ std::string MailOperationUndoTips::BuildUndoText(MailOperation::Type type, const
   return FormatString(GetStringById("STRID_UNDO_TIPS_MOVED"), GetMailboxDisplayName(mailbox));
 }
 
+UndoTipsBar::UndoTipsBar(Box* place) : place_(place) {
+  MailOperationScheduler::GetInstance()->AddObserver(
+      this, {.pending =
+                 [this](MailOperation::Type type, const entity::MailMetas& mails, const std::string& target) {
+                   Show(MailOperationUndoTips::BuildUndoText(type, mails, target));
+                 },
+             .undone = [this](auto&&...) { Hide(); },
+             .committed = [this](auto&&...) { Hide(); }});
+}
+
+UndoTipsBar::~UndoTipsBar() {
+  MailOperationScheduler::GetInstance()->RemoveObserver(this);
+}
+
+void UndoTipsBar::Show(const std::string& text) {
+  constexpr int64_t kShownMs = 5000;
+  Hide();
+  if (text.empty()) return;
+  auto* const tips = new MailOperationUndoTips;
+  tips->SetName("the_top_tips");
+  place_->Add(tips);
+  tips->SetText(text);
+  hide_.Start(kShownMs, [this] { Hide(); });
+}
+
+void UndoTipsBar::Hide() {
+  hide_.Stop();
+  if (Control* tips = place_->FindSubControl("the_top_tips")) place_->Remove(tips);
+}
+
 }  // namespace ui

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "model/notify/delegates.h"
+#include "platform/base/timer.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/utils/value_animations.h"
@@ -86,6 +87,20 @@ class MailOperationUndoTips final : public Box {
 
  private:
   void DoInit() override;
+};
+
+// Shows them over a list for as long as the last operation waits. A member of who has the list.
+class UndoTipsBar final {
+ public:
+  explicit UndoTipsBar(Box* place);
+  ~UndoTipsBar();
+
+ private:
+  void Show(const std::string& text);
+  void Hide();
+
+  Box* const place_;
+  platform::Timer hide_;
 };
 
 }  // namespace ui

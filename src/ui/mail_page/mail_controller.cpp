@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_list_cache_util.h"
@@ -13,6 +14,10 @@ MailController::MailController(MailList* list, std::shared_ptr<MailModel> model)
 
 MailController::~MailController() {
   MailOperationScheduler::GetInstance()->RemoveObserver(this);
+}
+
+bool MailController::IsCorrespondence() const {
+  return model_->found() == cache::GetSearchMailCache2();
 }
 
 void MailController::SetTipsContainers(Box* tips, Box* new_tips) {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/search/search_service.h"
+#include "engine/search/search_manager.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
@@ -98,13 +98,16 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
     kServerSearchFailed  // which says nothing about what there is
   };
   void SetSearchCountCallback(SearchCountCallback callback) { search_counts_ = std::move(callback); }
-  void OnSearchMailIds(const SearchMailIds& found);
+  void OnSearchMailIds(const cache::SearchMailCondition& searched, const SearchMailIds& found);
   void ApplySearchFilter();
   void RestartSearchList();
   void SearchOnServer(bool silent);
   bool CanSearchServer() const;
   void SetCurrentAccountOnly(bool on) { current_account_only_ = on; }
   bool IsCurrentAccountOnly() const { return current_account_only_; }
+  // Without a search box: all mails that match and that `accepts` takes, of all accounts and their servers.
+  using AcceptCallback = std::function<bool(const entity::MailMeta& mail)>;
+  void ShowFoundMails(const cache::SearchMailCondition& condition, AcceptCallback accepts);
 
   // For the preloader.
   entity::MailKey GetNextSummaryMail() override;
@@ -132,9 +135,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // What these steps share.
   entity::AccountKey GetAccount() const;
   bool IsConversationMode() const;
+  bool IsCorrespondence() const;  // not the list of the mail page, but one of the mails exchanged with somebody
   bool CanRefresh() const;
   int GetStoreFilter() const;
   void ClearView();
+  void ClearRecords();
   void ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
   void TakeServerPosition(const qx::ListMailResult& result, bool from_here);
   void SyncStates(const entity::MailMetas& mails, entity::AccountKind only);
@@ -152,7 +157,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void DownlinkTopMails();
 
   // Found mails.
+  const cache::SearchMailCondition& GetCondition() const { return model_->found()->GetCondition(); }
   void BindSearchCallbacks();
+  void FollowIndex();
+  void SearchAgain();
+  void TakeLateMailIds(const SearchMailIds& found);
   void UpdateFoundStates(const entity::MailMetas& mails);
   void ClearSearchState();
   void Command(ServerSearchState state);
@@ -215,7 +224,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   qx::ServerHits server_hits_, server_queue_;  // all that the servers have found; what of it was not listed yet
   bool server_searched_ = false;
   WeakCallbackFlag server_search_, server_list_;
-  qx::SearchService search_;
+  qx::SearchManager search_;
+  AcceptCallback accepts_;  // null: all
+  cache::SearchMailCondition searched_;
+  bool index_behind_ = false;  // nothing found means little yet
+  WeakCallbackFlag follow_index_;
   qx::ListServerClosure server_lister_;
 
   notify::AccountNotificationDelegate account_events_;

@@ -129,7 +129,8 @@ void MailController::ShowListMenu() {
   if (row.IsCollection()) {
     return MailMenuHandler::ShowCollectionMenu(owner, mails, key.mailbox, kFrom, MailMenuHandler::kConversation, "");
   }
-  MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.front(), true, kFrom, in_mailbox);
+  MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.front(), !IsCorrespondence(), kFrom,
+                                    in_mailbox);
 }
 
 void MailController::QueryFailMails(const entity::MailMetas& mails) {

@@ -23,7 +23,7 @@ constexpr int kShortList = 24;  // rows: more are fetched at once
 
 bool MailController::ShowList(const MailListKey& key) {
   if (key.mode != MailListKey::kSearch && key == model_->key()) return false;
-  MailOperationScheduler::GetInstance()->Flush();  // while the list is still the one it belongs to
+  if (!IsCorrespondence()) MailOperationScheduler::GetInstance()->Flush();  // while it still belongs to the list
   model_->SetKey(key);
   awaited_ = {};
   ResetLoadState();
@@ -62,9 +62,13 @@ void MailController::ClearList() {
 
 void MailController::ClearView() {
   view_->ClearSelectionAndReset();
-  MailListCacheUtil::ClearAll();
-  SearchMailCacheUtil::ClearAll();
+  ClearRecords();
   SetBlocked(false);
+}
+
+void MailController::ClearRecords() {
+  model_->found()->Clear();
+  if (!IsCorrespondence()) MailListCacheUtil::ClearAll();
 }
 
 // First what still runs: an answer for the last list must never reach the next one.
@@ -123,8 +127,7 @@ void MailController::LoadLocalNewMails() {
 void MailController::OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
   const MailListKey key = GetListKey();
   VLOG(2) << "OnLoadLocalNewMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
-  MailListCacheUtil::ClearAll();
-  SearchMailCacheUtil::ClearAll();
+  ClearRecords();
   SetBlocked(false);
   view_->ClearSelection();
   model_->Clear();

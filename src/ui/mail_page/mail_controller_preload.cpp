@@ -40,7 +40,7 @@ bool MailController::CanPreload(entity::AccountKey* account) const {
   if (blocked_ || model_->GetCount() == 0) return false;
   *account = GetAccount();
   if (GetListKey().mode == MailListKey::kSearch) {
-    const cache::SearchMailCondition& search = cache::GetSearchMailCache()->GetCondition();
+    const cache::SearchMailCondition& search = GetCondition();
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(search.account_id);
     if (search.range == 0 || !meta || (search.range == 1 && meta->type != entity::kWebmail)) return false;
     *account = meta->key();
@@ -74,9 +74,11 @@ void MailController::MarkToPreload(const entity::MailMetas& mails) {
   if (account.kind == entity::kImap) return PreloadAction(false);
   storage::ContentUtil::CheckExist(account.id, mails, weak_.Bind([this, account](const entity::MailMetas& missing) {
     std::set<int64_t> ids;
-    for (const entity::MailMetaPtr& mail : missing) ids.insert(mail->LocalId);
-    GetListKey().mode == MailListKey::kSearch ? SearchMailCacheUtil::MarkContentToPreload(account.id, ids)
-                                              : MailListCacheUtil::MarkContentToPreload(account.id, ids);
+    for (const entity::MailMetaPtr& mail : missing) {
+      if (const cache::SearchResultPtr found = model_->GetSearchEntry(mail->key())) found->content_ready = false;
+      ids.insert(mail->LocalId);
+    }
+    if (GetListKey().mode == MailListKey::kMailbox) MailListCacheUtil::MarkContentToPreload(account.id, ids);
     PreloadAction(false);
   }));
 }

@@ -1,16 +1,18 @@
 #include <algorithm>
 #include <ranges>
 
+#include "engine/search/search_account.h"
 #include "engine/search/search_server_flow.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/main_window/main_window.h"
+#include "ui/utils/mail_display_text.h"
 
 namespace ui {
 namespace {
@@ -18,10 +20,6 @@ namespace {
 constexpr int kServerPage = 20;
 
 enum Range : int { kAllAccounts = 0, kOneAccount, kOneMailbox };
-
-const cache::SearchMailCondition& GetCondition() {
-  return cache::GetSearchMailCache()->GetCondition();
-}
 
 bool IsInRange(const cache::SearchMailCondition& condition, int64_t account, const std::string& mailbox) {
   if (condition.range == kAllAccounts) return true;
@@ -41,8 +39,8 @@ class ReceivedMails {
       SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
 };
 
-cache::SearchResultPtr MakeResult(const entity::MailMetaPtr& mail) {
-  if (cache::SearchResultPtr known = SearchMailCacheUtil::FindResult(mail->key())) return known;
+cache::SearchResultPtr MakeResult(const cache::SearchMailCache& found, const entity::MailMetaPtr& mail) {
+  if (cache::SearchResultPtr known = found.FindResult(mail->key())) return known;
   auto result = std::make_shared<cache::SearchResultEntity>();
   result->account_id = mail->account_id;
   result->mail_id = mail->LocalId;
@@ -79,6 +77,9 @@ void MailController::ClearSearchState() {
   server_searched_ = false;
   server_search_.Cancel();
   server_list_.Cancel();
+  search_.CancelSearch();
+  follow_index_.Cancel();
+  index_behind_ = false;
 }
 
 void MailController::Command(ServerSearchState state) {
@@ -87,9 +88,24 @@ void MailController::Command(ServerSearchState state) {
 
 // What the index has found.
 
-void MailController::OnSearchMailIds(const SearchMailIds& found) {
+void MailController::ShowFoundMails(const cache::SearchMailCondition& condition, AcceptCallback accepts) {
+  model_->found()->SetCondition(condition);
+  searched_ = condition;
+  accepts_ = std::move(accepts);
+  current_account_only_ = false;
+  ShowList({.mode = MailListKey::kSearch});
+  search_.SearchMailIds(condition, new_load_.ToWeakCallback([this](const SearchMailIds& found) {
+    new_load_.Cancel();
+    found_ = found;
+    RestartSearchList();
+    FollowIndex();
+  }));
+}
+
+void MailController::OnSearchMailIds(const cache::SearchMailCondition& searched, const SearchMailIds& found) {
   LOG(INFO) << "OnSearchMailIds: End, count=" << found.size();
   more_load_.Cancel();
+  searched_ = searched;
   found_ = found;
   if (!found.empty()) {
     if (CanSearchServer()) Command(kServerSearchOffered);
@@ -99,6 +115,51 @@ void MailController::OnSearchMailIds(const SearchMailIds& found) {
     CanSearchServer() ? SearchOnServer(true) : NoMoreResults();
   }
   NotifyUnreadCount();
+  FollowIndex();
+}
+
+// While the index is learning, as after an import, a search is repeated, and finds more and more. Who has found so much
+// already will rather search for something else.
+void MailController::FollowIndex() {
+  constexpr size_t kMuch = 1000;
+  constexpr int64_t kPauseMs = 1000;
+  follow_index_.Cancel();
+  if (found_.size() > kMuch) return;
+  const std::vector<int64_t> accounts =
+      searched_.range == kAllAccounts ? cache::GetAccountIds() : std::vector{searched_.account_id};
+  qx::AreIndexesBehind(accounts, follow_index_.ToWeakCallback([this](bool behind) {
+    const bool was_behind = std::exchange(index_behind_, behind);
+    if (was_behind != behind && model_->GetCount() == 0 && !server_search_.HasUsed()) UpdateListTips();
+    if (!behind && !was_behind) return follow_index_.Cancel();
+    shared::PostDelayedTask(shared::QX_MAIN, follow_index_.ToWeakCallback([this] { SearchAgain(); }),
+                            behind ? kPauseMs : 0);
+  }));
+}
+
+void MailController::SearchAgain() {
+  search_.SearchMailIds(searched_, follow_index_.ToWeakCallback([this](const SearchMailIds& found) {
+    TakeLateMailIds(found);
+    FollowIndex();
+  }));
+}
+
+void MailController::TakeLateMailIds(const SearchMailIds& found) {
+  std::set<cache::MailId> known;
+  for (const qx::SearchMailId& mail : found_) known.insert({mail.account_id, mail.mail_id});
+  const size_t before = found_.size();
+  std::ranges::copy_if(found, std::back_inserter(found_), [&](const qx::SearchMailId& mail) {
+    return !known.contains({mail.account_id, mail.mail_id});
+  });
+  if (found_.size() == before) return;
+  PublishSearchCounts(before == 0, before == 0);
+  NotifyUnreadCount();
+  if (before == 0 && search_counts_) return;  // that has begun the list
+  FillWaiting();
+  std::erase_if(waiting_, [this](const qx::SearchMailId& mail) {
+    return model_->IndexOf({mail.account_id, mail.mail_id}) >= 0;
+  });
+  more_available_ = true;
+  if (!more_load_.HasUsed()) LoadMoreSearchResults();
 }
 
 // Those in range that the filter accepts and that have still to be loaded, the newest last.
@@ -131,8 +192,8 @@ void MailController::ApplySearchFilter() {
 void MailController::RestartSearchList() {
   ResetFoundList();
   FillServerQueue();
-  if (!waiting_.empty()) return LoadSearchMails();
-  server_searched_ && !server_search_.HasUsed() ? ListServer(kServerPage) : NoMoreResults();
+  LoadMoreSearchResults();
+  if (!more_load_.HasUsed() && !server_search_.HasUsed() && !server_list_.HasUsed()) NoMoreResults();
 }
 
 void MailController::ResetFoundList() {
@@ -156,6 +217,8 @@ void MailController::LoadMoreSearchResults() {
     LoadSearchMails();
   } else if (server_searched_ && !server_search_.HasUsed() && !server_list_.HasUsed()) {
     ListServer(kServerPage);
+  } else if (!server_searched_ && IsCorrespondence()) {
+    SearchOnServer(true);  // nobody asks for it there
   }
 }
 
@@ -178,14 +241,9 @@ void MailController::OnSearchMails(const SearchMailIds& page, const cache::Searc
   DropLostMails(page, mails);
   AddSearchMails(mails);
   if (first) view_->HomeUp();
-  if (!waiting_.empty()) {
-    if (model_->GetCount() == 0) LoadSearchMails();  // they were all gone
-  } else if (!server_searched_ || server_search_.HasUsed()) {
-    more_available_ = false;
-    UpdateListTips();
-  } else if (model_->GetCount() < kServerPage) {
-    ListServer(kServerPage);
-  }
+  const bool asks_servers = IsCorrespondence() && !server_searched_ && CanSearchServer();
+  if (waiting_.empty() && !asks_servers && (!server_searched_ || server_search_.HasUsed())) return NoMoreResults();
+  if (model_->GetCount() < kServerPage) LoadMoreSearchResults();  // some were gone, or not accepted
 }
 
 // The index may still know a mail that is no more.
@@ -205,6 +263,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
   for (const cache::SearchResultPtr& result : results) {
     if (result->meta) metas.push_back(result->meta);
   }
+  if (accepts_) std::erase_if(metas, [this](const entity::MailMetaPtr& mail) { return !accepts_(*mail); });
   metas = MailOperationScheduler::GetInstance()->FilterPendingMails(metas);
   std::set<cache::MailId> shown;
   for (const entity::MailMetaPtr& mail : metas) shown.insert(mail->key());
@@ -212,7 +271,12 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
   std::ranges::copy_if(results, std::back_inserter(taken), [&](const cache::SearchResultPtr& result) {
     return shown.contains({result->account_id, result->mail_id});
   });
-  SearchMailCacheUtil::AddResults(taken);
+  if (IsCorrespondence()) {  // who wrote each is what one looks for there
+    for (const cache::SearchResultPtr& result : taken) {
+      result->person = {{.text = GetCorrespondenceSenderText(*result->meta)}};
+    }
+  }
+  model_->found()->AddResults(taken);
   const MailInfos selected = view_->GetSelectedRows();
   const MailList::Anchor anchor = view_->GetScrollAnchor();
   const bool at_top = view_->GetScrollPos().height == 0;
@@ -230,7 +294,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
 
 void MailController::RestoreFoundMails(const entity::MailMetas& mails) {
   cache::SearchResults results;
-  for (const entity::MailMetaPtr& mail : mails) results.push_back(MakeResult(mail));
+  for (const entity::MailMetaPtr& mail : mails) results.push_back(MakeResult(*model_->found(), mail));
   AddSearchMails(results);
 }
 
@@ -323,7 +387,7 @@ void MailController::OnListServer(int count, const shared::ErrorPtr& error, cons
   for (const qx::SearchMailId& found : found_) known.insert({found.account_id, found.mail_id});
   cache::SearchResults results;
   for (const entity::MailMetaPtr& mail : unknown) {
-    results.push_back(MakeResult(mail));
+    results.push_back(MakeResult(*model_->found(), mail));
     if (known.contains(mail->key())) continue;
     found_.push_back({.account_id = mail->account_id,
                       .mail_id = mail->LocalId,

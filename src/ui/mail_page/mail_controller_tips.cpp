@@ -76,9 +76,10 @@ void MailController::UpdateListTips() {
     return;
   }
   auto* const tip = FindOrAdd<MailLoadingNewTips>(new_tips_, kNew);
-  tip->SetEmptyText(GetListKey().mode == MailListKey::kSearch ? MailLoadingNewTips::kSearch
-                                                              : MailLoadingNewTips::kMailbox);
-  tip->SetState(MailLoadingNewTips::kEmpty);
+  tip->SetEmptyText(IsCorrespondence()                          ? MailLoadingNewTips::kCorrespondence
+                    : GetListKey().mode == MailListKey::kSearch ? MailLoadingNewTips::kSearch
+                                                                : MailLoadingNewTips::kMailbox);
+  tip->SetState(index_behind_ ? MailLoadingNewTips::kLoading : MailLoadingNewTips::kEmpty);
   new_tips_->SetVisible(true);
 }
 

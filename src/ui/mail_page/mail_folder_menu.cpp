@@ -1,6 +1,8 @@
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/usage/statistics.h"
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/services.h"
@@ -145,6 +147,10 @@ void MailFolderNode::ToggleRemind() {
   qx::Statistics::IncreaseCount(on ? "op_mailbox_remind_menu_open_count" : "op_mailbox_remind_menu_close_count");
   ShowToast(GetWindow()->GetHandle(), ToastWindow::kIconOk,
             on ? "STRID_TOAST_MBOX_REMIND_OPEN" : "STRID_TOAST_MBOX_REMIND_CLOSE");
+  if (auto* const cloud = cache::GetAccountCloudCache(GetAccountId())) {
+    cloud->MarkChanged(cache::AccountCloudCache::kNoticeFolders);
+  }
+  qx::GetServices().cloud->SyncSettings();
   SetSysSetting(&config::SysSettingConfigValue::NeverShowRemindTip, true);
   if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(false);
 }

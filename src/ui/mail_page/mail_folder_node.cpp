@@ -11,6 +11,7 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
+#include "ui/mail_page/move_to_menu.h"
 #include "ui/utils/reverify_util.h"
 
 namespace ui {
@@ -217,6 +218,21 @@ void MailFolderNode::HandleMessage(const EventArgs& args) {
   } else {
     TreeNode::HandleMessage(args);
   }
+}
+
+bool MailFolderNode::DragEnter(const platform::DragEvent& event) {
+  drop_accepted_ = !IsAccountRow() && CanDropMailFiles(mailbox(), event);
+  SetSelectedBackground(drop_accepted_);
+  return drop_accepted_;
+}
+
+bool MailFolderNode::DragLeave() {
+  SetSelectedBackground(false);
+  return std::exchange(drop_accepted_, false);
+}
+
+bool MailFolderNode::Drop(const platform::DragEvent& event) {
+  return DragLeave() && DropMailFiles(mailbox(), event);
 }
 
 // The name of an account.

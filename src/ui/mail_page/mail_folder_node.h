@@ -56,6 +56,11 @@ class MailFolderNode final : public TreeNode {
 
  protected:
   void DoInit() override;
+  // Mail files that are dropped go into the folder.
+  bool DragEnter(const platform::DragEvent& event) override;
+  bool DragOver(const platform::DragEvent&) override { return drop_accepted_; }
+  bool DragLeave() override;
+  bool Drop(const platform::DragEvent& event) override;
 
  private:
   void SelectQuietly();
@@ -75,7 +80,7 @@ class MailFolderNode final : public TreeNode {
 
   MailFolderObject item_;
   int64_t unread_ = 0;
-  bool highlighted_ = false, invalid_ = false;
+  bool highlighted_ = false, invalid_ = false, drop_accepted_ = false;
   WeakReference<MailFolderNode> hidden_selection_;
 
   HBox* content_ = nullptr;

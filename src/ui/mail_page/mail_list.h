@@ -76,6 +76,12 @@ class MailList final : public VListBox2, public DragMailHandler {
   void OnArrowKeyDown(int key) override;
   void OnArrowKeyUp(int key) override;
 
+  // Mail files that are dropped go into the shown folder.
+  bool DragEnter(const platform::DragEvent& event) override;
+  bool DragOver(const platform::DragEvent&) override { return drop_accepted_; }
+  bool DragLeave() override { return std::exchange(drop_accepted_, false); }
+  bool Drop(const platform::DragEvent& event) override;
+
   void BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) override;
   void TargetAt(Point point, int64_t account, std::string* mailbox) override;
   bool CanDrop(int64_t account, const std::string& mailbox) override;
@@ -110,7 +116,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::function<void()> on_changed_, on_replaced_, on_clicked_;
   MailInfos selected_;
   std::unordered_set<cache::MailId, Hash> selected_ids_;  // their faces
-  bool moved_by_keys_ = false;
+  bool moved_by_keys_ = false, drop_accepted_ = false;
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none
   platform::Timer portrait_timer_;

@@ -65,23 +65,4 @@ void MailListCacheUtil::MarkInlineToPreload(int64_t account, const std::set<int6
   ChangeEntries(account, mails, [](cache::MailListEntry* entry) { entry->inline_ready = false; });
 }
 
-void SearchMailCacheUtil::ClearAll() {
-  if (cache::SearchMailCache* found = cache::GetSearchMailCache()) found->Clear();
-}
-
-cache::SearchResultPtr SearchMailCacheUtil::FindResult(const cache::MailId& mail) {
-  const cache::SearchMailCache* const found = cache::GetSearchMailCache();
-  return found ? found->FindResult(mail) : nullptr;
-}
-
-void SearchMailCacheUtil::AddResults(const cache::SearchResults& results) {
-  if (cache::SearchMailCache* found = cache::GetSearchMailCache()) found->AddResults(results);
-}
-
-void SearchMailCacheUtil::MarkContentToPreload(int64_t account, const std::set<int64_t>& mails) {
-  for (const int64_t id : mails) {
-    if (const cache::SearchResultPtr result = FindResult({account, id})) result->content_ready = false;
-  }
-}
-
 }  // namespace ui

@@ -4,9 +4,8 @@
 #include <set>
 
 #include "model/cache/mail_list_cache.h"
-#include "model/cache/search_mail_cache.h"
 
-// The mail list's way to the caches of listed and of found mails. What is not cached reads as an empty entry and is
+// The mail list's way to the caches of listed mails. What is not cached reads as an empty entry and is
 // never made by a mark. UI thread.
 namespace ui {
 
@@ -20,14 +19,6 @@ class MailListCacheUtil {
   static void CheckPromotions(entity::MailMetas* mails);              // marks advertising
   static void MarkContentToPreload(int64_t account, const std::set<int64_t>& mails);
   static void MarkInlineToPreload(int64_t account, const std::set<int64_t>& mails);
-};
-
-class SearchMailCacheUtil {
- public:
-  static void ClearAll();
-  static cache::SearchResultPtr FindResult(const cache::MailId& mail);  // null
-  static void AddResults(const cache::SearchResults& results);
-  static void MarkContentToPreload(int64_t account, const std::set<int64_t>& mails);
 };
 
 }  // namespace ui

@@ -8,6 +8,7 @@
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_item.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/move_to_menu.h"
 
 namespace ui {
 namespace {
@@ -90,6 +91,18 @@ platform::ImagePtr MailList::DrawPicture(size_t count) const {
 
 WindowId MailList::GetWindowHandle() const {
   return GetWindow()->GetHandle();
+}
+
+// Files that come from outside.
+
+bool MailList::DragEnter(const platform::DragEvent& event) {
+  const MailListKey& key = controller_->GetListKey();
+  drop_accepted_ = key.mode == MailListKey::kMailbox && CanDropMailFiles(key.mailbox, event);
+  return drop_accepted_;
+}
+
+bool MailList::Drop(const platform::DragEvent& event) {
+  return std::exchange(drop_accepted_, false) && DropMailFiles(controller_->GetListKey().mailbox, event);
 }
 
 }  // namespace ui

@@ -3,11 +3,14 @@
 #include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/base/window_hooks.h"
+#include "ui/correspondences/correspondences_window.h"
 #include "ui/folders/classification_moveto_window.h"
 #include "ui/mail_page/aggregation.h"
 #include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/mail_display_text.h"
 #include "ui/utils/mail_window_util.h"
@@ -101,8 +104,13 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
       window->ShowPromotionPrompt(owner, account, GetMailCorrespondentText(*mail), mail->Froms.mail,
                                   command == "set_promotion");
     }
+  } else if (command == "reedit") {
+    ReEditMail(mail->key());
   } else if (command == "translate") {
     ShowMailTranslationWindow(mail, false);
+  } else if (command == "look_x_correspondence") {
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+    ShowCorrespondencesWindow(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms), {mail->Froms.mail});
   } else if (command == "move_all") {
     MoveAllOfSender(owner, *mail, from, false);
   } else if (command == "move_k_mail") {

@@ -63,7 +63,6 @@ bool IsAvailable(MailMenuHandler::ItemKind kind) {
       return hooks.rewrite_mail != nullptr;
     case MailMenuHandler::kTranslate:
       return hooks.make_mail_translation_window != nullptr;
-    case MailMenuHandler::kReedit:
     case MailMenuHandler::kMailRecall:
     case MailMenuHandler::kSelectEncoding:
     case MailMenuHandler::kExportMail:
@@ -76,12 +75,11 @@ bool IsAvailable(MailMenuHandler::ItemKind kind) {
 
 struct SenderItemText {
   const char *name, *text_id;
-  bool available;
 };
 constexpr SenderItemText kSenderItems[] = {
-    {"move_all", "STRID_MENU_MOVE_ALL_MAIL", true},
-    {"aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL", true},
-    {"look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE", false},
+    {"move_all", "STRID_MENU_MOVE_ALL_MAIL"},
+    {"aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL"},
+    {"look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE"},
 };
 
 Label* AddLabel(Box* box, std::string_view text, bool stretches) {
@@ -127,7 +125,6 @@ void MailMenuHandler::AddDeleteItems(shared::Json* items, bool offer_delete, boo
 bool MailMenuHandler::AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item) {
   if (!items || !mail || item < kMoveAllOfSender || item > kLookCorrespondence) return false;
   const SenderItemText& text = kSenderItems[item - kMoveAllOfSender];
-  if (!text.available) return false;
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail->account_id);
   const std::string name = FormatAddressDisplayName(account ? account->email : "", true, mail->Froms);
   items->Add(ui::BuildMenuItem({.menu_name = text.name,

@@ -60,6 +60,8 @@ MailInfoPtr MailModel::MakeMailInfo(const entity::MailMeta& mail) {
   return std::make_shared<MailInfo>(MailInfo{.id = mail.key(), .time = mail.ReceivedDate});
 }
 
+MailModel::MailModel() : MailModel(cache::GetSearchMailCache()) {}
+
 // Rows.
 
 int MailModel::GetCount() const {
@@ -106,7 +108,7 @@ void MailModel::FindRowIndexes(const std::set<cache::MailId>& faces, std::set<in
 
 entity::MailMetaPtr MailModel::GetMeta(const cache::MailId& mail) const {
   if (key_.mode == MailListKey::kMailbox) return MailListCacheUtil::GetMailMeta(mail);
-  const cache::SearchResultPtr result = SearchMailCacheUtil::FindResult(mail);
+  const cache::SearchResultPtr result = found_->FindResult(mail);
   return result ? result->meta : nullptr;
 }
 
@@ -127,13 +129,13 @@ entity::MailMetas MailModel::GetAllMetas() {
 
 cache::MailListEntry MailModel::GetListEntry(const cache::MailId& mail) const {
   if (key_.mode == MailListKey::kMailbox) return MailListCacheUtil::GetMailState(mail, false, false);
-  const cache::SearchResultPtr result = SearchMailCacheUtil::FindResult(mail);
+  const cache::SearchResultPtr result = found_->FindResult(mail);
   if (!result) return {};
   return {.meta = result->meta, .send_state = result->send_state, .content_ready = result->content_ready};
 }
 
 cache::SearchResultPtr MailModel::GetSearchEntry(const cache::MailId& mail) const {
-  return key_.mode == MailListKey::kSearch ? SearchMailCacheUtil::FindResult(mail) : nullptr;
+  return key_.mode == MailListKey::kSearch ? found_->FindResult(mail) : nullptr;
 }
 
 // Which mails belong together.

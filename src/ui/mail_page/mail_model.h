@@ -59,6 +59,11 @@ using MailInfos = std::vector<MailInfoPtr>;
 // list of any length. UI thread.
 class MailModel final : public Model<cache::MailId> {
  public:
+  MailModel();  // of the mail page
+  // Where a search keeps what it has found. Lists that show at the same time have different ones.
+  explicit MailModel(cache::SearchMailCache* found) : found_(found) {}
+  cache::SearchMailCache* found() const { return found_; }
+
   // Which list it is. Whoever changes the key fills the rows anew.
   const MailListKey& key() const { return key_; }
   void SetKey(const MailListKey& key) { key_ = key; }
@@ -131,6 +136,7 @@ class MailModel final : public Model<cache::MailId> {
   void ReplaceRows(const MailInfos& old_rows, MailInfos new_rows);
   int FindIndex(const MailInfo& row) const;
 
+  cache::SearchMailCache* const found_;
   MailListKey key_;
   MailInfos rows_;  // sorted
   std::unordered_map<std::string, GroupPtr> groups_;

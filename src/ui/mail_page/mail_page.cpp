@@ -19,7 +19,6 @@
 #include "ui/mail_page/mail_folder_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/mail_page_search.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/sending/sending_state.h"
@@ -28,18 +27,9 @@ namespace ui {
 
 MailPage::MailPage() {
   ReSetLayout(std::make_unique<HLayout>());
-  MailOperationScheduler::GetInstance()->AddObserver(
-      this, {.pending =
-                 [this](MailOperation::Type type, const entity::MailMetas& mails, const std::string& target) {
-                   ShowUndoTips(MailOperationUndoTips::BuildUndoText(type, mails, target));
-                 },
-             .undone = [this](auto&&...) { HideUndoTips(); },
-             .committed = [this](auto&&...) { HideUndoTips(); }});
 }
 
-MailPage::~MailPage() {
-  MailOperationScheduler::GetInstance()->RemoveObserver(this);
-}
+MailPage::~MailPage() = default;
 
 void MailPage::DoInit() {
   BuildBoxFromXmlCached(this, "main_window/mail_page.xml", [](const std::string& element) -> Control* {
@@ -58,8 +48,8 @@ void MailPage::InitControls() {
   left_ = Find<Box>("mail_left");
   middle_ = Find<Box>("mail_middle");
   right_ = Find<Box>("mail_right");
-  tool_bar_ = Find<Box>("mail_preview_bar");
   search_ = Find<RichEdit>("re_search_mail");
+  undo_tips_ = std::make_unique<UndoTipsBar>(Find<Box>("mail_top_tips_box"));
   read_tips_.Init(Find<Box>("box_readview_tips"));
   refreshing_ = {Find<LoadingState>("mf_refresh"), Find<LoadingState>("ml_refresh")};
   sending_ = {Find<SendingState>("mf_sending"), Find<SendingState>("ml_sending")};
@@ -80,12 +70,6 @@ void MailPage::InitControls() {
     bar->AttachBubbledEvent(kEventClick,
                             [this](const EventArgs& args) { return OnBarClicked(args.sender->GetName()); });
   }
-  tool_bar_->AttachBubbledEvent(kEventClick,
-                                [this](const EventArgs& args) { return OnToolbarClicked(args.sender->GetName()); });
-  tool_bar_->AttachResize([this](const EventArgs& args) {
-    if (args.sender == tool_bar_) toolbar_layout_.Start(0, [this] { LayoutToolbar(); });
-    return true;
-  });
   const std::pair<const char*, Column> splitters[] = {{"split_mailbox", kFolderColumn}, {"split_cef", kListColumn}};
   for (const auto& [name, column] : splitters) {
     FindSubControl(name)->AttachAllEvents([this, column](const EventArgs& args) { return OnSplitter(column, args); });
@@ -102,8 +86,9 @@ void MailPage::InitMailList() {
       [this](const MailController::OpenRequest& request) { OnReadMailCallback(request); });
   controller_->SetCommandCallback(
       [this](const std::string& command, const std::string& value) { OnListCommand(command, value); });
+  tool_bar_ = std::make_unique<MailToolBar>(Find<Box>("mail_preview_bar"), list_, controller_);
   list_->SetController(controller_);
-  list_->SetOnSelectionChanged([this] { UpdateToolbarBySelection(); });
+  list_->SetOnSelectionChanged([this] { tool_bar_->Update(); });
   list_->SetOnSelectionReplaced([this] { UpdateReadPane(); });
   list_->SetOnItemClicked([this] {
     if (columns_->IsExpanded() && !GetSysSettingConfig().FixedThreeColumn) columns_->CollapseFolderColumn();
@@ -140,7 +125,7 @@ void MailPage::InitSearch() {
       this, tree_, controller_,
       MailPageSearch::Callbacks{.list_shown =
                                     [this] {
-                                      selection_ = {};
+                                      tool_bar_->Forget();
                                       filter_ = MailListKey::kAll;
                                       ShowSelectBox(true);
                                       columns_->ShowAccountHeader({.is_search = true});
@@ -169,8 +154,8 @@ void MailPage::InitColumnWidths() {
 // What it hears.
 
 void MailPage::InitNotifications() {
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { OnMailsChanged({mail}); };
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { OnMailsChanged(mails); };
+  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
+  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
   mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {
     const bool own = mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox;
     if (!own && ShowsMailbox(mailbox.account_id, mailbox.Id)) ShowUnreadControls(count);
@@ -207,18 +192,11 @@ void MailPage::InitNotifications() {
 }
 
 void MailPage::ShowShortcutTips() {
-  constexpr std::tuple<const char*, const char*, int> kTips[] = {
-      {"mf_write", "TOOLTIP_MAIN_WRITE", qx::kShortcutWriteMail},
-      {"bb_reply", "TIPID_MAIL_REPLY", qx::kShortcutReply},
-      {"bb_reply_all", "TIPID_MAIL_REPLY_ALL", qx::kShortcutReplyAll},
-      {"bb_forward", "TIPID_MAIL_FORWARD", qx::kShortcutForward}};
   const auto make_text = [](const char* text_id, int shortcut) {
     const std::string keys = qx::ShortcutManager::GetInstance()->GetHotkeyText(shortcut);
     return GetStringById(text_id) + (keys.empty() ? "" : "（" + keys + "）");
   };
-  for (const auto& [name, text_id, shortcut] : kTips) {
-    FindSubControl(name)->SetToolTipText(make_text(text_id, shortcut));
-  }
+  FindSubControl("mf_write")->SetToolTipText(make_text("TOOLTIP_MAIN_WRITE", qx::kShortcutWriteMail));
   for (LoadingState* refresh : refreshing_) {
     refresh->SetTooltip(make_text("TOOLTIP_MAIN_RECEIVE", qx::kShortcutRecvMail));
   }
@@ -237,25 +215,6 @@ void MailPage::OnListCommand(const std::string& command, const std::string& valu
     std::from_chars(value.data(), value.data() + value.size(), number);
     if (command == "ActSearchUnread") ShowUnreadControls(number);
     if (command == "ShowSearchServer") searching_->SetServerSearchState(number);
-  }
-}
-
-// The selection holds records, and a command looks at what they say now.
-void MailPage::OnMailsChanged(const entity::MailMetas& mails) {
-  std::map<entity::MailKey, entity::MailMetaPtr> changed;
-  for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail;
-  const auto renew = [&](entity::MailMetaPtr* mail) {
-    const auto found = *mail ? changed.find((*mail)->key()) : changed.end();
-    if (found == changed.end()) return false;
-    *mail = found->second;
-    return true;
-  };
-  bool selected = false;
-  for (entity::MailMetaPtr& mail : selection_.mails) selected |= renew(&mail);
-  if (renew(&selection_.single)) {
-    ShowToolbarSingleMail(selection_.single);
-  } else if (!selection_.single && selected) {
-    UpdateToolbarBySelection();
   }
 }
 

@@ -13,8 +13,8 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "ui/mail_page/mail_controller.h"
-#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_page_columns.h"
+#include "ui/mail_page/mail_tool_bar.h"
 #include "ui/mail_page/read_view_tips.h"
 #include "ui/main_window/tab_pages.h"
 
@@ -28,20 +28,7 @@ class MailPageSearch;
 class MailReadView;
 class RichEdit;
 class SendingState;
-
-// What is selected in the list, and what of it is read.
-struct MailSelection {
-  bool IsValid() const { return single || !mails.empty(); }
-  // The mail that a command for one mail means. Null: nothing is selected.
-  entity::MailMetaPtr first() const { return single ? single : mails.empty() ? nullptr : mails.front(); }
-  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails; }
-  bool IsConversation() const { return type == kMailRow && mails.size() > 1; }
-
-  entity::MailMetaPtr single;  // that the read view says it shows
-  entity::MailMetas mails;     // of all selected rows
-  MailCollectionType type = kMailRow;
-  std::string key;  // of the rule that gathers the row
-};
+class UndoTipsBar;
 
 // The mail tab of the main window: folders, list, text. It makes what fills the three columns, ties them together, and
 // hears for them what happens in the client. UI thread.
@@ -49,9 +36,6 @@ struct MailSelection {
 //   mail_page.cpp           its making, and what it hears
 //   mail_page_tab.cpp       what the main window asks of it
 //   mail_page_layout.cpp    widths of the columns, bars and filters
-//   mail_page_toolbar.cpp   which buttons stand above the mail
-//   mail_page_commands.cpp  what they do
-//   mail_page_menus.cpp     the menus behind them
 //   mail_page_receive.cpp   fetching mail, and the marks of mails that are being sent
 //   mail_page_reading.cpp   a folder is opened, a mail is read, an operation can be undone
 //   mail_page_search.cpp    searching
@@ -63,12 +47,10 @@ class MailPage final : public MailTabPage {
   const std::shared_ptr<MailController>& GetMailController() const { return controller_; }
   MailList* GetMailList() const { return list_; }
   MailFolderTreeView* GetFolderTreeView() const { return tree_; }
-  const MailSelection& GetSelection() const { return selection_; }
+  const MailSelection& GetSelection() const { return tool_bar_->selection(); }
 
   // Commands.
   void WriteMail();
-  void DeleteSelection();
-  void ReWriteMail(const entity::MailKey& mail);  // one in the outbox, to go on writing it
   void ReceiveAll(bool cloud_sync);
   void ReceiveAccount(int64_t account);
   void ShowMailbox(const entity::Mailbox& mailbox);
@@ -81,7 +63,7 @@ class MailPage final : public MailTabPage {
   void InitReadView(const PageViewParams& params) override;
   int64_t GetCurrentAccountId() const override;
   entity::Mailbox GetCurrentMailbox() const override;
-  entity::MailMetaPtr GetShownMail() const override { return selection_.single; }
+  entity::MailMetaPtr GetShownMail() const override { return GetSelection().single; }
   void SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) override;
   void SelectMailboxes(const entity::Mailboxes& mailboxes) override;
   entity::Mailboxes GetTreeMailboxes() const override;
@@ -98,7 +80,7 @@ class MailPage final : public MailTabPage {
   void ReloadReadView() override;
   void Clear() override;
   void OnSendingStarted() override;
-  void DeleteSelectedMails() override { DeleteSelection(); }
+  void DeleteSelectedMails() override { tool_bar_->DeleteSelection(); }
   void MarkAllRead() override;
   void EmptyCurrentMailbox() override;
   void Undo() override;
@@ -130,7 +112,6 @@ class MailPage final : public MailTabPage {
 
   // What it hears.
   void OnListCommand(const std::string& command, const std::string& value);
-  void OnMailsChanged(const entity::MailMetas& mails);
   void RefreshInPlace(const std::function<void(MailModel* model)>& regroup);
   void RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox);
   bool ShowsMailbox(int64_t account, const std::string& mailbox) const;
@@ -144,38 +125,12 @@ class MailPage final : public MailTabPage {
   void ShowUnreadControls(int count);
   bool OnBarClicked(const std::string& name);
 
-  // The buttons above the mail, in their order in the bar. Those that do not fit go into the menu of the last one.
-  enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore, kNoTool };
-  using ToolButtons = std::set<ToolButton>;
-  enum DeleteLabel { kDeleteIntoTrash, kDeleteForEver, kDeleteAll };
-  void SetToolbarButtons(ToolButtons buttons, DeleteLabel label);
-  void UpdateToolbarBySelection();
-  void ShowToolbarSingleMail(const entity::MailMetaPtr& mail);
-  void ShowToolbarMultiMails();
-  void ShowToolbarCollection();
-  void LayoutToolbar();
-
-  // What they do.
-  bool OnToolbarClicked(const std::string& name);
-  void AnswerMail(int write_type);
-  void ShowMoveMenu();
-  void ShowMoreMenu();
-  void AddOverflowItems(shared::Json* items) const;
-  void AddMoveItems(shared::Json* items) const;
-  void ShowToolMenu(const shared::Json& items, const char* button);
-  void OnMenuChoice(const std::string& command, const std::string& menu_id);
-  MailMenuHandler::CollectionKind GetCollectionKind() const;
-
   // Reading.
   void OnMailboxClicked(const entity::Mailbox& mailbox);
-  void ReadSelection();
   void MakeReadView();
   void UpdateReadPane();
   void OnReadMailCallback(const MailController::OpenRequest& request);
-  void OnWebviewSelectMailsCallback(const entity::MailKey& mail);
   void UpdateReadTips();
-  void ShowUndoTips(const std::string& text);
-  void HideUndoTips();
 
   // Receiving and sending.
   using Barrier = std::shared_ptr<void>;
@@ -183,6 +138,8 @@ class MailPage final : public MailTabPage {
   void DoListAccountAllMails(int64_t account, const Barrier& barrier, bool cloud_sync);
   void OnListFailed(const entity::AccountKey& account, const shared::ErrorPtr& error, bool cloud_sync,
                     const std::shared_ptr<bool>& told);
+  void LetPlaneFly(Point from);
+  void BeginSending();
   void OnSendProgress(int64_t done, int64_t total, int64_t percent);
   void OnSendFinished(const std::vector<qx::SendMailResult>& results);
 
@@ -193,16 +150,16 @@ class MailPage final : public MailTabPage {
   MailReadView* read_view_ = nullptr;          // null until a mail is about to be read
   std::optional<PageViewParams> view_params_;  // none until the page is painted
   std::optional<MailPageColumns> columns_;
-  Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr, *tool_bar_ = nullptr;
+  Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one
   std::array<SendingState*, 2> sending_{};
   RichEdit* search_ = nullptr;
   std::unique_ptr<MailPageSearch> searching_;
 
-  MailSelection selection_;
+  std::unique_ptr<MailToolBar> tool_bar_;
+  std::unique_ptr<UndoTipsBar> undo_tips_;
   ReadViewTips read_tips_;
   platform::WeakBinder send_error_query_;
-  ToolButtons wanted_, overflow_;
   MailListKey::Filter filter_ = MailListKey::kAll;
   bool dragging_splitter_ = false;
   bool sending_started_ = false;
@@ -213,7 +170,7 @@ class MailPage final : public MailTabPage {
   };
   std::vector<KeptFiles> kept_files_;  // until an account is selected
 
-  platform::Timer toolbar_layout_, toolbar_reset_, undo_tips_hide_, focus_timer_;
+  platform::Timer focus_timer_;
   notify::MailNotificationDelegate mail_events_;
   notify::MailImportNotificationDelegate import_events_;
   notify::SendNotificationDelegate send_events_;

@@ -9,7 +9,6 @@
 #include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/list_tips.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/move_to_menu.h"
@@ -38,7 +37,7 @@ void MailPage::OnMailboxClicked(const entity::Mailbox& mailbox) {
 
 void MailPage::ShowMailbox(const entity::Mailbox& mailbox) {
   if (mailbox.Id.empty() || !controller_->ShowList({.mailbox = mailbox})) return;
-  selection_ = {};
+  tool_bar_->Forget();
   filter_ = MailListKey::kAll;
   ShowSelectBox(true);
   columns_->ShowAccountHeader({.mailbox = mailbox});
@@ -89,8 +88,9 @@ void MailPage::MakeReadView() {
   Find<Box>("cef_browser_box")->Add(read_view_);
   read_view_->Start(
       {.on_key = view_params_->on_key,
-       .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) { OnWebviewSelectMailsCallback(mail); })});
-  read_view_->SetVisible(!selection_.mails.empty());
+       .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) { tool_bar_->OnMailShown(mail); })});
+  read_view_->SetVisible(!GetSelection().mails.empty());
+  tool_bar_->SetReadView(read_view_);
 }
 
 void MailPage::ReloadReadView() {
@@ -98,33 +98,35 @@ void MailPage::ReloadReadView() {
 }
 
 void MailPage::FindInMail() {
-  if (read_view_ && selection_.IsValid()) read_view_->FindText();
+  if (read_view_ && GetSelection().IsValid()) read_view_->FindText();
 }
 
 void MailPage::UpdateReadPane() {
-  ReadSelection();
+  tool_bar_->ReadSelection();
   UpdateReadTips();
-  FindSubControl("box_choose")->SetVisible(!selection_.IsValid());  // below "box_empty"
-  if (selection_.mails.size() == 1) OnWebviewSelectMailsCallback(selection_.mails.front()->key());
-  if (!selection_.mails.empty()) MakeReadView();
+  const MailSelection& selection = GetSelection();
+  FindSubControl("box_choose")->SetVisible(!selection.IsValid());  // below "box_empty"
+  if (selection.mails.size() == 1) tool_bar_->OnMailShown(selection.mails.front()->key());
+  if (!selection.mails.empty()) MakeReadView();
   if (!read_view_) return;
-  read_view_->SetVisible(!selection_.mails.empty());
-  if (selection_.mails.empty()) return read_view_->Clear();
+  read_view_->SetVisible(!selection.mails.empty());
+  if (selection.mails.empty()) return read_view_->Clear();
   static_assert(int{kMailRow} == kConversationSession && int{kSeveralRows} == kSelectionSession);
   const MailListKey& key = controller_->GetListKey();
   const bool grows = key.mode == MailListKey::kMailbox && GetSysSettingConfig().ApplySession;
   read_view_->ShowMail({.fixed_set = !grows,
-                        .account_id = selection_.mails.front()->account_id,
+                        .account_id = selection.mails.front()->account_id,
                         .mailbox_id = key.mailbox.Id,
-                        .data = {.session_type = selection_.type, .key = selection_.key, .mails = selection_.mails}});
+                        .data = {.session_type = selection.type, .key = selection.key, .mails = selection.mails}});
 }
 
 // Why the mail is not like others.
 void MailPage::UpdateReadTips() {
   send_error_query_.Invalidate();
   read_tips_.Hide();
-  const entity::MailMetaPtr mail = selection_.mails.size() == 1 ? selection_.mails.front() : nullptr;
-  if (selection_.type == kPromotionCollection && GetSysSettingConfig().ShowPromotionTip) {
+  const MailSelection& selection = GetSelection();
+  const entity::MailMetaPtr mail = selection.mails.size() == 1 ? selection.mails.front() : nullptr;
+  if (selection.type == kPromotionCollection && GetSysSettingConfig().ShowPromotionTip) {
     read_tips_.ShowPromotionTip();
   } else if (mail && qx::PendingMailSet::GetInstance()->Contains(mail->key()) &&
              qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kDrafts) {
@@ -142,39 +144,15 @@ void MailPage::UpdateReadTips() {
   }
 }
 
-void MailPage::OnWebviewSelectMailsCallback(const entity::MailKey& mail) {
-  selection_.single = controller_->GetModel()->GetMeta(mail);
-  selection_.single ? ShowToolbarSingleMail(selection_.single) : UpdateToolbarBySelection();
-}
-
 void MailPage::OnReadMailCallback(const MailController::OpenRequest& request) {
   const entity::MailMetas mails = controller_->GetModel()->GetMetas(request.mails);
   if (mails.empty()) return;
   const int type = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox).Type;
   if (mails.size() == 1 && (type == entity::kDrafts || type == entity::kOutbox)) {
-    ReWriteMail(mails.front()->key());
+    ReWriteMail(*mails.front());
   } else {
     ShowMailReadWindow(mails.front(), mails.size() > 1, false);
   }
-}
-
-// What was done can be undone for a while.
-
-void MailPage::ShowUndoTips(const std::string& text) {
-  constexpr int64_t kShownMs = 5000;
-  HideUndoTips();
-  if (text.empty()) return;
-  auto* const tips = new MailOperationUndoTips;
-  tips->SetName("the_top_tips");
-  Find<Box>("mail_top_tips_box")->Add(tips);
-  tips->SetText(text);
-  undo_tips_hide_.Start(kShownMs, [this] { HideUndoTips(); });
-}
-
-void MailPage::HideUndoTips() {
-  undo_tips_hide_.Stop();
-  Box* const box = Find<Box>("mail_top_tips_box");
-  if (Control* tips = box->FindSubControl("the_top_tips")) box->Remove(tips);
 }
 
 }  // namespace ui

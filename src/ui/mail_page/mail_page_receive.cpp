@@ -6,14 +6,18 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "platform/window/screen.h"
 #include "protocol/base/error_code.h"
 #include "shared/net_util.h"
 #include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/window.h"
 #include "ui/mail_page/loading_state.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
 #include "ui/sending/sending_state.h"
+#include "ui/sending/sending_window.h"
 #include "ui/utils/reverify_util.h"
 
 namespace ui {
@@ -86,7 +90,47 @@ void MailPage::OnListFailed(const entity::AccountKey& account, const shared::Err
 
 // Mails that are being sent.
 
+// A plane shows where the mail went, when it comes from a window and somebody can see it.
 void MailPage::OnSendingStarted() {
+  MainWindow* const window = GetMainWindow();
+  const bool seen = window && window->IsMailTabActive() && platform::IsVisible(window->GetHandle()) &&
+                    platform::GetState(window->GetHandle()) != platform::WindowState::kMinimized;
+  const WindowId active = platform::GetActiveWindow();
+  const auto composes = WindowsManager::GetInstance()->GetWindowsByName("MailWriteWindow");
+  const bool composed =
+      std::ranges::any_of(composes, [active](const WindowEx* compose) { return compose->GetHandle() == active; });
+  if (!seen || !composed) return BeginSending();
+  const Rect place = platform::GetRect(active);
+  LetPlaneFly({(place.left + place.right) / 2, (place.top + place.bottom) / 2});
+}
+
+void MailPage::LetPlaneFly(Point from) {
+  constexpr int kPlane = 128, kLanded = 32;  // the window that flies, and what is left of it
+  Window* const window = GetWindow();
+  GetMainWindow()->ActivateWindow();
+  for (SendingState* sending : sending_) {
+    sending->SetResultState(SendingState::kNoResult);
+    sending->ShowSuccess(false);
+    if (sending->GetSendingState() == SendingState::kIdle) sending->SetSendingState(SendingState::kFlying);
+  }
+  const Control* const target = FindSubControl(columns_->IsExpanded() ? "box_pin" : "ml_search");
+  const Point mark =
+      platform::ToScreen(window->GetHandle(), {target->GetPos().left - window->ScaleInt(31), window->ScaleInt(8)});
+  const int inset = (kPlane - window->ScaleInt(kLanded)) / 2;
+  ShowSendingAnimation({from.x - kPlane / 2, from.y - kPlane / 2}, {mark.x - inset, mark.y - inset}, weak_.Bind([this] {
+    for (SendingState* sending : sending_) {
+      if (sending->GetSendingState() == SendingState::kFlying) sending->FadeInPlane();
+    }
+  }),
+                       weak_.Bind([this] {
+                         for (SendingState* sending : sending_) {
+                           sending->SetSendingState(SendingState::kSending);
+                           sending->StartProgress();
+                         }
+                       }));
+}
+
+void MailPage::BeginSending() {
   for (SendingState* sending : sending_) {
     sending->SetResultState(SendingState::kNoResult);
     sending->ShowSuccess(false);

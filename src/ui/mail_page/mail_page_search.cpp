@@ -1,20 +1,21 @@
 #include "ui/mail_page/mail_page_search.h"
 
 #include <algorithm>
+#include <map>
+#include <optional>
+#include <ranges>
 
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
-#include "shared/utf8.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/search_classify.h"
-#include "ui/mail_page/search_result_window.h"
 
 namespace ui {
 namespace {
@@ -40,7 +41,8 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
       callbacks_(std::move(callbacks)),
       field_(page->FindSubControl("search_mail")),
       clear_(page->FindSubControl("btn_clear_mail")),
-      edit_(static_cast<RichEdit*>(page->FindSubControl("re_search_mail"))) {
+      edit_(static_cast<RichEdit*>(page->FindSubControl("re_search_mail"))),
+      chips_(edit_) {
   panel_ = new SearchClassify;
   tree_->GetParent()->Add(panel_);
   panel_->SetVisible(false);
@@ -75,13 +77,16 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
   });
   on_edit(kEventReturn, [this] {
     CloseProposals();
-    if (controller_->GetModel()->GetCount() > 0) callbacks_.focus_list();
+    const bool only_chips = HasOnlyChips();
+    MakeChips();
+    if (only_chips && controller_->GetModel()->GetCount() > 0) callbacks_.focus_list();
   });
   on_edit(kEventSetFocus, [this] { field_->SetState(kStateHot); });
   on_edit(kEventKillFocus, [this] {
     field_->SetState(kStateNormal);
-    if (edit_->GetTextLength() > 0) qx::Statistics::IncreaseCount("stat_search_input_by_user_count");
+    if (!GetTextAtCaret().empty()) qx::Statistics::IncreaseCount("stat_search_input_by_user_count");
     CloseProposals();
+    MakeChips();
   });
   clear_->AttachClick(ToWeakCallback([this](const EventArgs&) {
     Leave();
@@ -92,9 +97,8 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
 
 void MailPageSearch::OnTextChanged() {
   constexpr int64_t kPauseMs = 200;
-  const std::string text = edit_->GetText();
-  clear_->SetVisible(!text.empty());
-  const cache::SearchMailCondition condition = MakeCondition(text, kEverything);
+  clear_->SetVisible(edit_->GetTextLength() > 0);
+  const cache::SearchMailCondition condition = MakeCondition(GetKeyword(), kEverything);
   if (condition.keywords.empty()) return End();
   if (condition.keyword == cache::GetSearchMailCache()->GetCondition().keyword && !delay_.IsRunning()) return;
   ShowPanel(true);
@@ -115,18 +119,19 @@ void MailPageSearch::StartSearch(const cache::SearchMailCondition& condition) {
     wanted.account_id = tree_->GetCurrentAccountId();
   }
   search_step_.Cancel();
-  service_.SearchMailIds(wanted, search_step_.ToWeakCallback([this](const qx::SearchService::MailIds& found) {
+  service_.SearchMailIds(wanted, search_step_.ToWeakCallback([this, wanted](const qx::SearchService::MailIds& found) {
     search_step_.Cancel();
-    DidSearchMail(found);
+    DidSearchMail(wanted, found);
   }));
 }
 
-void MailPageSearch::DidSearchMail(const qx::SearchService::MailIds& found) {
+void MailPageSearch::DidSearchMail(const cache::SearchMailCondition& searched,
+                                   const qx::SearchService::MailIds& found) {
   panel_->SetServerSearchState(MailController::kServerSearchHidden);
   panel_->SetSearchCounts({}, false, false);
   controller_->ShowList({.mode = MailListKey::kSearch});
   callbacks_.list_shown();
-  controller_->OnSearchMailIds(found ? *found : MailController::SearchMailIds());
+  controller_->OnSearchMailIds(searched, found ? *found : MailController::SearchMailIds());
 }
 
 void MailPageSearch::SearchAgain() {
@@ -165,32 +170,61 @@ void MailPageSearch::SetServerSearchState(int state) {
   panel_->SetServerSearchState(state);
 }
 
-// Proposals.
+// What the box holds.
 
-std::string MailPageSearch::GetWordAtCaret(int* from, int* to) const {
-  const std::string text = edit_->GetText();
-  int selected = 0, caret = 0;
-  edit_->GetSel(&selected, &caret);
-  size_t first = shared::Utf16Offset(text, caret), last = first;
-  while (first > 0 && text[first - 1] != ' ') --first;
-  while (last < text.size() && text[last] != ' ') ++last;
-  std::string word = text.substr(first, last - first);
-  *from = shared::Utf16Length(std::string_view(text).substr(0, first));
-  *to = *from + shared::Utf16Length(word);
-  return word;
+std::string MailPageSearch::GetKeyword() const {
+  std::map<int, std::string> items;  // in their order
+  for (const auto& [position, id] : edit_->GetTextServices()->GetObjects()) {
+    if (const ContactEditRecord* chip = chips_.GetContact(position)) items[position] = chip->address;
+  }
+  for (const ChipField::Range& text : chips_.GetTexts()) items[text.from] = Trim(chips_.GetText(text));
+  std::string keyword;
+  for (const auto& [position, text] : items) {
+    if (!text.empty()) keyword += (keyword.empty() ? "" : " ") + text;
+  }
+  return keyword;
 }
+
+std::string MailPageSearch::GetTextAtCaret() const {
+  int from = 0, caret = 0;
+  edit_->GetSel(&from, &caret);
+  const std::optional<ChipField::Range> text = chips_.GetTextAt(caret);
+  return text ? std::string(Trim(chips_.GetText(*text))) : "";
+}
+
+void MailPageSearch::MakeChips() {
+  std::vector<ChipField::Range> texts = chips_.GetTexts();
+  is_filling_ = true;
+  for (const ChipField::Range& text : std::views::reverse(texts)) {  // so that the others stay where they are
+    std::vector<ContactEditRecord> words;
+    for (const std::string& word : SplitString(chips_.GetText(text), " \t\r\n")) {
+      words.push_back({.display_name = word, .address = word});
+    }
+    chips_.Replace(text, words);
+  }
+  is_filling_ = false;
+}
+
+void MailPageSearch::ReplaceTextAtCaret(const std::vector<ContactEditRecord>& contacts) {
+  int from = 0, caret = 0;
+  edit_->GetSel(&from, &caret);
+  is_filling_ = true;
+  chips_.Replace(chips_.GetTextAt(caret).value_or(ChipField::Range{caret, caret}), contacts);
+  is_filling_ = false;
+}
+
+// Proposals.
 
 bool MailPageSearch::WritesMails() const {
   return qx::MailboxUtil::IsOutgoingMailboxType(tree_->GetCurrentMailbox().Type);
 }
 
 void MailPageSearch::Propose(const cache::SearchMailCondition& condition) {
-  int from = 0, to = 0;
-  const std::string word = GetWordAtCaret(&from, &to);
+  const std::string word = GetTextAtCaret();
   if (word.empty()) return void(CloseProposals());
   cache::SearchMailCondition wanted = MakeCondition(word, kEverything);
   wanted.text = word;
-  const bool one_word = condition.keywords.size() < 2;
+  const bool one_word = CountItems() < 2;
   propose_step_.Cancel();
   service_.SearchMultipleField(
       wanted,
@@ -200,7 +234,7 @@ void MailPageSearch::Propose(const cache::SearchMailCondition& condition) {
         if (!proposals_) {
           proposals_ = SearchResultWindow::Make(
               edit_->GetWindow()->GetHandle(),
-              ToWeakCallback([this](int kind, const std::string& address) { OnProposalChosen(kind, address); }));
+              ToWeakCallback([this](int kind, const ProposedPerson& person) { OnProposalChosen(kind, person); }));
         }
         if (!proposals_) return;
         const Rect field = field_->GetPos();
@@ -210,7 +244,7 @@ void MailPageSearch::Propose(const cache::SearchMailCondition& condition) {
       }));
 }
 
-void MailPageSearch::OnProposalChosen(int kind, const std::string& address) {
+void MailPageSearch::OnProposalChosen(int kind, const ProposedPerson& person) {
   constexpr std::pair<int, const char*> kCounters[] = {{SearchResultWindow::kContact, "contacts"},
                                                        {SearchResultWindow::kFromHas, "from_has"},
                                                        {SearchResultWindow::kToHas, "to_has"},
@@ -219,27 +253,33 @@ void MailPageSearch::OnProposalChosen(int kind, const std::string& address) {
   for (const auto& [counted, name] : kCounters) {
     if (counted == kind) qx::Statistics::IncreaseCount(std::string("stat_search_click_") + name + "_count");
   }
-  if (kind == SearchResultWindow::kContact) {
-    int from = 0, to = 0;
-    GetWordAtCaret(&from, &to);
-    is_filling_ = true;
-    edit_->SetSel(from, to);
-    edit_->ReplaceSel(address, true);
-    is_filling_ = false;
-  }
+  const std::string text = GetTextAtCaret();
+  const std::string& name = person.name.empty() ? person.address : person.name;
+  ReplaceTextAtCaret({kind == SearchResultWindow::kContact
+                          ? ContactEditRecord{.display_name = name, .address = person.address}
+                          : ContactEditRecord{.display_name = text, .address = text}});
   const int fields = kind == SearchResultWindow::kContact      ? (WritesMails() ? kRecipients : kSenders)
                      : kind == SearchResultWindow::kFromHas    ? kSenders
                      : kind == SearchResultWindow::kToHas      ? kRecipients
                      : kind == SearchResultWindow::kSubjectHas ? kSubjects
                                                                : kAttachments;
-  cache::SearchMailCondition condition = MakeCondition(edit_->GetText(), fields);
-  if (condition.keywords.size() > 1) SetSearchFields(&condition, kEverything);
+  cache::SearchMailCondition condition = MakeCondition(GetKeyword(), fields);
+  if (CountItems() > 1) SetSearchFields(&condition, kEverything);
   panel_->ShowFields(condition.scope);
   StartSearch(condition);
 }
 
+// A blank ends a word. What is pasted may hold several.
 bool MailPageSearch::OnKey(const platform::KeyEvent& event) {
-  return edit_->IsFocused() && proposals_ && proposals_->OnOwnerKey(event);
+  if (!edit_->IsFocused()) return false;
+  if (proposals_ && proposals_->OnOwnerKey(event)) return true;
+  const auto [ctrl, shift, alt] = event.modifiers;
+  const bool pastes = event.key == 'V' && ctrl && !shift && !alt;
+  if (!event.down || (!pastes && (event.key != platform::kKeySpace || ctrl || alt))) return false;
+  if (pastes) edit_->Paste();
+  MakeChips();
+  CloseProposals();
+  return true;
 }
 
 bool MailPageSearch::CloseProposals() {

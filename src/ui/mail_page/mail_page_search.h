@@ -9,13 +9,14 @@
 #include "ui/framework/box.h"
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/search_result_window.h"
+#include "ui/mail_write_window/recipients/chip_field.h"
 
 namespace ui {
 
 class MailFolderTreeView;
 class RichEdit;
 class SearchClassify;
-class SearchResultWindow;
 
 // Searching in the mail page: the box above the folders, the proposals below it while somebody types, and the panel
 // that takes the place of the folder tree until the box is empty again. The controller fills the list. A member of the
@@ -39,15 +40,21 @@ class MailPageSearch final : public SupportWeakCallback {
   // The steps, in the order in which they run.
   void OnTextChanged();
   void StartSearch(const cache::SearchMailCondition& condition);
-  void DidSearchMail(const qx::SearchService::MailIds& found);
+  void DidSearchMail(const cache::SearchMailCondition& searched, const qx::SearchService::MailIds& found);
   void End();  // nothing is searched for any more
 
   void Propose(const cache::SearchMailCondition& condition);
-  void OnProposalChosen(int kind, const std::string& address);
+  void OnProposalChosen(int kind, const ProposedPerson& person);
 
   void SearchAgain();  // the user has chosen other accounts or fields
   void ShowPanel(bool show);
-  std::string GetWordAtCaret(int* from, int* to) const;
+  // The box holds words and people as chips, and text that is still being typed.
+  std::string GetKeyword() const;  // all of it
+  bool HasOnlyChips() const { return chips_.GetTexts().empty(); }
+  int CountItems() const { return chips_.GetCount() + static_cast<int>(chips_.GetTexts().size()); }
+  void MakeChips();                                                         // of all that is typed
+  void ReplaceTextAtCaret(const std::vector<ContactEditRecord>& contacts);  // with chips
+  std::string GetTextAtCaret() const;
   bool WritesMails() const;  // the current folder holds what the user wrote: recipients matter, not the sender
 
   MailFolderTreeView* const tree_;
@@ -55,9 +62,10 @@ class MailPageSearch final : public SupportWeakCallback {
   const Callbacks callbacks_;
   Control *const field_, *const clear_;
   RichEdit* const edit_;
+  ChipField chips_;
   SearchClassify* panel_ = nullptr;
   WeakReference<SearchResultWindow> proposals_;
-  platform::Timer delay_, focus_check_;
+  platform::Timer delay_;
   WeakCallbackFlag search_step_, propose_step_;
   qx::SearchService service_;
   bool is_filling_ = false;

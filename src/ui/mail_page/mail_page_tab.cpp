@@ -4,6 +4,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
@@ -100,13 +101,18 @@ void MailPage::SetConversationMode(bool) {
 }
 
 void MailPage::Clear() {
-  selection_ = {};
+  tool_bar_->Forget();
   ShowSelectBox(false);
   controller_->ClearList();
   UpdateReadPane();
 }
 
 // Keys.
+
+void MailPage::WriteMail() {
+  const int64_t account = GetCurrentAccountId();
+  if (const auto& write = GetWindowHooks().write_mail; write && account > 0) write(account);
+}
 
 void MailPage::MarkAllRead() {
   controller_->MarkAllRead();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/fetching/import_mail_files.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
 #include "model/cache/accounts.h"
@@ -11,6 +12,7 @@
 #include "shared/mail_domains.h"
 #include "ui/main_window/main_window.h"
 #include "ui/menu/menu_item.h"
+#include "ui/utils/clipboard_util.h"
 
 namespace ui {
 namespace {
@@ -119,10 +121,25 @@ void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bo
   if (with_separator) items->Add(BuildMenuItem({.separator = true}));
 }
 
+namespace {
+
 bool CanImportMails(const entity::Mailbox& mailbox) {
   if (!mailbox.Selectable || IsHiddenMailbox(mailbox)) return false;
   if (mailbox.Type == entity::kOutbox || mailbox.Type == entity::kStarred) return false;
   return mailbox.account_kind != entity::kImap || qx::IsListableRemoteMailbox(mailbox);
+}
+
+}  // namespace
+
+bool CanDropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event) {
+  return CanImportMails(mailbox) && GetEmlFilesFromDataObject(*event.data, nullptr);
+}
+
+bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event) {
+  std::vector<std::string> paths;
+  if (!CanImportMails(mailbox) || !GetEmlFilesFromDataObject(*event.data, &paths)) return false;
+  qx::ImportMailFiles(mailbox, paths);
+  return true;
 }
 
 // Questions.

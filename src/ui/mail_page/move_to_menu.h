@@ -6,6 +6,7 @@
 #include <string>
 
 #include "entity/mailbox.h"
+#include "platform/window/events.h"
 #include "shared/json.h"
 
 // Where mails can be moved to, and what else menus and windows ask about folders. UI thread.
@@ -17,7 +18,9 @@ entity::Mailboxes GetMoveTargetMailboxes(int64_t account);
 // and `menu_id` as its id ("": the folder's, too).
 std::string BuildMoveToMenuJson(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
 void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bool with_separator);
-bool CanImportMails(const entity::Mailbox& mailbox);  // files with mails can be dropped there
+// Files with mails that are dropped on a folder, or on its list. False: there are none, or they cannot go there.
+bool CanDropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);
+bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);
 bool HasChildMailbox(const entity::Mailboxes& mailboxes, const std::string& mailbox);
 
 bool IsGmailAccount(int64_t account);

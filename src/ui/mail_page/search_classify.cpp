@@ -11,6 +11,7 @@
 #include "shared/thread_manager.h"
 #include "storage/search/match_expression.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_node.h"
@@ -197,7 +198,7 @@ void SearchClassify::AddRow(const Scope& scope, const std::string& skin, const s
   row->SetGroup("search_group_mbox");
   row->SetToolTipText(text);
   static_cast<Label*>(row->FindSubControl(label))->SetText(text);
-  if (count > 0) static_cast<Label*>(row->FindSubControl("count"))->SetText(std::to_string(count));
+  if (count > 0) static_cast<Label*>(row->FindSubControl("count"))->SetText(FormatString("(%d)", count));
   if (scope == scope_) row->Selected(true);
   row->AttachSelect([this, scope](const EventArgs&) {
     scope_ = scope;

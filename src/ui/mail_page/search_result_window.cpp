@@ -84,7 +84,7 @@ void SearchResultWindow::ShowResults(const std::string& word, const cache::Searc
   hot_ = -1;
   for (const ProposedPerson& person : SelectProposedPeople(correspondents, contacts, outgoing)) {
     const bool named = RateName(person.name, person.address) > 0;
-    AddEntry(kContact, named ? person.name + " <" + person.address + ">" : person.address, word, person.address);
+    AddEntry(kContact, named ? person.name + " <" + person.address + ">" : person.address, word, person);
   }
   if (with_fields) {
     if (!entries_.empty()) {
@@ -94,7 +94,7 @@ void SearchResultWindow::ShowResults(const std::string& word, const cache::Searc
       line->SetMargin(0, 2, 0, 2);
     }
     const auto add = [&](Kind kind, const char* text_id) {
-      AddEntry(kind, GetStringById(text_id) + " " + word, word, "");
+      AddEntry(kind, GetStringById(text_id) + " " + word, word, {});
     };
     outgoing ? add(kToHas, "STRID_SEARCH_RESULT_TOS_HAS") : add(kFromHas, "STRID_SEARCH_RESULT_FROM_HAS");
     add(kSubjectHas, "STRID_SEARCH_RESULT_SUBJECT_HAS");
@@ -109,13 +109,13 @@ void SearchResultWindow::ShowResults(const std::string& word, const cache::Searc
 }
 
 void SearchResultWindow::AddEntry(Kind kind, const std::string& text, const std::string& word,
-                                  const std::string& address) {
+                                  const ProposedPerson& person) {
   auto* const row = new ButtonBox;
   content_->Add(row);
   BuildBoxFromXmlCached(row, "search_result_window/result_item.xml");
   static_cast<Label*>(row->FindSubControl("text"))->SetMatchSegments(Highlight(text, word));
   const int index = static_cast<int>(entries_.size());
-  entries_.push_back({kind, address, row});
+  entries_.push_back({kind, person, row});
   row->AttachMouseEnter([this, index](const EventArgs&) {
     SetHotEntry(index);
     return true;
@@ -137,7 +137,7 @@ void SearchResultWindow::SetHotEntry(int index) {
 void SearchResultWindow::Choose(int index) {
   const Entry entry = entries_[index];
   Hide();
-  if (const ChooseCallback chosen = chosen_) chosen(entry.kind, entry.address);
+  if (const ChooseCallback chosen = chosen_) chosen(entry.kind, entry.person);
 }
 
 bool SearchResultWindow::Hide() {

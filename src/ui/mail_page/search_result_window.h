@@ -10,12 +10,16 @@
 
 namespace ui {
 
+struct ProposedPerson {
+  std::string name, address;
+};
+
 // What drops down from the search box while somebody types: people of that name, and the fields that may hold the text.
 // It never has the focus: the box hands it the keys. It lives as long as its owner.
 class SearchResultWindow final : public WindowEx {
  public:
   enum Kind : int { kContact = 1, kFromHas, kToHas, kSubjectHas = 5, kAttachmentHas = 7 };
-  using ChooseCallback = std::function<void(int kind, const std::string& address)>;
+  using ChooseCallback = std::function<void(int kind, const ProposedPerson& person)>;
   static SearchResultWindow* Make(WindowId owner, ChooseCallback chosen);  // null: it could not be made
 
   // `field`: the box, on the screen. `outgoing`: recipients matter more than senders.
@@ -32,10 +36,10 @@ class SearchResultWindow final : public WindowEx {
  private:
   struct Entry {
     Kind kind;
-    std::string address;
+    ProposedPerson person;
     ButtonBox* row;
   };
-  void AddEntry(Kind kind, const std::string& text, const std::string& word, const std::string& address);
+  void AddEntry(Kind kind, const std::string& text, const std::string& word, const ProposedPerson& person);
   void SetHotEntry(int index);
   void Choose(int index);
 
@@ -46,9 +50,6 @@ class SearchResultWindow final : public WindowEx {
 };
 
 // Of everybody one, and of several names for an address a real one: the correspondents first, filled up with contacts.
-struct ProposedPerson {
-  std::string name, address;
-};
 std::vector<ProposedPerson> SelectProposedPeople(const cache::SearchResults& correspondents,
                                                  const cache::SearchResults& contacts, bool outgoing);
 

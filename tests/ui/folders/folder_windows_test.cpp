@@ -142,7 +142,7 @@ TEST_F(FolderWindowsTest, TheEditorGivesBackWhatARuleSays) {
   using shared::filter::Rule;
   Rule rule;
   rule.conditions = {{1, 0, "a@b.example"}, {1, 1, "c@d.example"}, {3, 0, "Seats"}};
-  rule.operations = {{qx::kRuleMove, "Work"}, {qx::kRuleStar, ""}};
+  rule.operations = {{qx::kRuleForward, "e@f.example"}, {qx::kRuleMove, "Work"}, {qx::kRuleStar, ""}};
   rule.disable = rule.invalid = true;
   std::vector<Rule> saved;
   const auto edit = [&](const Rule& edited) {
@@ -177,8 +177,9 @@ TEST_F(FolderWindowsTest, TheEditorGivesBackWhatARuleSays) {
   ASSERT_EQ(saved.size(), 2u);
   ASSERT_EQ(saved[1].conditions.size(), 3u);
   EXPECT_EQ(saved[1].conditions[0].value + " " + saved[1].conditions[1].value, "new@b.example a@b.example");
-  ASSERT_EQ(saved[1].operations.size(), 1u);
-  EXPECT_EQ(saved[1].operations[0].type, qx::kRuleDelete);
+  ASSERT_EQ(saved[1].operations.size(), 2u) << "what the window does not show stays";
+  EXPECT_EQ(saved[1].operations[0].type, qx::kRuleForward);
+  EXPECT_EQ(saved[1].operations[1].type, qx::kRuleDelete);
 
   edit({});
   test::Click(Window(), "btn_ok");

@@ -58,14 +58,19 @@ TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
     const char *mailbox, *items;
   } kCases[] = {
       {"INBOX",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - read flag - "
+       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - "
+       "look_x_correspondence - read flag - "
        "hide_mail_photo - set_promotion set_as_spam_mail delete delete_ex"},
-      {"Sent", "reply reply_all forward - move_k_mail move_to - read flag - hide_mail_photo - delete delete_ex"},
+      {"Sent",
+       "reedit - reply reply_all forward - move_k_mail move_to - look_x_correspondence - read flag - hide_mail_photo - "
+       "delete delete_ex"},
       {"Spam",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - read flag - "
+       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - "
+       "look_x_correspondence - read flag - "
        "hide_mail_photo - not_spam_mail delete_ex"},
       {"Trash",
-       "reply reply_all forward - move_all move_k_mail move_to - read flag - hide_mail_photo - set_as_spam_mail "
+       "reply reply_all forward - move_all move_k_mail move_to - look_x_correspondence - read flag - hide_mail_photo - "
+       "set_as_spam_mail "
        "delete_ex"},
       {"Drafts", "edit - delete delete_ex"},
       {"Outbox", "delete_ex"},

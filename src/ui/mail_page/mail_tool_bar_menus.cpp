@@ -5,7 +5,8 @@
 #include "platform/window/screen.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_tool_bar.h"
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
@@ -26,7 +27,7 @@ bool TakesRules(const entity::Mailbox& mailbox) {
 
 }  // namespace
 
-MailMenuHandler::CollectionKind MailPage::GetCollectionKind() const {
+MailMenuHandler::CollectionKind MailToolBar::GetCollectionKind() const {
   if (selection_.type != kRuleCollection) return Handler::kConversation;
   const int type = qx::GetMailManageRule(controller_->GetListKey().mailbox.account_id, selection_.key).Type;
   return type == qx::MailManageRule::kSender    ? Handler::kContactRule
@@ -35,7 +36,7 @@ MailMenuHandler::CollectionKind MailPage::GetCollectionKind() const {
 }
 
 // What puts mails elsewhere: into a folder now, or by a rule from now on.
-void MailPage::AddMoveItems(shared::Json* items) const {
+void MailToolBar::AddMoveItems(shared::Json* items) const {
   const MailListKey& key = controller_->GetListKey();
   const entity::MailMetas mails = selection_.all();
   const entity::MailMetaPtr& mail = mails.front();
@@ -69,14 +70,14 @@ void MailPage::AddMoveItems(shared::Json* items) const {
   if (!targets.empty()) AddMoveToMenuItem(targets, items, false);
 }
 
-void MailPage::ShowMoveMenu() {
+void MailToolBar::ShowMoveMenu() {
   shared::Json items = shared::Json::MakeArray();
   AddMoveItems(&items);
-  ShowToolMenu(items, "bb_move");
+  ShowToolMenu(items, kMove);
 }
 
 // The buttons for which the bar has no room.
-void MailPage::AddOverflowItems(shared::Json* items) const {
+void MailToolBar::AddOverflowItems(shared::Json* items) const {
   constexpr std::pair<ToolButton, Handler::ItemKind> kItems[] = {
       {kRead, Handler::kRead},   {kResend, Handler::kResend},     {kRewrite, Handler::kRewrite},
       {kReply, Handler::kReply}, {kReplyAll, Handler::kReplyAll}, {kForward, Handler::kForward}};
@@ -89,7 +90,7 @@ void MailPage::AddOverflowItems(shared::Json* items) const {
   AddMoveItems(items);
 }
 
-void MailPage::ShowMoreMenu() {
+void MailToolBar::ShowMoreMenu() {
   const entity::MailMetas mails = selection_.all();
   const entity::Mailbox mailbox = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox);
   const MailListKey& key = controller_->GetListKey();
@@ -98,7 +99,7 @@ void MailPage::ShowMoreMenu() {
   AddOverflowItems(&items);
   if (one) {
     Handler::AddToolItems(&items, mails.front(), !overflow_.contains(kDelete));
-    return ShowToolMenu(items, "bb_more");
+    return ShowToolMenu(items, kMore);
   }
   Handler::AddItem(&items, Handler::kSeparator);
   if (!overflow_.contains(kRead)) {
@@ -118,17 +119,17 @@ void MailPage::ShowMoreMenu() {
   }
   if (overflow_.contains(kDelete) || !thrown_away) Handler::AddItem(&items, Handler::kDeleteEx);
   Handler::AddItem(&items, Handler::kExportMail);
-  ShowToolMenu(items, "bb_more");
+  ShowToolMenu(items, kMore);
 }
 
-void MailPage::ShowToolMenu(const shared::Json& items, const char* button) {
+void MailToolBar::ShowToolMenu(const shared::Json& items, ToolButton button) {
   shared::Json::Array rows = items.items();
   while (!rows.empty() && rows.back().Get("separator", false)) rows.pop_back();
   if (rows.empty()) return;
-  const Rect place = FindSubControl(button)->GetPos();
+  const Rect place = GetButton(button)->GetPos();
   auto* const menu = new MenuEx;
   if (!menu->Show(shared::JsonWrite(rows),
-                  platform::ToScreen(GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
+                  platform::ToScreen(bar_->GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
     return;
   }
   menu->SetCallback(
@@ -137,15 +138,15 @@ void MailPage::ShowToolMenu(const shared::Json& items, const char* button) {
   menu->AdjustPosition();
 }
 
-void MailPage::OnMenuChoice(const std::string& command, const std::string& menu_id) {
+void MailToolBar::OnMenuChoice(const std::string& command, const std::string& menu_id) {
   const entity::MailMetas mails = selection_.all();
   if (mails.empty()) return;
   const MailListKey& key = controller_->GetListKey();
-  const WindowId owner = GetWindow()->GetHandle();
+  const WindowId owner = bar_->GetWindow()->GetHandle();
   if (menu_id != "move_to" && command == "resend") {
     SendMailWithoutWindow(mails.front()->account_id, mails.front()->LocalId, "");
   } else if (menu_id != "move_to" && command == "rewrite") {
-    ReWriteMail(mails.front()->key());
+    ReWriteMail(*mails.front());
   } else if (mails.size() == 1) {
     const entity::MailMetaPtr& mail = mails.front();
     const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);

@@ -1,12 +1,15 @@
+#include "ui/mail_page/mail_tool_bar.h"
+
 #include <algorithm>
 
-#include "engine/fetching/mail_fetch_service.h"
+#include "engine/lock/shortcut_manager.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/base/window_hooks.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -29,7 +32,35 @@ bool HasMoveTargets(int64_t account) {
 
 }  // namespace
 
-void MailPage::ReadSelection() {
+MailToolBar::MailToolBar(Box* bar, MailList* list, std::shared_ptr<MailController> controller)
+    : bar_(bar), list_(list), controller_(std::move(controller)) {
+  bar_->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClicked(args.sender->GetName()); });
+  bar_->AttachResize([this](const EventArgs& args) {
+    if (args.sender == bar_) layout_.Start(0, [this] { Layout(); });
+    return true;
+  });
+  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  ShowShortcutTips();
+}
+
+Control* MailToolBar::GetButton(ToolButton button) const {
+  return bar_->FindSubControl(kButtons[button]);
+}
+
+void MailToolBar::ShowShortcutTips() {
+  constexpr std::tuple<ToolButton, const char*, int> kTips[] = {
+      {kReply, "TIPID_MAIL_REPLY", qx::kShortcutReply},
+      {kReplyAll, "TIPID_MAIL_REPLY_ALL", qx::kShortcutReplyAll},
+      {kForward, "TIPID_MAIL_FORWARD", qx::kShortcutForward}};
+  for (const auto& [button, text_id, shortcut] : kTips) {
+    const std::string keys = qx::ShortcutManager::GetInstance()->GetHotkeyText(shortcut);
+    GetButton(button)->SetToolTipText(GetStringById(text_id) + (keys.empty() ? "" : "（" + keys + "）"));
+  }
+}
+
+// The selection.
+
+void MailToolBar::ReadSelection() {
   const entity::MailMetaPtr single = selection_.single;
   selection_ = {.mails = list_->GetSelectedMetas()};
   const MailInfos& rows = list_->GetSelectedRows();
@@ -47,25 +78,51 @@ void MailPage::ReadSelection() {
 }
 
 // A bar without buttons stays a moment longer: mostly the next mail brings the same ones.
-void MailPage::UpdateToolbarBySelection() {
+void MailToolBar::Update() {
   constexpr int64_t kResetMs = 200;
-  toolbar_reset_.Start(kResetMs, [this] { SetToolbarButtons({}, kDeleteIntoTrash); });
+  reset_.Start(kResetMs, [this] { SetButtons({}, kDeleteIntoTrash); });
   ReadSelection();
   if (!selection_.IsValid()) return;
   if (selection_.mails.size() == 1 || selection_.single) {
-    ShowToolbarSingleMail(selection_.first());
+    ShowSingleMail(selection_.first());
   } else if (selection_.type == kSeveralRows) {
-    ShowToolbarMultiMails();
+    ShowSeveralMails();
   } else if (selection_.type == kPromotionCollection) {
     ToolButtons buttons{kDelete, kMove, kMore};
     if (!AreAllMailsRead(selection_.mails)) buttons.insert(kRead);
-    SetToolbarButtons(buttons, kDeleteAll);
+    SetButtons(buttons, kDeleteAll);
   } else {
-    ShowToolbarCollection();
+    ShowCollection();
   }
 }
 
-void MailPage::ShowToolbarSingleMail(const entity::MailMetaPtr& mail) {
+void MailToolBar::OnMailShown(const entity::MailKey& mail) {
+  selection_.single = controller_->GetModel()->GetMeta(mail);
+  selection_.single ? ShowSingleMail(selection_.single) : Update();
+}
+
+// The selection holds records, and a command looks at what they say now.
+void MailToolBar::OnMailsChanged(const entity::MailMetas& mails) {
+  std::map<entity::MailKey, entity::MailMetaPtr> changed;
+  for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail;
+  const auto renew = [&](entity::MailMetaPtr* mail) {
+    const auto found = *mail ? changed.find((*mail)->key()) : changed.end();
+    if (found == changed.end()) return false;
+    *mail = found->second;
+    return true;
+  };
+  bool selected = false;
+  for (entity::MailMetaPtr& mail : selection_.mails) selected |= renew(&mail);
+  if (renew(&selection_.single)) {
+    ShowSingleMail(selection_.single);
+  } else if (!selection_.single && selected) {
+    Update();
+  }
+}
+
+// The buttons.
+
+void MailToolBar::ShowSingleMail(const entity::MailMetaPtr& mail) {
   const int type = cache::GetMailboxById(mail->account_id, mail->Mailbox).Type;
   ToolButtons buttons;
   if (type == entity::kDrafts) {
@@ -79,14 +136,14 @@ void MailPage::ShowToolbarSingleMail(const entity::MailMetaPtr& mail) {
     if (type == entity::kSent) buttons.insert(kRewrite);
     if (HasMoveTargets(mail->account_id)) buttons.insert(kMove);
   }
-  SetToolbarButtons(buttons, IsThrownAway(type) ? kDeleteForEver : kDeleteIntoTrash);
+  SetButtons(buttons, IsThrownAway(type) ? kDeleteForEver : kDeleteIntoTrash);
 }
 
-void MailPage::ShowToolbarMultiMails() {
+void MailToolBar::ShowSeveralMails() {
   const MailListKey& key = controller_->GetListKey();
   const bool busy =
       std::ranges::any_of(selection_.mails, [this](const auto& mail) { return controller_->IsBusy(mail->key()); });
-  if (busy) return toolbar_reset_.Stop();
+  if (busy) return reset_.Stop();
   ToolButtons buttons{kDelete};
   if (key.mode == MailListKey::kSearch) {
     const auto own = SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
@@ -97,23 +154,23 @@ void MailPage::ShowToolbarMultiMails() {
     const MailSelectionScope scope = GetMailSelectionScope(selection_.mails);
     if (!with_own) buttons.insert(kMore);
     if (!with_own && scope.one_account && HasMoveTargets(scope.account.id)) buttons.insert(kMove);
-    return SetToolbarButtons(buttons, kDeleteIntoTrash);
+    return SetButtons(buttons, kDeleteIntoTrash);
   }
   if (key.mailbox.Type != entity::kDrafts && key.mailbox.Type != entity::kOutbox) {
     buttons.insert(kMore);
     if (HasMoveTargets(key.mailbox.account_id)) buttons.insert(kMove);
   }
-  SetToolbarButtons(buttons, IsThrownAway(key.mailbox.Type) ? kDeleteForEver : kDeleteIntoTrash);
+  SetButtons(buttons, IsThrownAway(key.mailbox.Type) ? kDeleteForEver : kDeleteIntoTrash);
 }
 
-void MailPage::ShowToolbarCollection() {
+void MailToolBar::ShowCollection() {
   ToolButtons buttons{kReply, kReplyAll, kForward, kDelete, kMore};
   if (HasMoveTargets(controller_->GetListKey().mailbox.account_id)) buttons.insert(kMove);
-  SetToolbarButtons(buttons, kDeleteAll);
+  SetButtons(buttons, kDeleteAll);
 }
 
 // Without a window to write in there is nothing to answer with.
-void MailPage::SetToolbarButtons(ToolButtons buttons, DeleteLabel label) {
+void MailToolBar::SetButtons(ToolButtons buttons, DeleteLabel label) {
   constexpr int64_t kLayoutMs = 10;
   const WindowHooks& hooks = GetWindowHooks();
   if (!hooks.answer_mail) std::erase_if(buttons, [](ToolButton b) { return b >= kReply && b <= kForward; });
@@ -122,32 +179,32 @@ void MailPage::SetToolbarButtons(ToolButtons buttons, DeleteLabel label) {
   constexpr std::pair<const char*, const char*> kDeleteTexts[] = {{"STRID_MAIL_DELETE", "TIPID_MAIL_DELETE"},
                                                                   {"STRID_MAIL_DELETE_EX", "TIPID_MAIL_DELETE_EX"},
                                                                   {"STRID_MAIL_DELETE_ALL", "TIPID_MAIL_DELETE"}};
-  auto* const button = Find<Button>("bb_delete");
+  auto* const button = static_cast<Button*>(GetButton(kDelete));
   button->SetTextId(kDeleteTexts[label].first);
   button->SetToolTipTextId(kDeleteTexts[label].second);
-  toolbar_reset_.Stop();
-  toolbar_layout_.Start(kLayoutMs, [this] { LayoutToolbar(); });
+  reset_.Stop();
+  layout_.Start(kLayoutMs, [this] { Layout(); });
 }
 
-void MailPage::LayoutToolbar() {
+void MailToolBar::Layout() {
   overflow_.clear();
   const auto get_width = [this](ToolButton button) {
-    Control* const control = FindSubControl(kButtons[button]);
+    Control* const control = GetButton(button);
     const Rect margin = control->GetMargin();
-    return control->EstimateSize({9999, tool_bar_->GetHeight()}).width + margin.left + margin.right +
-           tool_bar_->GetLayout()->GetChildMargin();
+    return control->EstimateSize({9999, bar_->GetHeight()}).width + margin.left + margin.right +
+           bar_->GetLayout()->GetChildMargin();
   };
-  int room = tool_bar_->GetPaddingPos().width();
+  int room = bar_->GetPaddingPos().width();
   if (wanted_.contains(kMore)) room -= get_width(kMore);
   for (int i = kRead; i <= kTranslate; ++i) {
     const auto button = static_cast<ToolButton>(i);
     const int width = wanted_.contains(button) ? get_width(button) : 0;
     const bool fits = !wanted_.contains(kMore) || width < room;
     if (width > 0 && !fits) overflow_.insert(button);
-    FindSubControl(kButtons[i])->SetVisible(width > 0 && fits);
+    GetButton(button)->SetVisible(width > 0 && fits);
     if (fits) room -= width;
   }
-  FindSubControl(kButtons[kMore])->SetVisible(wanted_.contains(kMore));
+  GetButton(kMore)->SetVisible(wanted_.contains(kMore));
 }
 
 }  // namespace ui

@@ -1,13 +1,17 @@
 #include <algorithm>
 
+#include "engine/lock/shortcut_manager.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/framework/box.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_page/mail_tool_bar.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/sending/send_mail_error_window.h"
 #include "ui/utils/mail_window_util.h"
@@ -22,12 +26,7 @@ void Count(const std::string& event) {
 
 }  // namespace
 
-void MailPage::WriteMail() {
-  const int64_t account = GetCurrentAccountId();
-  if (const auto& write = GetWindowHooks().write_mail; write && account > 0) write(account);
-}
-
-bool MailPage::OnToolbarClicked(const std::string& name) {
+bool MailToolBar::OnClicked(const std::string& name) {
   const entity::MailMetaPtr mail = selection_.first();
   if (!mail) return true;
   const bool promotion = selection_.type == kPromotionCollection;
@@ -37,7 +36,7 @@ bool MailPage::OnToolbarClicked(const std::string& name) {
   } else if (name == "bb_resend") {
     SendMailWithoutWindow(mail->account_id, mail->LocalId, "");
   } else if (name == "bb_rewrite") {
-    ReWriteMail(mail->key());
+    ReWriteMail(*mail);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
     AnswerMail(name == "bb_reply" ? 1 : name == "bb_reply_all" ? 2 : 3);
   } else if (name == "bb_delete") {
@@ -60,7 +59,7 @@ bool MailPage::OnToolbarClicked(const std::string& name) {
   return true;
 }
 
-void MailPage::AnswerMail(int write_type) {
+void MailToolBar::AnswerMail(int write_type) {
   constexpr const char* kNames[] = {"", "reply", "reply_all", "forward"};
   const entity::MailMetaPtr mail = selection_.first();
   const auto& answer = GetWindowHooks().answer_mail;
@@ -74,21 +73,32 @@ void MailPage::AnswerMail(int write_type) {
   answer(mail, write_type);
 }
 
-// Its text may have changed since the window that tells of its failure was opened.
-void MailPage::ReWriteMail(const entity::MailKey& mail) {
-  const auto& rewrite = GetWindowHooks().rewrite_mail;
-  if (mail.account_id == 0 || mail.mail_id == 0 || !rewrite) return;
-  auto* const failure = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(
-      FormatAccountMailId(mail.account_id, mail.mail_id));
-  if (failure) failure->Close(0);
-  rewrite(mail.account_id, mail.mail_id);
+bool MailToolBar::RunShortcut(int shortcut) {
+  constexpr std::tuple<int, ToolButton, int> kAnswers[] = {
+      {qx::kShortcutReply, kReply, 1}, {qx::kShortcutReplyAll, kReplyAll, 2}, {qx::kShortcutForward, kForward, 3}};
+  for (const auto& [known, button, write_type] : kAnswers) {
+    if (shortcut != known || !wanted_.contains(button)) continue;
+    AnswerMail(write_type);
+    return true;
+  }
+  if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();
+  return shortcut == qx::kShortcutUndo;
 }
 
-void MailPage::DeleteSelection() {
+// Its text may have changed since the window that tells of its failure was opened.
+void ReWriteMail(const entity::MailMeta& mail) {
+  if (cache::GetMailboxById(mail.account_id, mail.Mailbox).Type == entity::kSent) return void(ReEditMail(mail.key()));
+  auto* const failure = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(
+      FormatAccountMailId(mail.account_id, mail.LocalId));
+  if (failure) failure->Close(0);
+  if (const auto& rewrite = GetWindowHooks().rewrite_mail) rewrite(mail.account_id, mail.LocalId);
+}
+
+void MailToolBar::DeleteSelection() {
   if (!selection_.IsValid()) return;
   const entity::MailMetas mails = selection_.all();
   const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-  const WindowId owner = GetWindow()->GetHandle();
+  const WindowId owner = bar_->GetWindow()->GetHandle();
   if (selection_.single) {
     if (selection_.type == kPromotionCollection) Count("op_promotion_toolbar_button_delete_one");
     if (selection_.type == kMailRow) Count("op_session_toolbar_button_delete_one");

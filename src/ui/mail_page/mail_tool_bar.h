@@ -1,0 +1,94 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+
+#include "engine/lock/shortcut_notification_delegate.h"
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+#include "shared/json.h"
+#include "ui/mail_page/mail_menu_handler.h"
+
+namespace ui {
+
+class Box;
+class Control;
+class MailController;
+class MailList;
+class MailReadView;
+
+// What is selected in the list, and what of it is read.
+struct MailSelection {
+  bool IsValid() const { return single || !mails.empty(); }
+  // The mail that a command for one mail means. Null: nothing is selected.
+  entity::MailMetaPtr first() const { return single ? single : mails.empty() ? nullptr : mails.front(); }
+  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails; }
+  bool IsConversation() const { return type == kMailRow && mails.size() > 1; }
+
+  entity::MailMetaPtr single;  // that the read view says it shows
+  entity::MailMetas mails;     // of all selected rows
+  MailCollectionType type = kMailRow;
+  std::string key;  // of the rule that gathers the row
+};
+
+// The buttons above what is read, and the menus behind them: all that can be done with the mails that are selected in a
+// list. Buttons for which the bar has no room go into the menu of the last one. UI thread.
+//
+//   mail_tool_bar.cpp            the selection, and which buttons it gets
+//   mail_tool_bar_commands.cpp   what they do
+//   mail_tool_bar_menus.cpp      the menus behind them
+class MailToolBar final {
+ public:
+  // The bar is that of main_window/mail_tool_bar.xml.
+  MailToolBar(Box* bar, MailList* list, std::shared_ptr<MailController> controller);
+  void SetReadView(MailReadView* view) { read_view_ = view; }  // null before there is one
+
+  const MailSelection& selection() const { return selection_; }
+  void Forget() { selection_ = {}; }              // the list is another one
+  void ReadSelection();                           // of the list; the buttons stay
+  void Update();                                  // likewise, with the buttons
+  void OnMailShown(const entity::MailKey& mail);  // commands mean this one of the selected mails
+  void OnMailsChanged(const entity::MailMetas& mails);
+  void DeleteSelection();
+  bool RunShortcut(
+      int shortcut);  // answers the mail that is read, or takes the last operation back. False: no such key
+
+ private:
+  // In their order in the bar.
+  enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore, kNoTool };
+  using ToolButtons = std::set<ToolButton>;
+  enum DeleteLabel { kDeleteIntoTrash, kDeleteForEver, kDeleteAll };
+  void SetButtons(ToolButtons buttons, DeleteLabel label);
+  void ShowSingleMail(const entity::MailMetaPtr& mail);
+  void ShowSeveralMails();
+  void ShowCollection();
+  void ShowShortcutTips();
+  void Layout();
+  Control* GetButton(ToolButton button) const;
+
+  bool OnClicked(const std::string& name);
+  void AnswerMail(int write_type);
+  void ShowMoveMenu();
+  void ShowMoreMenu();
+  void AddOverflowItems(shared::Json* items) const;
+  void AddMoveItems(shared::Json* items) const;
+  void ShowToolMenu(const shared::Json& items, ToolButton button);
+  void OnMenuChoice(const std::string& command, const std::string& menu_id);
+  MailMenuHandler::CollectionKind GetCollectionKind() const;
+
+  Box* const bar_;
+  MailList* const list_;
+  const std::shared_ptr<MailController> controller_;
+  MailReadView* read_view_ = nullptr;
+  MailSelection selection_;
+  ToolButtons wanted_, overflow_;
+  platform::Timer layout_, reset_;
+  win::ShortcutNotificationDelegate shortcut_events_;
+  platform::WeakBinder weak_;
+};
+
+// Goes on with a draft or with a mail that could not be sent; a sent one is written again as a new mail.
+void ReWriteMail(const entity::MailMeta& mail);
+
+}  // namespace ui
