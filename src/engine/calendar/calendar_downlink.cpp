@@ -64,19 +64,21 @@ void CalendarDownlink::DidMergeCalendars(const std::optional<std::vector<Changed
 }
 
 void CalendarDownlink::DoGetEventStates(const ChangedCalendar& calendar) {
-  requests_.Send(
-      server_.MakeXmlRequest(webdav::Method::kReport, server_.GetCollectionPath(calendar.collection), "1",
-                             caldav::MakeEventStatusBody()),
-      std::make_shared<caldav::EventQueryResponseSerializer>(),
-      [=, this](const std::optional<std::map<std::string, std::string>>& etags, const shared::ErrorPtr& error) {
-        etags ? DidGetEventStates(calendar, *etags) : Finish(error);
-      });
+  requests_.Send(server_.MakeXmlRequest(webdav::Method::kReport, server_.GetCollectionPath(calendar.collection), "1",
+                                        caldav::MakeEventStatusBody()),
+                 std::make_shared<caldav::EventQueryResponseSerializer>(),
+                 [=, this](std::optional<std::string> answer, const shared::ErrorPtr& error) {
+                   answer ? DidGetEventStates(calendar, std::move(*answer)) : Finish(error);
+                 });
 }
 
-void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar,
-                                         const std::map<std::string, std::string>& etags) {
+void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar, std::string answer) {
   shared::PostTaskForResult(
-      shared::QX_DB, [id = calendar.id, etags] { return CompareEvents(id, etags); },
+      shared::QX_DB,
+      [id = calendar.id, answer = std::move(answer)] {
+        const auto etags = caldav::ReadEventTags(answer);
+        return etags ? CompareEvents(id, *etags) : std::nullopt;
+      },
       weak_.Bind([=, this](const std::optional<std::vector<std::string>>& hrefs) {
         if (!hrefs) return Finish(MakeDatabase("compare events on db fail."));
         hrefs->empty() ? EndCalendar(calendar) : DoGetEvents(calendar, *hrefs);

@@ -30,7 +30,7 @@ class CalendarDownlink {
   void DidGetCalendars(const Calendars& calendars);
   void DidMergeCalendars(const std::optional<std::vector<ChangedCalendar>>& changed);
   void DoGetEventStates(const ChangedCalendar& calendar);
-  void DidGetEventStates(const ChangedCalendar& calendar, const std::map<std::string, std::string>& etags);
+  void DidGetEventStates(const ChangedCalendar& calendar, std::string answer);
   void DoGetEvents(const ChangedCalendar& calendar, const std::vector<std::string>& hrefs);
   void DidGetEvents(const ChangedCalendar& calendar, std::string answer);
 

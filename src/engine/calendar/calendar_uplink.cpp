@@ -163,7 +163,7 @@ void CalendarUplink::DoPutEvents() {
     ++waiting_for_;
     auto request = server_.MakeRequest<caldav::ICalendarRequestSerializer>(webdav::Method::kPut, upload.href);
     request->etag = std::exchange(upload.etag, {});
-    request->body = caldav::MakeEventFile(upload.events);
+    request->events = upload.events;
     requests_.Send(request, std::make_shared<webdav::PutResponseSerializer>(),
                    [this, calendar, upload = std::move(upload)](std::optional<std::string> etag,
                                                                 const shared::ErrorPtr& error) mutable {

@@ -131,7 +131,7 @@ std::string MakeEventFile(const std::vector<ical::EventPtr>& events) {
 
 void ICalendarRequestSerializer::Serialize(http::Fetcher* fetcher) const {
   EtagRequestSerializer::Serialize(fetcher);
-  fetcher->SetBody("text/calendar", body);
+  fetcher->SetBody("text/calendar", MakeEventFile(events));
 }
 
 bool CanCreateEvents(uint32_t privileges) {
@@ -170,10 +170,11 @@ std::map<std::string, CalendarProperties> CalendarPropertiesResponseSerializer::
   return calendars;
 }
 
-std::map<std::string, std::string> EventQueryResponseSerializer::Read(
-    const std::vector<MultistatusResponse>& responses) const {
+std::optional<std::map<std::string, std::string>> ReadEventTags(std::string_view answer) {
+  const auto responses = webdav::ReadMultistatus(answer);
+  if (!responses) return std::nullopt;
   std::map<std::string, std::string> etags;
-  for (const MultistatusResponse& response : responses) {
+  for (const MultistatusResponse& response : *responses) {
     if (response.Find("getetag")) etags[response.href] = response.GetText("getetag");
   }
   return etags;

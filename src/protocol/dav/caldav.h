@@ -24,8 +24,8 @@ std::string MakeEventFile(const std::vector<ical::EventPtr>& events);    // a se
 
 // One event, with its exceptions.
 struct ICalendarRequestSerializer : webdav::EtagRequestSerializer {
-  void Serialize(http::Fetcher* fetcher) const override;
-  std::string body;
+  void Serialize(http::Fetcher* fetcher) const override;  // makes the text only now: thousands may wait
+  std::vector<ical::EventPtr> events;
 };
 
 // What the user may do in a calendar.
@@ -68,18 +68,18 @@ struct CalendarPropertiesResponseSerializer : webdav::XMLResponseSerializer<std:
   Result Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
 };
 
-// The entity tags of a calendar's events, by href as sent.
-struct EventQueryResponseSerializer : webdav::XMLResponseSerializer<std::map<std::string, std::string>> {
-  Result Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
-};
-
-// Events themselves. There may be thousands, so this hands out the answer, to be read by ReadEventData on any thread.
-struct EventMultigetResponseSerializer : webdav::ResultSerializer<std::string> {
+// There may be thousands of events, so their answers are handed out as they came, to be read on any thread by the
+// functions below. None: the answer is no whole multistatus.
+struct EventQueryResponseSerializer : webdav::ResultSerializer<std::string> {
   std::optional<std::string> Parse(const http::Fetcher& fetcher) const override { return fetcher.body(); }
 };
+struct EventMultigetResponseSerializer : EventQueryResponseSerializer {};
+
+// The entity tags of a calendar's events, by href as sent.
+std::optional<std::map<std::string, std::string>> ReadEventTags(std::string_view answer);
 struct EventData {
   std::string etag, text;
 };
-std::optional<std::map<std::string, EventData>> ReadEventData(std::string_view answer);  // none: no whole multistatus
+std::optional<std::map<std::string, EventData>> ReadEventData(std::string_view answer);
 
 }  // namespace caldav
