@@ -4,6 +4,7 @@
 
 #include "entity/attachment_scanners.h"
 #include "entity/mail.h"
+#include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "shared/charset.h"
 #include "shared/html_text.h"
@@ -12,8 +13,6 @@
 
 namespace shared {
 namespace {
-
-constexpr uint8_t kHtml = 1;
 
 // "" when only the text itself tells.
 std::string CharsetOf(const entity::MailContent& content) {
@@ -51,7 +50,7 @@ void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
   for (const entity::MailContentPtr& content : mail->contents) {
     const bool is_visible = next != visible.end() && *next == content;
     if (is_visible) ++next;
-    const bool is_html = content->ContentType == kHtml && content->OrigBody;
+    const bool is_html = content->ContentType == entity::kHtmlBody && content->OrigBody;
     if (!is_visible && !(scanner && is_html)) continue;
     std::string converted, text;
     const std::string_view html =

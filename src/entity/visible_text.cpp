@@ -4,6 +4,7 @@
 
 #include "entity/ical_component.h"
 #include "entity/mail.h"
+#include "entity/part_kinds.h"
 #include "shared/charset.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
@@ -13,10 +14,8 @@
 namespace entity {
 namespace {
 
-enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
-
 bool IsHtml(const MailContentPtr& content) {
-  return content->ContentType == kHtml;
+  return content->ContentType == kHtmlBody;
 }
 bool HasText(const MailContentPtr& content) {
   return content->OrigBody && !content->OrigBody->empty();
@@ -35,8 +34,8 @@ std::string GetDescriptionOfEvent(const std::string& calendar) {
 
 std::string ReadAsHtml(const MailContent& content, const std::string& chosen_charset) {
   std::string text = ReadBody(content, chosen_charset);
-  if (content.ContentType == kHtml) return text;
-  return content.ContentType == kPlain ? shared::ConvertTextToHtml(text) : GetDescriptionOfEvent(text);
+  if (content.ContentType == kHtmlBody) return text;
+  return content.ContentType == kPlainBody ? shared::ConvertTextToHtml(text) : GetDescriptionOfEvent(text);
 }
 
 // Whatever one text leaves open must not reach into the next.
@@ -60,7 +59,7 @@ std::string JoinHtml(const std::vector<std::string>& texts) {
 std::vector<MailContentPtr> GetShownForms(const std::vector<MailContentPtr>& contents) {
   std::vector<MailContentPtr> texts;
   std::ranges::copy_if(contents, std::back_inserter(texts),
-                       [](const MailContentPtr& content) { return content->ContentType <= kHtml; });
+                       [](const MailContentPtr& content) { return content->ContentType <= kHtmlBody; });
   // Mails that others or earlier versions have stored, and what was packed: HTML is the form to be seen.
   const bool known =
       std::ranges::none_of(texts, [](const MailContentPtr& text) { return text->Form == kFormNotKnown; });
@@ -77,13 +76,14 @@ std::vector<MailContentPtr> GetVisibleTexts(const std::vector<MailContentPtr>& c
   const auto is_read_html = [](const MailContentPtr& text) { return IsHtml(text) && HasText(text); };
   if (std::ranges::any_of(texts, IsHtml) && std::ranges::none_of(texts, is_read_html)) {
     std::ranges::copy_if(contents, std::back_inserter(found), [](const MailContentPtr& content) {
-      return content->ContentType == kPlain && HasText(content);
+      return content->ContentType == kPlainBody && HasText(content);
     });
   }
   if (found.empty()) std::ranges::copy_if(texts, std::back_inserter(found), HasText);
   if (!found.empty()) return found;
-  const auto calendar = std::ranges::find_if(
-      contents, [](const MailContentPtr& content) { return content->ContentType == kCalendar && HasText(content); });
+  const auto calendar = std::ranges::find_if(contents, [](const MailContentPtr& content) {
+    return content->ContentType == kCalendarBody && HasText(content);
+  });
   if (calendar != contents.end()) found.push_back(*calendar);
   return found;
 }
@@ -100,7 +100,7 @@ std::string ReadBody(const MailContent& content, const std::string& chosen_chars
 }
 
 std::string ReadVisibleText(const MailContent& content, const std::string& chosen_charset) {
-  if (content.ContentType == kPlain) return ReadBody(content, chosen_charset);
+  if (content.ContentType == kPlainBody) return ReadBody(content, chosen_charset);
   std::string text;
   shared::StripHtmlTags(ReadAsHtml(content, chosen_charset), &text);
   return text;

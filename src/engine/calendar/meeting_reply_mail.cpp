@@ -3,6 +3,7 @@
 #include "entity/attachment_file.h"
 #include "entity/event_text.h"
 #include "entity/ical.h"
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/address_text.h"
@@ -14,7 +15,6 @@ namespace {
 
 using entity::MailMeta;
 
-constexpr uint8_t kPlainText = 0, kCalendar = 2;
 constexpr int32_t kIsReply = 2, kIsCancellation = 3;  // as METHOD, and as the calendar_kind of a content
 
 int32_t GetAttendeeStatus(MeetingReply reply) {
@@ -69,7 +69,7 @@ void CopyInvitation(const entity::Mail& invitation, entity::Mail* mail) {
   mail->meta->SetAtMe(invitation.meta->IsAtMe());
   if (std::vector<std::string> ats; invitation.meta->GetAts(&ats)) mail->meta->SetAts(std::move(ats));
   for (const entity::MailContentPtr& content : invitation.contents) {
-    if (content->ContentType == kCalendar || !content->OrigBody) continue;
+    if (content->ContentType == entity::kCalendarBody || !content->OrigBody) continue;
     mail->contents.push_back(content->Clone());
     mail->contents.back()->LocalId = 0;
   }
@@ -145,7 +145,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   } else {
     meta.Tos = std::vector<entity::MailAddress>{from.Froms};
     mail->contents.push_back(
-        MakeContent(meta.account_kind, kPlainText, MakeAnswerText(GetOwnName(account), reply, english)));
+        MakeContent(meta.account_kind, entity::kPlainBody, MakeAnswerText(GetOwnName(account), reply, english)));
   }
 
   std::string text, charset;
@@ -153,7 +153,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
   if (text = MakeMeetingReplyText(text, meta.Froms.mail, reply); !text.empty()) {
     meta.has_calendar = true;
-    mail->contents.push_back(MakeContent(meta.account_kind, kCalendar, std::move(text)));
+    mail->contents.push_back(MakeContent(meta.account_kind, entity::kCalendarBody, std::move(text)));
     mail->contents.back()->calendar_kind = cancels ? kIsCancellation : kIsReply;
   }
   return mail;

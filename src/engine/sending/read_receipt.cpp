@@ -1,6 +1,7 @@
 #include "engine/sending/read_receipt.h"
 
 #include "entity/mail_summary.h"
+#include "entity/part_kinds.h"
 #include "model/lookup/update_cache.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -18,7 +19,6 @@ namespace {
 constexpr char kErrors[] = "ReadReceipt";
 enum ErrorCode : uint32_t { kNobodyAsks = 1, kNoAnswer = 2, kCannotSend = 3 };
 constexpr int kReadViewEvent = 2;
-constexpr uint8_t kHtml = 1;
 
 shared::ErrorPtr Fail(ErrorCode code, const char* why) {
   return shared::MakeLogicError(code, kErrors, why);
@@ -36,7 +36,7 @@ entity::MailPtr MakeReceiptMail(const ReadReceipt& receipt, const entity::MailMe
   meta.MessageId = shared::GenerateMessageId(receipt.sender.mail);
   meta.Subject = (receipt.chinese ? "已读回执： " : "Read Receipt: ") + read.Subject;
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(read.account_kind);
-  text->ContentType = kHtml;
+  text->ContentType = entity::kHtmlBody;
   text->OrigBody = std::make_shared<std::string>(receipt.html);
   mail->contents = {text};
   shared::BuildMailSummary(mail);

@@ -48,10 +48,8 @@ void SentAutoSaveManager::OnMailSent(int64_t account, int64_t mail) {
   const int32_t type = GetType(account);
   if (type == kClientSaves) SaveSent(account);
   if (type != kUndecided) return;
-  constexpr int64_t kServerNeedsMs = 15000;
-  constexpr int64_t kSlowServerNeedsMs = 120000;
   LOG(INFO) << "Sent save detect. account " << account;
-  detections_[account].Start(slow_.contains(account) ? kSlowServerNeedsMs : kServerNeedsMs,
+  detections_[account].Start(slow_.contains(account) ? patience_.late_ms : patience_.usual_ms,
                              [=, this] { Detect(account, mail); });
 }
 

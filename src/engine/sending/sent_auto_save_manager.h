@@ -21,6 +21,12 @@ class SentAutoSaveManager {
   void OnMailSent(int64_t account, int64_t mail);  // it lies in the folder here
   void Resume(int64_t account);                    // at the start: what the last run did not get to
 
+  // How long a server may take to file what was sent through it, before the client does it; and one that was late once.
+  struct Patience {
+    int64_t usual_ms = 15'000, late_ms = 120'000;
+  };
+  void SetPatience(const Patience& patience) { patience_ = patience; }
+
   static bool MayNeedSave(int64_t account);  // false: the server is known to keep what is sent, or has no folders
   void SetSentAutoSaveType(int64_t account, int32_t type);  // 0 to be found out, 1 the client saves, 2 the server does
 
@@ -33,6 +39,7 @@ class SentAutoSaveManager {
   void SaveSent(int64_t account);
   void LookForSecondCopies(int64_t account, const entity::MailMetas& listed);
 
+  Patience patience_;
   std::map<int64_t, platform::Timer> detections_;  // by account
   std::set<int64_t> slow_;                         // accounts whose server may have been only late
   notify::MailNotificationDelegate mail_events_;

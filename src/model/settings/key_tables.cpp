@@ -67,6 +67,8 @@ const ConfigValueMap& GetAppKeyTable() {
       {"AppConfigServiceUrl", ""},
       {"AppTrackServiceUrl", ""},
       {"ClientApiUrl", ""},
+      {"ShopHost", ""},
+      {"ShopSharerId", ""},
 
       // Records: see ConfigService::GetRecord.
       {"SysSetting", ""},

@@ -54,6 +54,17 @@ bool ReadSinglePart(const std::vector<IMAPValue>& fields, mime::Part* part) {
   return true;
 }
 
+bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part);
+
+// What a message in a digest holds. One that cannot be read stays closed.
+void OpenMessage(const IMAPValue& value, mime::Part* message) {
+  const IMAPValue& structure = At(value.list, 8);
+  if (message->type != "message/rfc822" || structure.kind != IMAPValue::List || structure.list.empty()) return;
+  const bool is_single = structure.list[0].kind != IMAPValue::List;
+  mime::Part root;
+  if (ReadPart(structure, message->id + (is_single ? ".1" : ""), &root)) message->children.push_back(std::move(root));
+}
+
 bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part) {
   const std::vector<IMAPValue>& fields = value.list;
   part->id = id;
@@ -72,6 +83,8 @@ bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part) {
   part->type = "multipart/" + (subtype.empty() ? "mixed" : subtype);
   part->parameters = ReadParameters(At(fields, at + 1));
   part->SetDisposition(ReadDisposition(At(fields, at + 2), part));
+  if (part->kind != mime::Part::Kind::Digest) return true;
+  for (size_t i = 0; i < part->children.size(); ++i) OpenMessage(fields[i], &part->children[i]);
   return true;
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "protocol/mime/part.h"
 #include "protocol/mime/tnef_parser.h"
@@ -8,13 +9,11 @@
 namespace mime {
 namespace {
 
-enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
-enum AttachmentType { kInline = 1, kListed = 2 };
-
 struct Leaf {
   const Part* part;
   bool must_be_body;  // if it is a text, whatever its name: it is all there is, or stands beside other forms of itself
   bool is_other_form = false;  // a reader sees another one in its place
+  bool is_in_message = false;  // of a digest: its text is read here, its files where the message is opened
   bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(must_be_body); }
 };
 
@@ -57,13 +56,14 @@ std::vector<Leaf> CollectLeaves(const Part& root) {
     waiting.pop_back();
     if (next.part->kind == Part::Kind::Single) {
       leaves.push_back(next);
+      for (const Part& message : next.part->children) waiting.push_back({&message, true, next.is_other_form, true});
       continue;
     }
     const bool alternative = next.part->kind == Part::Kind::Alternative;
     const Part* const best = alternative ? FindBestForm(*next.part) : nullptr;
     for (auto child = next.part->children.rbegin(); child != next.part->children.rend(); ++child) {
       const bool is_other = (alternative && &*child != best) || IsResource(*next.part, *child);
-      waiting.push_back({&*child, alternative, next.is_other_form || is_other});
+      waiting.push_back({&*child, alternative, next.is_other_form || is_other, next.is_in_message});
     }
   }
   return leaves;
@@ -115,7 +115,7 @@ std::string GetParameter(const Part& part, const char* name) {
   return found == part.parameters.end() ? "" : found->second;
 }
 
-entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account_kind, ContentType type) {
+entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account_kind, entity::ContentKind type) {
   entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_kind);
   if (!content) content = std::make_shared<entity::IMFMailContent>();
   content->ContentType = type;
@@ -126,7 +126,7 @@ entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account
     const std::string charset = GetParameter(part, "charset");
     record->Charset = platform::EqualsIgnoringCase(charset, "us-ascii") ? "" : charset;
   }
-  if (type == kCalendar) {
+  if (type == entity::kCalendarBody) {
     constexpr const char* kMethods[] = {"request", "reply", "cancel"};
     const std::string method = GetParameter(part, "method");
     for (int i = 0; i < 3; ++i) {
@@ -141,7 +141,8 @@ entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind a
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
   const bool is_message = platform::EqualsIgnoringCase(part.type, "message/rfc822");
   const bool is_picture = !part.content_id.empty() && !part.is_attachment;
-  attachment->AttachmentType = is_picture && !is_message && !IsTNEFContentType(part.type) ? kInline : kListed;
+  attachment->AttachmentType =
+      is_picture && !is_message && !IsTNEFContentType(part.type) ? entity::kInlineFile : entity::kListedFile;
   attachment->ContentType = part.type;
   attachment->ContentId = part.content_id;
   attachment->Name = part.GetName();
@@ -171,8 +172,11 @@ void FillMailFromStructure(
     const Part& part = *leaf.part;
     const bool is_body = leaf.IsBody(), is_calendar = part.IsCalendar() && !part.is_attachment && !has_calendar;
     if (is_body && part.size == 0 && (has_text || has_body)) continue;
+    if (leaf.is_in_message && !is_body) continue;
     if (is_body || is_calendar) {
-      const ContentType type = is_calendar ? kCalendar : part.IsHTML() ? kHtml : kPlain;
+      const entity::ContentKind type = is_calendar     ? entity::kCalendarBody
+                                       : part.IsHTML() ? entity::kHtmlBody
+                                                       : entity::kPlainBody;
       mail->contents.push_back(MakeContent(part, account_kind, type));
       mail->contents.back()->Form = leaf.is_other_form ? entity::kOtherForm : entity::kShownForm;
       if (made) made(part, mail->contents.back().get(), nullptr);

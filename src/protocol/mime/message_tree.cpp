@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/files/file.h"
@@ -12,9 +13,6 @@
 
 namespace mime {
 namespace {
-
-enum ContentType : uint8_t { kPlain = 0, kHtml = 1, kCalendar = 2 };
-constexpr int kInline = 1;
 
 std::string FormatEncoding(TransferEncoding encoding) {
   return FormatField("Content-Transfer-Encoding", TransferEncodingName(encoding));
@@ -62,9 +60,9 @@ Node MakeText(const std::string& type, const std::string& parameters, std::share
 Node MakeContent(const entity::MailContent& content) {
   constexpr const char* kTypes[] = {"text/plain", "text/html", "text/calendar"};
   std::string parameters = "; charset=" + GetCharset(content);
-  const std::string method = content.ContentType == kCalendar ? GetMethod(content) : "";
+  const std::string method = content.ContentType == entity::kCalendarBody ? GetMethod(content) : "";
   if (!method.empty()) parameters += "; method=" + method;
-  return MakeText(kTypes[std::min<int>(content.ContentType, kCalendar)], parameters, content.OrigBody);
+  return MakeText(kTypes[std::min<int>(content.ContentType, entity::kCalendarBody)], parameters, content.OrigBody);
 }
 
 Node MakeMultipart(const std::string& subtype, std::vector<Node> children) {
@@ -102,7 +100,7 @@ Node MakeFile(const entity::MailAttachment& attachment) {
     }
   }
   if (node.type.empty()) node.type = "application/octet-stream";
-  const bool is_inline = attachment.AttachmentType == kInline;
+  const bool is_inline = attachment.AttachmentType == entity::kInlineFile;
   const bool named = !attachment.Name.empty();
   node.header = FormatField("Content-Type", node.type + (named ? FormatNameParameter(attachment.Name) : "")) +
                 FormatEncoding(node.encoding) +
@@ -114,9 +112,12 @@ Node MakeFile(const entity::MailAttachment& attachment) {
 
 // The forms of each text. Where it is not known which belong together, the first plain one and the first HTML do.
 std::vector<std::vector<Node>> MakeTexts(const entity::Mail& mail) {
-  const entity::MailContentPtr first_plain = mail.FindContent(kPlain), first_html = mail.FindContent(kHtml);
+  const entity::MailContentPtr first_plain = mail.FindContent(entity::kPlainBody),
+                               first_html = mail.FindContent(entity::kHtmlBody);
   std::vector<entity::MailContentPtr> contents = mail.contents;
-  std::erase_if(contents, [](const auto& content) { return content->ContentType == kCalendar || !content->OrigBody; });
+  std::erase_if(contents, [](const auto& content) {
+    return content->ContentType == entity::kCalendarBody || !content->OrigBody;
+  });
   const bool known = std::ranges::none_of(
       contents, [](const entity::MailContentPtr& content) { return content->Form == entity::kFormNotKnown; });
   if (!known) {
@@ -161,14 +162,14 @@ bool ReadPieces(const std::string& path, const Sink& sink) {
 std::optional<Node> MakeTree(const entity::Mail& mail) {
   std::vector<std::vector<Node>> texts = MakeTexts(mail);
   const entity::MailContentPtr first_calendar = mail.GetCalendarContent();
-  for (const entity::MailContentPtr& calendar : mail.GetContentsOfType(kCalendar)) {
+  for (const entity::MailContentPtr& calendar : mail.GetContentsOfType(entity::kCalendarBody)) {
     if (!calendar->OrigBody) continue;
     if (calendar != first_calendar || texts.empty()) texts.emplace_back();
     (calendar == first_calendar ? texts.front() : texts.back()).push_back(MakeContent(*calendar));
   }
   // The plain text is only another form of the others.
   const bool lacks_body = std::ranges::any_of(mail.contents, [](const entity::MailContentPtr& content) {
-    return !content->OrigBody && content->ContentType != kPlain;
+    return !content->OrigBody && content->ContentType != entity::kPlainBody;
   });
   if (lacks_body || (texts.empty() && !mail.contents.empty())) return std::nullopt;
 

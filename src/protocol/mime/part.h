@@ -26,7 +26,7 @@ struct Part {
   TransferEncoding encoding = TransferEncoding::SevenBit;
   uint64_t size = 0;  // bytes as encoded
   bool is_inline = false, is_attachment = false;
-  std::vector<Part> children;
+  std::vector<Part> children;            // a message in a digest has one, its own structure
   size_t header = 0, body = 0, end = 0;  // offsets in the raw message
 
   // Once everything else is known, the value of Content-Disposition ("" for none) settles the two flags.

@@ -14,6 +14,8 @@ namespace {
 
 // Hostile messages go further; what lies beyond is kept as it is, in one attachment.
 constexpr size_t kMostLevels = 1000, kMostParts = 20'000;
+// Each level reads its text once more.
+constexpr int kMostMessagesWithin = 5;
 
 // What a broken Content-Type means to a reader.
 std::string MendType(const std::string& type, const std::string& fallback) {
@@ -27,12 +29,15 @@ std::string MendType(const std::string& type, const std::string& fallback) {
 // Goes once through the text, from delimiter line to delimiter line. Only lines that begin with "--" are looked at.
 class StructureParser {
  public:
-  explicit StructureParser(std::string_view text) : text_(text) {}
+  // begin: of the message in the text, which may hold others. id: of the message, when it is a part itself.
+  explicit StructureParser(std::string_view text, size_t begin = 0, std::string id = {}, int depth = 0)
+      : text_(text), begin_(begin), id_(std::move(id)), depth_(depth) {}
 
   Part Run() {
     Part root;
-    ReadPart(FindMessageBegin(text_), "text/plain", &root);
-    if (leaf_) root.id = "1";
+    root.id = id_;
+    ReadPart(begin_ + FindMessageBegin(text_.substr(begin_)), "text/plain", &root);
+    if (leaf_) root.id = id_.empty() ? "1" : id_ + ".1";
     size_t at = root.body;
     while (!open_.empty()) {
       const std::optional<Delimiter> delimiter = FindDelimiter(at);
@@ -184,7 +189,16 @@ class StructureParser {
 
   void EndLeaf(size_t end) {
     if (leaf_) EndPart(end, leaf_);
+    if (leaf_ && !open_.empty() && open_.back().part->kind == Part::Kind::Digest) OpenMessage(leaf_);
     leaf_ = nullptr;
+  }
+
+  void OpenMessage(Part* message) const {
+    const bool is_encoded =
+        message->encoding == TransferEncoding::Base64 || message->encoding == TransferEncoding::QuotedPrintable;
+    if (message->type != "message/rfc822" || is_encoded || message->size == 0 || depth_ >= kMostMessagesWithin) return;
+    const std::string_view text = text_.substr(0, message->end);
+    message->children.push_back(StructureParser(text, message->body, message->id, depth_ + 1).Run());
   }
 
   void EndMultipart(size_t end) {
@@ -199,6 +213,9 @@ class StructureParser {
   }
 
   const std::string_view text_;
+  const size_t begin_;
+  const std::string id_;
+  const int depth_;
   std::vector<OpenMultipart> open_;  // the outermost first; their parts stay in place while they are open
   std::map<std::string, std::vector<size_t>, std::less<>> levels_;  // in open_, by boundary
   Part* leaf_ = nullptr;                                            // whose end is not known yet

@@ -1,5 +1,6 @@
 #include "storage/mail/attachment_provider.h"
 
+#include "entity/part_kinds.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
@@ -9,7 +10,6 @@
 namespace storage {
 namespace {
 
-constexpr int32_t kHuge = 3;
 constexpr int kTypeColumn = 2;
 
 }  // namespace
@@ -27,7 +27,7 @@ bool AttachmentProvider::Initialize() {
 
 entity::MailAttachmentPtr AttachmentProvider::ReadAttachment(const Statement& row) const {
   entity::MailAttachmentPtr attachment;
-  if (row.GetInt64(kTypeColumn) == kHuge) {
+  if (row.GetInt64(kTypeColumn) == entity::kHugeFile) {
     attachment = std::make_shared<entity::HugeMailAttachment>();
   } else {
     attachment = entity::CreateMailAttachmentForAccountType(account_.kind);
@@ -81,7 +81,7 @@ bool AttachmentProvider::InsertAttachments(const std::vector<entity::MailAttachm
 }
 
 bool AttachmentProvider::InsertHugeAttachments(const std::vector<entity::MailAttachmentPtr>& attachments) {
-  for (const entity::MailAttachmentPtr& attachment : attachments) attachment->AttachmentType = kHuge;
+  for (const entity::MailAttachmentPtr& attachment : attachments) attachment->AttachmentType = entity::kHugeFile;
   return InsertAttachments(attachments);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "shared/charset.h"
 #include "shared/html_parser.h"
@@ -9,8 +10,6 @@
 
 namespace storage {
 namespace {
-
-constexpr uint8_t kHtml = 1;
 
 bool HasCome(const std::vector<entity::MailContentPtr>& contents) {
   return std::ranges::any_of(contents,
@@ -24,7 +23,7 @@ bool ConvertContentToText(const std::vector<entity::MailContentPtr>& contents, s
   text->clear();
   if (!HasCome(contents)) return false;
   const std::vector<entity::MailContentPtr> texts = entity::GetVisibleTexts(contents);
-  const auto is_html = [](const entity::MailContentPtr& content) { return content->ContentType == kHtml; };
+  const auto is_html = [](const entity::MailContentPtr& content) { return content->ContentType == entity::kHtmlBody; };
   if (texts.size() > 1 && std::ranges::any_of(texts, is_html)) {
     *text = entity::GetVisibleHtml(contents, *charset);
   } else {

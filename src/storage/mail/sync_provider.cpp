@@ -278,7 +278,13 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
     const auto leaving = std::ranges::find_if(queued, [&](const entity::SyncInfo& each) {
       return entity::IsLeaving(each) && each.Mailbox == change->Mailbox;
     });
-    if (leaving != queued.end() && IsValidRemoteId(change->RemoteId)) {
+    const bool is_queued = std::ranges::any_of(queued, [&](const entity::SyncInfo& each) {
+      return each.Type == change->Type && each.Type == entity::kMoveMail && each.Mailbox == change->Mailbox &&
+             each.MailboxDest == change->MailboxDest;
+    });
+    if (is_queued) {
+      change->RemoteId.clear();  // asked for again by who did not know of the first: nothing is left to do
+    } else if (leaving != queued.end() && IsValidRemoteId(change->RemoteId)) {
       change->RemoteId = IsValidRemoteId(leaving->RemoteId) ? leaving->RemoteId : "";
     }
     return;

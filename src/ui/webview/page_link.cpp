@@ -1,8 +1,11 @@
 #include "ui/webview/page_link.h"
 
 #include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/http/url.h"
+#include "shared/text.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
 #include "ui/main_window/main_window.h"
@@ -16,8 +19,25 @@ bool HasScheme(std::string_view url, std::string_view scheme) {
 
 }  // namespace
 
+std::string AddShopShareParams(const std::string& url) {
+  constexpr std::string_view kNames[] = {"ts_dealer", "ts_share", "ts_sharerId"};
+  const std::string shop = config::GetAppString("ShopHost"), sharer = config::GetAppString("ShopSharerId");
+  const std::optional<platform::http::Url> parsed = platform::http::Url::Parse(url);
+  if (shop.empty() || sharer.empty() || !parsed || !platform::EqualsIgnoringCase(parsed->host(), shop)) return url;
+  const size_t fragment = std::min(url.find('#'), url.size()), query = std::min(url.find('?'), fragment);
+  const size_t parts = std::min(query + 1, fragment);
+  std::string result = url.substr(0, query) + "?ts_dealer=1&ts_share=1&ts_sharerId=" + sharer;
+  for (const std::string_view part : shared::SplitAndTrim(std::string_view(url).substr(parts, fragment - parts), '&')) {
+    const bool is_ours = std::ranges::any_of(kNames, [&](std::string_view name) { return part.contains(name); });
+    if (!part.empty() && !is_ours) result.append("&").append(part);
+  }
+  return result + url.substr(fragment);
+}
+
 void OpenPageLink(platform::WindowId, const std::string& url) {
-  if (HasScheme(url, "https:") || HasScheme(url, "http:")) return shared::win::SafeOpenUrlOnWokerPool(url);
+  if (HasScheme(url, "https:") || HasScheme(url, "http:")) {
+    return shared::win::SafeOpenUrlOnWokerPool(AddShopShareParams(url));
+  }
   if (!HasScheme(url, "mailto:")) {
     LOG(WARNING) << "A link of scheme " << url.substr(0, std::min<size_t>(url.find(':'), 20)) << " is not opened";
     return;

@@ -10,4 +10,8 @@ namespace ui {
 // dropped.
 void OpenPageLink(platform::WindowId owner, const std::string& url);
 
+// Names the client as who has led to a page of the shop. Unchanged: any other address, and all while the settings
+// "ShopHost" and "ShopSharerId" are empty.
+std::string AddShopShareParams(const std::string& url);
+
 }  // namespace ui

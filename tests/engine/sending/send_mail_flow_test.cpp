@@ -5,6 +5,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
+#include "engine/sending/sent_auto_save_manager.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
@@ -402,7 +403,8 @@ TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
 }
 
 TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
-  constexpr int kUndecided = 0, kClientSaves = 1;
+  constexpr int kUndecided = 0, kClientSaves = 1, kServerSaves = 2;
+  constexpr int64_t kLateMs = 8000;
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.SentAutoSaveType = kClientSaves; });
@@ -410,9 +412,30 @@ TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
   EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 1; }));
   ExpectSame(&client, account, "Sent");
   EXPECT_EQ(cache::GetAccountConfig(account)->SentAutoSaveType, kClientSaves);
-  server_.Deliver(kUser, "Sent", server_.ReadMails(kUser, "Sent")[0], true);
+  std::string copy = server_.ReadMails(kUser, "Sent")[0];
+  server_.Deliver(kUser, "Sent", copy, true);
   ExpectSame(&client, account, "Sent");
   EXPECT_TRUE(test::RunUntil([&] { return cache::GetAccountConfig(account)->SentAutoSaveType == kUndecided; }));
+
+  // From now on it gets more time.
+  SentAutoSaveManager::GetInstance()->SetPatience({.usual_ms = 0, .late_ms = kLateMs});
+  EXPECT_EQ(Send(&client, Write(account, "2")), "sent");
+  const entity::MailMetas sent = client.ReadStoredMails(account, "Sent");
+  const auto find = [&](const std::string& subject) {
+    return **std::ranges::find(sent, subject, [](const entity::MailMetaPtr& mail) { return mail->Subject; });
+  };
+  const entity::MailMeta first = find("1"), second = find("2");
+  for (const auto& [old_text, new_text] : {std::pair{first.MessageId, second.MessageId},
+                                           {first.SentId, second.SentId},
+                                           {std::string("Subject: 1"), std::string("Subject: 2")}}) {
+    const size_t at = copy.find(old_text);
+    ASSERT_NE(at, copy.npos) << old_text;
+    copy.replace(at, old_text.size(), new_text);
+  }
+  server_.Deliver(kUser, "Sent", copy, true);
+  EXPECT_TRUE(
+      test::RunUntil([&] { return cache::GetAccountConfig(account)->SentAutoSaveType == kServerSaves; }, 3 * kLateMs));
+  EXPECT_EQ(server_.ReadMails(kUser, "Sent").size(), 3u) << "one of the second mail";
 }
 
 TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {

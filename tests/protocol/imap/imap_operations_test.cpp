@@ -188,6 +188,27 @@ TEST_P(IMAPOperationsTest, FetchesTheBodiesOfManyMessagesAtOnce) {
   EXPECT_THAT(texts, ElementsAre("Hello 0", "Grüße", "JVBERi0x", "none", "Hello 2", "none"));
 }
 
+// Each text is a part of its own, which the server finds by the id that it gets here.
+TEST_P(IMAPOperationsTest, TheMailsOfADigestAreRead) {
+  Deliver(
+      "Subject: digest\r\nContent-Type: multipart/mixed; boundary=a\r\n\r\n--a\r\n\r\nToday\r\n--a\r\n"
+      "Content-Type: multipart/digest; boundary=b\r\n\r\n--b\r\n\r\nSubject: 1\r\n\r\nOne\r\n--b\r\n\r\n"
+      "Subject: 2\r\nContent-Type: multipart/mixed; boundary=c\r\n\r\n--c\r\n\r\nTwo\r\n--c\r\n"
+      "Content-Type: image/png; name=p.png\r\n\r\nP\r\n--c--\r\n\r\n--b--\r\n\r\n--a--\r\n");
+  const auto mail = Fetch(kFetchListing)[0]->ToMail({7, entity::kImap}, "INBOX");
+  std::vector<TextPart> parts;
+  for (const entity::MailContentPtr& content : mail->contents) {
+    parts.push_back({1, dynamic_cast<entity::IMFMailContent&>(*content).RemoteId});
+  }
+  auto operation = std::make_shared<IMAPFetchTextsOperation>(Info(), 3);
+  operation->SetParts(parts);
+  std::vector<std::string> texts;
+  for (const TextPart& part : Run(operation).result.parts) texts.push_back(part.text ? *part.text : "none");
+  EXPECT_THAT(texts, ElementsAre("Today", "One", "Two"));
+  ASSERT_EQ(mail->attachments.size(), 2u);
+  EXPECT_EQ(mail->attachments[1]->Name, "2.eml");
+}
+
 TEST_P(IMAPOperationsTest, BringsManyWholeMessagesWhileFewAreHeld) {
   const std::string body(2 << 20, 'x');
   for (int i = 0; i < 30; ++i) Deliver(MakeMessage(std::to_string(i), body));

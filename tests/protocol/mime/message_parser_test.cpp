@@ -90,7 +90,7 @@ TEST(MessageParser, BrokenMailsKeepWhatCanBeRead) {
        "S: / 1 A / 1:attachment-2.png (B) / 2:b.png (C)"},
       {Multipart("digest",
                  "--b\n\nSubject: In: side\n\nA\n--b\nContent-Type: message/rfc822\nContent-ID: <i>\n\nB\n--b--"),
-       "S: / 2:In- side.eml (Subject: In: side\n\nA) / 2:attachment-2.eml (B)"},
+       "S: / 0 A / 0 B / 2:In- side.eml (Subject: In: side\n\nA) / 2:attachment-2.eml (B)"},
       {Multipart("mixed",
                  "--b\nContent-Transfer-Encoding: x-uuencode\nContent-Type: a/b; name=a\n\n"
                  "begin 644 a\n%2&5L;&\\\n`\nend\n--b--"),
@@ -124,6 +124,10 @@ TEST(MessageParser, AReaderSeesAllTexts) {
                  "text/html\n\nB\n--c--\n--b--"),
        "A\nB"},
       {Multipart("alternative", "--b\n\nA\n--b\nContent-Type: text/x-amp-html\n\n<amp>\n--b--"), "A"},
+      {Multipart("digest",
+                 "--b\n\nSubject: 1\n\nA\n--b\n\nContent-Type: multipart/mixed; boundary=c\n\n--c\nContent-Type: "
+                 "text/html\n\nB\n--c\nContent-Type: image/png; name=p.png\n\nP\n--c\n\nC\n--c--\n--b--"),
+       "A\nB\nC"},
       {Multipart("related", html + "A\n--b\nContent-Type: text/css\nContent-ID: <s>\n\np {}\n--b--"), "A"},
   };
   for (const auto& [raw, text] : cases) {

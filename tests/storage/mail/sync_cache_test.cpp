@@ -135,5 +135,23 @@ TEST_F(SyncProviderTest, AChangeFollowsAMailThatHasMoved) {
   EXPECT_EQ(places, "a 5;b -1;c -1;");
 }
 
+TEST_F(SyncProviderTest, TheSameMoveTwiceIsQueuedOnce) {
+  for (const entity::AccountKind kind : {entity::kImap, entity::kActiveSync}) {
+    AccountStorage* storage = AddAccount(kind);
+    auto mail = std::make_shared<entity::MailMeta>();
+    mail->Mailbox = "a";
+    mail->RemoteId = "5";
+    ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({mail}));
+    const entity::SyncInfo move = MakeMoveSyncInfo(storage->account(), mail->LocalId, "5", "a", "b");
+    std::vector<entity::SyncInfo> first{move}, second{move}, queued;
+    ASSERT_TRUE(storage->sync_provider()->ApplyAndQueueAll(&first));
+    ASSERT_TRUE(storage->sync_provider()->ApplyAndQueueAll(&second));
+    EXPECT_FALSE(IsReplayable(second[0]));
+    EXPECT_TRUE(storage->sync_provider()->ReadByMail(mail->LocalId, &queued));
+    ASSERT_EQ(queued.size(), 1u);
+    EXPECT_EQ(queued[0].LocalId, first[0].LocalId);
+  }
+}
+
 }  // namespace
 }  // namespace storage

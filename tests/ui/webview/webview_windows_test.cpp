@@ -1,10 +1,12 @@
 #include "engine/pages/js_hooks.h"
 #include "model/notify/delegates.h"
+#include "model/settings/config_service_manager.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/mail_context_menu.h"
+#include "ui/webview/page_link.h"
 #include "ui/webview/webview_find_window.h"
 
 namespace ui {
@@ -37,6 +39,20 @@ TEST_F(WebviewWindowsTest, TheFindBarAsksAndGoesWithItsMails) {
   differs = true;
   EXPECT_TRUE(test::RunUntil([&] { return !test::FindOpen<WebviewFindWindow>(); }));
   EXPECT_EQ(asked.back(), "2");
+}
+
+TEST_F(WebviewWindowsTest, LinksToTheShopNameWhoLedThere) {
+  const std::string link = "https://shop.example/a?x=1&ts_share=0&y=2#top";
+  EXPECT_EQ(AddShopShareParams(link), link) << "no shop is set";
+  config::SetAppString("ShopHost", "shop.example");
+  config::SetAppString("ShopSharerId", "0123456789abcdef");
+  const std::string ours = "?ts_dealer=1&ts_share=1&ts_sharerId=0123456789abcdef";
+  const std::pair<std::string, std::string> cases[] = {
+      {link, "https://shop.example/a" + ours + "&x=1&y=2#top"},
+      {"https://shop.example/a#top", "https://shop.example/a" + ours + "#top"},
+      {"https://other.example/?to=shop.example", "https://other.example/?to=shop.example"},
+  };
+  for (const auto& [url, expected] : cases) EXPECT_EQ(AddShopShareParams(url), expected);
 }
 
 TEST_F(WebviewWindowsTest, MenusOfferWhatFitsTheClick) {
