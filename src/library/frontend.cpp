@@ -25,6 +25,8 @@
 #include "ui/mail_write_window/compose_hooks.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
+#include "ui/maintenance/relocation_window.h"
+#include "ui/maintenance/storage_optimization_window.h"
 #include "ui/tray/tray_icon.h"
 
 namespace library {
@@ -119,6 +121,8 @@ qx::Frontend MakeFrontend() {
       .show_failure = [](const std::string& reason) { platform::ShowErrorBox("Quorvane", reason); },
       .close_dialogs = [] { platform::CloseDialogs(0); },
       .windows = ui::GetStartupCommandWindows(),
+      .show_relocation = ui::ShowRelocation,
+      .show_db_optimization = ui::ShowStorageOptimization,
   };
 }
 

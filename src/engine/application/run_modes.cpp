@@ -1,7 +1,7 @@
 #include "engine/application/run_modes.h"
 
-#include <filesystem>
-
+#include "engine/care/enum_files.h"
+#include "engine/care/moved_folder.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -10,13 +10,6 @@
 
 namespace qx {
 namespace {
-
-// Where a path leads through links: a folder must not move into itself.
-std::string NormalizeRelocationPath(const std::string& path) {
-  std::error_code error;
-  const std::string resolved = std::filesystem::weakly_canonical(path, error).string();
-  return platform::CleanPath(error ? path : resolved);
-}
 
 // Why the folder cannot take the data; null: it can.
 const char* FindFaultOfDestination(const std::string& folder) {
@@ -44,7 +37,12 @@ std::string GetRelocationDestination(const platform::CommandLine& line) {
 storage::RelocationInfo QueryRelocation() {
   storage::RelocationInfo info;
   auto* storage = storage::RelocationStorage::GetInstance();
-  if (storage->Open()) storage->GetRelocationInfo(&info);
+  if (!storage->Open() || !storage->GetRelocationInfo(&info)) return info;
+  std::vector<std::string> in_use{shared::GetPath(shared::paths::DIR_DATA)};
+  for (const auto* accounts : {&info.accounts, &info.deleted_accounts}) {
+    for (const auto& account : *accounts) in_use.push_back(account.folder);
+  }
+  SettleBrokenMove(in_use);  // its left-overs would be in the way of this move
   return info;
 }
 

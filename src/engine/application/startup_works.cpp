@@ -4,6 +4,7 @@
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/arrival/poll_notification.h"
 #include "engine/calendar/default_calendars.h"
+#include "engine/care/moved_folder.h"
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/rules/automator_cache.h"
 #include "engine/sending/sent_auto_save_manager.h"
@@ -16,12 +17,16 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "protocol/cloud/token_registry.h"
 #include "shared/keys.h"
 #include "shared/mail_address_auto_completion.h"
+#include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "storage/account/cleaners.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/main_storage.h"
 
 namespace qx {
 namespace {
@@ -88,6 +93,15 @@ void RefreshLists(const Services& services) {
   services.cloud->QueryStoreConfig();
 }
 
+void SettleMovedData() {
+  std::vector<entity::AccountMeta> accounts;
+  auto* const provider = storage::MainStorage::GetInstance()->account_meta_provider();
+  if (!provider || !provider->ReadAll(&accounts)) return;
+  std::vector<std::string> in_use{shared::GetPath(shared::paths::DIR_DATA)};
+  for (const entity::AccountMeta& account : accounts) in_use.push_back(account.data_path);
+  platform::WorkerPool::Post([in_use] { SettleBrokenMove(in_use); });
+}
+
 }  // namespace
 
 void DispatchStartupWorks() {
@@ -97,6 +111,7 @@ void DispatchStartupWorks() {
   StartCloud(services);
   shared::MailAddressAutoCompletion::GetInstance();
   storage::RunTmpFolderCleaner(10'000);
+  shared::PostTaskToDb(SettleMovedData);
   storage::RunAccountCleaner(25'000);
   storage::RunMailboxCleaner(30'000);
   ReloadContactViews();

@@ -12,8 +12,18 @@
 namespace qx {
 namespace {
 
-// QX_FILE.
-std::shared_ptr<entity::Mail> ReadMail(const entity::AccountKey& account, const std::string& path) {
+// QX_DB.
+entity::MailPtr StoreMail(int64_t account, const std::shared_ptr<entity::Mail>& mail) {
+  RecvTempFileDeleter deleter;
+  deleter.Add(account, *mail);
+  entity::MailPtr saved = storage::SaveExternalMail(account, mail);
+  if (!saved) LOG(ERROR) << "Save mail to DB failed.";
+  return saved;
+}
+
+}  // namespace
+
+std::shared_ptr<entity::Mail> ReadMailFile(const entity::AccountKey& account, const std::string& path) {
   constexpr int64_t kMostBytes = 512 << 20;
   std::optional<std::string> raw = platform::ReadFile(path, kMostBytes);
   if (!raw) {
@@ -27,31 +37,15 @@ std::shared_ptr<entity::Mail> ReadMail(const entity::AccountKey& account, const 
   return parser->ParseNow();
 }
 
-// QX_DB.
-entity::MailPtr StoreMail(int64_t account, const std::shared_ptr<entity::Mail>& mail) {
-  RecvTempFileDeleter deleter;
-  deleter.Add(account, *mail);
-  entity::MailPtr saved = storage::SaveExternalMail(account, mail);
-  if (!saved) LOG(ERROR) << "Save mail to DB failed.";
-  return saved;
-}
-
-}  // namespace
-
 void ParseExternalMail(int64_t account, const std::string& path, std::function<void(const entity::MailPtr&)> done) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const auto store = [account, done](const std::shared_ptr<entity::Mail>& mail) {
     if (!mail || !shared::PostTaskForResult(
                      shared::QX_DB, [=] { return StoreMail(account, mail); }, done))
       done(nullptr);
   };
-  ReadMailFile(account, path, store);
-}
-
-void ReadMailFile(int64_t account, const std::string& path,
-                  std::function<void(const std::shared_ptr<entity::Mail>&)> done) {
-  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  const auto read = [meta, path] { return ReadMail({meta->id, meta->type}, path); };
-  if (!meta || !shared::PostTaskForResult(shared::QX_FILE, read, done)) done(nullptr);
+  const auto read = [meta, path] { return ReadMailFile({meta->id, meta->type}, path); };
+  if (!meta || !shared::PostTaskForResult(shared::QX_FILE, read, store)) done(nullptr);
 }
 
 }  // namespace qx

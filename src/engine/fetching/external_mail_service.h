@@ -9,12 +9,12 @@
 
 namespace qx {
 
+// Null: the file cannot be read, or holds no mail. Its attachments lie in the account's receive folder: give the mail
+// to a RecvTempFileDeleter. QX_FILE.
+std::shared_ptr<entity::Mail> ReadMailFile(const entity::AccountKey& account, const std::string& path);
+
 // Reads a mail file of the user's into the temporary mailbox of an account, where a window can show it. Null: the file
 // cannot be read, holds no mail, or was not stored. UI thread.
 void ParseExternalMail(int64_t account, const std::string& path, std::function<void(const entity::MailPtr& mail)> done);
-
-// The same without storing it. Null: it cannot be read, or holds no mail.
-void ReadMailFile(int64_t account, const std::string& path,
-                  std::function<void(const std::shared_ptr<entity::Mail>& mail)> done);
 
 }  // namespace qx

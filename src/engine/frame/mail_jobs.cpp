@@ -14,6 +14,8 @@ constexpr mail::ServerKind kServerOf = mail::ServerKind::IMAP;
 template <>
 constexpr mail::ServerKind kServerOf<mail::POPFetchMessagesOperation> = mail::ServerKind::POP3;
 template <>
+constexpr mail::ServerKind kServerOf<mail::POPFetchMessageOperation> = mail::ServerKind::POP3;
+template <>
 constexpr mail::ServerKind kServerOf<mail::POPDeleteMessageOperation> = mail::ServerKind::POP3;
 
 auto WithoutResult(const std::function<void(const shared::ErrorPtr& error)>& callback) {
@@ -43,10 +45,11 @@ void IMAPAppendMailJob::Run(const entity::MailPtr& mail, uint32_t flags, const C
 }
 
 void IMAPAppendMailJob::Run(const std::string& message_file, const std::string& mailbox, uint32_t flags,
-                            const Callback& callback) {
+                            const Callback& callback, int64_t received) {
   const auto operation = MakeOperation<mail::IMAPAppendMailOperation>(account_, callback);
   if (!operation) return;
   operation->SetFilePath(message_file);
+  operation->SetDate(received);
   operation->SetFolder(mailbox);
   operation->SetFlags(flags);
   RunOperation(mail::GetIMAPOperationManager(), operation);
@@ -78,6 +81,14 @@ void IMAPFetchPartJob::Run(int64_t account, const IMAPPlace& place, uint32_t uid
 void POPFetchMessagesJob::Run(int64_t account, const mail::POPFetchMessagesOperation::Callback& callback) {
   const auto operation = MakeOperation<mail::POPFetchMessagesOperation>(account, callback);
   if (operation) RunOperation(mail::GetPOPOperationManager(), operation);
+}
+
+void POPFetchMessageJob::Run(int64_t account, const std::string& uidl,
+                             const mail::POPFetchMessageOperation::Callback& callback) {
+  const auto operation = MakeOperation<mail::POPFetchMessageOperation>(account, callback);
+  if (!operation) return;
+  operation->SetMessage({.uidl = uidl});
+  RunOperation(mail::GetPOPOperationManager(), operation);
 }
 
 void POPDeleteMailJob::Run(int64_t account, const mail::POPMessageEntry& message, bool quit,

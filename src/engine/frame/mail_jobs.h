@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "entity/mail.h"
+#include "platform/base/time.h"
 #include "platform/base/weak.h"
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_operations.h"
@@ -40,7 +41,9 @@ class IMAPAppendMailJob final : public MailJob {
   IMAPAppendMailJob(int64_t account, int priority) : MailJob(priority), account_(account) {}
   using Callback = mail::IMAPAppendMailOperation::Callback;  // with the new UID, when the server tells it
   void Run(const entity::MailPtr& mail, uint32_t flags, const Callback& callback);  // into the mail's mailbox
-  void Run(const std::string& message_file, const std::string& mailbox, uint32_t flags, const Callback& callback);
+  // received: the date that the server is to tell of it (ms).
+  void Run(const std::string& message_file, const std::string& mailbox, uint32_t flags, const Callback& callback,
+           int64_t received = platform::NowMs());
 
  private:
   const int64_t account_;
@@ -66,6 +69,12 @@ class POPFetchMessagesJob final : public MailJob {  // the list of them
  public:
   explicit POPFetchMessagesJob(int priority) : MailJob(priority) {}
   void Run(int64_t account, const mail::POPFetchMessagesOperation::Callback& callback);
+};
+
+class POPFetchMessageJob final : public MailJob {  // a whole one
+ public:
+  explicit POPFetchMessageJob(int priority) : MailJob(priority) {}
+  void Run(int64_t account, const std::string& uidl, const mail::POPFetchMessageOperation::Callback& callback);
 };
 
 class POPDeleteMailJob final : public MailJob {

@@ -72,20 +72,11 @@ void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
   MailboxUtil::GetMailboxUnreads(account);
 }
 
-}  // namespace
-
-bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
-  entity::Mailbox stored;
-  return storage->mailbox_provider()->GetMailbox(mailbox, &stored) && stored.SyncState != entity::kNotOnServer;
-}
-
-void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
+void ChangeMails(int64_t account, const std::vector<int64_t>& mails, bool keep, DoneCallback done) {
   if (mails.empty()) {
     if (done) done(nullptr);
     return;
   }
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  const bool keep = config && config->MailBackupType != 0;
   const auto reply = [account, mails, keep, done = std::move(done)](bool changed) {
     if (changed) TellAll(account, mails, keep);
     if (done) done(changed ? nullptr : shared::MakeDatabaseError(0, kName, "Vanished mails cannot be removed."));
@@ -94,6 +85,22 @@ void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, Don
           shared::QX_DB, [account, mails, keep] { return ChangeStore(account, mails, keep); }, reply)) {
     reply(false);
   }
+}
+
+}  // namespace
+
+bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
+  entity::Mailbox stored;
+  return storage->mailbox_provider()->GetMailbox(mailbox, &stored) && stored.SyncState != entity::kNotOnServer;
+}
+
+void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  ChangeMails(account, mails, config && config->MailBackupType != 0, std::move(done));
+}
+
+void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
+  ChangeMails(account, mails, false, std::move(done));
 }
 
 void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done) {

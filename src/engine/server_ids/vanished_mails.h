@@ -21,6 +21,9 @@ bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox);
 // caches, search index and observers learn it. UI thread.
 void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
 
+// The same for mails that go here in any case.
+void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
+
 // Of the mails that an IMAP server did not show when it was asked for these UIDs: those that still are what they were
 // then. What the user has moved or changed meanwhile stays.
 void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done);

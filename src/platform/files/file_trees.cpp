@@ -13,6 +13,7 @@
 #include "platform/base/log.h"
 #include "platform/files/file.h"
 #include "platform/files/files.h"
+#include "platform/files/many_files.h"
 #include "platform/files/path.h"
 
 namespace platform {
@@ -180,6 +181,14 @@ bool MovePath(const std::string& from, const std::string& to) {
   // Everything is at its new place: what cannot be deleted is a left-over and no failure.
   if (!DeletePath(from, true)) LOG(WARNING) << "Left behind after a move: " << from;
   return true;
+}
+
+bool LinkOrCopyFile(const std::string& from, const std::string& to) {
+  return link(from.c_str(), to.c_str()) == 0 || (errno != EEXIST && CopyTree(from, to));
+}
+
+bool SyncDisk(const std::string& path) {
+  return Sync(IsFolder(path) ? path : ParentOf(path));
 }
 
 bool DeletePath(const std::string& path, bool recursive) {

@@ -100,6 +100,21 @@ bool DeleteOldTemporaryFiles(const std::string& folder) {
   return deleted;
 }
 
+std::vector<platform::FileInfo> ListAccountFiles(const std::string& folder) {
+  std::vector<platform::FileInfo> files;
+  for (const platform::FileInfo& entry : platform::ListFolder(folder)) {
+    const bool is_parts = entry.name == kParts;
+    if (!is_parts && (entry.folder || !IsDatabaseFile(entry.name))) continue;
+    files.push_back(entry);
+    if (!is_parts || entry.link) continue;  // a link comes along as it is
+    for (platform::FileInfo& part : platform::ListFolder(JoinPath(folder, kParts), true)) {
+      part.name = JoinPath(kParts, part.name);
+      files.push_back(std::move(part));
+    }
+  }
+  return files;
+}
+
 bool DeleteAccountFiles(const std::string& folder, const std::vector<std::string>& protected_folders) {
   const auto may_go = [&](const std::string& path) { return !path.empty() && !HoldsAnyOf(path, protected_folders); };
   bool deleted = DeleteAttachments(JoinPath(folder, kParts));

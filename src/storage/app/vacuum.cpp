@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -20,6 +21,26 @@ using Accounts = std::vector<entity::AccountMeta>;
 
 constexpr int kDeletedAccount = 0;  // entity::AccountMeta::valid
 
+// The file that is being compacted, for who wants to stop it.
+class Current {
+ public:
+  bool Set(platform::sql::Connection* file) {  // false: it was stopped
+    std::lock_guard guard(lock_);
+    file_ = file;
+    return !stopped_;
+  }
+  void Stop(bool stopped) {
+    std::lock_guard guard(lock_);
+    stopped_ = stopped;
+    if (stopped && file_) file_->Interrupt();
+  }
+
+ private:
+  std::mutex lock_;
+  platform::sql::Connection* file_ = nullptr;
+  bool stopped_ = false;
+} current;
+
 bool VacuumFile(const std::string& path) {
   if (!platform::PathExists(path)) return true;
   platform::sql::Connection file;  // leaves the journal mode as it is
@@ -27,7 +48,9 @@ bool VacuumFile(const std::string& path) {
     LOG(INFO) << "sqlite file cannot be opened: " << path;
     return false;
   }
-  if (file.Execute("vacuum")) return true;
+  const bool done = current.Set(&file) && file.Execute("vacuum");
+  current.Set(nullptr);
+  if (done) return true;
   LOG(WARNING) << "sql cannot be executed: vacuum. With error: " << file.error_text();
   return false;
 }
@@ -95,10 +118,15 @@ bool VacuumAccount(int64_t account_id) {
 }
 
 bool VacuumAsRequested(int type, std::string_view value) {
+  current.Stop(false);
   if (type == 0) return VacuumAll();
   if (const auto account = ParseNumber<int64_t>(value); type == 1 && account) return VacuumAccount(*account);
   if (const auto kind = ParseNumber<int>(value); type == 2 && kind) return VacuumKind(static_cast<Database>(*kind));
   return false;
+}
+
+void InterruptVacuum() {
+  current.Stop(true);
 }
 
 }  // namespace storage

@@ -17,5 +17,7 @@ bool VacuumKind(Database kind);  // of all accounts but the deleted ones
 bool VacuumAccount(int64_t account_id);
 // As a command line asks. 0: all; 1: `value` is the id of an account; 2: it is the number of a Database.
 bool VacuumAsRequested(int type, std::string_view value);
+// Any thread: what was requested last fails soon. The file at which it was stays as it is.
+void InterruptVacuum();
 
 }  // namespace storage

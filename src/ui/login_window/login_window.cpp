@@ -21,6 +21,7 @@
 #include "ui/login_window/server_page.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/web_page_setting.h"
+#include "ui/maintenance/relocation_box.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/window_util.h"
 
@@ -297,6 +298,7 @@ void ShowLoginWindow(LoginCallback done, const std::string& address, platform::S
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName)) {
     return open->ActivateWindow();
   }
+  if (!CheckDiskBeforeAddAccount()) return;
   auto* const window = new LoginWindow(std::move(done));
   if (!window->Create({.rect = CalcPopupAnchor(0)})) return;
   window->CenterWindow();
@@ -315,6 +317,7 @@ void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::st
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName)) {
     return open->ActivateWindow();
   }
+  if (!CheckDiskBeforeAddAccount()) return;
   auto* const window = new LoginWindow(std::move(done));
   if (!window->Create({.owner = owner, .rect = CalcPopupAnchor(owner)})) return;
   if (!address.empty()) window->SetAddress(address);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "engine/care/mail_backup_manager.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/rules/automator_cache.h"
@@ -194,9 +195,8 @@ void MailFolderController::DoAfterAllAccountLoaded() {
   }
   qx::Statistics::SetValue("stat_mailbox_remind_count", reminding);
   if (MainWindow* window = GetMainWindow()) window->RefreshMailQuns(false);
-  backup_timer_.Start(kBackupMs + static_cast<int64_t>(platform::Random64() % kSpreadMs), [] {
-    if (const auto& schedule = GetWindowHooks().schedule_mail_backups) schedule();
-  });
+  backup_timer_.Start(kBackupMs + static_cast<int64_t>(platform::Random64() % kSpreadMs),
+                      [] { qx::MailBackupManager::GetInstance()->Check(); });
 }
 
 // What the tree tells.

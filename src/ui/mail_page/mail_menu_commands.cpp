@@ -5,9 +5,12 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
 #include "ui/correspondences/correspondences_window.h"
 #include "ui/folders/classification_moveto_window.h"
+#include "ui/mail_export/mail_attach_export_window.h"
+#include "ui/mail_export/save_mails_as.h"
 #include "ui/mail_page/aggregation.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_write_window/compose.h"
@@ -61,6 +64,17 @@ bool Answer(const entity::MailMetaPtr& mail, const std::string& command) {
   return type != 0;
 }
 
+bool Export(platform::WindowId owner, const entity::MailMetas& mails, Handler::StatFrom from,
+            const std::string& command) {
+  constexpr const char* kEvents[] = {"", "op_mail_list_menu_export_count", "op_toolbar_menu_export_count",
+                                     "op_mail_viewer_menu_export_count"};
+  if (command == "export_mail_as_attch") return ExportMailsAsAttachment(mails.front()->account_id, mails), true;
+  if (command != "export_mail") return false;
+  Count(kEvents[from]);
+  shared::PostTaskToMain([mails, owner] { SaveMailsAs(mails, owner); });  // the menu is gone by then
+  return true;
+}
+
 bool TogglePhoto(const std::string& command) {
   if (command != "show_mail_photo" && command != "hide_mail_photo") return false;
   Handler::ToggleMailPhoto();
@@ -88,6 +102,8 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
     MoveMails(command, {mail}, from);
   } else if (Answer(mail, command)) {
     CountCommand(from, false, command);
+  } else if (Export(owner, {mail}, from, command)) {
+    return true;
   } else if (const std::string mark = RunMark(command, {mail}, {mail}); !mark.empty()) {
     CountCommand(from, false, mark);
   } else if (command == "edit") {
@@ -156,7 +172,7 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
   } else if (command == "set_promotion") {
     qx::MarkPromotion(mails.front()->account_id, senders);
   } else {
-    return false;
+    return Export(owner, mails, from, command);
   }
   return true;
 }
@@ -193,7 +209,8 @@ bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind k
     }
     qx::RemoveAggregationRule(account, rule_key);
   } else {
-    return !RunMark(command, mails, GetNewest(mails)).empty() || TogglePhoto(command);
+    return Export(owner, mails, from, command) || !RunMark(command, mails, GetNewest(mails)).empty() ||
+           TogglePhoto(command);
   }
   return true;
 }
@@ -211,7 +228,7 @@ bool MailMenuHandler::OnPromotionMenuCallback(platform::WindowId owner, const en
     Count("op_maillist_menu_delete_ex");
     ConfirmDeleteForever(owner, mails);
   } else {
-    return !RunMark(command, mails, GetNewest(mails)).empty();
+    return Export(owner, mails, kMailListMenu, command) || !RunMark(command, mails, GetNewest(mails)).empty();
   }
   return true;
 }

@@ -65,9 +65,9 @@ bool IsAvailable(MailMenuHandler::ItemKind kind) {
       return hooks.make_mail_translation_window != nullptr;
     case MailMenuHandler::kMailRecall:
     case MailMenuHandler::kSelectEncoding:
-    case MailMenuHandler::kExportMail:
-    case MailMenuHandler::kExportAsAttachment:
       return false;
+    case MailMenuHandler::kExportAsAttachment:
+      return hooks.write_mail_with_files != nullptr;
     default:
       return true;
   }

@@ -39,6 +39,7 @@ void MailPage::DoInit() {
   InitControls();
   InitMailList();
   InitFolderTree();
+  GetWindow()->SetAcceptsDrops(true);  // mail files, by both
   InitSearch();
   InitColumnWidths();
   InitNotifications();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/fetching/import_mail_files.h"
+#include "engine/care/import_eml_files.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
 #include "model/cache/accounts.h"
@@ -138,7 +138,7 @@ bool CanDropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent&
 bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event) {
   std::vector<std::string> paths;
   if (!CanImportMails(mailbox) || !GetEmlFilesFromDataObject(*event.data, &paths)) return false;
-  qx::ImportMailFiles(mailbox, paths);
+  qx::ImportEmlFiles(mailbox, paths);
   return true;
 }
 

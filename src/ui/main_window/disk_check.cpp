@@ -11,9 +11,8 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "ui/base/window_hooks.h"
 #include "ui/main_window/main_window.h"
-#include "ui/msgbox/msg_box.h"
+#include "ui/maintenance/relocation_box.h"
 
 namespace ui {
 namespace {
@@ -32,15 +31,7 @@ void WarnOfDisk(const std::optional<platform::Volume>& disk) {
   MainWindow* window = GetMainWindow();
   if (!disk || !window) return;
   LOG(WARNING) << "Strained disk found: " << disk->mount_point << ", free amount " << disk->free_bytes;
-  constexpr int kBoxOfUsage = 1;
-  if (const auto& show = GetWindowHooks().show_relocation_box) return show(window->GetHandle(), kBoxOfUsage);
-  // Nothing here can move the data, but the user can make room.
-  auto* box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById("STRID_RELOCATION_TIPS_USAGE_TIP1");
-  box->SetButtonTexts("STRID_OK", "", "");
-  box->SetIconType(MsgBox::kIconWarning);
-  box->ShowModal(window->GetHandle(), {});
+  ShowRelocationBox(window->GetHandle(), RelocationBox::kUsage);
 }
 
 // A disk on the network may take long to answer.

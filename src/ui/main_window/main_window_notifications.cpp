@@ -3,6 +3,7 @@
 #include <map>
 
 #include "engine/arrival/mail_notification_flow.h"
+#include "engine/care/mail_backup_manager.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/sending/schedule_mail_checker.h"
@@ -24,6 +25,7 @@
 #include "ui/calendar/calendar_page.h"
 #include "ui/calendar/calendar_util.h"
 #include "ui/calendar/reminder_window.h"
+#include "ui/mail_export/mail_export_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/sync_calendar_helper.h"
@@ -87,11 +89,7 @@ void MainWindowNotifications::ListenToMails() {
   attachment_.attachment_save_failed = [](int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
     if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddFailedItem(account, mail, attachment, path);
   };
-  mail_export_.mail_export_started = [this](int32_t total) {
-    shared::PostTaskToMain(weak_.Bind([this, total] {
-      if (const auto& show = GetWindowHooks().show_mail_export_window) show(window_->GetHandle(), total);
-    }));
-  };
+  mail_export_.mail_export_started = [](int32_t total) { ShowMailExportWindow(total); };
 }
 
 void MainWindowNotifications::OnNewMails(int64_t account, const entity::MailMetas& mails) {
@@ -195,7 +193,7 @@ void MainWindowNotifications::OnPowerBroadcastChanged() {
 }
 
 void MainWindowNotifications::BeginDay() {
-  if (const auto& schedule = GetWindowHooks().schedule_mail_backups) schedule();
+  qx::MailBackupManager::GetInstance()->Check();
   start_time_ = platform::NowSeconds();
 }
 

@@ -16,6 +16,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
+#include "ui/maintenance/relocation_prepare_window.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {
@@ -180,11 +181,9 @@ void MainWindow::ReloadCalendars() {
 }
 
 void MainWindow::ChooseRelocationFolder() {
-  const auto& prepare = GetWindowHooks().show_relocation_prepare_window;
-  if (!prepare) return;
   const WindowId owner = GetHandle();  // the window may be gone when the user has chosen
   const std::string folder = shared::win::BrowseForFolder(GetStringById("STRID_RELOCATION_BROWSER_FOLDER"), {}, owner);
-  if (!folder.empty() && platform::IsWindow(owner)) prepare(owner, folder);
+  if (!folder.empty() && platform::IsWindow(owner)) ShowRelocationPrepareWindow(owner, folder);
 }
 
 }  // namespace ui

@@ -29,6 +29,7 @@ class MailMenuTest : public test::WindowTest {
     cache::UpdateMailboxes(account_, mailboxes);
     ui::GetWindowHooks().answer_mail = [this](const entity::MailMetaPtr&, int type) { answered_ = type; };
     ui::GetWindowHooks().rewrite_mail = [](int64_t, int64_t) {};
+    ui::GetWindowHooks().write_mail_with_files = [](int64_t, const std::vector<std::string>&) {};
   }
   entity::MailMetaPtr Mail(const std::string& mailbox, bool unread = false) {
     entity::MailMeta mail{
@@ -58,21 +59,25 @@ TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
     const char *mailbox, *items;
   } kCases[] = {
       {"INBOX",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - "
+       "reply reply_all forward export_mail_as_attch - aggregation_x_mail aggregation_k_mail - move_all move_k_mail "
+       "move_to - "
        "look_x_correspondence - read flag - "
-       "hide_mail_photo - set_promotion set_as_spam_mail delete delete_ex"},
+       "hide_mail_photo - set_promotion set_as_spam_mail delete delete_ex export_mail"},
       {"Sent",
-       "reedit - reply reply_all forward - move_k_mail move_to - look_x_correspondence - read flag - hide_mail_photo - "
-       "delete delete_ex"},
+       "reedit - reply reply_all forward export_mail_as_attch - move_k_mail move_to - look_x_correspondence - read "
+       "flag - hide_mail_photo - "
+       "delete delete_ex export_mail"},
       {"Spam",
-       "reply reply_all forward - aggregation_x_mail aggregation_k_mail - move_all move_k_mail move_to - "
+       "reply reply_all forward export_mail_as_attch - aggregation_x_mail aggregation_k_mail - move_all move_k_mail "
+       "move_to - "
        "look_x_correspondence - read flag - "
-       "hide_mail_photo - not_spam_mail delete_ex"},
+       "hide_mail_photo - not_spam_mail delete_ex export_mail"},
       {"Trash",
-       "reply reply_all forward - move_all move_k_mail move_to - look_x_correspondence - read flag - hide_mail_photo - "
+       "reply reply_all forward export_mail_as_attch - move_all move_k_mail move_to - look_x_correspondence - read "
+       "flag - hide_mail_photo - "
        "set_as_spam_mail "
-       "delete_ex"},
-      {"Drafts", "edit - delete delete_ex"},
+       "delete_ex export_mail"},
+      {"Drafts", "edit - delete delete_ex export_mail"},
       {"Outbox", "delete_ex"},
       {"gone", ""},
   };
@@ -90,8 +95,9 @@ TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
     return Names(MailMenuHandler::BuildMultiMenu(mails, search, cache::GetMailboxById(account_, mails[0]->Mailbox)));
   };
   EXPECT_EQ(show({Mail("活动"), Mail("活动", true)}, false),
-            "move_to move_all - read flag - set_as_spam_mail delete delete_ex");
-  EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true), "move_to move_all - unread flag - delete delete_ex");
+            "export_mail_as_attch move_to move_all - read flag - set_as_spam_mail delete delete_ex export_mail");
+  EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true),
+            "export_mail_as_attch move_to move_all - unread flag - delete delete_ex export_mail");
   EXPECT_EQ(show({Mail("活动"), Mail("Drafts")}, true), "delete delete_ex");
 }
 

@@ -4,10 +4,13 @@
 #include "storage/app/app_config_provider.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/login_window/login_window.h"
 #include "ui/main_window/disk_check.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/sync_calendar_helper.h"
+#include "ui/maintenance/relocation_box.h"
 
 namespace test {
 namespace {
@@ -52,13 +55,19 @@ TEST_F(HousekeepingTest, TheUserIsWarnedOfTheDiskOfAnAccount) {
   Open();
   SetRelocationSizes("1000000000,1,1,1");
   ui::CheckDiskEnough();
-  EXPECT_TRUE(Reply("STRID_RELOCATION_TIPS_USAGE_TIP1", "btn_yes"));
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::RelocationBox>(); }));
+  EXPECT_EQ(TextOf(FindOpen<ui::RelocationBox>(), "tip1"), ui::GetStringById("STRID_RELOCATION_TIPS_USAGE_TIP1"));
+  SavePicture(FindOpen<ui::RelocationBox>()->GetHandle(), "relocation_box");
+  Click(FindOpen<ui::RelocationBox>(), "no_more");
+  EXPECT_FALSE(ui::GetSysSettingConfig().CheckDiskNotify);
+  Click(FindOpen<ui::RelocationBox>(), "btn_cancel");
 
-  std::pair<platform::WindowId, int> offered;
-  ui::GetWindowHooks().show_relocation_box = [&](platform::WindowId owner, int type) { offered = {owner, type}; };
-  ui::CheckDiskEnough();
-  EXPECT_TRUE(RunUntil([&] { return offered == std::pair(window_->GetHandle(), 1); }));
-  EXPECT_FALSE(FindOpen<ui::MsgBox>());
+  // Nor is there room for another account.
+  config::SetAppString("DataPath", profile_.path());
+  SetRelocationSizes("1,1,1,1000000000");
+  ui::ShowLoginWindow();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::RelocationBox>(); }));
+  EXPECT_FALSE(FindOpen<ui::LoginWindow>());
 }
 
 TEST_F(HousekeepingTest, EnteringTheCalendarSynchronisesAtMostEveryTenSeconds) {

@@ -1,5 +1,7 @@
 #include "engine/accounts/account_life_span.h"
+#include "engine/care/mail_backup_manager.h"
 #include "engine/listing/new_mail_notifier.h"
+#include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -137,26 +139,29 @@ TEST_F(NotificationsTest, AnUpdateIsOfferedAsFarAsItCanBeInstalled) {
 }
 
 TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
-  AddAccount("anna@example.org");
+  const int64_t account = AddAccount("anna@example.org");
+  cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.MailBackupType = 7; });
   Open();
   LoseNetwork();
   EXPECT_EQ(TakeCalls(), Calls{});
   SetNetwork(true);
   EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "mail reload"}));
 
-  hooks_.schedule_mail_backups = Record("backups");
   FakeServices::Install().calendars->other = [this](const std::string& what) { calls_.push_back(what); };
   hooks_.reload_store_config = Record("store");
   auto* const clock = notify::TimeChangedNotification::GetList();
   using Observer = notify::TimeChangedNotification::Observer;
   clock->Notify(&Observer::OnResumed);
   EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders"}));
+  const auto* const backups = qx::MailBackupManager::GetInstance();
+  EXPECT_FALSE(backups->IsRunning(account));
   platform::SetClockForTests(platform::NowMs() + 86'400'000);
   clock->Notify(&Observer::OnResumed);
+  EXPECT_TRUE(backups->IsRunning(account));
   clock->Notify(&Observer::OnResumed);
-  EXPECT_EQ(TakeCalls(), (Calls{"backups", "new alerts", "reminders", "new alerts", "reminders"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders", "new alerts", "reminders"}));
   clock->Notify(&Observer::OnDateChanged);
-  EXPECT_EQ(TakeCalls(), (Calls{"backups", "new alerts", "reminders", "store"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders", "store"}));
 }
 
 }  // namespace

@@ -1,0 +1,144 @@
+#include "engine/care/export_mail_job.h"
+
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/listing/seek_remote_id.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "protocol/mime/message_builder.h"
+#include "shared/file_util.h"
+#include "shared/text.h"
+#include "shared/thread_manager.h"
+#include "shared/utf8.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 1;
+constexpr char kExtension[] = ".eml";
+
+storage::ServerPlace ReadPlace(const entity::MailKey& mail) {
+  storage::ServerPlace place;
+  if (auto* const storage = storage::GetAccountStorage(mail.account_id)) {
+    storage::GetServerPlace(storage, mail.mail_id, &place);
+  }
+  return place;
+}
+
+// QX_FILE. The name is free until the file is there, because everything is exported on this thread.
+std::string WriteTo(const std::string& target, const std::string& name,
+                    const std::function<bool(const std::string& path)>& write) {
+  const bool is_file = platform::ExtensionOf(target) == kExtension && !platform::IsFolder(target);
+  const std::string path = is_file ? target : shared::MakeUniqueFilePath(platform::JoinPath(target, name));
+  return write(path) ? path : "";
+}
+
+}  // namespace
+
+std::string MakeMailFileName(const std::string& subject) {
+  constexpr int kMostUnits = 200;
+  constexpr size_t kMostBytes = 255 - sizeof " (99999).eml";  // of a name on a Linux disk
+  std::string name = shared::ToValidUtf8(subject);
+  shared::NormalizeWhitespace(&name);
+  if (name.empty()) name = "(无主题)";
+  name.resize(shared::Utf16Offset(name, kMostUnits));
+  size_t size = std::min(name.size(), kMostBytes);
+  while (size < name.size() && (name[size] & 0xC0) == 0x80) --size;  // never inside a character
+  return shared::SanitizeFileName(name.substr(0, size) + kExtension);
+}
+
+ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback)
+    : mail_(mail), target_(target), callback_(std::move(callback)), fetch_imap_(kPriority), fetch_pop_(kPriority) {}
+
+void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback) {
+  const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, std::move(callback)));
+  job->FindPlace();
+}
+
+void ExportMailJob::FindPlace() {
+  const auto read = [key = mail_->key()] { return ReadPlace(key); };
+  const auto reply = [self = shared_from_this()](const storage::ServerPlace& place) { self->DidFindPlace(place); };
+  if (!shared::PostTaskForResult(shared::QX_DB, read, reply)) Finish("");
+}
+
+void ExportMailJob::DidFindPlace(const storage::ServerPlace& place) {
+  place_ = place;
+  if (mail_->account_kind == entity::kImap && WaitsForRemoteId(place_) && !sought_) return Seek();
+  if (!storage::IsValidRemoteId(place_.remote_id) || !mail_->BelongsToServer()) return FetchStoredMail();
+  FetchFromServer();
+}
+
+void ExportMailJob::Seek() {
+  sought_ = true;
+  SeekRemoteId(mail_->account_id, place_, kPriority, [self = shared_from_this()] { self->FindPlace(); });
+}
+
+void ExportMailJob::FetchFromServer() {
+  const int64_t account = mail_->account_id;
+  if (mail_->account_kind == entity::kImap) {
+    fetch_imap_.Run(account, {place_.mailbox, place_.uid_validity}, storage::ParseUid(place_.remote_id), "",
+                    mime::TransferEncoding::Binary, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account),
+                    [self = shared_from_this()](const shared::ErrorPtr& error, const mail::ContentResult& message) {
+                      self->DidFetchFile(error, message.path);
+                    });
+  } else if (mail_->account_kind == entity::kPop) {
+    fetch_pop_.Run(
+        account, place_.remote_id,
+        [self = shared_from_this()](const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message) {
+          self->DidFetchText(error, message);
+        });
+  } else {
+    FetchStoredMail();
+  }
+}
+
+void ExportMailJob::DidFetchFile(const shared::ErrorPtr& error, const std::string& path) {
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
+  if (error) return FetchStoredMail();
+  Write([path](const std::string& target) {
+    const bool moved = platform::MovePath(path, target);
+    if (!moved) platform::DeletePath(path, false);
+    return moved;
+  });
+}
+
+void ExportMailJob::DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message) {
+  if (error || !message) return FetchStoredMail();
+  Write([message](const std::string& target) { return platform::WriteFile(target, *message); });
+}
+
+void ExportMailJob::FetchStoredMail() {
+  FetchMail(mail_->account_id, mail_->LocalId, false, kPriority,
+            {.fetch_done = [self = shared_from_this()](const entity::MailPtr& mail, const shared::ErrorPtr& error) {
+              self->DidFetchStoredMail(mail, error);
+            }});
+}
+
+void ExportMailJob::DidFetchStoredMail(const entity::MailPtr& mail, const shared::ErrorPtr& error) {
+  if (error || !mail) {
+    LOG(ERROR) << "Fetch Mail failed, " << error;
+    return Finish("");
+  }
+  Write([mail](const std::string& target) {
+    const int result = mime::MessageBuilder(*mail).WriteToFile(target);
+    if (result != mime::kBuilt) LOG(ERROR) << "Build message failed, err=" << result;
+    return result == mime::kBuilt;
+  });
+}
+
+void ExportMailJob::Write(std::function<bool(const std::string& path)> write) {
+  const auto work = [target = target_, name = MakeMailFileName(mail_->Subject), write = std::move(write)] {
+    return WriteTo(target, name, write);
+  };
+  const auto reply = [self = shared_from_this()](const std::string& path) { self->Finish(path); };
+  if (!shared::PostTaskForResult(shared::QX_FILE, work, reply)) Finish("");
+}
+
+void ExportMailJob::Finish(const std::string& path) {
+  std::exchange(callback_, nullptr)(!path.empty(), path.empty() ? target_ : path);
+}
+
+}  // namespace qx

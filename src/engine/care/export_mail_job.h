@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/frame/mail_jobs.h"
+#include "entity/mail.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// The name under which a mail is saved, from its subject; with ".eml".
+std::string MakeMailFileName(const std::string& subject);
+
+// Writes one stored mail as a message file. It asks the server for the mail's own bytes; where the server has it no
+// more, or cannot be reached, the message is built of what is stored here. UI thread.
+class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
+ public:
+  // With the file that was written; after a failure with the target.
+  using Callback = std::function<void(bool exported, const std::string& path)>;
+  // target: a file "….eml", which is replaced, or a folder, where it gets a name of its own. Answers once, unless the
+  // client ends.
+  static void Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback);
+
+ private:
+  ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback);
+
+  // The steps, in the order in which they run.
+  void FindPlace();
+  void DidFindPlace(const storage::ServerPlace& place);
+  void Seek();  // its UID, once; then from the beginning
+  void FetchFromServer();
+  void DidFetchFile(const shared::ErrorPtr& error, const std::string& path);
+  void DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message);
+  void FetchStoredMail();
+  void DidFetchStoredMail(const entity::MailPtr& mail, const shared::ErrorPtr& error);
+  // `write` runs on QX_FILE with the path that the mail gets.
+  void Write(std::function<bool(const std::string& path)> write);
+  void Finish(const std::string& path);  // "": failed
+
+  const entity::MailMetaPtr mail_;
+  const std::string target_;
+  Callback callback_;
+  storage::ServerPlace place_;
+  bool sought_ = false;
+  IMAPFetchPartJob fetch_imap_;
+  POPFetchMessageJob fetch_pop_;
+};
+
+}  // namespace qx

@@ -1,0 +1,157 @@
+#include "engine/care/import_eml_files.h"
+
+#include "engine/fetching/external_mail_service.h"
+#include "engine/frame/mail_jobs.h"
+#include "engine/listing/recv_temp_file_deleter.h"
+#include "model/cache/accounts.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "platform/files/file.h"
+#include "protocol/mime/message_header.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/save_mail.h"
+#include "storage/search/search_provider.h"
+
+namespace qx {
+namespace {
+
+using Observer = notify::MailImportNotification::Observer;
+
+// QX_DB.
+bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox& mailbox) {
+  RecvTempFileDeleter deleter;
+  deleter.Add(mailbox.account_id, *mail);
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  return storage && storage->ExecuteInTransaction([&] {
+    return storage::SaveMail(storage, mail) &&
+           (mailbox.Type == entity::kDeletedItems || storage->search_provider()->AddMail(mail));
+  });
+}
+
+// Files of one drop that are stored here, one after the other, from the last to the first.
+class LocalImport : public std::enable_shared_from_this<LocalImport> {
+ public:
+  LocalImport(const entity::Mailbox& mailbox, const std::vector<std::string>& paths)
+      : mailbox_(mailbox), paths_(paths) {}
+
+  void ImportNext() {
+    if (paths_.empty()) return Finish();
+    const std::string path = paths_.back();
+    paths_.pop_back();
+    LOG(INFO) << "Importing mail: " << path;
+    const auto job = std::make_shared<ImportEmlFileJob>(mailbox_);
+    job->Run(path, [self = shared_from_this(), job, path](const shared::ErrorPtr& error, const entity::MailPtr& mail) {
+      if (error) LOG(ERROR) << "Import mail failed. File :" << path << ", error: " << error;
+      if (mail) self->imported_.push_back(mail->meta);
+      self->ImportNext();
+    });
+  }
+
+ private:
+  void Finish() const {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(mailbox_.account_id);
+    if (imported_.empty() || !account) return;
+    notify::MailImportNotification::GetList()->Notify(&Observer::OnMailImported, *account, mailbox_.Id, imported_);
+  }
+
+  const entity::Mailbox mailbox_;
+  std::vector<std::string> paths_;
+  entity::MailMetas imported_;
+};
+
+// QX_FILE. When the mail of a message file was received; 0: it is none.
+int64_t ReadReceivedDate(const std::string& path) {
+  constexpr size_t kLongestHeader = 1 << 20;
+  platform::File file;
+  std::string start(kLongestHeader, '\0');
+  const int64_t size = file.Open(path, platform::File::kRead) ? file.ReadAt(0, start.data(), start.size()) : -1;
+  start.resize(std::max<int64_t>(size, 0));
+  mime::MessageHeader header;
+  if (!header.Parse(start)) return 0;
+  entity::MailMeta mail;
+  header.FillMailMeta(&mail);
+  return mail.ReceivedDate;
+}
+
+// Files of one drop that go to a server, all at once: its sessions take them in turn, and read each when they send it.
+class Upload : public std::enable_shared_from_this<Upload> {
+ public:
+  Upload(const entity::Mailbox& mailbox, size_t count) : mailbox_(mailbox), left_(count) {}
+
+  void Start(const std::string& path) {
+    LOG(INFO) << "Uploading mail: " << path;
+    const auto reply = [self = shared_from_this(), path](int64_t received) { self->Append(path, received); };
+    if (!shared::PostTaskForResult(
+            shared::QX_FILE, [path] { return ReadReceivedDate(path); }, reply))
+      Append(path, 0);
+  }
+
+ private:
+  void Append(const std::string& path, int64_t received) {
+    if (received == 0) return DidAppend(path, shared::MakeLogicError(1, "Logical", "Parse MIME failed"));
+    constexpr int kPriority = 2;
+    const auto job = std::make_shared<IMAPAppendMailJob>(mailbox_.account_id, kPriority);
+    const auto done = [self = shared_from_this(), job, path](const shared::ErrorPtr& error, const mail::AppendResult&) {
+      self->DidAppend(path, error);
+    };
+    job->Run(path, mailbox_.Id, 0, done, received);
+  }
+
+  void DidAppend(const std::string& path, const shared::ErrorPtr& error) {
+    if (error) LOG(ERROR) << "Upload mail failed. File :" << path << ", error: " << error;
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(mailbox_.account_id);
+    if (--left_ > 0 || !account) return;
+    notify::MailImportNotification::GetList()->Notify(&Observer::OnMailUploaded, *account, mailbox_.Id);
+  }
+
+  const entity::Mailbox mailbox_;
+  size_t left_;
+};
+
+}  // namespace
+
+bool ImportEmlFileJob::Run(const std::string& path, Callback callback) {
+  if (callback_) return false;
+  callback_ = std::move(callback);
+  const entity::AccountKey account{mailbox_.account_id, mailbox_.account_kind};
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_FILE, [account, path] { return ReadMailFile(account, path); },
+      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidParseMIME(mail); }));
+  if (!posted) DidParseMIME(nullptr);
+  return true;
+}
+
+void ImportEmlFileJob::DidParseMIME(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail) return Complete(shared::MakeLogicError(1, "Logical", "Parse MIME failed"), nullptr);
+  mail->meta->Mailbox = mailbox_.Id;
+  mail->meta->RemoteId = entity::kOnlyHere;
+  mail->meta->Imported = entity::kNothingToUpload;
+  mail->meta->Unread = true;
+  const cache::AccountInfoPtr account = cache::GetAccount(mailbox_.account_id);
+  if (account) mail->meta->UpdateAtMe(account->config.GetUserName());
+  Store(mail);
+}
+
+void ImportEmlFileJob::Store(const std::shared_ptr<entity::Mail>& mail) {
+  const auto reply = [this, mail](bool stored) {
+    if (stored) return Complete(nullptr, mail);
+    Complete(shared::MakeDatabaseError(2, "Database", "Save mail failed"), nullptr);
+  };
+  const auto work = [mail, mailbox = mailbox_] { return StoreMail(mail, mailbox); };
+  if (!shared::PostTaskForResult(shared::QX_DB, work, weak_.Bind(reply))) reply(false);
+}
+
+void ImportEmlFileJob::Complete(const shared::ErrorPtr& error, const entity::MailPtr& mail) {
+  std::exchange(callback_, nullptr)(error, mail);
+}
+
+void ImportEmlFiles(const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
+  if (paths.empty()) return;
+  if (mailbox.account_kind != entity::kImap) return std::make_shared<LocalImport>(mailbox, paths)->ImportNext();
+  const auto upload = std::make_shared<Upload>(mailbox, paths.size());
+  for (const std::string& path : paths) upload->Start(path);
+}
+
+}  // namespace qx

@@ -1,0 +1,90 @@
+#include "engine/care/mail_export_manager.h"
+
+#include "engine/care/export_mail_job.h"
+#include "platform/base/log.h"
+
+namespace qx {
+
+MailExportManager::MailExportManager() {
+  account_events_.account_removed = [this](const entity::AccountMeta& account) { RemoveMailsOf(account.id); };
+}
+
+void MailExportManager::ExportMail(const std::string& file, const entity::MailMetaPtr& mail) {
+  pending_[file].push_back(mail);
+  ++total_;
+  StartOrContinue();
+}
+
+void MailExportManager::ExportMails(const std::string& folder, const entity::MailMetas& mails) {
+  if (mails.empty()) return;
+  entity::MailMetas& pending = pending_[folder];
+  pending.insert(pending.end(), mails.begin(), mails.end());
+  total_ += static_cast<int32_t>(mails.size());
+  StartOrContinue();
+}
+
+void MailExportManager::ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
+                                           std::function<void(bool, const std::string&)> callback) {
+  ExportMailJob::Run(mail, folder, std::move(callback));
+}
+
+void MailExportManager::Cancel() {
+  if (started_) End(&Observer::OnMailExportCanceled);
+}
+
+void MailExportManager::StartOrContinue() {
+  if (started_) return Notify(&Observer::OnMailExportProgress);
+  started_ = true;
+  notify::MailExportNotification::GetList()->Notify(&Observer::OnMailExportStarted, total_);
+  if (!in_flight_) FetchNextMail();
+}
+
+void MailExportManager::FetchNextMail() {
+  std::erase_if(pending_, [](const auto& target) { return target.second.empty(); });
+  if (pending_.empty()) {
+    LOG(INFO) << "Finish : Mail export done.";
+    return End(&Observer::OnMailExportFinished);
+  }
+  auto& [target, mails] = *pending_.begin();
+  const entity::MailMetaPtr mail = mails.back();
+  mails.pop_back();
+  VLOG(1) << "FetchNextMail : mail_id=" << mail->LocalId;
+  in_flight_ = true;
+  ExportMailJob::Run(mail, std::string(target), weak_.Bind([this, run = run_](bool exported, const std::string&) {
+    DidExportMail(run, exported);
+  }));
+  Notify(&Observer::OnMailExportProgress);
+}
+
+void MailExportManager::DidExportMail(int run, bool exported) {
+  in_flight_ = false;
+  // One of a cancelled run does not count in the next.
+  if (run == run_ || !started_) ++(exported ? done_ : failed_);
+  FetchNextMail();
+}
+
+void MailExportManager::RemoveMailsOf(int64_t account) {
+  size_t removed = 0;
+  for (auto& [target, mails] : pending_) {
+    removed += std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return mail->account_id == account; });
+  }
+  if (removed == 0) return;
+  total_ -= static_cast<int32_t>(removed);
+  std::erase_if(pending_, [](const auto& target) { return target.second.empty(); });
+  if (pending_.empty()) Notify(&Observer::OnMailExportCanceled);
+}
+
+void MailExportManager::Notify(Event event) const {
+  notify::MailExportNotification::GetList()->Notify(event, total_, done_, failed_);
+}
+
+// Idle before anybody hears of it: who does may start the next run.
+void MailExportManager::End(Event event) {
+  const int32_t total = std::exchange(total_, 0), done = std::exchange(done_, 0), failed = std::exchange(failed_, 0);
+  pending_.clear();
+  started_ = false;
+  ++run_;
+  notify::MailExportNotification::GetList()->Notify(event, total, done, failed);
+}
+
+}  // namespace qx

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+
+#include "entity/mail_meta.h"
+#include "model/notify/delegates.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Saves mails as message files, one after the other, and tells the observers of MailExportNotification how far it is.
+// What is asked for while it runs joins the run. UI thread.
+class MailExportManager {
+ public:
+  static MailExportManager* GetInstance() { return platform::Lazy<MailExportManager>::Get(); }
+  MailExportManager();
+
+  void ExportMail(const std::string& file, const entity::MailMetaPtr& mail);  // "….eml"; replaced when it is there
+  void ExportMails(const std::string& folder, const entity::MailMetas& mails);
+  // Outside of the run: nobody is told but the callback.
+  void ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
+                          std::function<void(bool exported, const std::string& path)> callback);
+  void Cancel();  // the mail that is on its way is still written
+
+ private:
+  using Observer = notify::MailExportNotification::Observer;
+  using Event = void (Observer::*)(int32_t total, int32_t done, int32_t failed);
+
+  void StartOrContinue();
+  void FetchNextMail();
+  void DidExportMail(int run, bool exported);
+  void RemoveMailsOf(int64_t account);
+  void Notify(Event event) const;
+  void End(Event event);
+
+  int32_t total_ = 0, done_ = 0, failed_ = 0;
+  bool started_ = false;
+  bool in_flight_ = false;  // one mail at a time, also when a run follows a cancelled one
+  int run_ = 0;
+  std::map<std::string, entity::MailMetas> pending_;  // by target; taken from the end
+  notify::AccountNotificationDelegate account_events_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

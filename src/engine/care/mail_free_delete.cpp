@@ -1,0 +1,142 @@
+#include "engine/care/mail_free_delete.h"
+
+#include <algorithm>
+
+#include "engine/server_ids/vanished_mails.h"
+#include "platform/base/log.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 1;
+
+bool IsOnServer(const MailSpaceItem& item) {
+  return item.location != MailSpaceItem::kHere && item.IsToFree();
+}
+
+}  // namespace
+
+std::unique_ptr<MailFreeDelete> MailFreeDelete::Create(MailSpaceContext* context) {
+  if (context->account.kind == entity::kImap) return std::make_unique<IMAPMailFreeDelete>(context);
+  if (context->account.kind == entity::kPop) return std::make_unique<POP3MailFreeDelete>(context);
+  return nullptr;
+}
+
+void MailFreeDelete::Start(Progress progress, MailSpaceCallback done) {
+  progress_ = std::move(progress);
+  done_ = std::move(done);
+  ReportProgress();
+  Run();
+}
+
+bool MailFreeDelete::IsOpen(const MailboxSpaceEntry& entry) {
+  return entry.state == MailboxSpaceEntry::kMeasured || entry.state == MailboxSpaceEntry::kReady;
+}
+
+std::vector<std::string> MailFreeDelete::GetServerItems(const MailboxSpaceEntry& entry) {
+  std::vector<std::string> remote_ids;
+  for (const MailSpaceItem& item : entry.items) {
+    if (IsOnServer(item)) remote_ids.push_back(item.remote_id);
+  }
+  return remote_ids;
+}
+
+void MailFreeDelete::CloseEntry(MailboxSpaceEntry* entry) {
+  for (MailSpaceItem& item : entry->items) {
+    if (IsOnServer(item)) item.state = MailSpaceItem::kFreed;
+  }
+  entry->state = MailboxSpaceEntry::kServerDone;
+  ReportProgress();
+}
+
+void MailFreeDelete::DeleteLocalMails() {
+  std::vector<int64_t> mails;
+  for (const entity::MailSizeMetaPtr& meta : context_->metas) mails.push_back(meta->LocalId);
+  RemoveMailsHere(context_->account.id, mails, weak_.Bind([this](const shared::ErrorPtr& error) {
+    if (error) {
+      LOG(ERROR) << "Delete local mails error " << error;
+      return Finish(MailSpaceResult::kFailed);
+    }
+    for (MailboxSpaceEntry& entry : context_->entries) {
+      for (MailSpaceItem& item : entry.items) {
+        if (item.IsToFree() && item.location == MailSpaceItem::kHere) item.state = MailSpaceItem::kFreed;
+      }
+    }
+    ReportProgress();
+    // After a failure a mailbox may have been left out.
+    const bool all = std::ranges::none_of(
+        context_->entries, [](const MailboxSpaceEntry& entry) { return entry.state == MailboxSpaceEntry::kFailed; });
+    Finish(all ? MailSpaceResult::kDone : MailSpaceResult::kFailed);
+  }));
+}
+
+void MailFreeDelete::ReportProgress() const {
+  uint64_t freed = 0, total = 0;
+  for (const MailboxSpaceEntry& entry : context_->entries) {
+    for (const MailSpaceItem& item : entry.items) {
+      if (item.state == MailSpaceItem::kSkipped) continue;
+      total += item.size;
+      if (item.state == MailSpaceItem::kFreed) freed += item.size;
+    }
+  }
+  progress_(freed, total);
+}
+
+void IMAPMailFreeDelete::Run() {
+  const auto open = std::ranges::find_if(context_->entries, IsOpen);
+  open == context_->entries.end() ? DeleteLocalMails() : DeleteRemoteMailboxMails(&*open);
+}
+
+void IMAPMailFreeDelete::DeleteRemoteMailboxMails(MailboxSpaceEntry* entry) {
+  shared::IndexSet uids;
+  for (const std::string& remote_id : GetServerItems(*entry)) {
+    if (const uint32_t uid = storage::ParseUid(remote_id); uid != 0) uids.AddIndex(uid);
+  }
+  if (uids.IsEmpty()) {
+    CloseEntry(entry);
+    return Run();
+  }
+  job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
+  job_->Run(context_->account.id, {entry->mailbox.Id, entry->uid_validity}, uids,
+            weak_.Bind([this, entry](const shared::ErrorPtr& error) {
+              if (error) {
+                LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
+                return Finish(MailSpaceResult::kServerError);
+              }
+              CloseEntry(entry);
+              Run();
+            }));
+}
+
+void POP3MailFreeDelete::Run() {
+  uidls_.clear();
+  for (const MailboxSpaceEntry& entry : context_->entries) {
+    if (!IsOpen(entry)) continue;
+    const std::vector<std::string> items = GetServerItems(entry);
+    uidls_.insert(uidls_.end(), items.begin(), items.end());
+  }
+  DeleteNext();
+}
+
+void POP3MailFreeDelete::DeleteNext() {
+  constexpr int kMostInConnection = 20;
+  if (uidls_.empty()) {
+    for (MailboxSpaceEntry& entry : context_->entries) {
+      if (IsOpen(entry)) CloseEntry(&entry);
+    }
+    return DeleteLocalMails();
+  }
+  const std::string uidl = uidls_.back();
+  uidls_.pop_back();
+  const bool quit = uidls_.empty() || ++in_connection_ == kMostInConnection;
+  if (quit) in_connection_ = 0;
+  job_ = std::make_unique<POPDeleteMailJob>(kPriority);
+  job_->Run(context_->account.id, {.uidl = uidl}, quit, weak_.Bind([this](const shared::ErrorPtr& error) {
+    if (!error) return DeleteNext();
+    LOG(ERROR) << "Delete remote mails error " << error;
+    Finish(MailSpaceResult::kServerError);
+  }));
+}
+
+}  // namespace qx

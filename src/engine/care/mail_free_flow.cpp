@@ -1,0 +1,205 @@
+#include "engine/care/mail_free_flow.h"
+
+#include <algorithm>
+
+#include "engine/care/mail_free_flow_kinds.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "entity/attachment_file.h"
+#include "model/lookup/update_cache.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 1;
+
+// The files are looked at, not only their rows.
+bool IsWhole(const entity::Mail& mail) {
+  const bool has_parts = !mail.contents.empty() || !mail.attachments.empty();
+  return has_parts &&
+         std::ranges::all_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; }) &&
+         std::ranges::all_of(mail.attachments, [](const auto& file) { return entity::HasWholeFile(*file); });
+}
+
+// The server still has it.
+bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetaPtr mail;
+  if (!storage || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll))
+    return false;
+  if (mail->RemoteId != entity::kOnlyHere) return true;
+  return storage->ExecuteInTransaction([&] {
+    return storage->mailmeta_provider()->SetRemoteId(place.mail_id, place.remote_id) &&
+           storage->mailmeta_provider()->SetImported({place.mail_id}, entity::kNotImported);
+  });
+}
+
+}  // namespace
+
+std::unique_ptr<MailFreeFlow> MailFreeFlow::Create(const entity::AccountKey& account) {
+  if (account.kind == entity::kImap) return std::make_unique<MailFreeFlowImap>(account);
+  if (account.kind == entity::kPop) return std::make_unique<MailFreeFlowPop>(account);
+  return nullptr;
+}
+
+MailFreeFlow::~MailFreeFlow() {
+  if (deleting_) return;
+  for (const MarkedMail& mail : group_) {
+    shared::PostTaskToDb([account = account_.id, place = mail.place] { UnmarkMail(account, place); });
+  }
+}
+
+void MailFreeFlow::Start(const std::vector<entity::MailSizeMetaPtr>& mails, Progress progress, Result result) {
+  progress_ = std::move(progress);
+  result_ = std::move(result);
+  for (const entity::MailSizeMetaPtr& mail : mails) total_ += static_cast<uint64_t>(std::max<int64_t>(mail->Size, 0));
+  queue_.assign(mails.begin(), mails.end());
+  progress_(freed_, total_);
+  FreeNext();
+}
+
+void MailFreeFlow::FreeNext() {
+  if (queue_.empty()) return group_.empty() ? Finish(nullptr) : StartDeleting();
+  current_ = queue_.front();
+  queue_.pop_front();
+  fetched_ = false;
+  Load();
+}
+
+void MailFreeFlow::Load() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_.id, mail = current_->LocalId] { return LoadMail(account, mail); },
+      weak_.Bind([this](const Loaded& loaded) { DidLoad(loaded); }));
+  if (!posted) Finish(shared::MakeDatabaseError(0, "Database", "The client ends."));
+}
+
+MailFreeFlow::Loaded MailFreeFlow::LoadMail(int64_t account, int64_t mail) {
+  Loaded loaded;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (storage) loaded.mail = storage::LoadFullMail(storage, mail);
+  if (!loaded.mail) return loaded;
+  std::vector<entity::SyncInfo> changes;
+  storage::GetServerPlace(storage, mail, &loaded.place);
+  loaded.is_changing = !storage->sync_provider()->ReadByMail(mail, &changes) || !changes.empty();
+  loaded.is_whole = IsWhole(*loaded.mail);
+  return loaded;
+}
+
+void MailFreeFlow::DidLoad(const Loaded& loaded) {
+  if (!loaded.mail) {  // the user has deleted it meanwhile
+    CountFreed(*current_);
+    return FreeNext();
+  }
+  if (const auto marked = uncertain_.find(current_->LocalId); marked != uncertain_.end()) {
+    const storage::ServerPlace place = marked->second;
+    uncertain_.erase(marked);
+    return AddToGroup(place);
+  }
+  const bool on_server = storage::IsValidRemoteId(loaded.place.remote_id) && loaded.mail->meta->BelongsToServer();
+  if (!on_server) return FreeNext();
+  if (loaded.is_changing) return FailCurrent();
+  if (loaded.is_whole) return SetAsBackup(loaded.place);
+  if (std::exchange(fetched_, true)) {
+    LOG(ERROR) << "Mail " << current_->LocalId << " cannot be brought here whole; the server keeps it.";
+    return FailCurrent();
+  }
+  Fetch();
+}
+
+void MailFreeFlow::Fetch() {
+  const auto done = [this](const entity::MailPtr& mail, const shared::ErrorPtr& error) {
+    if (error || !mail) return FailCurrent();
+    std::vector<int64_t> missing;
+    for (const entity::MailAttachmentPtr& file : mail->attachments) {
+      if (!entity::HasWholeFile(*file)) missing.push_back(file->LocalId);
+    }
+    FetchAttachments(std::move(missing));
+  };
+  FetchMail(account_.id, current_->LocalId, false, kPriority, {.fetch_done = weak_.Bind(done)});
+}
+
+void MailFreeFlow::FetchAttachments(std::vector<int64_t> missing) {
+  if (missing.empty()) return Load();
+  const int64_t attachment = missing.back();
+  missing.pop_back();
+  FetchAttachment(account_.id, current_->LocalId, attachment, kPriority,
+                  weak_.Bind([this, missing = std::move(missing)](const shared::ErrorPtr& error) {
+                    error ? FailCurrent() : FetchAttachments(missing);
+                  }));
+}
+
+void MailFreeFlow::SetAsBackup(const storage::ServerPlace& place) {
+  const auto reply = weak_.Bind([this, place](bool marked) { marked ? AddToGroup(place) : FailCurrent(); });
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account = account_.id, place] { return MarkMail(account, place); }, reply)) {
+    FailCurrent();
+  }
+}
+
+// Only as it was loaded: the user may have moved it since.
+bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) {
+  const Loaded now = LoadMail(account, place.mail_id);
+  if (!now.mail || !now.is_whole || now.is_changing) return false;
+  return now.place.remote_id == place.remote_id && now.place.mailbox == place.mailbox &&
+         now.place.uid_validity == place.uid_validity &&
+         storage::GetMailMetaProvider(account)->SetAsBackup({place.mail_id});
+}
+
+void MailFreeFlow::AddToGroup(const storage::ServerPlace& place) {
+  group_.push_back({current_, place});
+  group_.size() < GetGroupSize() ? FreeNext() : StartDeleting();
+}
+
+void MailFreeFlow::StartDeleting() {
+  deleting_ = true;
+  DeleteGroup();
+}
+
+void MailFreeFlow::DidDeleteGroup(const std::vector<Outcome>& outcomes, const shared::ErrorPtr& error) {
+  std::vector<entity::MailKey> gone;
+  for (size_t i = 0; i < group_.size(); ++i) {
+    const MarkedMail& mail = group_[i];
+    if (outcomes[i] == Outcome::kGone) {
+      CountFreed(*mail.meta);
+      gone.push_back({account_.id, mail.meta->LocalId});
+      continue;
+    }
+    failed_.push_back(mail.meta);
+    if (outcomes[i] == Outcome::kUnknown) {
+      uncertain_[mail.meta->LocalId] = mail.place;
+    } else {
+      shared::PostTaskToDb([account = account_.id, place = mail.place] { UnmarkMail(account, place); });
+    }
+  }
+  group_.clear();
+  deleting_ = false;
+  UpdateCachedFlags(gone, kSetOnlyHere);
+  error ? Finish(error) : FreeNext();
+}
+
+void MailFreeFlow::CountFreed(const entity::MailSizeMeta& mail) {
+  freed_ += static_cast<uint64_t>(std::max<int64_t>(mail.Size, 0));
+  progress_(freed_, total_);
+}
+
+void MailFreeFlow::FailCurrent() {
+  failed_.push_back(current_);
+  FreeNext();
+}
+
+void MailFreeFlow::Finish(const shared::ErrorPtr& error) {
+  LOG(INFO) << "Free finish: left=" << queue_.size() << ", fail=" << failed_.size();
+  const bool all = failed_.empty() && !error;
+  queue_.insert(queue_.end(), failed_.begin(), failed_.end());
+  failed_.clear();
+  const Result result = result_;
+  result(error || all ? error : shared::MakeNetError(1, "Net", "Not all free success"));
+}
+
+}  // namespace qx

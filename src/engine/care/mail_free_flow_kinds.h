@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/care/mail_free_flow.h"
+#include "engine/frame/mail_jobs.h"
+
+namespace qx {
+
+class MailFreeFlowImap final : public MailFreeFlow {
+ public:
+  explicit MailFreeFlowImap(const entity::AccountKey& account) : MailFreeFlow(account) {}
+
+ private:
+  size_t GetGroupSize() const override { return 1; }
+  void DeleteGroup() override;
+  void LookForMessage(const shared::ErrorPtr& reason);
+
+  std::unique_ptr<IMAPDeleteMailJob> job_;
+};
+
+// What is deleted in a connection counts when that ends in order.
+class MailFreeFlowPop final : public MailFreeFlow {
+ public:
+  explicit MailFreeFlowPop(const entity::AccountKey& account) : MailFreeFlow(account) {}
+
+ private:
+  size_t GetGroupSize() const override { return 20; }
+  void DeleteGroup() override { DeleteMessage(0, nullptr); }
+  void DeleteMessage(size_t index, const shared::ErrorPtr& error);
+  void LookForMessages(const shared::ErrorPtr& reason);
+
+  std::unique_ptr<POPDeleteMailJob> job_;
+  std::unique_ptr<POPFetchMessagesJob> list_job_;
+};
+
+}  // namespace qx

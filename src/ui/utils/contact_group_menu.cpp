@@ -1,0 +1,36 @@
+#include "ui/utils/contact_group_menu.h"
+
+#include <algorithm>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_util.h"
+#include "ui/menu/menu_item.h"
+
+namespace ui {
+
+std::string BuildContactGroupMenu(bool with_none) {
+  shared::Json items = shared::Json::MakeArray();
+  if (with_none) {
+    items.Add(BuildMenuItem({.menu_name = "group_sp_id", .menu_id = "group", .text_id = "STRID_GROUP_NOT"}));
+  }
+  qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
+  std::ranges::stable_sort(groups, [](const qx::GroupInfoPtr& a, const qx::GroupInfoPtr& b) {
+    return qx::CompareNamesPinyinLast(a->name, b->name);
+  });
+  for (const qx::GroupInfoPtr& group : groups) {
+    items.Add(BuildMenuItem({.menu_name = group->uid, .menu_id = "group", .text = group->name}));
+  }
+  return items.items().empty() ? "" : shared::JsonWrite(items);
+}
+
+shared::Json BuildJoinGroupMenuItem(bool with_none) {
+  const std::string groups = BuildContactGroupMenu(with_none);
+  return BuildMenuItem({.menu_name = "group",
+                        .menu_id = "group",
+                        .text_id = "STRID_GROUP_JOIN_IN",
+                        .disabled = groups.empty(),
+                        .sub_menu = groups});
+}
+
+}  // namespace ui

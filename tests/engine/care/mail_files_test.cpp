@@ -1,0 +1,189 @@
+#include <algorithm>
+
+#include "engine/care/export_mail_job.h"
+#include "engine/care/import_eml_files.h"
+#include "engine/care/mail_export_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/delegates.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "storage/mail/load_mail.h"
+#include "tests/engine_harness/client.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+
+// Signed, so that a single other byte would break it; parts that no builder would write like this.
+std::string MakeMessage(const std::string& subject, const std::string& id) {
+  return "Received: from a by b; Thu, 5 Mar 2020 10:00:00 +0100\r\nfrom:   bert@example.org\r\nX-Odd:\tkept\r\n  as it "
+         "is\r\n"
+         "Subject: " +
+         subject + "\r\nMessage-ID: <" + id +
+         "@example.org>\r\nDate: Thu, 5 Mar 2020 09:59:58 +0100\r\nMIME-Version: 1.0\r\n"
+         "Content-Type: multipart/signed; protocol=\"application/pgp-signature\"; boundary=s\r\n\r\npreamble\r\n"
+         "--s\r\nContent-Type: multipart/mixed; boundary=m\r\n\r\n"
+         "--m\r\nContent-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\nGr\xFC\xDF"
+         "e  \r\n"
+         "--m\r\nContent-Type: text/csv; name=a.csv\r\nContent-Disposition: attachment; filename=a.csv\r\n\r\n" +
+         std::string(70'000, 'x') + "\r\n--m--\r\n" +
+         "--s\r\nContent-Type: application/pgp-signature; name=signature.asc\r\n\r\nabc\r\n--s--\r\nepilogue\r\n";
+}
+
+TEST(MakeMailFileName, IsOneThatEveryDiskTakes) {
+  const struct {
+    std::string subject, name;
+  } cases[] = {
+      {"Re: a/b?", "Re- a-b-.eml"},
+      {" \t\r\n　", "(无主题).eml"},
+      {std::string(250, 'a'), std::string(200, 'a') + ".eml"},
+      {"..", "...eml"},
+  };
+  for (const auto& [subject, name] : cases) EXPECT_EQ(MakeMailFileName(subject), name);
+  std::string chinese;
+  for (int i = 0; i < 100; ++i) chinese += "邮";
+  const std::string name = MakeMailFileName(chinese);
+  EXPECT_LE(name.size(), 247u);
+  EXPECT_EQ((name.size() - 4) % 3, 0u);
+}
+
+class MailFilesTest : public testing::Test {
+ protected:
+  MailFilesTest() {
+    server_.AddUser(kUser, "secret");
+    client_ = std::make_unique<test::Client>(profile_.path());
+    platform::CreateFolder(folder_);
+    events_.mail_export_started = [this](int32_t total) { told_ += "started " + std::to_string(total) + "; "; };
+    const auto tell = [this](const char* what) {
+      return [this, what](int32_t total, int32_t done, int32_t failed) {
+        told_ += what + std::to_string(total) + "/" + std::to_string(done) + "/" + std::to_string(failed) + "; ";
+        ended_ = true;
+      };
+    };
+    events_.mail_export_finished = tell("finished ");
+    events_.mail_export_canceled = tell("cancelled ");
+  }
+  entity::MailMetas List(int64_t account, const std::string& mailbox = "INBOX") {
+    const auto listed = client_->Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account, mailbox), {}, kAllMails, 2, listed);
+    return std::get<1>(listed.Wait());
+  }
+  bool WaitForEnd() {
+    return test::RunUntil([this] { return std::exchange(ended_, false); });
+  }
+  std::vector<std::string> ListFiles() const {
+    std::vector<std::string> names;
+    for (const auto& file : platform::ListFolder(folder_)) names.push_back(file.name);
+    std::ranges::sort(names);
+    return names;
+  }
+  std::vector<std::string> ReadFiles() const {
+    std::vector<std::string> texts;
+    for (const std::string& name : ListFiles()) texts.push_back(test::ReadText(platform::JoinPath(folder_, name)));
+    std::ranges::sort(texts);
+    return texts;
+  }
+  std::vector<std::string> ReadServer(const std::string& mailbox) const {
+    std::vector<std::string> texts = server_.ReadMails(kUser, mailbox);
+    std::ranges::sort(texts);
+    return texts;
+  }
+
+  const test::TemporaryFolder profile_;
+  const std::string folder_ = profile_ / "out";
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+  std::string told_;
+  bool ended_ = false;
+  notify::MailExportNotificationDelegate events_;
+};
+
+TEST_F(MailFilesTest, LeaveAndEnterAnImapServerByteForByte) {
+  for (const char* id : {"1", "2", "3"}) server_.Deliver(kUser, "INBOX", MakeMessage("same", id));
+  server_.Deliver(kUser, "Work", "Subject: there\r\n\r\n");
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  MailExportManager::GetInstance()->ExportMails(folder_, List(account));
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_EQ(told_, "started 3; finished 3/3/0; ");
+  EXPECT_EQ(ListFiles(), (std::vector<std::string>{"same (1).eml", "same (2).eml", "same.eml"}));
+  EXPECT_EQ(ReadFiles(), ReadServer("INBOX"));
+
+  std::vector<std::string> paths{profile_ / "missing.eml", profile_ / "noise.eml"};
+  test::WriteText(paths[1], "\x01\x02 no mail\n");
+  for (const std::string& name : ListFiles()) paths.push_back(platform::JoinPath(folder_, name));
+  int uploaded = 0;
+  notify::MailImportNotificationDelegate import_events;
+  import_events.mail_uploaded = [&](const entity::AccountMeta&, const std::string&) { ++uploaded; };
+  ImportEmlFiles(cache::GetMailboxById(account, "Work"), paths);
+  ASSERT_TRUE(test::RunUntil([&] { return uploaded > 0; }));
+  std::vector<std::string> work = ReadServer("Work");
+  std::erase(work, "Subject: there\r\n\r\n");
+  EXPECT_EQ(work, ReadServer("INBOX"));
+  const entity::MailMetas listed = List(account, "Work");
+  EXPECT_EQ(listed.front()->ReceivedDate, 1583398800000);  // not the day of the import
+  EXPECT_EQ(uploaded, 1);
+
+  // What the server has no more is built of what is here.
+  server_.Kill();
+  const entity::MailMetas stored = client_->ReadStoredMails(account, "INBOX");
+  MailExportManager::GetInstance()->ExportMail(folder_ + "/same.eml", stored.front());
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_TRUE(told_.ends_with("finished 1/0/1; ")) << told_;  // its file never came here
+  EXPECT_EQ(ReadFiles().size(), 3u);
+}
+
+TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
+  const std::string message = MakeMessage("one", "1");
+  server_.Deliver(kUser, "INBOX", message);
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  const entity::MailMetas mails = List(account, "1");
+  ASSERT_EQ(mails.size(), 1u);
+  const std::string file = folder_ + "/mine.eml";
+  test::WriteText(file, "old");
+  MailExportManager::GetInstance()->ExportMail(file, mails[0]);
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_EQ(test::ReadText(file), message);
+
+  entity::MailMetas imported;
+  notify::MailImportNotificationDelegate import_events;
+  import_events.mail_imported = [&](const entity::AccountMeta&, const std::string&, const entity::MailMetas& mails) {
+    imported = mails;
+  };
+  ImportEmlFiles(cache::GetMailboxById(account, "20"), {});
+  ImportEmlFiles(cache::GetMailboxById(account, "3"), {profile_ / "missing.eml", file});
+  ASSERT_TRUE(test::RunUntil([&] { return !imported.empty(); }));
+  ASSERT_EQ(imported.size(), 1u);
+  EXPECT_EQ(imported[0]->Mailbox, "3");
+  EXPECT_EQ(imported[0]->MessageId, "1@example.org");
+  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account, imported[0]->LocalId); });
+  ASSERT_FALSE(mail->attachments.empty());
+  EXPECT_EQ(test::ReadText(mail->attachments[0]->LocalPath), std::string(70'000, 'x'));
+
+  // The server has none of it: the message is built, with all that belongs to it.
+  const auto exported = client_->Expect<std::function<void(bool, const std::string&)>>();
+  MailExportManager::GetInstance()->ExportMailToFolder(folder_, imported[0], exported);
+  EXPECT_TRUE(std::get<0>(exported.Wait()));
+  EXPECT_EQ(std::get<1>(exported.Wait()), folder_ + "/one.eml");
+  EXPECT_NE(test::ReadText(folder_ + "/one.eml").find("signature.asc"), std::string::npos);
+}
+
+TEST_F(MailFilesTest, ARunCanBeCancelledAndFollowedByAnother) {
+  for (int i = 0; i < 5; ++i) server_.Deliver(kUser, "INBOX", MakeMessage(std::to_string(i), std::to_string(i)));
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  const entity::MailMetas mails = List(account);
+  MailExportManager* const manager = MailExportManager::GetInstance();
+  manager->Cancel();
+  manager->ExportMails(folder_, mails);
+  manager->Cancel();
+  EXPECT_EQ(told_, "started 5; cancelled 5/0/0; ");
+  ended_ = false;
+  told_.clear();
+  manager->ExportMails(folder_, {mails[0], mails[1]});
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_EQ(told_, "started 2; finished 2/2/0; ");
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,185 @@
+#include "engine/care/mail_space_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/care/mail_backup_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "tests/engine_harness/client.h"
+#include "tests/peers/imap_relay.h"
+
+namespace qx {
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+constexpr const char* kUser = "anna@example.org";
+constexpr int64_t kOld = 1'600'000'000, kRecent = 1'700'000'000, kBetween = 1'650'000'000;  // s
+
+std::string MakeMessage(const std::string& subject) {
+  return "From: bert@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" + subject +
+         "@example.org>\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=m\r\n\r\n"
+         "--m\r\nContent-Type: text/plain\r\n\r\nText of " +
+         subject +
+         "\r\n--m\r\nContent-Type: text/csv; name=a.csv\r\nContent-Disposition: attachment; filename=a.csv\r\n"
+         "\r\n" +
+         subject + std::string(70'000, 'x') + "\r\n--m--\r\n";
+}
+
+class MailSpaceTest : public testing::Test {
+ protected:
+  MailSpaceTest() {
+    server_.AddUser(kUser, "secret");
+    for (const char* subject : {"old1", "old2", "old3"}) {
+      server_.DeliverAs(kUser, "INBOX", MakeMessage(subject), "S", kOld);
+    }
+    server_.DeliverAs(kUser, "INBOX", MakeMessage("new"), "", kRecent);
+    client_ = std::make_unique<test::Client>(profile_.path());
+  }
+
+  entity::MailMetas List(const std::string& mailbox) {
+    const auto listed = client_->Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account_, mailbox), {}, kAllMails, 2, listed);
+    return std::get<1>(listed.Wait());
+  }
+  std::unique_ptr<MailSpaceManager> Manage(const std::string& mailbox) {
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account_);
+    return std::make_unique<MailSpaceManager>(meta->key(), entity::Mailboxes{cache::GetMailboxById(account_, mailbox)},
+                                              0, kBetween * 1000);
+  }
+  MailSpaceResult Execute(MailSpaceManager* manager, MailSpaceMode mode) {
+    const auto done = client_->Expect<MailSpaceCallback>();
+    manager->Execute(
+        mode, [this](uint64_t freed, uint64_t total) { freed_ = freed == total; }, done);
+    return std::get<0>(done.Wait());
+  }
+  std::vector<std::string> ServerSubjects() const {
+    std::vector<std::string> subjects;
+    for (const std::string& mail : server_.ReadMails(kUser, "INBOX")) {
+      const size_t begin = mail.find("Subject: ") + 9;
+      subjects.push_back(mail.substr(begin, mail.find('\r', begin) - begin));
+    }
+    return subjects;
+  }
+  // The subjects of what is here with all that belongs to it; "?" before one that is not.
+  std::vector<std::string> ReadBackups(const std::string& mailbox) {
+    std::vector<std::string> backups;
+    for (const entity::MailMetaPtr& meta : client_->ReadStoredMails(account_, mailbox)) {
+      if (meta->RemoteId != entity::kOnlyHere) continue;
+      const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, meta->LocalId); });
+      const bool whole = mail->contents.size() == 1 && mail->contents[0]->OrigBody &&
+                         mail->contents[0]->OrigBody->starts_with("Text of " + meta->Subject) &&
+                         mail->attachments.size() == 1 &&
+                         test::ReadText(mail->attachments[0]->LocalPath) == meta->Subject + std::string(70'000, 'x');
+      backups.push_back((whole ? "" : "?") + meta->Subject);
+    }
+    return backups;
+  }
+
+  const test::TemporaryFolder profile_;
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+  int64_t account_ = 0;
+  bool freed_ = false;
+};
+
+TEST_F(MailSpaceTest, OldMailsLeaveTheImapServerOnceTheyAreHereWhole) {
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  const auto manager = Manage("INBOX");  // nothing of it was listed yet
+  const auto prepared = client_->Expect<MailSpaceManager::Prepared>();
+  manager->Prepare(prepared);
+  const auto& [result, total, server] = prepared.Wait();
+  EXPECT_EQ(result, MailSpaceResult::kDone);
+  EXPECT_EQ(total, 3 * MakeMessage("old1").size());
+  EXPECT_EQ(server, total);
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
+  EXPECT_TRUE(freed_);
+  EXPECT_THAT(ServerSubjects(), ElementsAre("new"));
+  EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
+  List("INBOX");
+  EXPECT_EQ(ReadBackups("INBOX").size(), 3u) << "a listing must not take them for deleted";
+}
+
+TEST_F(MailSpaceTest, AFailureLosesNothingAndIsMadeGoodByTheNextRun) {
+  test::IMAPRelay relay(server_.imap_port());
+  account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  const auto manager = Manage("INBOX");
+  // The server refuses, keeps the mail, and so does its row.
+  relay.Arm({.command = "\\Deleted", .runs_as = "\\Seen", .answer = "NO not now"});
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+  EXPECT_EQ(ServerSubjects().size(), 2u);
+  EXPECT_EQ(ReadBackups("INBOX").size(), 2u);
+  // It does it, but nobody hears of it.
+  relay.Arm({.command = "EXPUNGE"});
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+  EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
+  relay.Repair();
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(ServerSubjects(), ElementsAre("new"));
+  EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
+}
+
+TEST_F(MailSpaceTest, APop3ServerKeepsWhatIsNotHereWhole) {
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  const entity::MailMetas mails = List("1");
+  ASSERT_EQ(mails.size(), 4u);
+  std::string damaged;
+  for (const entity::MailMetaPtr& meta : mails) {
+    if (meta->Subject != "old2") continue;
+    const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, meta->LocalId); });
+    test::WriteText(mail->attachments[0]->LocalPath, "torn");
+  }
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account_);
+  // Its mails have the date of their arrival, which is the server's affair.
+  MailSpaceManager manager(meta->key(), {cache::GetMailboxById(account_, "1")}, 0, platform::NowMs() + 1000);
+  EXPECT_EQ(Execute(&manager, MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+  EXPECT_THAT(ServerSubjects(), ElementsAre("old2"));
+  EXPECT_THAT(ReadBackups("1"), UnorderedElementsAre("old1", "old3", "new"));
+}
+
+TEST_F(MailSpaceTest, DeletedMailsAreGoneOnBothSides) {
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  EXPECT_EQ(Execute(Manage("INBOX").get(), MailSpaceMode::kDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(ServerSubjects(), ElementsAre("new"));
+  const entity::MailMetas left = client_->ReadStoredMails(account_, "INBOX");
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_EQ(left[0]->Subject, "new");
+}
+
+TEST_F(MailSpaceTest, TheAutomaticBackupTakesWhatIsOldEnough) {
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  auto* const backups = MailBackupManager::GetInstance();
+  const auto keep_days = [this](int days) {
+    cache::ChangeAccount(account_, [days](entity::AccountInfo* info) { info->config.MailBackupType = days; });
+  };
+  keep_days(-3);
+  backups->Check();
+  EXPECT_FALSE(backups->IsRunning(account_));
+  keep_days(7);
+  {
+    const auto manager = Manage("INBOX");
+    backups->Check();
+    EXPECT_FALSE(backups->IsRunning(account_)) << "the user is at it himself";
+  }
+  backups->Check();  // all of them came here today
+  ASSERT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account_); }));
+  EXPECT_EQ(ServerSubjects().size(), 4u);
+  platform::SetClockForTests(platform::NowMs() + int64_t{9} * 86'400'000);
+  backups->Check();
+  ASSERT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account_); }));
+  platform::SetClockForTests(std::nullopt);
+  EXPECT_THAT(ServerSubjects(), ElementsAre());
+  EXPECT_EQ(ReadBackups("INBOX").size(), 4u);
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,99 @@
+#include "engine/care/mail_export_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/timer.h"
+#include "platform/files/files.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/global_resources.h"
+#include "ui/mail_export/mail_attach_export_window.h"
+#include "ui/mail_export/mail_export_window.h"
+#include "ui/mail_export/save_mails_as.h"
+#include "ui/toast/toast_window.h"
+
+namespace test {
+namespace {
+
+constexpr const char* kUser = "anna@example.org";
+
+class MailExportTest : public WindowTest {
+ protected:
+  MailExportTest() {
+    server_.AddUser(kUser, "secret");
+    for (const char* subject : {"one", "two"}) {
+      server_.Deliver(kUser, "INBOX", std::string("Subject: ") + subject + "\r\n\r\nText\r\n");
+    }
+    account_ = client_.AddIMAPAccount(server_, kUser, "secret");
+    const auto listed = client_.Expect<qx::ListMailCallback>();
+    qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
+    mails_ = std::get<1>(listed.Wait());
+    platform::CreateFolder(folder_);
+    started_.mail_export_started = ui::ShowMailExportWindow;  // as the main window does
+  }
+  void WillEnter(const std::vector<std::string>& texts) {  // in the dialogs that open one after the other
+    user_.Start(0, [this, texts] {
+      act::Settle();
+      act::Type(texts.front());
+      if (texts.size() > 1) WillEnter({texts.begin() + 1, texts.end()});
+      act::Press(platform::kKeyReturn);
+    });
+  }
+  bool Exists(const std::string& name) const { return platform::PathExists(folder_ + "/" + name); }
+
+  Dovecot server_;
+  const std::string folder_ = profile_ / "out";
+  int64_t account_ = 0;
+  entity::MailMetas mails_;
+  platform::Timer user_;
+  notify::MailExportNotificationDelegate started_;
+};
+
+TEST_F(MailExportTest, TheUserChoosesWhere) {
+  const auto* const host = HostWindow::Open();
+  WillEnter({folder_ + "/mine"});
+  ui::SaveMailsAs({mails_[0]}, host->GetHandle());
+  EXPECT_TRUE(RunUntil([&] { return Exists("mine.eml"); }));
+  WillEnter({folder_});
+  ui::SaveMailsAs(mails_, host->GetHandle());
+  EXPECT_TRUE(RunUntil([&] { return Exists("one.eml") && Exists("two.eml"); }));
+  EXPECT_TRUE(RunUntil([] { return FindOpen<ui::ToastWindow>(); }));
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailExportWindow>(); }));
+}
+
+TEST_F(MailExportTest, FailuresAreShownAndANewRunKeepsTheWindow) {
+  server_.Kill();
+  qx::MailExportManager::GetInstance()->ExportMails(folder_, mails_);
+  ASSERT_TRUE(RunUntil([] {
+    auto* const window = FindOpen<ui::MailExportWindow>();
+    return window && IsShown(window, "btn_yes");
+  }));
+  auto* const window = FindOpen<ui::MailExportWindow>();
+  EXPECT_EQ(TextOf(window, "label_tips"), "已导出0封邮件，2封失败");
+  SavePicture(window->GetHandle(), "mail_export_failed");
+  qx::MailExportManager::GetInstance()->ExportMails(folder_, mails_);
+  EXPECT_TRUE(IsShown(window, "btn_cancel"));
+  SavePicture(window->GetHandle(), "mail_export");
+  Click(window, "btn_cancel");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailExportWindow>(); }));
+}
+
+TEST_F(MailExportTest, MailsBecomeAttachmentsOfANewOne) {
+  std::vector<std::string> files;
+  ui::GetWindowHooks().write_mail_with_files = [&](int64_t, const std::vector<std::string>& paths) { files = paths; };
+  ui::ExportMailsAsAttachment(account_, mails_);
+  ASSERT_TRUE(RunUntil([&] { return files.size() == 2; }));
+  EXPECT_TRUE(ReadText(files[0]).starts_with("Subject: "));
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailAttachExportWindow>(); }));
+
+  files.clear();
+  server_.Kill();
+  ui::ExportMailsAsAttachment(account_, {mails_[0]});
+  ASSERT_TRUE(RunUntil([] {
+    auto* const window = FindOpen<ui::MailAttachExportWindow>();
+    return window && IsShown(window, "btn_ok");
+  }));
+  EXPECT_TRUE(files.empty());
+  SavePicture(FindOpen<ui::MailAttachExportWindow>()->GetHandle(), "mail_attach_export_failed");
+}
+
+}  // namespace
+}  // namespace test
