@@ -127,9 +127,12 @@ class MonthBench : public test::WindowTest {
     });
     std::vector<std::string> months;
     for (int month = 0; month <= kMonths + 1; ++month) {
-      const int64_t week = 7 * 86'400;
-      months.push_back(shared::JsonWrite(shared::CalendarInstancesToJson(
-          shared::GetEventInstances({at(month, 1, 0) - week, at(month + 1, 1, 0) + week}), "")));
+      const auto monday_before = [&](int64_t day) {  // or that day itself
+        const platform::CalendarTime time = platform::ToLocal(day * 1000);
+        return ui::CalendarUtil::LocalTime(time.year, time.month, time.day - (time.weekday + 6) % 7, 0, 0, 0);
+      };
+      const shared::TimeWindow weeks{monday_before(at(month, 1, 0)), monday_before(at(month + 1, 7, 0))};
+      months.push_back(shared::JsonWrite(shared::CalendarInstancesToJson(shared::GetEventInstances(weeks), "")));
     }
     return months;
   }

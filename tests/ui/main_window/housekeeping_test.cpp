@@ -4,6 +4,7 @@
 #include "storage/app/app_config_provider.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/base/account_setting.h"
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/login_window/login_window.h"
@@ -95,10 +96,14 @@ TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
     return [font] { storage::GetAppConfigProvider()->SetMailWriteConfigs(font); };
   };
   ui::GetCalendarSettings().CalendarDuration = 45;
+  const int64_t account = AddAccount("anna@example.org");
+  ui::GetAccountSetting(account)->Capacity = 5;
+  ui::GetAccountSetting(account + 1)->Capacity = 7;  // of an account that is gone
   ui::SetAccountListStatus("open");
   ui::SaveGlobalSettings();
   ui::SetAccountListStatus("closed");
   ui::GetCalendarSettings().CalendarDuration = 60;
+  ui::PruneAccountSettings({});
 
   config::ConfigValueMap stored;
   ASSERT_TRUE(client_.OnDb([&] { return config::LoadAppConfigValues(&stored); }));
@@ -106,6 +111,8 @@ TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
   ui::LoadGlobalSettings();
   EXPECT_EQ(ui::GetAccountListStatus(), "open");
   EXPECT_EQ(ui::GetCalendarSettings().CalendarDuration, 45);
+  EXPECT_EQ(ui::GetAccountSetting(account)->Capacity, 5);
+  EXPECT_EQ(ui::GetAccountSetting(account + 1)->Capacity, 2);
   EXPECT_EQ(client_.OnDb([] { return storage::GetAppConfigProvider()->GetMailWriteConfigs(); }), "serif");
 }
 
