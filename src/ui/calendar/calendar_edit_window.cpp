@@ -16,6 +16,17 @@
 #include "ui/toast/toast_window.h"
 
 namespace ui {
+namespace {
+
+// Return saves, but it presses the button to which the keys have led, and begins a line of the notes.
+bool IsSavingKey(const Window& window, const platform::KeyEvent& event) {
+  const Control* const focus = window.GetFocusControl();
+  const auto* const edit = dynamic_cast<const RichEdit*>(focus);
+  return event.down && !event.repeated && event.key == platform::kKeyReturn &&
+         (!focus || (edit && !edit->IsMultiLine()));
+}
+
+}  // namespace
 
 // The bubble.
 
@@ -76,7 +87,7 @@ void CalendarBubble::OnDropDown(bool open) {
 }
 
 bool CalendarBubble::OnKey(const platform::KeyEvent& event) {
-  if (event.down && event.key == platform::kKeyReturn && !event.repeated) {
+  if (IsSavingKey(*this, event)) {
     Save();
     return true;
   }
@@ -150,12 +161,8 @@ void CalendarEditWindow::DidSave(bool saved) {
   ShowToast(GetHandle(), ToastWindow::kIconError, "STRID_CAL_SAVE_FAILED");
 }
 
-// Return saves, but for the notes, which have lines.
 bool CalendarEditWindow::OnKey(const platform::KeyEvent& event) {
-  const Control* const focus = GetFocusControl();
-  const auto* const edit = dynamic_cast<const RichEdit*>(focus);
-  if (event.down && !event.repeated && event.key == platform::kKeyReturn &&
-      (!focus || (edit && !edit->IsMultiLine()))) {
+  if (IsSavingKey(*this, event)) {
     Save();
     return true;
   }

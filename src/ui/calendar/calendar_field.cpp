@@ -72,7 +72,8 @@ DropDownWindow* CalendarField::ShowDropDown() {
     CalendarUtil::SortCalendars(&calendars);
     list->AddElement(MakeTitle(title));
     for (const CalendarCacheUtil::CalendarPtr& calendar : calendars) {
-      list->AddElement(new ClassifyItem(calendar, calendar->Id == calendar_));
+      const bool current = calendar->Id == calendar_;
+      list->AddElement(new ClassifyItem(calendar, current), current);
     }
   }
   list->Show(ToWeakCallback([this](ButtonBox* row) {

@@ -50,10 +50,11 @@ bool ComboList::CreateAt(WindowId parent, int x, int y, Size size) {
   return CreateBelow(parent, {x, y, x, y}, size);
 }
 
-void ComboList::AddElement(ButtonBox* row) {
+void ComboList::AddElement(ButtonBox* row, bool current) {
   AddRow(row, [this, row] {
     if (const ChoiceCallback callback = callback_) callback(row);
   });
+  if (current) SetHotRow(row);
 }
 
 void ComboList::Show(ChoiceCallback callback) {

@@ -61,7 +61,7 @@ class ComboList final : public ComboListBase {
   using ChoiceCallback = std::function<void(ButtonBox* row)>;
 
   bool CreateAt(WindowId parent, int x, int y, Size size);  // on the screen, in pixels. False: use it no more
-  void AddElement(ButtonBox* row);                          // of a fixed height
+  void AddElement(ButtonBox* row, bool current = false);    // of a fixed height
   void Show(ChoiceCallback callback);
 
   std::string GetWindowClassName() const override { return "ComboList"; }
