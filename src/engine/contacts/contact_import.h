@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/contacts/contact_files.h"
+#include "platform/base/weak.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Brings the contacts of a file into the local address book, and into one of its groups if the user likes. It asks
+// while it runs, and answers once. Whoever destroys it hears nothing more; what was being stored is still stored, and
+// shown. UI thread.
+class ContactImport {
+ public:
+  // An error: the file cannot be read. -1 and -1: the user gave up.
+  using DoneCallback = std::function<void(const shared::ErrorPtr& error, int64_t imported, int64_t failed)>;
+  using GroupCallback = std::function<void(std::function<void(int64_t group)> go_on)>;  // 0: none
+  // The names of the columns; the answer has a ContactField for each, or nothing: the user gives up.
+  using FieldsCallback =
+      std::function<void(const std::vector<std::string>& columns, std::function<void(std::vector<int> fields)> go_on)>;
+
+  ContactImport(DoneCallback done, GroupCallback ask_group);
+
+  void ImportVCF(std::vector<std::string> paths);
+  void ImportCSV(const std::string& path, FieldsCallback ask_fields);
+
+ private:
+  // The steps, in the order in which they run.
+  void DidReadColumns(const std::string& path, const std::vector<std::string>& columns,
+                      const FieldsCallback& ask_fields);
+  void DoReadRecords(const std::string& path, std::vector<int> fields);
+  void DidRead(std::shared_ptr<ContactFile> file);  // null: it cannot be read
+  void DoStore(std::shared_ptr<ContactFile> file, int64_t group);
+
+  void Fail(const char* reason);
+
+  const DoneCallback done_;
+  const GroupCallback ask_group_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

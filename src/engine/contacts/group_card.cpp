@@ -1,0 +1,46 @@
+#include "engine/contacts/group_card.h"
+
+#include <algorithm>
+
+#include "entity/vcard.h"
+#include "platform/base/log.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr uint8_t kGroup = 3;         // entity::VCard::Type
+constexpr uint8_t kToBeUploaded = 1;  // …::Status
+
+}  // namespace
+
+bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail* card)>& edit,
+                   StoredContacts* stored) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  entity::VCard row;
+  if (!storage->vcard_provider() || !storage->vcard_provider()->GetVCard(group, &row) || row.Type != kGroup) {
+    return false;
+  }
+  const auto card = storage->MakeContactDetail(&row);
+  if (!card || card->uid.value.empty()) {
+    LOG(ERROR) << "Group card cannot be read, cid=" << group;
+    return false;
+  }
+  edit(card.get());
+  vcard::WriteVCard(*card, &row.Raw);
+  row.Status = kToBeUploaded;
+  return storage->SaveContact(&row, true) && ReadStoredContact(group, stored);
+}
+
+void AddGroupMember(const std::string& uid, entity::ContactDetail* card) {
+  if (std::ranges::find(card->members, uid, &entity::ContactDetailItem::value) == card->members.end()) {
+    card->AddMember(uid);
+  }
+}
+
+void RemoveGroupMember(const std::string& uid, entity::ContactDetail* card) {
+  std::erase_if(card->members, [&](const entity::ContactDetailItem& member) { return member.value == uid; });
+}
+
+}  // namespace qx

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "engine/contacts/sync_contact.h"
+
+namespace qx {
+
+// Changes the card of a group, marks it for the next synchronisation and adds the group to `stored`. False: there is no
+// such group, or it was not stored. QX_DB.
+bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail* card)>& edit, StoredContacts* stored);
+
+void AddGroupMember(const std::string& uid, entity::ContactDetail* card);  // once
+void RemoveGroupMember(const std::string& uid, entity::ContactDetail* card);
+
+}  // namespace qx

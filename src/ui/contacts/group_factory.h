@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+
+#include "model/notify/contact_records.h"
+
+namespace ui {
+
+// What the windows do with the groups of the local address book. Each change is stored first; then the contacts cache
+// has it and the contacts observers hear of it, so a change that fails shows nowhere. Members are UIDs of contacts, all
+// other numbers ids of cards. UI thread.
+class GroupFactory {
+ public:
+  static void CreateGroupAndContact(std::function<void()> done = {});  // reads the whole address book into the cache
+
+  using CreatedCallback = std::function<void(int64_t cid, const qx::GroupInfoPtr& group)>;  // 0 and null: it failed
+  static void CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created = {});
+  static void ModifyGroup(int64_t cid, const std::string& name);
+  static void RemoveGroup(int64_t cid);  // its members stay
+
+  static void AddMembers(int64_t cid, std::set<std::string> members);
+  static void DelMembers(int64_t cid, std::set<std::string> members);
+  static void SetMembers(int64_t cid, std::set<std::string> members);  // these and no others
+  static void MemberChange(const std::string& member, std::set<int64_t> joined, std::set<int64_t> left);
+
+  // Makes own contacts of those of another address book, in a group when it is not 0. All of them or none.
+  static void CopyContacts(std::set<int64_t> cids, int64_t group);
+};
+
+}  // namespace ui
