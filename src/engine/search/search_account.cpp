@@ -48,9 +48,8 @@ std::vector<SearchMailId> ReadMailIds(int64_t account, const IdsAndRanks& found)
   return mails;
 }
 
-void KeepSearchedMailboxes(int64_t account, const cache::SearchMailCondition& condition,
+void KeepSearchedMailboxes(const std::set<std::string>& excluded, const cache::SearchMailCondition& condition,
                            std::vector<SearchMailId>* mails) {
-  const std::set<std::string> excluded = GetExcludedMailboxes(account, condition.purpose);
   const bool starred = storage::IsStarredMailbox(condition.mailbox_id);
   std::erase_if(*mails, [&](const SearchMailId& mail) {
     if (excluded.contains(mail.mailbox_id)) return true;
@@ -98,11 +97,11 @@ cache::SearchResults MakeResults(int64_t account, int purpose, const Hits& hits,
 
 void SearchAccountMailIds(int64_t account, const cache::SearchMailCondition& condition,
                           std::function<void(std::vector<SearchMailId> ids)> reply) {
-  const auto did_search = [=](const IdsAndRanks& found) {
-    shared::PostTaskToMain([=, mails = ReadMailIds(account, found)]() mutable {
-      KeepSearchedMailboxes(account, condition, &mails);
-      reply(std::move(mails));
-    });
+  const std::set<std::string> excluded = GetExcludedMailboxes(account, condition.purpose);
+  const auto did_search = [=](const IdsAndRanks& found) {  // there may be many: the UI thread only takes them over
+    std::vector<SearchMailId> mails = ReadMailIds(account, found);
+    KeepSearchedMailboxes(excluded, condition, &mails);
+    shared::PostTaskToMain([reply, mails = std::move(mails)]() mutable { reply(std::move(mails)); });
   };
   shared::PostTaskToDb([=] {
     storage::SearchProvider* const provider = storage::GetSearchProvider(account);

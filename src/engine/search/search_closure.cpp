@@ -18,11 +18,15 @@ void Append(std::vector<Item>* all, const std::vector<Item>& some) {
 }  // namespace
 
 void SearchMailIdsClosure::Search(const cache::SearchMailCondition& condition, Callback callback) {
+  const auto take = [](std::vector<SearchMailId>* all, std::vector<SearchMailId> some) {
+    if (all->empty()) return void(*all = std::move(some));
+    all->insert(all->end(), std::move_iterator(some.begin()), std::move_iterator(some.end()));
+  };
   const Token token = Begin(std::move(callback));
   if (!condition.expression) return;
   for (const int64_t account : cache::GetAccountIds()) {
     if (condition.range != 0 && condition.account_id != account) continue;
-    SearchAccountMailIds(account, condition, Collect(token, Append<SearchMailId>));
+    SearchAccountMailIds(account, condition, Collect(token, take));
   }
 }
 

@@ -433,7 +433,15 @@ void MailController::PublishSearchCounts(bool force_apply, bool prefer_current_f
   for (const auto& [account, mailboxes] : server_hits_) {
     for (const auto& [mailbox, ids] : mailboxes) counts[account][mailbox];
   }
-  for (const qx::SearchMailId& mail : found_) ++counts[mail.account_id][mail.mailbox_id];
+  // They come in runs of one folder.
+  const qx::SearchMailId* last = nullptr;
+  int* count = nullptr;
+  for (const qx::SearchMailId& mail : found_) {
+    const bool same = last && last->account_id == mail.account_id && last->mailbox_id == mail.mailbox_id;
+    if (!same) count = &counts[mail.account_id][mail.mailbox_id];
+    ++*count;
+    last = &mail;
+  }
   search_counts_(counts, force_apply, prefer_current_folder);
 }
 

@@ -1,4 +1,6 @@
 #include <map>
+#include <memory>
+#include <vector>
 
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
@@ -41,6 +43,28 @@ bool IsDeletedForEver(const entity::MailMeta& mail) {
          type == entity::kOutbox;
 }
 
+using Operations = std::vector<std::unique_ptr<MailOperation>>;
+
+entity::MailMetas CollectMails(const Operations& operations) {
+  entity::MailMetas all;
+  for (const auto& operation : operations) all.insert(all.end(), operation->mails().begin(), operation->mails().end());
+  return all;
+}
+
+// Mails of several accounts, each into the folder of its own. They are taken back together.
+class DeleteInAccounts final : public MailOperation {
+ public:
+  explicit DeleteInAccounts(Operations parts) : MailOperation(CollectMails(parts), nullptr), parts_(std::move(parts)) {}
+  void Execute() override {
+    for (const auto& part : parts_) part->Execute();
+  }
+  void OnUndo() override { parts_.front()->OnUndo(); }
+  Type GetType() const override { return kDeleteIntoTrash; }
+
+ private:
+  const Operations parts_;
+};
+
 }  // namespace
 
 void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails) {
@@ -53,17 +77,21 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
     (IsDeletedForEver(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
   }
   const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
+  Operations moves;
   for (const auto& [account, groups] : accounts) {
     const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
     if (groups.to_trash.empty()) {
       Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
     } else if (!trash.empty()) {
-      Schedule(std::make_unique<MailOperationMove>(groups.to_trash, trash, true, [for_ever = groups.for_ever, count] {
+      const auto done = [for_ever = groups.for_ever, count] {
         if (!for_ever.empty()) qx::SyncMail::DeleteMails(for_ever);
         count();
-      }));
+      };
+      moves.push_back(std::make_unique<MailOperationMove>(groups.to_trash, trash, true, done));
     }
   }
+  if (moves.size() == 1) return Schedule(std::move(moves.front()));
+  if (!moves.empty()) Schedule(std::make_unique<DeleteInAccounts>(std::move(moves)));
 }
 
 void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from) {

@@ -16,17 +16,21 @@ namespace {
 class CorrespondencesTest : public test::WindowTest {
  protected:
   CorrespondencesTest() {
-    entity::Mailboxes mailboxes = cache::GetMailboxes(home_);
+    AddFolders(home_);
+    AddFolders(work_);
+  }
+  static void AddFolders(int64_t account) {
+    entity::Mailboxes mailboxes = cache::GetMailboxes(account);
     std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.Type != entity::kInbox; });
     for (const auto& [id, type] : {std::pair("Sent", entity::kSent), std::pair("Trash", entity::kDeletedItems)}) {
-      mailboxes.push_back({.account_id = home_,
+      mailboxes.push_back({.account_id = account,
                            .account_kind = entity::kImap,
                            .Id = id,
                            .DisplayName = id,
                            .Type = type,
                            .SyncState = entity::kOnServer});
     }
-    cache::UpdateMailboxes(home_, mailboxes);
+    cache::UpdateMailboxes(account, mailboxes);
   }
   void Store(int64_t account, const std::string& folder, const std::string& from, const std::string& to,
              const std::string& subject) {
@@ -39,10 +43,12 @@ class CorrespondencesTest : public test::WindowTest {
     ASSERT_TRUE(
         client_.OnDb([&] { return storage::SaveMail(mail) && storage::GetSearchProvider(account)->AddMail(mail); }));
   }
+  ui::MailList* GetList() const {
+    return static_cast<ui::MailList*>(window_->FindControl<ui::Box>("correspondences_list_box")->GetItemAt(0));
+  }
   std::string Subjects() const {
     std::string subjects;
-    auto* const list = window_->FindControl<ui::Box>("correspondences_list_box");
-    for (const ui::MailInfoPtr& row : static_cast<ui::MailList*>(list->GetItemAt(0))->GetScrollAnchor().rows) {
+    for (const ui::MailInfoPtr& row : GetList()->GetScrollAnchor().rows) {
       const entity::MailMetaPtr mail = cache::FindCachedMail(row->id);
       subjects += (subjects.empty() ? "" : " ") + (mail ? mail->Subject : "?");
     }
@@ -76,15 +82,21 @@ TEST_F(CorrespondencesTest, WhatWasWrittenAndReceivedInAllAccounts) {
   test::Click(window_, "op_mails_receive");
   EXPECT_TRUE(Lists("second first")) << Subjects();
 
+  // Of two accounts, and taken back together.
+  test::Click(GetList());
+  test::act::Press('A', {.ctrl = true});
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_EQ(ui::MailOperationScheduler::GetInstance()->GetPendingCount(), 2);
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  EXPECT_TRUE(Lists("second first")) << Subjects();
+
   // Somebody else in the same window.
   EXPECT_EQ(ui::ShowCorrespondencesWindow("周牧", {"zhou@c.example"}), window_);
   EXPECT_TRUE(Lists("elsewhere other")) << Subjects();
   EXPECT_EQ(test::TextOf(window_, "label_who"), "周牧");
 
   // Deleted, and taken back.
-  test::act::Press(platform::kKeyTab);
-  auto* const list =
-      static_cast<ui::MailList*>(window_->FindControl<ui::Box>("correspondences_list_box")->GetItemAt(0));
+  ui::MailList* const list = GetList();
   test::Click(list);
   test::act::Settle();
   test::SavePicture(window_->GetHandle(), "correspondences");
