@@ -436,7 +436,14 @@ void NativeWindow::Spoil(const Rect& rect) {
 
 // The client paints into a picture that is kept, and only what was spoilt; what the desktop or a view in the window
 // uncovers is copied.
+void NativeWindow::timerEvent(QTimerEvent* event) {
+  if (event->timerId() != buffer_idle_.timerId()) return QWidget::timerEvent(event);
+  buffer_idle_.stop();
+  buffer_ = {};
+}
+
 void NativeWindow::paintEvent(QPaintEvent* event) {
+  constexpr int kBufferIdleMs = 2000;
   const Calling calling(this);
   if (buffer_.size() != size()) {
     buffer_ = QImage(size(), testAttribute(Qt::WA_TranslucentBackground) ? QImage::Format_ARGB32_Premultiplied
@@ -456,6 +463,7 @@ void NativeWindow::paintEvent(QPaintEvent* event) {
     canvas.PopClip();
   }
   if (!client_) return;
+  buffer_idle_.start(kBufferIdleMs, Qt::CoarseTimer, this);
   QPainter painter(this);
   if (buffer_.hasAlphaChannel()) painter.setCompositionMode(QPainter::CompositionMode_Source);
   for (const QRect& rect : event->region()) painter.drawImage(rect, buffer_, rect);

@@ -98,6 +98,7 @@ class NativeWindow final : public QWidget {
   bool event(QEvent* event) override;
   void childEvent(QChildEvent* event) override;
   bool focusNextPrevChild(bool next) override { return false; }
+  void timerEvent(QTimerEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
@@ -130,7 +131,8 @@ class NativeWindow final : public QWidget {
   bool ending_ = false;  // Destroy has begun: only OnDestroy follows
   bool enabled_ = true;
 
-  QImage buffer_;
+  QImage buffer_;  // what was painted; given back when nothing has changed for a while
+  QBasicTimer buffer_idle_;
   Rect spoilt_;
   Size corners_;
 
