@@ -6,6 +6,8 @@
 #include "engine/usage/statistics.h"
 #include "platform/base/task_runner.h"
 #include "ui/base/window_hooks.h"
+#include "ui/contacts/contact_simple_window.h"
+#include "ui/contacts/contact_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -42,6 +44,11 @@ void MailReadViewController::RegisterUIModule(qx::JsUIModule* module) {
       [](int64_t account, const std::vector<entity::MailAddress>& receivers, const std::vector<int64_t>& attachments) {
         attachments.empty() ? WriteMailTo(account, receivers) : WriteMailWithAttachments(account, attachments);
       });
+  module->SetViewContactCallback(
+      ToWeakCallback([this](int64_t account, const std::string& address, const std::string& name, bool double_click) {
+        if (double_click) return ShowContactWindow({.AccountId = account, .Name = name, .email = address}, true);
+        ShowContactSimpleWindow(view()->GetWindow()->GetHandle(), account, name, address);
+      }));
   module->SetReadMailEventCallback(ToWeakCallback(
       [this](const std::string& request, const Query& query) { DispatchReadMailEvent(request, query); }));
 }

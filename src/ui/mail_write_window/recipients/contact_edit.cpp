@@ -6,11 +6,14 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/timer.h"
 #include "platform/window/offered_data.h"
 #include "shared/address_text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "ui/contacts/contact_window.h"
+#include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/recipients/address_input.h"
 #include "ui/mail_write_window/recipients/chip_field.h"
@@ -93,6 +96,7 @@ struct ContactEdit::State final : public SupportWeakCallback, public IUIMessageF
   void UpdateTip(Field* field, Point point);
   void ShowMenu(Field* field, Point point);
   void RunMenuCommand(Field* field, const std::string& command);
+  void RenameChip(Field* field, const std::string& address, const ContactEditRecord& contact);
 
   ContactEditDelegate* const delegate;
   WeakReference<Window> window;
@@ -355,7 +359,8 @@ void ContactEdit::State::UpdateTip(Field* field, Point point) {
 
 void ContactEdit::State::ShowMenu(Field* field, Point point) {
   RichEdit* const edit = field->chips.edit();
-  const bool on_chip = field->chips.FindChipAt(point) >= 0;
+  const ContactEditRecord* const chip = field->chips.GetContact(field->chips.FindChipAt(point));
+  const bool on_chip = chip != nullptr;
   const Range selection = GetSelection(*field);
   auto* const menu = new MenuEx;
   if (!menu->Init("contact_ole_menu.xml", platform::ToScreen(window->GetHandle(), point))) return;
@@ -365,11 +370,24 @@ void ContactEdit::State::ShowMenu(Field* field, Point point) {
   if (selection.from == selection.to) hide("copy");
   if (!on_chip || read_only) hide("delete");
   if (read_only) hide("paste");
+  entity::ContactView contact;
+  if (chip && chip->valid) {
+    const bool known = cache::FindContact(chip->address, &contact);
+    if (!known) contact = {.AccountId = GetShownAccount(), .Name = chip->name, .email = chip->address};
+    menu->FindControl("splitline_one")->SetVisible(true);
+    menu->FindControl("view_contact")->SetVisible(true);
+    menu->FindControl<Label>("label_view_contact")
+        ->SetTextId(known ? "STRID_MAIL_WRITE_CONTACT_VIEW_CONTACT" : "STRID_MAIL_WRITE_ADD_CONTACT");
+  }
   if (delegate) delegate->SetContactMenuShowing(true);
   edit->SetDeselectOnKillFocus(false);
   edit->SetNoHideSel(true);
-  menu->SetCallback(ToWeakCallback(
-      [this, field](const std::string& command, const std::string&) { RunMenuCommand(field, command); }));
+  menu->SetCallback(ToWeakCallback([this, field, contact](const std::string& command, const std::string&) {
+    if (command != "view_contact") return RunMenuCommand(field, command);
+    ShowContactWindow(contact, false, ToWeakCallback([this, field, old = contact.email](const auto& stored) {
+                        RenameChip(field, old, {.name = stored.Name, .address = stored.email});
+                      }));
+  }));
   menu->AttachWindowClose(ToWeakCallback([this, edit](const EventArgs&) {
     edit->SetDeselectOnKillFocus(true);
     edit->SetNoHideSel(false);
@@ -378,6 +396,16 @@ void ContactEdit::State::ShowMenu(Field* field, Point point) {
     return true;
   }));
   menu->AdjustPosition();
+}
+
+// The recipient is called as the contact is now.
+void ContactEdit::State::RenameChip(Field* field, const std::string& address, const ContactEditRecord& contact) {
+  for (int position = 0; position < field->chips.edit()->GetTextLength(); ++position) {
+    const ContactEditRecord* const chip = field->chips.GetContact(position);
+    if (!chip || chip->address != address) continue;
+    Insert(field, {position, position + 1}, {MakeRecord(field, contact.name, contact.address, true)});
+    return;
+  }
 }
 
 void ContactEdit::State::RunMenuCommand(Field* field, const std::string& command) {

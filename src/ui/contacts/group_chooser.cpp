@@ -1,0 +1,84 @@
+#include "ui/contacts/group_chooser.h"
+
+#include <algorithm>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_util.h"
+#include "ui/contacts/group_factory.h"
+#include "ui/contacts/group_window.h"
+#include "ui/framework/label.h"
+
+namespace ui {
+
+void ShowGroupChooser(WindowId parent, Point screen, const std::string& contact_uid) {
+  if (DialogWindow::ActivateOpen(GroupChooser::kName)) return;
+  auto* const window = new GroupChooser(contact_uid);
+  if (!window->CreateOver(parent, {.kind = platform::WindowOptions::kTool})) return;
+  const Size size = window->GetInitSize();
+  platform::SetRect(window->GetHandle(), {screen.x, screen.y, screen.x + size.width, screen.y + size.height});
+  window->ShowWindow();
+}
+
+GroupChooser::GroupChooser(std::string contact_uid)
+    : DialogWindow(kName, "contact", "group_chooser.xml"), contact_uid_(std::move(contact_uid)) {}
+
+void GroupChooser::InitWindow() {
+  auto* const list = FindControl<Box>("group_list");
+  qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
+  std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
+  for (const qx::GroupInfoPtr& group : groups) {
+    auto* const box = new CheckBox;
+    list->Add(box);
+    box->SetClass("checkbox");
+    box->SetMargin(16, 6, 16, 6);
+    box->SetText(group->name);
+    box->SetToolTipText(group->name);
+    box->SetDataID(group->uid);
+    if (group->members.contains(contact_uid_)) {
+      joined_.insert(group->uid);
+      box->Selected(true);
+    }
+    for (const EventType type : {kEventSelect, kEventUnSelect}) {
+      box->AttachEvent(type, [this](const EventArgs&) {
+        FindControl("btn_create")->SetVisible(false);
+        FindControl("btn_ok")->SetVisible(true);
+        return true;
+      });
+    }
+  }
+  FindControl("group_area")->SetVisible(!groups.empty());
+  FindControl("splitline")->SetVisible(!groups.empty());
+}
+
+void GroupChooser::OnClick(const std::string& name) {
+  if (name == "btn_create") {
+    ShowCreateGroupWindow(platform::GetOwner(GetHandle()), {contact_uid_}, false);
+  } else if (name == "btn_ok") {
+    Store();
+  } else {
+    return;
+  }
+  Close(1);
+}
+
+void GroupChooser::Store() {
+  const cache::ContactsCache* const cache = cache::GetContactsCache();
+  const auto* const list = FindControl<Box>("group_list");
+  std::set<int64_t> joins, leaves;
+  for (int i = 0; i < list->GetCount(); ++i) {
+    const auto* const box = static_cast<CheckBox*>(list->GetItemAt(i));
+    const bool was_in = joined_.contains(box->GetDataID());
+    const qx::GroupInfoPtr group = cache->FindGroup(box->GetDataID());
+    if (group && box->IsSelected() != was_in) (was_in ? leaves : joins).insert(group->cid);
+  }
+  GroupFactory::MemberChange(contact_uid_, std::move(joins), std::move(leaves));
+}
+
+void GroupChooser::OnFocus(bool focused) {
+  const WeakFlag alive = GetWeakFlag();
+  DialogWindow::OnFocus(focused);
+  if (!alive.expired() && !focused) Close(1);
+}
+
+}  // namespace ui

@@ -1,0 +1,168 @@
+#include "ui/contacts/group_members_window.h"
+
+#include <algorithm>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_util.h"
+#include "shared/thread_manager.h"
+#include "ui/contacts/group_factory.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
+#include "ui/framework/string_util.h"
+#include "ui/framework/virtual_list_box.h"
+#include "ui/framework/window_builder.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+constexpr int kRowHeight = 30;
+constexpr uint8_t kPersonal = 1;
+
+class MemberRow final : public Box {
+ public:
+  using Callback = std::function<void(const GroupMemberEntry& entry, bool selected)>;
+  explicit MemberRow(Callback selected) : selected_(std::move(selected)) {}
+
+  void Fill(const GroupMemberEntry& entry, bool selected) {
+    entry_ = entry;
+    letter_->SetText(entry.text);
+    letter_->SetVisible(entry.uid.empty());
+    name_->SetText(entry.text);
+    name_->SetVisible(!entry.uid.empty());
+    name_->Selected(selected);
+  }
+
+ private:
+  void DoInit() override {
+    BuildBoxFromXmlCached(this, "contact/group_member_item.xml");
+    letter_ = static_cast<Label*>(FindSubControl("letter"));
+    name_ = static_cast<CheckBox*>(FindSubControl("name"));
+    for (const EventType type : {kEventSelect, kEventUnSelect}) {
+      name_->AttachEvent(type, [this](const EventArgs&) {
+        selected_(GroupMemberEntry(entry_), name_->IsSelected());
+        return true;
+      });
+    }
+  }
+
+  const Callback selected_;
+  GroupMemberEntry entry_;
+  Label* letter_ = nullptr;
+  CheckBox* name_ = nullptr;
+};
+
+}  // namespace
+
+class GroupMembersList final : public VListBox2 {
+ public:
+  GroupMembersList(const std::set<std::string>* members, MemberRow::Callback selected)
+      : members_(members), selected_(std::move(selected)) {
+    SetElementHeight(kRowHeight);
+    SetAttribute("vscrollbar", "true");
+  }
+  void SetEntries(std::shared_ptr<const GroupMemberEntries> entries) {
+    entries_ = std::move(entries);
+    Refresh();
+  }
+  const GroupMemberEntries& entries() const { return *entries_; }
+
+ private:
+  Control* CreateElement() override { return new MemberRow(selected_); }
+  void FillElement(Control* element, int index) override {
+    const GroupMemberEntry& entry = (*entries_)[index];
+    static_cast<MemberRow*>(element)->Fill(entry, members_->contains(entry.uid));
+  }
+  int GetDataCount() const override { return static_cast<int>(entries_->size()); }
+
+  const std::set<std::string>* const members_;
+  const MemberRow::Callback selected_;
+  std::shared_ptr<const GroupMemberEntries> entries_ = std::make_shared<GroupMemberEntries>();
+};
+
+GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts) {
+  constexpr int kLetters = 26;
+  std::vector<const qx::ContactInfo*> buckets[kLetters + 1];  // behind the letters all others
+  for (const qx::ContactInfoPtr& contact : contacts) {
+    const std::string& index = contact->contact.NameIndex;
+    const bool letter = index.size() == 1 && index[0] >= 'A' && index[0] <= 'Z';
+    buckets[letter ? index[0] - 'A' : kLetters].push_back(contact.get());
+  }
+  GroupMemberEntries entries;
+  for (int i = 0; i <= kLetters; ++i) {
+    if (buckets[i].empty()) continue;
+    std::ranges::stable_sort(buckets[i], [](const qx::ContactInfo* a, const qx::ContactInfo* b) {
+      return std::tie(a->pinyin, a->contact.Name) < std::tie(b->pinyin, b->contact.Name);
+    });
+    entries.push_back({i < kLetters ? std::string(1, static_cast<char>('A' + i)) : "#", ""});
+    for (const qx::ContactInfo* contact : buckets[i]) entries.push_back({contact->contact.Name, contact->contact.Uid});
+  }
+  return entries;
+}
+
+void ShowGroupMembersWindow(const qx::GroupInfoPtr& group) {
+  if (!group || DialogWindow::ActivateOpen(GroupMembersWindow::kName)) return;
+  auto* const window = new GroupMembersWindow(group);
+  if (window->CreateOver(GetMainWindowHWND())) window->ShowAsModal();
+}
+
+GroupMembersWindow::GroupMembersWindow(qx::GroupInfoPtr group)
+    : DialogWindow(kName, "contact", "group_members_window.xml"), group_(std::move(group)), members_(group_->members) {}
+
+void GroupMembersWindow::InitWindow() {
+  FindControl<Label>("gm_title")->SetText(group_->name);
+  platform::SetTitle(GetHandle(), group_->name);
+  chips_ = FindControl<Box>("select_list");
+  list_ = new GroupMembersList(&members_,
+                               [this](const GroupMemberEntry& entry, bool selected) { DidSelect(entry, selected); });
+  FindControl<Box>("contact_box")->Add(list_);
+  FindControl("btn_gm_ok")->SetEnabled(false);
+  qx::ContactInfos contacts = cache::GetContactsCache()->GetLocalContactViews();
+  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != kPersonal; });
+  shared::PostTaskForResult(
+      shared::QX_MISC,
+      [contacts = std::move(contacts)] {
+        return std::make_shared<const GroupMemberEntries>(MakeGroupMemberEntries(contacts));
+      },
+      ToWeakCallback([this](const std::shared_ptr<const GroupMemberEntries>& entries) { DidSort(entries); }));
+}
+
+void GroupMembersWindow::DidSort(std::shared_ptr<const GroupMemberEntries> entries) {
+  list_->SetEntries(std::move(entries));
+  for (const GroupMemberEntry& entry : list_->entries()) {
+    if (members_.contains(entry.uid)) AddChip(entry);
+  }
+  ShowCount();
+}
+
+void GroupMembersWindow::AddChip(const GroupMemberEntry& entry) {
+  auto* const chip = new HBox;
+  chips_->Add(chip);
+  BuildBoxFromXmlCached(chip, "contact/member_select_item.xml");
+  chip->SetName(entry.uid);
+  static_cast<Label*>(chip->FindSubControl("name"))->SetText(entry.text);
+  chip->FindSubControl("btn_unselect")->AttachClick([this, entry](const EventArgs&) {
+    DidSelect(GroupMemberEntry(entry), false);
+    list_->Refresh();
+    return true;
+  });
+}
+
+void GroupMembersWindow::DidSelect(const GroupMemberEntry& entry, bool selected) {
+  FindControl("btn_gm_ok")->SetEnabled(true);
+  if (selected && members_.insert(entry.uid).second) AddChip(entry);
+  if (!selected && members_.erase(entry.uid) > 0) chips_->Remove(chips_->FindSubControl(entry.uid));
+  ShowCount();
+}
+
+void GroupMembersWindow::ShowCount() {
+  FindControl<Label>("lab_count")->SetText(FormatString(GetStringById("STRID_GROUP_SELECT_COUNT"), chips_->GetCount()));
+}
+
+void GroupMembersWindow::OnClick(const std::string& name) {
+  if (name == "btn_gm_ok") GroupFactory::SetMembers(group_->cid, members_);
+  if (name == "btn_gm_ok" || name == "btn_gm_cancel") Close(1);
+}
+
+}  // namespace ui

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "model/notify/contact_records.h"
+#include "ui/base/dialog_window.h"
+
+namespace ui {
+
+class GroupMembersList;
+
+// Lets the user choose the members of a group among all personal contacts. UI thread.
+void ShowGroupMembersWindow(const qx::GroupInfoPtr& group);
+
+// A row of the list: a letter, or a contact below it.
+struct GroupMemberEntry {
+  std::string text, uid;  // no uid: a letter
+};
+using GroupMemberEntries = std::vector<GroupMemberEntry>;
+GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts);  // any thread
+
+class GroupMembersWindow final : public DialogWindow {
+ public:
+  static constexpr char kName[] = "GroupMembersWindow";
+  explicit GroupMembersWindow(qx::GroupInfoPtr group);
+
+ private:
+  void InitWindow() override;
+  void OnClick(const std::string& name) override;
+  void DidSort(std::shared_ptr<const GroupMemberEntries> entries);
+  void DidSelect(const GroupMemberEntry& entry, bool selected);
+  void AddChip(const GroupMemberEntry& entry);
+  void ShowCount();
+
+  const qx::GroupInfoPtr group_;
+  std::set<std::string> members_;
+  GroupMembersList* list_ = nullptr;
+  Box* chips_ = nullptr;
+};
+
+}  // namespace ui

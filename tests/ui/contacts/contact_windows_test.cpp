@@ -1,0 +1,221 @@
+#include <gmock/gmock.h>
+
+#include "entity/vcard.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "platform/files/files.h"
+#include "platform/window/offered_data.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/contacts/contact_edit_view.h"
+#include "ui/contacts/contact_import_map_window.h"
+#include "ui/contacts/contact_import_window.h"
+#include "ui/contacts/contact_simple_window.h"
+#include "ui/contacts/contact_window.h"
+#include "ui/contacts/contacts_repair.h"
+#include "ui/contacts/group_chooser.h"
+#include "ui/contacts/group_factory.h"
+#include "ui/contacts/group_members_window.h"
+#include "ui/contacts/group_window.h"
+
+namespace {
+
+using storage::ContactsStorage;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char kCard[] =
+    "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:shen\r\nFN:沈青禾\r\nN:沈;青禾;;;\r\nORG:北岸印厂;打样\r\nTITLE:设计\r\n"
+    "EMAIL;TYPE=WORK:qinghe@beian-print.example\r\nEMAIL:old address\r\nTEL;TYPE=CELL:010-5550 0142\r\n"
+    "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国\r\nX-PET:cat\r\n"
+    "NOTE:下午两点以后回信最快。喜欢哑粉纸，不喜欢覆膜。\\n每年十一月底收下一年的日历稿。\r\nEND:VCARD\r\n";
+
+class ContactWindowsTest : public test::WindowTest {
+ protected:
+  ContactWindowsTest() : account_(AddAccount("anna@example.org")), host_(test::HostWindow::Open()) {}
+
+  int64_t SaveCard(const std::string& text) {
+    entity::VCard card{.AccountId = -1, .Type = 1, .Raw = text};
+    EXPECT_TRUE(client_.OnDb([&] { return ContactsStorage::GetInstance()->SaveContact(&card, true); }));
+    return card.CID;
+  }
+  int64_t SaveContact(const std::string& name, const std::string& uid) {
+    return SaveCard("BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + uid + "\r\nFN:" + name + "\r\nEMAIL:" + uid +
+                    "@example.com\r\nEND:VCARD\r\n");
+  }
+  std::string ReadCard(int64_t cid) {
+    entity::VCard card;
+    client_.OnDb([&] { return ContactsStorage::GetInstance()->vcard_provider()->GetVCard(cid, &card); });
+    return card.Raw;
+  }
+  static void LoadAddressBook() {
+    bool done = false;
+    ui::GroupFactory::CreateGroupAndContact([&] { done = true; });
+    ASSERT_TRUE(test::RunUntil([&] { return done; }));
+  }
+  static qx::GroupInfoPtr FindGroup(const std::string& name) {
+    for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
+      if (group->name == name) return group;
+    }
+    return nullptr;
+  }
+  static void Type(ui::Window* window, const char* field, const std::string& text) {
+    window->FindControl<ui::RichEdit>(field)->SetText(text);
+  }
+  template <class T>
+  static bool WaitUntilClosed() {
+    return test::RunUntil([] { return !test::FindOpen<T>(); });
+  }
+
+  const int64_t account_;
+  test::HostWindow* const host_;
+};
+
+TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
+  const int64_t cid = SaveCard(kCard);
+  LoadAddressBook();
+  ui::ShowContactWindow({.CID = cid, .AccountId = -1, .ContactType = 1, .email = "qinghe@beian-print.example"}, true);
+  auto* const window = test::FindOpen<ui::ContactWindow>();
+  ASSERT_TRUE(window);
+  ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(window, "re_name") == "沈青禾"; }));
+  EXPECT_EQ(test::TextOf(window, "btn_company"), "北岸印厂 / 打样 / 设计");
+  test::act::Settle();
+  test::SavePicture(window->GetHandle(), "contact_window");
+
+  Type(window, "rch_title", "主管");
+  test::Click(window, "btn_confirm");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
+  const std::string card = ReadCard(cid);
+  for (const char* line : {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example",
+                           "EMAIL:old address", "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国", "X-PET:cat"}) {
+    EXPECT_THAT(card, HasSubstr(line));
+  }
+}
+
+TEST_F(ContactWindowsTest, AStrangerIsAddedOnlyByTheButton) {
+  ui::ShowContactSimpleWindow(host_->GetHandle(), account_, "林溪", "linxi@example.net");
+  auto* const card = test::FindOpen<ui::ContactSimpleWindow>();
+  ASSERT_TRUE(card);
+  EXPECT_EQ(test::TextOf(card, "btn_view_contact"), "添加到联系人");
+  test::act::Settle();
+  test::SavePicture(card->GetHandle(), "contact_card");
+  test::Click(card, "btn_view_contact");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactSimpleWindow>());
+  auto* const window = test::FindOpen<ui::ContactWindow>();
+  ASSERT_TRUE(window);
+  EXPECT_EQ(test::TextOf(window, "title"), "添加联系人");
+
+  Type(window, "re_name", "");
+  auto* const view = static_cast<ui::ContactEditView*>(window->FindControl<ui::Box>("lbx_edit_view")->GetItemAt(0));
+  window->SetFocus(nullptr);
+  test::act::Settle();
+  EXPECT_LE(view->GetContact().CID, 0);
+  test::SavePicture(window->GetHandle(), "contact_window_new");
+  test::Click(window, "btn_confirm");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
+  ASSERT_TRUE(test::RunUntil([] { return cache::GetContactsCache()->GetContactView("linxi@example.net") != nullptr; }));
+  EXPECT_EQ(cache::GetContactsCache()->GetContactView("linxi@example.net")->Name, "linxi");
+}
+
+TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
+  for (const auto& [name, uid] : {std::pair("陈予安", "chen"), {"何以宁", "he"}, {"Zoe", "zoe"}, {"007", "bond"}}) {
+    SaveContact(name, uid);
+  }
+  LoadAddressBook();
+  ui::ShowCreateGroupWindow(host_->GetHandle(), {}, true);
+  auto* const window = test::FindOpen<ui::GroupWindow>();
+  ASSERT_TRUE(window);
+  Type(window, "re_group", "一二三四五六七八九十一二三四五六七八九十一");
+  test::Click(window, "btn_gw_ok");
+  EXPECT_EQ(test::TextOf(window, "error_info"), "分组名称最多20个字");
+  test::SavePicture(window->GetHandle(), "group_window");
+  Type(window, "re_group", " 读书会 ");
+  test::Click(window, "btn_gw_ok");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ui::GroupMembersWindow>() != nullptr; }));
+
+  auto* const members = test::FindOpen<ui::GroupMembersWindow>();
+  auto* const list = static_cast<ui::Box*>(members->FindControl<ui::Box>("contact_box")->GetItemAt(0));
+  const auto find = [&](const std::string& name) -> ui::Control* {
+    for (int i = 0; i < list->GetCount(); ++i) {
+      auto* const box = static_cast<ui::CheckBox*>(static_cast<ui::Box*>(list->GetItemAt(i))->FindSubControl("name"));
+      if (box && box->IsVisible() && box->GetText() == name) return box;
+    }
+    return nullptr;
+  };
+  ASSERT_TRUE(test::RunUntil([&] { return find("Zoe") != nullptr; }));
+  test::Click(find("Zoe"));
+  test::Click(find("陈予安"));
+  test::Click(find("何以宁"));
+  test::Click(find("Zoe"));
+  EXPECT_EQ(test::TextOf(members, "lab_count"), "已选2人");
+  test::SavePicture(members->GetHandle(), "group_members");
+  test::Click(members, "btn_gm_ok");
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会") && FindGroup("读书会")->members.size() == 2; }));
+  EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("chen", "he"));
+
+  ui::ShowGroupChooser(host_->GetHandle(), {100, 100}, "chen");
+  auto* const chooser = test::FindOpen<ui::GroupChooser>();
+  ASSERT_TRUE(chooser);
+  test::act::Settle();
+  test::Click(chooser->FindControl<ui::Box>("group_list")->GetItemAt(0));
+  test::SavePicture(chooser->GetHandle(), "group_chooser");
+  test::Click(chooser, "btn_ok");
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.size() == 1; }));
+  EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("he"));
+}
+
+TEST_F(ContactWindowsTest, ATableIsImportedAsItsColumnsSay) {
+  EXPECT_THAT(ui::GuessContactFields({"Name", "Mobile", "E-mail", "Home Address"}), ElementsAre(1, 6, 5, 7));
+  EXPECT_THAT(ui::GuessContactFields({"First Name", "Last Name", "公司"}), ElementsAre(1, 0, 2));
+
+  const std::string path = profile_.path() + "/书店.csv";
+  ASSERT_TRUE(platform::WriteFile(path,
+                                  "姓名,Email,城市,街道,Shoe size\r\n王一诺,yinuo@example.com,上海,北岸路6号,39\r\n"
+                                  ",,,,40\r\n"));
+  ui::ShowContactImportWindow(host_->GetHandle(), ui::ContactFileKind::kCsv);
+  auto* const window = test::FindOpen<ui::ContactImportWindow>();
+  ASSERT_TRUE(window);
+  EXPECT_FALSE(window->FindControl("btn_ok")->IsEnabled());
+  window->SetFiles({path});
+  EXPECT_EQ(test::TextOf(window, "btn_choose_group"), "书店");
+  test::SavePicture(window->GetHandle(), "contact_import");
+  test::Click(window, "btn_ok");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ui::ContactImportMapWindow>() != nullptr; }));
+  auto* const map = test::FindOpen<ui::ContactImportMapWindow>();
+  test::act::Settle();
+  test::SavePicture(map->GetHandle(), "contact_import_map");
+  test::Click(map, "btn_ok");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactImportWindow>());
+  const qx::GroupInfoPtr group = FindGroup("书店");
+  ASSERT_TRUE(group);
+  const qx::ContactInfos members = cache::GetContactsCache()->GetGroupContactViews(group->uid);
+  ASSERT_EQ(members.size(), 1u);
+  EXPECT_THAT(ReadCard(members[0]->contact.CID), HasSubstr("ADR:;;上海 北岸路6号;;;;"));
+}
+
+TEST_F(ContactWindowsTest, CardsOfAnEarlierVersionAreReadAgainAndABrokenOneDoesNotHoldUpTheRest) {
+  client_.OnDb([&] {
+    auto* const provider = ContactsStorage::GetInstance()->vcard_provider();
+    for (int i = 0; i < 600; ++i) {
+      const std::string number = std::to_string(i);
+      entity::VCard card{.AccountId = -1, .Type = 1, .ProcessFlag = 0};
+      if (i != 3)
+        card.Raw = "BEGIN:VCARD\r\nFN:a\r\nUID:u" + number + "\r\nEMAIL:" + number + "@a.example\r\nEND:VCARD";
+      EXPECT_TRUE(provider->Save(&card));
+    }
+    return true;
+  });
+  ui::ContactsRepair* const repair = ui::ContactsRepair::GetInstance();
+  repair->Prepare();
+  ASSERT_TRUE(test::RunUntil([&] { return repair->IsPending(); }));
+  bool done = false;
+  repair->DoRepair([&] { done = true; });
+  ASSERT_TRUE(test::RunUntil([&] { return done; }));
+  EXPECT_FALSE(client_.OnDb([] { return ContactsStorage::GetInstance()->vcard_provider()->HasUnprocessedRows(); }));
+  LoadAddressBook();
+  EXPECT_EQ(cache::GetContactsCache()->GetLocalContactViews().size(), 599u);
+}
+
+}  // namespace
