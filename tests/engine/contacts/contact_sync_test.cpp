@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <random>
+#include <thread>
+
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "entity/settings.h"
+#include "entity/vcard_lines.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -190,6 +194,59 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
       "</multistatus>";
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(ReadHere(cid).CID, 0);
+}
+
+// Whatever happens while a synchronisation runs, the next ones make both sides alike.
+TEST_F(ContactSyncTest, BothSidesAgreeInTheEnd) {
+  ASSERT_EQ(Sync(), nullptr);
+  std::atomic<bool> ending = false;
+  std::thread other([&] {
+    std::minstd_rand random(1);
+    for (int i = 0; i < 300 && !ending; ++i) {
+      const std::string uid = "t" + std::to_string(random() % 20);
+      if (random() % 3 == 0) {
+        server_.Ask("DELETE", Path(uid + ".vcf"));
+      } else {
+        server_.Ask("PUT", Path(uid + ".vcf"), MakeCard(uid, "FN:" + uid + "\r\nN:;;;;\r\nTEL:" + std::to_string(i)));
+      }
+    }
+  });
+  std::minstd_rand random(2);
+  for (int i = 0; i < 80; ++i) {
+    const auto done = client_.Expect<DoneCallback>();
+    SyncContactService::SyncAccount(account_, done);
+    const ContactInfos contacts = cache_->GetContactsOfAccount(account_);
+    const std::string uid = "o" + std::to_string(i), lines = "\r\nN:;;;;\r\nNOTE:" + std::to_string(i);
+    if (contacts.empty() || random() % 3 == 0) {
+      SaveHere(0, uid, "FN:" + uid + lines);
+    } else {
+      const ContactInfoPtr& some = contacts[random() % contacts.size()];
+      random() % 2 ? DeleteHere(some->contact.CID)
+                   : void(SaveHere(some->contact.CID, some->contact.Uid, "FN:" + some->contact.Name + lines));
+    }
+    if (random() % 3 == 0) done.Wait();
+  }
+  ending = true;
+  other.join();
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(Sync(), nullptr);
+  std::map<std::string, std::string> there, here;
+  for (const std::string& path : server_.List(Path())) there[path.substr(Path().size())] = server_.Get(path);
+  std::vector<entity::VCard> cards;
+  client_.OnDb(
+      [&] { return Storage()->vcard_provider()->GetVCardsOfAccount(account_, false, std::nullopt, true, &cards); });
+  const auto sort_lines = [](const std::string& card) {
+    std::vector<std::string> lines = vcard::SplitLines(card);
+    std::ranges::sort(lines);
+    return lines;
+  };
+  for (const entity::VCard& card : cards) {
+    EXPECT_EQ(card.Status, 0) << card.Href;
+    EXPECT_EQ(sort_lines(card.Raw), sort_lines(there[card.Href]));
+    here[card.Href] = card.Raw;
+  }
+  EXPECT_GT(here.size(), 10u);
+  EXPECT_EQ(here.size(), there.size());
+  EXPECT_EQ(cache_->GetContactsOfAccount(account_).size(), there.size());
 }
 
 TEST_F(ContactSyncTest, TheTokenOfTheMailsOpensTheContacts) {
