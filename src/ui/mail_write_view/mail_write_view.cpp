@@ -2,12 +2,11 @@
 
 #include "entity/mail_json.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "shared/json.h"
-#include "shared/thread_manager.h"
-#include "ui/framework/window.h"
+#include "ui/framework/string_util.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
-#include "ui/utils/clipboard_util.h"
-#include "ui/webview/mail_context_menu.h"
+#include "ui/utils/mail_window_util.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
@@ -40,6 +39,25 @@ std::optional<EditorContent> ReadContent(const std::string& text) {
 
 }  // namespace
 
+TemplateFields MakeTemplateFields(int64_t account, std::string sender, std::string receiver) {
+  const platform::CalendarTime now = platform::ToLocal(platform::NowMs());
+  TemplateFields fields{.sender = std::move(sender),
+                        .receiver = std::move(receiver),
+                        .date = FormatString("%d-%d-%d", now.year, now.month, now.day),
+                        .time = FormatString("%d:%02d", now.hour, now.minute)};
+  GetSignatureContent(account, &fields.signature_type, &fields.signature);
+  return fields;
+}
+
+void AddTemplateFields(const TemplateFields& fields, shared::Json* values) {
+  values->Set("sender", fields.sender);
+  values->Set("receiver", fields.receiver);
+  values->Set("date", fields.date);
+  values->Set("time", fields.time);
+  values->Set("signature", fields.signature);
+  values->Set("signatureType", fields.signature_type);
+}
+
 void MailWriteView::OnBrowserCreated(bool created) {
   CefWebView::OnBrowserCreated(created);
   if (!controller_ || started_) return;
@@ -47,21 +65,8 @@ void MailWriteView::OnBrowserCreated(bool created) {
   controller_->InitController(created);
 }
 
-void MailWriteView::InstallContextMenu() {
-  if (menu_) return;
-  menu_ = std::make_shared<MailContextMenuHandler>(true, ToWeakCallback([this](bool keep_format) {
-                                                     if (!keep_format) PasetAsPlaintext();
-                                                   }));
-  GetHandlerHub()->SetContextMenuHandler(menu_);
-}
-
-void MailWriteView::SetEditFocus() {
-  if (!focused_once_) Run(PageCall("cmd.focusEditor"));
-  focused_once_ = true;
-  shared::PostTaskToMain(ToWeakCallback([this] {
-    if (GetWindow() && platform::GetActiveWindow() == GetWindow()->GetHandle()) SetFocusToBrowser();
-  }));
-  if (focused_) focused_();
+WebViewControllerBase* MailWriteView::GetScripts() const {
+  return controller_.get();
 }
 
 void MailWriteView::GetMailContent(bool to_send, ContentCallback callback) {
@@ -74,21 +79,6 @@ void MailWriteView::GetMailContent(bool to_send, ContentCallback callback) {
         callback(ok ? ReadContent(text) : std::nullopt);
       },
       kDefaultWebReadyKey);
-}
-
-void MailWriteView::AlignContent(Alignment alignment) {
-  SetEditFocus();
-  shared::Json align;
-  align.Set("align", alignment == kRight ? "right" : alignment == kCenter ? "center" : "left");
-  Run(WebUICall("alignContent", ToText(align)));
-}
-
-void MailWriteView::InsertForm(int rows, int columns) {
-  SetEditFocus();
-  shared::Json size;
-  size.Set("row", rows);
-  size.Set("col", columns);
-  Run(WebUICall("insertTable", ToText(size)));
 }
 
 void MailWriteView::InserText(std::string_view text) {
@@ -108,30 +98,26 @@ void MailWriteView::InserAts(std::string_view name, std::string_view address) {
   Run(PageCall("cmd.focusEditor"));
 }
 
-void MailWriteView::PasetAsPlaintext() {
-  std::string text;
-  if (!GetClipboardPlainText(&text) || text.empty()) return;
-  shared::Json content;
-  content.Set("content", text);
-  Run(WebUICall("pasteAsPlaintext", ToText(content)));
-}
-
 void MailWriteView::ChangeMailTemplate(std::string_view html) {
   shared::Json content;
   content.Set("htmlContent", html);
   Run(PageCall("writeMail.changeMailTemplate", {ToText(content)}));
 }
 
-void MailWriteView::FillSignature(std::string_view signature, int type) {
+void MailWriteView::FillMailTemplate(const TemplateFields& fields) {
   shared::Json values;
-  values.Set("signature", signature);
-  values.Set("signatureType", type);
+  AddTemplateFields(fields, &values);
   Run(PageCall("writeMail.fillMailTemplate", {ToText(values)}));
 }
 
 void MailWriteView::WriteCursorMacroFocus() {
   SetEditFocus();
   Run(PageCall("writeMail.cursorFocus"));
+}
+
+void MailWriteView::SetFocusInTable() {
+  SetEditFocus();
+  Run(WebUICall("setFocusinTable", "{}"));
 }
 
 void MailWriteView::InsertExtendAttachment(const Attachments& attachments) {
@@ -158,24 +144,6 @@ void MailWriteView::UpdateAttachStatus(const std::vector<std::pair<int64_t, bool
 
 void MailWriteView::LocateAtAttachmentArea() {
   Run(WebUICall("locateAtAttachmentArea", "{}"));
-}
-
-void MailWriteView::EnableSpellingChk(bool on) {
-  Run(WebUICall("useSpellCheck", on ? "true" : "false"));
-}
-
-void MailWriteView::Run(const std::string& script) {
-  if (controller_) controller_->ExecuteScript(script, kDefaultWebReadyKey);
-}
-
-void MailWriteView::RunFocused(std::string_view function) {
-  SetEditFocus();
-  Run(PageCall(function));
-}
-
-void MailWriteView::RunFocused(std::string_view function, std::string_view argument) {
-  SetEditFocus();
-  Run(PageCall(function, {JsonText(argument)}));
 }
 
 }  // namespace ui

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "entity/mail_attachment.h"
-#include "ui/webview/cef_web_view.h"
+#include "ui/mail_write_view/editor_view.h"
 
 namespace ui {
 
@@ -24,47 +24,35 @@ struct EditorContent {
   bool speaks_of_attachment = false;
 };
 
-// The control in which a mail is written: a page, and a command for all that can be done in it. A command that comes
-// before the page is ready waits for it. UI thread.
-class MailWriteView final : public CefWebView {
+// What stands in the place of a template's marks, and the signature.
+struct TemplateFields {
+  std::string sender, receiver, date, time;
+  std::string signature;
+  int signature_type = 0;
+};
+// Of now, for a mail of this account.
+TemplateFields MakeTemplateFields(int64_t account, std::string sender, std::string receiver);
+void AddTemplateFields(const TemplateFields& fields, shared::Json* values);  // as the page names them
+
+// The control in which a mail is written.
+class MailWriteView final : public EditorView {
  public:
   using ContentCallback = std::function<void(std::optional<EditorContent> content)>;  // none: the page cannot answer
 
   // Before CreateBrowser: it loads the page.
   void SetController(std::shared_ptr<MailWriteViewController> controller) { controller_ = std::move(controller); }
   MailWriteViewController* GetController() const { return controller_.get(); }
-  void SetFocusCallback(std::function<void()> callback) { focused_ = std::move(callback); }
   void OnBrowserCreated(bool created) override;
-  void InstallContextMenu();
-  void SetEditFocus();  // the keyboard and the caret go into the text
 
   void GetMailContent(bool to_send, ContentCallback callback);  // always answers, once
 
-  // Format.
-  void SetBold() { RunFocused("cmd.setBold"); }
-  void SetItalics() { RunFocused("cmd.setItalic"); }
-  void SetUnderline() { RunFocused("cmd.setUnderline"); }
-  void SetTextDeleted() { RunFocused("cmd.strikeThrough"); }
-  void SetFont(std::string_view name) { RunFocused("cmd.setFontName", name); }
-  void SetFontSize(std::string_view size) { RunFocused("cmd.setFontSize", size); }
-  void SetFontColor(std::string_view color) { RunFocused("cmd.setForeColor", color); }
-  void SetBKColor(std::string_view color) { RunFocused("cmd.setBackColor", color); }
-  void FormatPainter() { RunFocused("cmd.setFormatBrush"); }
-  void InsertList(bool ordered) { RunFocused(ordered ? "cmd.insertOrderedList" : "cmd.insertUnorderedList"); }
-  void SetIndentation(bool indent) { RunFocused(indent ? "cmd.indent" : "cmd.outdent"); }
-  enum Alignment { kLeft, kCenter, kRight };
-  void AlignContent(Alignment alignment);
-
   // Content.
-  void SetHyperlink(std::string_view url) { RunFocused("cmd.createLink", url); }
-  void InsertImage(std::string_view url) { RunFocused("cmd.insertImage", url); }
-  void InsertForm(int rows, int columns);
   void InserText(std::string_view text);
   void InserAts(std::string_view name, std::string_view address);
-  void PasetAsPlaintext();  // the clipboard's
   void ChangeMailTemplate(std::string_view html);
-  void FillSignature(std::string_view signature, int type);
+  void FillMailTemplate(const TemplateFields& fields);
   void WriteCursorMacroFocus();
+  void SetFocusInTable();
 
   // Files. The page knows them by their ids; those below 0 are not stored yet.
   using Attachments = std::vector<entity::MailAttachmentPtr>;
@@ -73,17 +61,11 @@ class MailWriteView final : public CefWebView {
   void UpdateAttachStatus(const std::vector<std::pair<int64_t, bool>>& missing);
   void LocateAtAttachmentArea();
 
-  void EnableSpellingChk(bool on);
-
  private:
-  void Run(const std::string& script);
-  void RunFocused(std::string_view function);
-  void RunFocused(std::string_view function, std::string_view argument);
+  WebViewControllerBase* GetScripts() const override;
 
   std::shared_ptr<MailWriteViewController> controller_;
-  std::shared_ptr<MailContextMenuHandler> menu_;
-  std::function<void()> focused_;
-  bool started_ = false, focused_once_ = false;
+  bool started_ = false;
 };
 
 }  // namespace ui

@@ -1,7 +1,6 @@
 #include "ui/mail_write_view/mail_write_view_controller.h"
 
 #include <algorithm>
-#include <map>
 
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/foreign_html.h"
@@ -17,7 +16,6 @@
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/mail_write_configs.h"
-#include "ui/utils/mail_window_util.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
@@ -46,20 +44,6 @@ const char* GetPageType(MailWriteType type) {
 
 bool IsReply(MailWriteType type) {
   return type == MailWriteType::Reply || type == MailWriteType::ReplyAll;
-}
-
-// All macros in one pass: what replaces one may hold the name of another.
-std::string FillMacros(const std::string& page, const std::map<std::string, std::string, std::less<>>& macros) {
-  std::string filled;
-  for (size_t at = 0;;) {
-    const size_t begin = page.find("#MACRO_", at);
-    const size_t end = begin == std::string::npos ? begin : page.find('#', begin + 1);
-    if (end == std::string::npos) return filled += page.substr(at);
-    const std::string_view name = std::string_view(page).substr(begin, end + 1 - begin);
-    const auto macro = macros.find(name);
-    filled.append(page, at, begin - at).append(macro == macros.end() ? name : macro->second);
-    at = end + 1;
-  }
 }
 
 }  // namespace
@@ -134,11 +118,11 @@ void MailWriteViewController::DoBuildPage() {
                       font = GetDefaultFontFamily(), size = GetDefaultFontSize(), original = GetDefaultFontName()] {
     std::string body = mail ? qx::MakeBodyHtml(*mail) : "";
     if (mail && !mail->huge_attachments.empty()) shared::RemoveHugeAttachmentBlock(&body);
-    return FillMacros(page, {{"#MACRO_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(font))},
-                             {"#MACRO_ORG_MAIL_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(original))},
-                             {"#MACRO_DEFAULT_FONT_SIZE#", qx::EscapeJsonForPage(JsonText(size))},
-                             {"#MACRO_MAIL_META#", qx::EscapeJsonForPage(meta)},
-                             {"#MACRO_ORIGIN_CONTENT#", qx::EscapeJsonForPage(shared::EscapeJsonString(body))}});
+    return FillPageMacros(page, {{"#MACRO_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(font))},
+                                 {"#MACRO_ORG_MAIL_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(original))},
+                                 {"#MACRO_DEFAULT_FONT_SIZE#", qx::EscapeJsonForPage(JsonText(size))},
+                                 {"#MACRO_MAIL_META#", qx::EscapeJsonForPage(meta)},
+                                 {"#MACRO_ORIGIN_CONTENT#", qx::EscapeJsonForPage(shared::EscapeJsonString(body))}});
   };
   platform::WorkerPool::PostForResult(build, ToWeakCallback([this](const std::string& html) { LoadPage(html); }));
 }
@@ -187,11 +171,8 @@ std::string MailWriteViewController::MakeMeta() const {
       meta.Set("attachment", std::move(files));
     }
   }
-  int kind = 0;
-  std::string signature;
-  GetSignatureContent(model_.account_id, &kind, &signature);
-  meta.Set("signature", signature);
-  meta.Set("signatureType", kind);
+  if (!model_.template_html.empty()) meta.Set("htmlContent", model_.template_html);
+  AddTemplateFields(model_.fields, &meta);
   return shared::JsonWrite(meta);
 }
 

@@ -8,21 +8,21 @@
 #include "entity/mail.h"
 #include "platform/base/timer.h"
 #include "shared/error.h"
+#include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/webview/web_view_controller.h"
 
 namespace ui {
 
-class MailWriteView;
-
 // What the page of the editor is made of.
 struct MailWriteViewModel {
   MailWriteType type = MailWriteType::New;
-  int64_t account_id = 0;  // whose signature it gets
   // That is answered, forwarded or edited, or a new one with a text. Null: none.
   entity::MailPtr mail;
   bool fetch = false;  // it is a stored mail whose text and files may still be on the server
   bool english = false;
+  std::string template_html;  // with which a new text begins
+  TemplateFields fields;
 };
 
 // Brings the editor's page: fetches what is missing of the mail, shows a waiting page when that takes a moment, and

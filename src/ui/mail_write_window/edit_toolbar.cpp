@@ -9,7 +9,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_write_view/mail_write_view.h"
+#include "ui/mail_write_view/editor_view.h"
 #include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/popups/face_window.h"
 #include "ui/mail_write_window/popups/hyperlink_window.h"
@@ -35,10 +35,14 @@ std::string GetHexColor(const std::string& name) {
 
 }  // namespace
 
-EditToolbar::EditToolbar(Window* window, PicturesCallback add_pictures)
-    : window_(window), add_pictures_(std::move(add_pictures)), bar_(window->FindControl<Box>("box_toolbar")) {
+EditToolbar::EditToolbar(Window* window, std::set<int> absent, PicturesCallback add_pictures)
+    : window_(window),
+      absent_(std::move(absent)),
+      add_pictures_(std::move(add_pictures)),
+      bar_(window->FindControl<Box>("box_toolbar")) {
   window_->FindControl<Label>("label_font")->SetText(GetDefaultFontFamily());
   font_ = GetDefaultFontFamily();
+  for (const int kind : absent_) GetToolbarButtonByKind(bar_, kind)->SetVisible(false);
   bar_->AttachResize([this](const EventArgs&) {
     shared::PostTaskToMain(ToWeakCallback([this] { Layout(); }));
     return true;
@@ -71,11 +75,11 @@ bool EditToolbar::RunCommand(const std::string& name) {
   } else if (name == "btn_box_indent" || name == "btn_box_outdent") {
     view_->SetIndentation(name == "btn_box_indent");
   } else if (name == "btn_box_align_left") {
-    view_->AlignContent(MailWriteView::kLeft);
+    view_->AlignContent(EditorView::kLeft);
   } else if (name == "btn_box_align_center") {
-    view_->AlignContent(MailWriteView::kCenter);
+    view_->AlignContent(EditorView::kCenter);
   } else if (name == "btn_box_align_right") {
-    view_->AlignContent(MailWriteView::kRight);
+    view_->AlignContent(EditorView::kRight);
   } else {
     return false;
   }
@@ -212,14 +216,13 @@ void EditToolbar::Layout() {
     const Rect margin = tool->GetMargin();
     return tool->EstimateSize({room, bar_->GetPos().height()}).width + margin.left + margin.right;
   };
-  const auto is_offered = [&](int kind) { return GetToolbarButtonByKind(bar_, kind)->GetDataID() != "absent"; };
   int all = 0;
-  for (int kind = 0; kind < kToolMore; ++kind) all += is_offered(kind) ? get_width(kind) : 0;
+  for (int kind = 0; kind < kToolMore; ++kind) all += absent_.contains(kind) ? 0 : get_width(kind);
   const int most = all <= room ? room : room - get_width(kToolMore);
   hidden_.clear();
   int used = 0;
   for (int kind = 0; kind < kToolMore; ++kind) {
-    if (!is_offered(kind)) continue;
+    if (absent_.contains(kind)) continue;
     used += get_width(kind) + (IsToolbarSplitLine(kind) ? get_width(kind + 1) : 0);
     const bool fits = used <= most && hidden_.empty();
     if (IsToolbarSplitLine(kind)) used -= get_width(kind + 1);

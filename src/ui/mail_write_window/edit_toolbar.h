@@ -10,7 +10,7 @@
 namespace ui {
 
 class Box;
-class MailWriteView;
+class EditorView;
 class MenuEx;
 
 // The tools of a page that edits text, and their menus. Those that find no room go into a window of their own
@@ -19,9 +19,10 @@ class EditToolbar final : public SupportWeakCallback {
  public:
   using PicturesCallback = std::function<void(const std::vector<std::string>& paths)>;
 
-  // "box_toolbar" of the window. `add_pictures`: to be put at the caret.
-  EditToolbar(Window* window, PicturesCallback add_pictures);
-  void SetView(MailWriteView* view) { view_ = view; }
+  // "box_toolbar" of the window, which includes "mail_write_window/edit_tools.xml". `absent`: tools that this page has
+  // no use for (ToolbarButton). `add_pictures`: to be put at the caret.
+  EditToolbar(Window* window, std::set<int> absent, PicturesCallback add_pictures);
+  void SetView(EditorView* view) { view_ = view; }
 
   bool OnClick(const EventArgs& args);      // true: it was a tool of the text
   void ShowState(const std::string& json);  // as the page reports it
@@ -41,9 +42,10 @@ class EditToolbar final : public SupportWeakCallback {
   Point GetPopupPoint(Control* button) const;
 
   Window* const window_;
+  const std::set<int> absent_;
   const PicturesCallback add_pictures_;
   Box* const bar_;
-  MailWriteView* view_ = nullptr;
+  EditorView* view_ = nullptr;
   std::string state_, link_, font_;
   std::vector<int> hidden_;  // for want of room
   WeakCallbackFlag state_task_;

@@ -16,6 +16,7 @@
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
 #include "shared/address_text.h"
+#include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
@@ -23,6 +24,7 @@
 #include "storage/mail/mail_property_provider.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_write_window/mail_subject.h"
+#include "ui/utils/embedded_pictures.h"
 
 namespace ui {
 namespace {
@@ -307,7 +309,18 @@ std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::Che
   return files;
 }
 
+// The page keeps an embedded picture as it is, so each of them gets its file once.
+std::string MailWriteController::GetPictureAddress(std::string_view embedded) {
+  std::string& address = embedded_[std::hash<std::string_view>()(embedded)];
+  if (!address.empty()) return address;
+  const std::string path = WriteEmbeddedPicture(embedded);
+  if (path.empty()) return std::string(embedded);
+  const int64_t id = qx::MailVirtualPartMapper::GetInstance()->AddPath(path);
+  return address = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, platform::NameOf(path));
+}
+
 void MailWriteController::SetContent(EditorContent content, Callback done) {
+  ReplaceEmbeddedPictures(&content.html, [this](std::string_view url) { return GetPictureAddress(url); });
   shared::InlineImageCidScanner scanner(&content.html, mail_->attachments);
   const std::map<Key, std::string>& pictures = scanner.content_ids();
   std::set<Key> known;

@@ -77,6 +77,7 @@ class MailWriteController final : public SupportWeakCallback {
   void TakeAccount(entity::AccountKey account);
   void MakeFrom(const std::shared_ptr<entity::Mail>& source);
   void CopyContent(const entity::Mail& source);
+  std::string GetPictureAddress(std::string_view embedded);
   void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
   std::shared_ptr<entity::Mail> CopyForStoring() const;
@@ -88,7 +89,8 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailPtr source_, last_saved_;
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
-  std::map<Key, Kept> kept_;  // by the stored draft
+  std::map<Key, Kept> kept_;                // by the stored draft
+  std::map<size_t, std::string> embedded_;  // addresses of embedded pictures, by the hash of these
 };
 
 }  // namespace ui

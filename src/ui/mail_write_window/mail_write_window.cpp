@@ -10,6 +10,7 @@
 #include "ui/framework/label.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
 #include "ui/mail_write_window/js_ui_writer_module.h"
+#include "ui/mail_write_window/popups/toolbar_buttons.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/clipboard_util.h"
@@ -31,19 +32,24 @@ MailWriteWindow::~MailWriteWindow() {
 }
 
 void MailWriteWindow::InitWindow() {
-  to_ = FindControl<RichEdit>("rch_edt_rcvr");
-  cc_ = FindControl<RichEdit>("rch_edt_cc");
-  bcc_ = FindControl<RichEdit>("rch_edt_bcc");
   subject_ = FindControl<RichEdit>("rch_edt_sbj");
-  contacts_ = std::make_unique<ContactEdit>(static_cast<ContactEditDelegate*>(this));
-  for (RichEdit* edit : {to_, cc_, bcc_}) contacts_->Attach(edit);
-  for (RichEdit* edit : {to_, cc_, bcc_, subject_}) {
-    edit->AttachReturn([this, edit](const EventArgs&) { return MoveOn(edit); });
-    edit->AttachEvent(
-        kEventTab, [this, edit](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || MoveOn(edit); });
-  }
+  rows_ = std::make_unique<RecipientRows>(this, RecipientRows::Events{.changed =
+                                                                          [this] {
+                                                                            SetModified();
+                                                                            UpdateSendButton();
+                                                                          },
+                                                                      .left = [this] { subject_->SetFocus(); }});
+  const auto go_to_text = [this] {
+    view_->SetEditFocus();
+    rows_->HideEmptyRows();
+    return false;
+  };
+  subject_->AttachReturn([=](const EventArgs&) { return go_to_text(); });
+  subject_->AttachEvent(kEventTab,
+                        [=](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || go_to_text(); });
   toolbar_ = std::make_unique<EditToolbar>(
-      this, ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+      this, std::set<int>{kToolSignature},
+      ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
@@ -66,10 +72,12 @@ void MailWriteWindow::InitWindow() {
       SetModified();
       return true;
     });
-    FindControl("checkbox_add_contact")->AttachEvent(type, [this, on](const EventArgs&) {
-      ShowContactList(on);
-      return true;
-    });
+    for (const char* box : {"checkbox_add_contact", "checkbox_mail_template"}) {
+      FindControl(box)->AttachEvent(type, [this, on, box](const EventArgs&) {
+        ToggleSidePanel(box, on);
+        return true;
+      });
+    }
   }
   SetTextId("STRID_MAIL_WRITE_NEWMAIL");
 }
@@ -106,6 +114,7 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
     FindControl<Box>("box_timed_mail")->Add(timed_panel_);
     LoadSenderAddress();
     FillHeader(preset_recipients_);
+    InitSidePanel();
   }
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   ShowWindow(true, sizes.MailWriteWindowMaximize ? platform::Show::kMaximized : platform::Show::kNormal);
@@ -126,6 +135,8 @@ void MailWriteWindow::CreateEditorView() {
   page->SetAttachmentRemovedCallback(
       ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
   page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
+  page->SetWriteMailEventCallback(
+      ToWeakCallback([this](const std::string& request, const qx::JsQueryPtr& query) { OnPageEvent(request, query); }));
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
   host->RegisterModule(page);
   host->RegisterModule(std::make_shared<qx::JsStorageModule>());
@@ -137,10 +148,11 @@ void MailWriteWindow::CreateEditorView() {
   view_ = new MailWriteView;
   const auto controller = std::make_shared<MailWriteViewController>(
       view_, MailWriteViewModel{.type = model_->type(),
-                                .account_id = model_->account().id,
                                 .mail = mail,
                                 .fetch = is_stored && source->meta->Imported == entity::kNotImported,
-                                .english = model_->UseEnglishPrefix()});
+                                .english = model_->UseEnglishPrefix(),
+                                .template_html = template_ ? template_->content : "",
+                                .fields = GetTemplateFields()});
   controller->SetFetchedCallback([model = model_](const entity::MailPtr& whole) { model->TakeFetchedMail(*whole); });
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);
@@ -173,7 +185,7 @@ void MailWriteWindow::SetEditReady(bool ready) {
   }
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
   for (const auto& task : std::exchange(when_ready_, {})) task();
-  if (subject_->IsFocused() || to_->IsFocused() || cc_->IsFocused() || bcc_->IsFocused()) return;
+  if (subject_->IsFocused() || rows_->HasFocus()) return;
   view_->WriteCursorMacroFocus();
 }
 

@@ -7,15 +7,17 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/pages/js_module.h"
 #include "entity/mail.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "ui/base/window_ex.h"
+#include "ui/mail_template/mail_template_controller.h"
 #include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/edit_toolbar.h"
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
-#include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/mail_write_window/recipients/recipient_rows.h"
 #include "ui/mail_write_window/recipients/regular_mail_panel.h"
 #include "ui/mail_write_window/recipients/sender_list_menu.h"
 #include "ui/mail_write_window/write_steps.h"
@@ -23,6 +25,7 @@
 
 namespace ui {
 
+class MailTemplateTreeview;
 class MailWriteContactList;
 
 // The window in which a mail is written; compose.h opens it. It owns the mail being written (MailWriteController) and
@@ -32,12 +35,13 @@ class MailWriteContactList;
 //
 //   mail_write_window.cpp             how it is made, and its page
 //   mail_write_window_fill.cpp        recipients, subject and sender, by the type of writing
-//   mail_write_window_recipients.cpp  the rows of the recipients, and the contacts beside the mail
+//   mail_write_window_panels.cpp      contacts and templates beside the mail
+//   mail_write_window_template.cpp    templates, and what the page asks for while somebody writes
 //   mail_write_window_sender.cpp      another sender
 //   mail_write_window_input.cpp       pointer, keys, buttons and focus
 //   mail_write_window_save.cpp        reading the page, saving, closing
 //   mail_write_window_send.cpp        the checks, and the way to the outbox
-class MailWriteWindow final : public WindowEx, public ComposeWindow, private ContactEditDelegate {
+class MailWriteWindow final : public WindowEx, public ComposeWindow {
  public:
   static constexpr char kName[] = "MailWriteWindow";
 
@@ -100,20 +104,31 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void DidSwitchAccount(bool switched);
   void SetInitialFocus();
 
-  // The rows of the recipients.
-  void AddRecipients(RichEdit* edit, const std::vector<entity::MailAddress>& people);
-  std::vector<entity::MailAddress> GetRecipients(RichEdit* edit) const;
-  void ShowRow(RichEdit* edit, bool shown);
-  void HideEmptyRows();
-  void ConvertTypedText();
-  void OnContactCountChanged(int count, RichEdit* edit) override;
+  // Beside the mail.
   void UpdateSendButton();
-  void ShowContactList(bool shown);
+  void InitSidePanel();
+  void ToggleSidePanel(std::string_view box, bool shown);
+  void CreateContactList();
+
+  // Templates.
+  void CreateTemplateList();
+  MailTemplatePtr GetUsualTemplate() const;  // of the account, for this type of mail; null: none
+  void OnTemplateSelected(const MailTemplatePtr& chosen);
+  void ConfirmTemplateSwitch(const MailTemplatePtr& chosen);
+  void ApplyTemplate(const MailTemplatePtr& chosen);
+  void FillHeaderFromTemplate();
+  void FillTemplateFields();
+  TemplateFields GetTemplateFields() const;
+
+  // What the page asks for.
+  void OnPageEvent(const std::string& request, const qx::JsQueryPtr& query);
+  void ShowAtMatchWindow(const Rect& caret);
+  void AddAtMentions(const std::vector<entity::MailAddress>& people);
+  void ShowDeleteTableWindow(const qx::JsQueryPtr& query);
 
   // Input.
   bool OnClick(const EventArgs& args);
   bool OnTextChange(const EventArgs& args);
-  bool MoveOn(RichEdit* from);
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnShortcut(const platform::KeyEvent& event) override;
   bool OnPageKey(const platform::KeyEvent& event);
@@ -154,13 +169,15 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow, private Con
   void ShowTipsBox(const std::string& text, std::function<void()> closed = {});
 
   const std::shared_ptr<MailWriteController> model_;
-  std::unique_ptr<ContactEdit> contacts_;
+  std::unique_ptr<RecipientRows> rows_;
   std::unique_ptr<EditToolbar> toolbar_;
   MailWriteView* view_ = nullptr;
-  RichEdit *to_ = nullptr, *cc_ = nullptr, *bcc_ = nullptr, *subject_ = nullptr;
+  RichEdit* subject_ = nullptr;
   RegularMailPanel* timed_panel_ = nullptr;
-  MailWriteContactList* contact_list_ = nullptr;  // made when it is first shown
-  SenderEntry next_sender_;                       // of the change that waits
+  MailWriteContactList* contact_list_ = nullptr;   // made when it is first shown
+  MailTemplateTreeview* template_list_ = nullptr;  // so is this
+  MailTemplatePtr template_;
+  SenderEntry next_sender_;  // of the change that waits
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;

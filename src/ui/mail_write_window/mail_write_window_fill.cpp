@@ -10,9 +10,7 @@ namespace {
 
 using Addresses = std::vector<entity::MailAddress>;
 
-struct Recipients {
-  Addresses to, cc, bcc;
-};
+using Recipients = RecipientRows::People;
 
 void Append(int64_t account, const entity::AddressList& people, bool skip_own, Addresses* list) {
   for (const entity::MailAddress& person : people) {
@@ -43,9 +41,11 @@ Recipients GetAnswerRecipients(const entity::MailMeta& source, bool all, bool so
 
 void MailWriteWindow::FillHeader(const std::vector<entity::MailAddress>& recipients) {
   if (model_->source()) FillRecipientsByWriteType(*model_->source()->meta);
-  AddRecipients(to_, recipients);
+  rows_->Add({.to = recipients});
+  template_ = GetUsualTemplate();
+  if (template_) FillHeaderFromTemplate();
   if (subject_follows_files_) subject_->SetText(model_->GetAttachmentSubject());
-  HideEmptyRows();
+  rows_->HideEmptyRows();
   UpdateSendButton();
 }
 
@@ -62,12 +62,11 @@ void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) 
     default:
       people = {source.Tos.items(), source.Ccs.items(), source.Bccs.items()};
   }
-  AddRecipients(to_, people.to);
-  AddRecipients(cc_, people.cc);
-  AddRecipients(bcc_, people.bcc);
+  rows_->Add(people);
   subject_->SetText(model_->MakeSubject(source.Subject));
   if (!subject_->GetText().empty()) platform::SetTitle(GetHandle(), subject_->GetText());
   if (model_->type() < MailWriteType::Edit) return;
+  rows_->SetSeparate(source.ShowOneRcpt);
   FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
   if (model_->type() == MailWriteType::Edit && source.IsScheduleDelivery()) {
     qx::ScheduleMailChecker::GetInstance()->Suspend(source.account_id, source.LocalId);
@@ -101,7 +100,7 @@ std::string MailWriteWindow::GetSenderAddress() const {
 
 // Where something is missing: a recipient, the subject, the text.
 void MailWriteWindow::SetInitialFocus() {
-  if (contacts_->GetContactCount(to_) == 0) return to_->SetFocus();
+  if (rows_->GetCount() == 0) return rows_->SetFocus();
   if (subject_->GetText().empty()) return subject_->SetFocus();
   view_->SetEditFocus();
 }

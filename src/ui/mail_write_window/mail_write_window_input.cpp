@@ -4,6 +4,7 @@
 #include "shared/thread_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/recipients/contact_list.h"
 #include "ui/screenshot/tracker_window.h"
@@ -13,19 +14,17 @@
 namespace ui {
 
 bool MailWriteWindow::OnClick(const EventArgs& args) {
-  if (toolbar_->OnClick(args)) return true;
   const std::string name = args.sender->GetName();
+  if (toolbar_->OnClick(args) || rows_->OnClick(name)) return true;
   if (name == "btnbox_send") {
     steps_.Request(WriteSteps::kSend);
-  } else if (name == "btn_show_cc_edit" || name == "btn_show_bcc_edit") {
-    RichEdit* const edit = name == "btn_show_cc_edit" ? cc_ : bcc_;
-    ShowRow(edit, true);
-    edit->SetFocus();
-    qx::Statistics::IncreaseCount(edit == cc_ ? "op_writemail_cc_btn" : "op_writemail_bcc_btn");
   } else if (name == "btnbox_sender") {
     ShowSenderMenu();
   } else if (name == "btn_clear") {
     FindControl<RichEdit>("search_edit")->SetText("");
+  } else if (name == "btn_mail_template_manager") {
+    ShowMailTemplateWindow();
+    qx::Statistics::IncreaseCount("op_write_mail_template_clicked_count");
   } else if (name == "btn_close") {
     Close();
   } else if (name == "max_restore_btn") {
@@ -46,8 +45,7 @@ bool MailWriteWindow::OnTextChange(const EventArgs& args) {
     if (contact_list_) contact_list_->Search(text);
     return true;
   }
-  const bool is_mail = args.sender == subject_ || args.sender == to_ || args.sender == cc_ || args.sender == bcc_;
-  if (!is_mail) return true;
+  if (args.sender != subject_ && !rows_->Owns(args.sender)) return true;
   SetModified();
   if (args.sender == subject_) {
     const std::string subject = subject_->GetText();
@@ -56,23 +54,6 @@ bool MailWriteWindow::OnTextChange(const EventArgs& args) {
   }
   UpdateSendButton();
   return true;
-}
-
-// Return and Tab lead down to the text.
-bool MailWriteWindow::MoveOn(RichEdit* from) {
-  contacts_->ConvertTypedText(from);
-  const auto is_shown = [this](const char* row) { return FindControl(row)->IsVisible(); };
-  RichEdit* next = nullptr;
-  if (from == to_ && is_shown("box_cc_edit")) {
-    next = cc_;
-  } else if ((from == to_ || from == cc_) && is_shown("box_bcc_edit")) {
-    next = bcc_;
-  } else if (from != subject_) {
-    next = subject_;
-  }
-  next ? next->SetFocus() : view_->SetEditFocus();
-  HideEmptyRows();
-  return false;
 }
 
 bool MailWriteWindow::OnKey(const platform::KeyEvent& event) {

@@ -14,7 +14,7 @@
 namespace ui {
 
 void MailWriteWindow::StartSendMail() {
-  ConvertTypedText();  // an address that was typed last
+  rows_->ConvertTypedText();  // an address that was typed last
   if (!edit_ready_) return EndStep();
   GetMailContent(true, [this](bool ok) {
     if (ok) return CheckBeforeSendMail();
@@ -55,14 +55,8 @@ bool MailWriteWindow::CheckAttachValidity(std::string* problem) {
 
 bool MailWriteWindow::CheckReceivers() {
   std::string broken;
-  int count = 0;
-  for (RichEdit* edit : {to_, cc_, bcc_}) {
-    for (const ContactEditRecord& person : contacts_->GetContacts(edit)) {
-      ++count;
-      if (person.valid) continue;
-      broken += (broken.empty() ? "" : ";") + person.address;
-    }
-  }
+  const int count = rows_->GetCount();
+  for (const std::string& text : rows_->GetBroken()) broken += (broken.empty() ? "" : ";") + text;
   if (count == 0) {
     ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_CONTACT_EMPTY"), false, [this](bool) { SetInitialFocus(); });
   } else if (!broken.empty()) {
@@ -144,9 +138,11 @@ void MailWriteWindow::RefreshMail() {
   meta.Froms = {"", sender};
   GetSenderDisplayName(meta.account_id, sender, &meta.Froms.name, &is_alias);
   meta.Subject = subject_->GetText();
-  meta.Tos = GetRecipients(to_);
-  meta.Ccs = GetRecipients(cc_);
-  meta.Bccs = GetRecipients(bcc_);
+  RecipientRows::People people = rows_->GetPeople();
+  meta.Tos = std::move(people.to);
+  meta.Ccs = std::move(people.cc);
+  meta.Bccs = std::move(people.bcc);
+  meta.ShowOneRcpt = rows_->IsSeparate();
   meta.OrigDate = meta.ReceivedDate = platform::NowMs();
   const bool later = FindControl("box_timed_mail")->IsVisible();
   if (later) meta.OrigDate = meta.ReceivedDate = timed_panel_->GetScheduledTime() * 1000;

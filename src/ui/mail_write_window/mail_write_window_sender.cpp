@@ -59,11 +59,7 @@ void MailWriteWindow::DidSwitchAccount(bool switched) {
   }
   ShowSenderAddress(next_sender_.address);
   timed_panel_->SetAccount(next_sender_.account);
-  int kind = 0;
-  std::string signature;
-  GetSignatureContent(next_sender_.account, &kind, &signature);
-  ++expected_reports_;  // it tells of this change, too
-  view_->FillSignature(signature, kind);
+  FillTemplateFields();
   SetModified();
   EndStep();
 }

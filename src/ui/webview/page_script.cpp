@@ -27,4 +27,17 @@ std::string WebAppCall(std::string_view method, std::string_view param) {
   return "{\"method\":" + JsonText(method) + ",\"param\":" + std::string(param.empty() ? "{}" : param) + '}';
 }
 
+std::string FillPageMacros(const std::string& page, const PageMacros& macros) {
+  std::string filled;
+  for (size_t at = 0;;) {
+    const size_t begin = page.find("#MACRO_", at);
+    const size_t end = begin == std::string::npos ? begin : page.find('#', begin + 1);
+    if (end == std::string::npos) return filled += page.substr(at);
+    const std::string_view name = std::string_view(page).substr(begin, end + 1 - begin);
+    const auto macro = macros.find(name);
+    filled.append(page, at, begin - at).append(macro == macros.end() ? name : macro->second);
+    at = end + 1;
+  }
+}
+
 }  // namespace ui

@@ -52,6 +52,7 @@ export function putSignature(root: HTMLElement, html: string): void {
   const old = findSignature(root);
   const mark = findMarks(root, "signature").find(one => !one.closest(".qx-original"));
   if (mark && signature) {
+    old?.remove();
     // A block cannot stand within a line.
     const row = mark.closest("div, p, li, td") ?? mark;
     const alone =

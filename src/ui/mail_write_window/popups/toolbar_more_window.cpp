@@ -1,5 +1,7 @@
 #include "ui/mail_write_window/popups/toolbar_more_window.h"
 
+#include <algorithm>
+
 #include "ui/mail_write_window/popups/toolbar_buttons.h"
 
 namespace ui {
@@ -23,9 +25,9 @@ bool ToolbarMoreWindow::ShowAt(WindowId owner, const std::vector<int>& buttons, 
 
 void ToolbarMoreWindow::InitWindow() {
   auto* const root = static_cast<Box*>(GetRoot());
-  for (size_t i = 0; i < buttons_.size(); ++i) {
-    const bool leads = i == 0 && IsToolbarSplitLine(buttons_[i]);
-    if (Control* const button = GetToolbarButtonByKind(root, buttons_[i])) button->SetVisible(!leads);
+  for (int kind = 0; kind < kToolMore; ++kind) {
+    const bool leads = IsToolbarSplitLine(kind) && !buttons_.empty() && kind == buttons_.front();
+    GetToolbarButtonByKind(root, kind)->SetVisible(std::ranges::find(buttons_, kind) != buttons_.end() && !leads);
   }
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) {
     const EventCallback clicked = clicked_;

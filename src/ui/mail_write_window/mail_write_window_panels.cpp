@@ -1,0 +1,54 @@
+#include "engine/usage/statistics.h"
+#include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_configs.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/mail_write_window/recipients/contact_list.h"
+
+namespace ui {
+
+void MailWriteWindow::UpdateSendButton() {
+  FindControl("btnbox_send")->SetEnabled(edit_ready_ && !rows_->IsEmpty());
+}
+
+// One panel at a time. The last one is there again in the next window.
+void MailWriteWindow::ToggleSidePanel(std::string_view box, bool shown) {
+  const bool is_contacts = box == "checkbox_add_contact";
+  if (shown) {
+    FindControl<CheckBox>(is_contacts ? "checkbox_mail_template" : "checkbox_add_contact")->Selected(false);
+    is_contacts ? CreateContactList() : CreateTemplateList();
+    FindControl("box_contact_list")->SetVisible(is_contacts);
+    FindControl("box_template_panel")->SetVisible(!is_contacts);
+  }
+  FindControl("box_right_side")->SetVisible(shown);
+  FindControl("room_for_window_buttons")->SetVisible(!shown);
+  GetMailWriteConfigs().MailWriteRightListOpen = !shown        ? MailWriteConfigs::kNoList
+                                                 : is_contacts ? MailWriteConfigs::kContactList
+                                                               : MailWriteConfigs::kTemplateList;
+  if (!is_contacts || program_changes_ > 0) return;
+  qx::Statistics::IncreaseCount(shown ? "op_writemail_open_contact_list" : "op_writemail_close_contact_list");
+}
+
+void MailWriteWindow::InitSidePanel() {
+  const bool takes_templates = model_->type() <= MailWriteType::Forward;
+  FindControl("checkbox_mail_template")->SetVisible(takes_templates);
+  const int last = GetMailWriteConfigs().MailWriteRightListOpen;
+  if (last == MailWriteConfigs::kContactList) FindControl<CheckBox>("checkbox_add_contact")->Selected(true, true);
+  if (last == MailWriteConfigs::kTemplateList && takes_templates) {
+    FindControl<CheckBox>("checkbox_mail_template")->Selected(true, true);
+  }
+}
+
+// What is chosen there goes into the row that had the focus last.
+void MailWriteWindow::CreateContactList() {
+  if (contact_list_) return;
+  contact_list_ = new MailWriteContactList(ToWeakCallback([this](const std::vector<MWriteContact>& people) {
+    std::vector<entity::MailAddress> chosen;
+    for (const MWriteContact& person : people) chosen.emplace_back(person.name, person.address);
+    rows_->AddToLast(chosen);
+  }));
+  FindControl<Box>("contacts_view")->Add(contact_list_);
+  contact_list_->SetMyself(GetSenderAddress());
+  contact_list_->Load();
+}
+
+}  // namespace ui

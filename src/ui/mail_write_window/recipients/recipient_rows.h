@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "entity/mail_address.h"
+#include "ui/mail_write_window/recipients/contact_edit.h"
+
+namespace ui {
+
+class Window;
+
+// The recipients of a mail or of a template: rows for To, Cc and Bcc, the latter two shown when they are used. With
+// separate sending one row has them all, and each gets a mail of his own; each comes back to his row afterwards.
+// The window includes "mail_write_window/recipient_rows.xml" and passes clicks on. UI thread.
+class RecipientRows final : public SupportWeakCallback, private ContactEditDelegate {
+ public:
+  struct People {
+    std::vector<entity::MailAddress> to, cc, bcc;
+  };
+  struct Events {
+    std::function<void()> changed;  // by whomever
+    std::function<void()> left;     // with Return or Tab, downwards
+  };
+  RecipientRows(Window* window, Events events);
+
+  void Add(const People& people);
+  void Replace(const People& people);
+  People GetPeople() const;
+  void SetSeparate(bool on);
+  bool IsSeparate() const { return separate_; }
+
+  void ConvertTypedText();  // an address that was typed last
+  bool IsEmpty() const;     // nothing is typed, either
+  int GetCount() const;
+  std::vector<std::string> GetBroken() const;                    // typed texts that are no addresses
+  std::map<std::string, std::string> GetNamesByAddress() const;  // of those that are shown
+
+  void AddToLast(const std::vector<entity::MailAddress>& people);  // to the row that had the focus last
+  void HideEmptyRows();
+  bool HasFocus() const;
+  void SetFocus();
+  bool OnClick(const std::string& button);  // true: it was one of these rows
+  bool Owns(const Control* edit) const;
+
+ private:
+  void OnContactCountChanged(int count, RichEdit* edit) override;
+  std::vector<RichEdit*> GetShownEdits() const;
+  bool MoveOn(RichEdit* from);
+  void ShowRow(const RichEdit* edit, bool shown);
+  void AddTo(RichEdit* edit, const std::vector<entity::MailAddress>& people);
+  std::vector<entity::MailAddress> GetFrom(const RichEdit* edit) const;
+
+  Window* const window_;
+  const Events events_;
+  ContactEdit contacts_;
+  RichEdit *const to_, *const cc_, *const bcc_, *const each_;
+  RichEdit* last_ = nullptr;
+  bool separate_ = false;
+};
+
+}  // namespace ui

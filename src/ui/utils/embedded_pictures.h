@@ -1,0 +1,19 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+// Pictures that stand within an HTML text, as "data:" addresses: those of templates and signatures, which have no
+// files.
+namespace ui {
+
+// Of a picture file. "": it is no picture for mails, or has 1 MB or more.
+std::string MakePictureUrl(const std::string& path);
+
+// Puts what `address_of` answers for each embedded picture of the text in its place. Mails must not carry them: many
+// mail programs do not show them.
+void ReplaceEmbeddedPictures(std::string* html, const std::function<std::string(std::string_view url)>& address_of);
+std::string WriteEmbeddedPicture(std::string_view url);  // to a file of its own, whose path it answers. "": it cannot
+
+}  // namespace ui
