@@ -22,7 +22,6 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/mail_page/mail_page.h"
-#include "ui/mail_write_window/compose_hooks.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
 #include "ui/maintenance/relocation_window.h"
@@ -80,7 +79,6 @@ bool OpenUiResources() {
 void StartUi() {
   ui::GetWindowHooks().is_default_mail_client = qx::IsDefaultMailClient;
   ui::GetWindowHooks().make_default_mail_client = qx::MakeDefaultMailClient;
-  ui::InstallComposeHooks();
   ui::LoadGlobalSettings();
   ui::GetWindowHooks().make_mail_page = [] { return new ui::MailPage; };
   ui::RunStartupMigrationIfNeed();

@@ -8,6 +8,7 @@
 #include "tests/pages/page_test.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/platform/web/renderers.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/framework/box.h"
 #include "ui/webview/page_script.h"
 #include "ui/webview/web_view_controller.h"
@@ -78,8 +79,6 @@ TEST_F(WebViewTest, AHostileMailReachesNothingAroundIt) {
   ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
   bool called = false;
   module_->SetEditTextChangedCallback([&] { called = true; });
-  std::string letter;
-  GetWindowHooks().write_mail_to = [&](int64_t, const std::string& mailto) { letter = mailto; };
 
   view_->CreateBrowser(params_);
   const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailContent, account, mail->meta->LocalId);
@@ -100,8 +99,9 @@ TEST_F(WebViewTest, AHostileMailReachesNothingAroundIt) {
   const Rect place = view_->GetPos();
   test::act::Click(window_->GetHandle(), {place.left + std::stoi(Eval("mail.getBoundingClientRect().left + ''")) + 12,
                                           place.top + std::stoi(Eval("mail.getBoundingClientRect().top + ''")) + 12});
-  EXPECT_TRUE(test::RunUntil([&] { return !letter.empty(); }));
-  EXPECT_EQ(letter, "mailto:bert@example.com?subject=Hi");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MailWriteWindow>(); }));
+  EXPECT_EQ(test::FindOpen<MailWriteWindow>()->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "Hi");
+  EXPECT_EQ(test::TakeWrittenMail(), "0");
   EXPECT_EQ(Eval("document.getElementById('head').innerText"), "head");
   EXPECT_EQ(Eval("mail.contentDocument.body.innerText.trim()"), "letter 你好");
   EXPECT_FALSE(called);

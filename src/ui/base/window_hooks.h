@@ -43,20 +43,9 @@ struct WindowHooks {
       make_mail_translation_window;
 
   // Writing.
-  std::function<void(int64_t account)> write_mail;
-  std::function<void(int64_t account, const std::string& mailto)> write_mail_to;
-  std::function<void(int64_t account, const std::vector<std::string>& files)> write_mail_with_files;
-  std::function<void(int64_t account)> write_feedback;
-  // write_type: 1 reply, 2 reply to all, 3 forward.
-  std::function<void(const std::shared_ptr<const entity::MailMeta>& mail, int write_type)> answer_mail;
-  std::function<void(int64_t account, int64_t mail)> rewrite_mail;  // a stored one, to go on writing it
   // The picture of the code that a webmail server wants typed before it sends.
   std::function<void(int64_t account, std::function<void(const shared::ErrorPtr&, const std::string& picture)> loaded)>
       load_verify_code_image;
-  std::function<void(WindowEx* write_window)> insert_clipboard_picture;  // a screenshot
-  std::function<void()> create_builtin_mail_templates;
-  std::function<void(std::function<void()> go_on)> save_mail_template_before_quit;  // of the "MailTemplateWindow"
-  SettingsGroup compose_settings;
 
   // Login and accounts.
   // `found` may be empty; it gets the addresses that belong to the cloud account.

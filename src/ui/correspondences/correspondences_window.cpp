@@ -10,7 +10,6 @@
 #include "platform/base/log.h"
 #include "platform/window/screen.h"
 #include "storage/search/match_expression.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/list_tips.h"

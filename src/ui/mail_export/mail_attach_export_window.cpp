@@ -4,11 +4,11 @@
 #include "engine/usage/statistics.h"
 #include "platform/files/files.h"
 #include "shared/paths.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_write_window/compose.h"
 
 namespace ui {
 namespace {
@@ -63,8 +63,7 @@ void MailAttachExportWindow::OnExported(bool exported, const std::string& path) 
 
 void MailAttachExportWindow::Finish() {
   const WeakFlag alive = GetWeakFlag();
-  const auto& write = GetWindowHooks().write_mail_with_files;
-  if (write && !files_.empty()) write(account_, files_);
+  if (!files_.empty()) WriteMailWithFiles(account_, files_);
   if (alive.expired()) return;
   if (files_.size() < count_) return ShowExportFailedPage(static_cast<int>(count_ - files_.size()));
   delayed_show_.Stop();

@@ -6,7 +6,6 @@
 #include "model/lookup/account_config_util.h"
 #include "model/lookup/mail_provider_icons.h"
 #include "shared/mail_domains.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"

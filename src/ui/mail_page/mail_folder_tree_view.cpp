@@ -9,7 +9,6 @@
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "shared/json.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/mail_page/mail_folder_controller.h"

@@ -6,7 +6,6 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
-#include "ui/base/window_hooks.h"
 #include "ui/correspondences/correspondences_window.h"
 #include "ui/folders/classification_moveto_window.h"
 #include "ui/mail_export/mail_attach_export_window.h"
@@ -59,8 +58,7 @@ int GetWriteType(const std::string& command) {
 
 bool Answer(const entity::MailMetaPtr& mail, const std::string& command) {
   const int type = GetWriteType(command);
-  const auto& answer = GetWindowHooks().answer_mail;
-  if (type != 0 && answer) answer(mail, type);
+  if (type != 0) AnswerMail(mail->key(), static_cast<MailWriteType>(type));
   return type != 0;
 }
 
@@ -107,7 +105,7 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
   } else if (const std::string mark = RunMark(command, {mail}, {mail}); !mark.empty()) {
     CountCommand(from, false, mark);
   } else if (command == "edit") {
-    if (const auto& edit = GetWindowHooks().rewrite_mail) edit(account, mail->LocalId);
+    EditMail(mail->key());
   } else if (command == "delete") {
     DeleteMails(from, {mail});
   } else if (command == "delete_ex") {

@@ -54,20 +54,11 @@ constexpr Item kItems[] = {
 bool IsAvailable(MailMenuHandler::ItemKind kind) {
   const WindowHooks& hooks = GetWindowHooks();
   switch (kind) {
-    case MailMenuHandler::kReply:
-    case MailMenuHandler::kReplyAll:
-    case MailMenuHandler::kForward:
-      return hooks.answer_mail != nullptr;
-    case MailMenuHandler::kEdit:
-    case MailMenuHandler::kRewrite:
-      return hooks.rewrite_mail != nullptr;
     case MailMenuHandler::kTranslate:
       return hooks.make_mail_translation_window != nullptr;
     case MailMenuHandler::kMailRecall:
     case MailMenuHandler::kSelectEncoding:
       return false;
-    case MailMenuHandler::kExportAsAttachment:
-      return hooks.write_mail_with_files != nullptr;
     default:
       return true;
   }

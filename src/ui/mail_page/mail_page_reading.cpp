@@ -6,7 +6,6 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_property_provider.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_list.h"

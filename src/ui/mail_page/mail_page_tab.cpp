@@ -4,7 +4,6 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
@@ -111,7 +110,7 @@ void MailPage::Clear() {
 
 void MailPage::WriteMail() {
   const int64_t account = GetCurrentAccountId();
-  if (const auto& write = GetWindowHooks().write_mail; write && account > 0) write(account);
+  if (account > 0) ui::WriteMail(account);
 }
 
 void MailPage::MarkAllRead() {

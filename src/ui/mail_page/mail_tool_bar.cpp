@@ -5,7 +5,6 @@
 #include "engine/lock/shortcut_manager.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/mail_controller.h"
@@ -169,12 +168,8 @@ void MailToolBar::ShowCollection() {
   SetButtons(buttons, kDeleteAll);
 }
 
-// Without a window to write in there is nothing to answer with.
 void MailToolBar::SetButtons(ToolButtons buttons, DeleteLabel label) {
   constexpr int64_t kLayoutMs = 10;
-  const WindowHooks& hooks = GetWindowHooks();
-  if (!hooks.answer_mail) std::erase_if(buttons, [](ToolButton b) { return b >= kReply && b <= kForward; });
-  if (!hooks.rewrite_mail) buttons.erase(kRewrite);
   wanted_ = buttons;
   constexpr std::pair<const char*, const char*> kDeleteTexts[] = {{"STRID_MAIL_DELETE", "TIPID_MAIL_DELETE"},
                                                                   {"STRID_MAIL_DELETE_EX", "TIPID_MAIL_DELETE_EX"},

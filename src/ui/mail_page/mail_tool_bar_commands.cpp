@@ -4,7 +4,6 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/box.h"
 #include "ui/framework/window.h"
@@ -62,15 +61,14 @@ bool MailToolBar::OnClicked(const std::string& name) {
 void MailToolBar::AnswerMail(int write_type) {
   constexpr const char* kNames[] = {"", "reply", "reply_all", "forward"};
   const entity::MailMetaPtr mail = selection_.first();
-  const auto& answer = GetWindowHooks().answer_mail;
-  if (!mail || !answer) return;
+  if (!mail) return;
   const std::string name = kNames[write_type];
   if (selection_.single && selection_.type == kMailRow) {
     Count("op_session_toolbar_button_" + name + "_one");
   } else {
     Count((selection_.IsConversation() ? "op_session_toolbar_" : "op_readmail_") + name);
   }
-  answer(mail, write_type);
+  ui::AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
 }
 
 bool MailToolBar::RunShortcut(int shortcut) {
@@ -91,7 +89,7 @@ void ReWriteMail(const entity::MailMeta& mail) {
   auto* const failure = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(
       FormatAccountMailId(mail.account_id, mail.LocalId));
   if (failure) failure->Close(0);
-  if (const auto& rewrite = GetWindowHooks().rewrite_mail) rewrite(mail.account_id, mail.LocalId);
+  EditMail(mail.key());
 }
 
 void MailToolBar::DeleteSelection() {

@@ -5,7 +5,6 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "platform/base/task_runner.h"
-#include "ui/base/window_hooks.h"
 #include "ui/contacts/contact_simple_window.h"
 #include "ui/contacts/contact_window.h"
 #include "ui/framework/global_resources.h"
@@ -105,19 +104,17 @@ void MailReadViewController::MarkFlag(const Json& request, const Query& query) {
 }
 
 void MailReadViewController::RunMenuAction(const Json& request, const Query& query) {
-  enum { kReply = 1, kReplyAll = 2, kForward = 3 };
   constexpr int kGap = 10;
   entity::MailKey key;
   if (!MailReadViewHelper::ParseMailKey(request, &key)) return FailParameters(query);
   const entity::MailMetaPtr mail = model_->FindMail(key);
-  const auto& answer = GetWindowHooks().answer_mail;
   const bool several = model_->mails().size() > 1;
   bool on = false;
   if (request.Get("reply", &on)) {
-    if (mail && answer) answer(mail, on ? kReply : kReplyAll);
+    if (mail) AnswerMail(key, on ? MailWriteType::Reply : MailWriteType::ReplyAll);
     Count(model_->session_type(), several, on ? "reply" : "reply_all");
   } else if (request.Get("forward", &on)) {
-    if (mail && on && answer) answer(mail, kForward);
+    if (mail && on) AnswerMail(key, MailWriteType::Forward);
   } else if (const Json* menu = request.Find("menu")) {
     int x = 0, y = 0;
     if (mail && menu->Get("x", &x) && menu->Get("y", &y)) {

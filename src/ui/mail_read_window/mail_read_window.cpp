@@ -6,7 +6,6 @@
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_page/mail_menu_handler.h"
@@ -14,6 +13,7 @@
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/utils/mail_window_util.h"
@@ -137,12 +137,11 @@ void MailReadWindow::UpdateToolbar() {
   const entity::MailMetaPtr mail = GetMail();
   if (!mail) return;
   const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
-  const WindowHooks& hooks = GetWindowHooks();
-  const bool own = type == entity::kDrafts || type == entity::kOutbox, can_answer = hooks.answer_mail && !own;
+  const bool own = type == entity::kDrafts || type == entity::kOutbox, can_answer = !own;
   bool reply = false, reply_all = false;
   CheckReplyAllAvailable(*mail, &reply, &reply_all);
   const std::pair<const char*, bool> buttons[] = {
-      {"bb_rewrite", hooks.rewrite_mail && !external_ && (own || type == entity::kSent)},
+      {"bb_rewrite", !external_ && (own || type == entity::kSent)},
       {"bb_reply", can_answer},
       {"bb_reply_all", can_answer && reply_all},
       {"bb_forward", can_answer},
@@ -172,7 +171,7 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   } else if (!mail) {
     return true;
   } else if (name == "bb_rewrite") {
-    GetWindowHooks().rewrite_mail(mail->account_id, mail->LocalId);
+    EditMail(mail->key());
     Close(1);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
     AnswerMail(name == "bb_reply" ? kReply : name == "bb_reply_all" ? kReplyAll : kForward);
@@ -190,10 +189,9 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
 void MailReadWindow::AnswerMail(int write_type) {
   constexpr const char* kEvents[] = {"", "op_readmail_reply", "op_readmail_reply_all", "op_readmail_forward"};
   const entity::MailMetaPtr mail = GetMail();
-  const auto& answer = GetWindowHooks().answer_mail;
-  if (!mail || !answer) return;
+  if (!mail) return;
   qx::Statistics::IncreaseCount(kEvents[write_type]);
-  answer(mail, write_type);
+  ui::AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
   Close(1);
 }
 

@@ -344,9 +344,13 @@ void MailTemplateWindow::SaveBeforeQuitApp(std::function<void()> go_on) {
   });
 }
 
+MailTemplateWindow* GetMailTemplateWindow() {
+  return WindowsManager::GetInstance()->FindWindow<MailTemplateWindow>(MailTemplateWindow::kName);
+}
+
 MailTemplateWindow* ShowMailTemplateWindow() {
   constexpr platform::Size kFirstSize = {980, 720};
-  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MailTemplateWindow>(MailTemplateWindow::kName)) {
+  if (MailTemplateWindow* const open = GetMailTemplateWindow()) {
     open->ActivateWindow();
     return open;
   }

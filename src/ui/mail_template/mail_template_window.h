@@ -80,6 +80,7 @@ class MailTemplateWindow final : public WindowEx {
   notify::SpellCheckNotificationDelegate spell_check_;
 };
 
+MailTemplateWindow* GetMailTemplateWindow();   // null: it is not open
 MailTemplateWindow* ShowMailTemplateWindow();  // the one that is open, or a new one. Null: it cannot be made
 
 }  // namespace ui

@@ -4,7 +4,14 @@
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/system/system_info.h"
+#include "shared/paths.h"
 #include "shared/version.h"
+#include "shared/zlib.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
@@ -28,6 +35,23 @@ MailWriteWindow* CreateMailWriteWindow(int64_t account, const std::string& id = 
   if (!window->Create({.title = GetStringById("STRID_MAIL_WRITE_NEWMAIL")})) return nullptr;
   RestorePlace(window, GetWindowSizeConfig().MailWriteWindowPos, kFirstSize);
   return window;
+}
+
+std::vector<std::string> CompressLogs() {
+  const std::string logs = shared::GetPath(shared::paths::DIR_LOGS);
+  const std::string target = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "logs");
+  std::vector<std::string> files;
+  if (target.empty()) return files;
+  for (const platform::FileInfo& file : platform::ListFolder(logs, true)) {
+    if (file.folder || platform::ExtensionOf(file.name) != ".log") continue;
+    const std::string packed = platform::JoinPath(target, platform::NameOf(file.name) + ".gz");
+    if (shared::zlib::GzipFile(platform::JoinPath(logs, file.name), packed)) {
+      files.push_back(packed);
+    } else {
+      LOG(WARNING) << "Compress " << file.name << " failed";
+    }
+  }
+  return files;
 }
 
 entity::AccountKey KeyOf(int64_t account) {
@@ -100,6 +124,34 @@ bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& store
          BuildMailWriteWindow(account, 0, MailWriteType::New, {}, stored_attachments) != nullptr;
 }
 
+bool CanWriteFeedback() {
+  return !config::GetAppString("FeedbackAddress").empty();
+}
+
+// The user sees the logs among the files of his mail, and may take them out.
+bool WriteFeedback(int64_t account) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || !CanWriteFeedback()) return false;
+  entity::Mail mail;
+  mail.meta = std::make_shared<entity::MailMeta>();
+  mail.meta->Subject = GetStringById("STRID_MAIL_WRITE_FEEDBACK_SUBJECT");
+  mail.meta->Tos = std::vector<entity::MailAddress>{
+      {GetStringById("STRID_TEAM_OF_QUOR_VANE"), config::GetAppString("FeedbackAddress")}};
+  mail.meta->OrigDate = mail.meta->ReceivedDate = platform::NowMs();
+  const entity::MailContentPtr text = entity::CreateMailContentForAccountType(meta->type);
+  text->ContentType = 1;
+  text->OrigBody = std::make_shared<std::string>(
+      FormatString("<br><br>以下信息能帮助我们了解问题<br>V%s, %s", shared::GetAppVersion(), platform::GetOsName()));
+  mail.contents = {text};
+  MailWriteWindow* const window = BuildMailWriteWindowWithMail(account, mail);
+  if (!window) return false;
+  platform::WorkerPool::PostForResult(CompressLogs,
+                                      window->ToWeakCallback([window](const std::vector<std::string>& logs) {
+                                        if (!logs.empty()) window->AddAttachments(logs);
+                                      }));
+  return true;
+}
+
 bool ReplyToMail(const entity::MailKey& mail) {
   return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Reply) != nullptr;
 }
@@ -110,6 +162,10 @@ bool ReplyAllToMail(const entity::MailKey& mail) {
 
 bool ForwardMail(const entity::MailKey& mail) {
   return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Forward) != nullptr;
+}
+
+bool AnswerMail(const entity::MailKey& mail, MailWriteType type) {
+  return BuildMailWriteWindow(mail.account_id, mail.mail_id, type) != nullptr;
 }
 
 bool EditMail(const entity::MailKey& mail) {

@@ -23,8 +23,13 @@ bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& store
 bool ReplyToMail(const entity::MailKey& mail);
 bool ReplyAllToMail(const entity::MailKey& mail);
 bool ForwardMail(const entity::MailKey& mail);
+bool AnswerMail(const entity::MailKey& mail, MailWriteType type);  // these three, by type
 bool EditMail(const entity::MailKey& mail);    // goes on with a draft, or with a mail that could not be sent
 bool ReEditMail(const entity::MailKey& mail);  // a sent one, as a new mail
+
+// To those who make this program, with its logs. CanWriteFeedback: they have an address.
+bool CanWriteFeedback();
+bool WriteFeedback(int64_t account);
 
 // The same by type, for whoever waits for the outcome (MailWriteWindow::SetSendResultCallback). Null: no window.
 MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteType type,

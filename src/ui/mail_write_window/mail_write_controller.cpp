@@ -309,6 +309,18 @@ std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::Che
   return files;
 }
 
+void MailWriteController::SetInvitation(std::string text) {
+  std::erase_if(mail_->contents, [](const auto& part) { return part->ContentType == kCalendar; });
+  meta().has_calendar = !text.empty();
+  if (text.empty()) return;
+  constexpr uint8_t kRequest = 1;
+  const entity::MailContentPtr part = entity::CreateMailContentForAccountType(account().kind);
+  part->ContentType = kCalendar;
+  part->calendar_kind = kRequest;
+  part->OrigBody = std::make_shared<std::string>(std::move(text));
+  mail_->contents.push_back(part);
+}
+
 // The page keeps an embedded picture as it is, so each of them gets its file once.
 std::string MailWriteController::GetPictureAddress(std::string_view embedded) {
   std::string& address = embedded_[std::hash<std::string_view>()(embedded)];

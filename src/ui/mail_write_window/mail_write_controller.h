@@ -53,6 +53,10 @@ class MailWriteController final : public SupportWeakCallback {
   // True in the second: its file is gone. Names in the order of the mail.
   std::vector<std::pair<entity::MailAttachmentPtr, bool>> CheckFiles() const;
 
+  // For the calendars of the others. "": the mail invites to nothing.
+  void SetInvitation(std::string text);
+  bool IsMeetingUpdate() const { return type_ == MailWriteType::MeetingChange || association_.type == 4; }
+
   // Takes over what the page holds. Pictures within become parts of the mail; those of another mail are read first.
   // False: one of them cannot be had, and the mail is as it was.
   void SetContent(EditorContent content, Callback done);

@@ -10,6 +10,7 @@
 #include "ui/framework/label.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
 #include "ui/mail_write_window/js_ui_writer_module.h"
+#include "ui/mail_write_window/meeting_panel.h"
 #include "ui/mail_write_window/popups/toolbar_buttons.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
@@ -53,6 +54,10 @@ void MailWriteWindow::InitWindow() {
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
+  FindControl<Box>("box_meeting")->AttachBubbledEvent(kEventButtonDown, [this](const EventArgs&) {
+    if (HasMeeting()) meeting_->ShowEditPage(true);
+    return true;
+  });
   SetAcceptsDrops(true);
   root->AttachEvent(kEventDrop, [this](const EventArgs& args) {
     std::vector<std::string> files;
@@ -134,7 +139,10 @@ void MailWriteWindow::CreateEditorView() {
   }));
   page->SetAttachmentRemovedCallback(
       ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
-  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
+  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) {
+    toolbar_->ShowState(state);
+    FoldMeetingPanel();  // the caret is in the text
+  }));
   page->SetWriteMailEventCallback(
       ToWeakCallback([this](const std::string& request, const qx::JsQueryPtr& query) { OnPageEvent(request, query); }));
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
@@ -153,7 +161,11 @@ void MailWriteWindow::CreateEditorView() {
                                 .english = model_->UseEnglishPrefix(),
                                 .template_html = template_ ? template_->content : "",
                                 .fields = GetTemplateFields()});
-  controller->SetFetchedCallback([model = model_](const entity::MailPtr& whole) { model->TakeFetchedMail(*whole); });
+  controller->SetFetchedCallback(ToWeakCallback([this](const entity::MailPtr& whole) {
+    model_->TakeFetchedMail(*whole);
+    const ProgramChange change(this);
+    if (model_->type() >= MailWriteType::Edit && !HasMeeting()) LoadMeeting();
+  }));
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);
   toolbar_->SetView(view_);
@@ -184,7 +196,7 @@ void MailWriteWindow::SetEditReady(bool ready) {
     return;
   }
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
-  for (const auto& task : std::exchange(when_ready_, {})) task();
+  for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
   if (subject_->IsFocused() || rows_->HasFocus()) return;
   view_->WriteCursorMacroFocus();
 }

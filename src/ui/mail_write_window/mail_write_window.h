@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -27,6 +28,7 @@ namespace ui {
 
 class MailTemplateTreeview;
 class MailWriteContactList;
+class MeetingPanel;
 
 // The window in which a mail is written; compose.h opens it. It owns the mail being written (MailWriteController) and
 // the page of the editor (MailWriteView). Saving, sending and a change of the sender are steps that run one after the
@@ -39,6 +41,8 @@ class MailWriteContactList;
 //   mail_write_window_template.cpp    templates, and what the page asks for while somebody writes
 //   mail_write_window_sender.cpp      another sender
 //   mail_write_window_input.cpp       pointer, keys, buttons and focus
+//   mail_write_window_meeting.cpp     a meeting to which the mail invites
+//   mail_write_window_files.cpp       attachments and pictures
 //   mail_write_window_save.cpp        reading the page, saving, closing
 //   mail_write_window_send.cpp        the checks, and the way to the outbox
 class MailWriteWindow final : public WindowEx, public ComposeWindow {
@@ -60,12 +64,17 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void SaveDraftAndClose(std::function<void(bool saved)> done) override;
   void CloseWithoutSaving() override;
 
+  MailWriteType GetType() const { return model_->type(); }
+  enum FileKind { kPictureWithin = 1, kListedFile = 2 };
+  std::vector<std::string> GetWaitingFiles(FileKind kind) const;  // that come in when the page is ready
+
   // For whoever opened it.
   void SetSendResultCallback(std::function<void(bool sent)> callback) { sent_ = std::move(callback); }
   void SetKeepAlive(std::shared_ptr<void> object) { kept_alive_ = std::move(object); }  // lives as long as the window
   void AddAttachments(const std::vector<std::string>& paths);
   void InsertClipboardPicture();  // a screenshot, at the caret
   void InsertPictures(const std::vector<std::string>& paths);
+  void TakeScreenshot();
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "mail_write_window"; }
@@ -120,6 +129,15 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void FillTemplateFields();
   TemplateFields GetTemplateFields() const;
 
+  // A meeting.
+  void ToggleMeetingPanel();
+  bool HasMeeting() const;
+  void MeetingPanelBlingBling();
+  void ConfirmCloseMeeting();
+  void FoldMeetingPanel();
+  void LoadMeeting();
+  void BuildMeetingContent(bool to_send);
+
   // What the page asks for.
   void OnPageEvent(const std::string& request, const qx::JsQueryPtr& query);
   void ShowAtMatchWindow(const Rect& caret);
@@ -134,15 +152,18 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   bool OnPageKey(const platform::KeyEvent& event);
   void OnSize(Size size, platform::WindowState state) override;
   void SetModified();
+
+  // Files.
   void ChooseAttachments();
-  void TakeScreenshot();
+  void AddFiles(const std::vector<std::string>& paths, FileKind kind);
+  void DoAddFiles(const std::vector<std::string>& paths, FileKind kind);
   void OnAttachmentsRemoved(const std::vector<std::string>& ids);
 
   // Reading the page, saving, closing.
   void RunStep(WriteSteps::Step step);
   void EndStep();
   void GetMailContent(bool to_send, std::function<void(bool ok)> next);
-  void RefreshMail();
+  void RefreshMail(bool to_send = false);
   void StartSaveTimer(int64_t ms);
   void AutoSaveMail();
   void DidAutoSave(bool saved);
@@ -177,6 +198,8 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   MailWriteContactList* contact_list_ = nullptr;   // made when it is first shown
   MailTemplateTreeview* template_list_ = nullptr;  // so is this
   MailTemplatePtr template_;
+  MeetingPanel* meeting_ = nullptr;  // made when the user asks for it
+  platform::Timer meeting_mark_;
   SenderEntry next_sender_;  // of the change that waits
   std::vector<entity::MailAddress> preset_recipients_;
 
@@ -193,7 +216,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   int64_t last_save_ms_ = 0;  // how long it took
   platform::Timer save_timer_, answer_timer_;
   WeakCallbackFlag content_request_;
-  std::vector<std::function<void()>> when_ready_;
+  std::map<FileKind, std::vector<std::string>> waiting_files_;  // until the page is ready
   std::function<void(bool saved)> saving_done_;
   std::function<void(bool sent)> sent_;
   std::shared_ptr<void> kept_alive_;

@@ -67,6 +67,7 @@ void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) 
   if (!subject_->GetText().empty()) platform::SetTitle(GetHandle(), subject_->GetText());
   if (model_->type() < MailWriteType::Edit) return;
   rows_->SetSeparate(source.ShowOneRcpt);
+  LoadMeeting();
   FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
   if (model_->type() == MailWriteType::Edit && source.IsScheduleDelivery()) {
     qx::ScheduleMailChecker::GetInstance()->Suspend(source.account_id, source.LocalId);

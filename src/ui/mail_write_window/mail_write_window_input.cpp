@@ -1,15 +1,11 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
-#include "platform/files/files.h"
-#include "shared/thread_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/recipients/contact_list.h"
-#include "ui/screenshot/tracker_window.h"
 #include "ui/utils/clipboard_util.h"
-#include "ui/utils/file_dialogs.h"
 
 namespace ui {
 
@@ -22,6 +18,10 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
     ShowSenderMenu();
   } else if (name == "btn_clear") {
     FindControl<RichEdit>("search_edit")->SetText("");
+  } else if (name == "btn_meeting") {
+    ToggleMeetingPanel();
+  } else if (name == "btn_close_meeting") {
+    ConfirmCloseMeeting();
   } else if (name == "btn_mail_template_manager") {
     ShowMailTemplateWindow();
     qx::Statistics::IncreaseCount("op_write_mail_template_clicked_count");
@@ -94,69 +94,6 @@ void MailWriteWindow::SetModified() {
   if (program_changes_ > 0) return;
   modified_ = unsaved_ = true;
   if (!save_timer_.IsRunning()) StartSaveTimer(0);
-}
-
-void MailWriteWindow::ChooseAttachments() {
-  const WeakReference<MailWriteWindow> alive(this);
-  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
-  if (alive && !files.empty()) AddAttachments(files);
-}
-
-void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
-  if (!edit_ready_) {
-    when_ready_.push_back([this, paths] { AddAttachments(paths); });
-    return;
-  }
-  MailWriteView::Attachments added;
-  bool refused = false;
-  for (const std::string& path : paths) {
-    const entity::MailAttachmentPtr file = platform::IsFolder(path) ? nullptr : model_->AddAttachment(path, 2);
-    file ? added.push_back(file) : void(refused = true);
-  }
-  if (!added.empty()) {
-    view_->InsertExtendAttachment(added);
-    SetModified();
-    if (subject_->GetText().empty() || subject_follows_files_) {
-      const ProgramChange change(this);
-      subject_follows_files_ = true;
-      subject_->SetText(model_->GetAttachmentSubject());
-    }
-  }
-  if (refused) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
-}
-
-void MailWriteWindow::InsertClipboardPicture() {
-  const std::string path = SaveClipboardBitmapToTempFile();
-  if (!path.empty()) InsertPictures({path});
-}
-
-void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
-  MailWriteView::Attachments pictures;
-  for (const std::string& path : paths) {
-    if (const entity::MailAttachmentPtr picture = model_->AddAttachment(path, 1)) pictures.push_back(picture);
-  }
-  if (pictures.size() < paths.size()) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
-  if (pictures.empty()) return;
-  view_->InsertInlineAttachment(pictures, true);
-  SetModified();
-}
-
-void MailWriteWindow::TakeScreenshot() {
-  if (TrackerWindow::Find()) return;
-  qx::Statistics::IncreaseCount("op_writemail_add_screenshot");
-  TrackerWindow::StartWithout(this, ToWeakCallback([this](const ScreenshotOutcome& outcome) {
-                                if (outcome.picture && outcome.code == ScreenshotOutcome::kOnClipboard) {
-                                  InsertClipboardPicture();
-                                }
-                              }));
-}
-
-void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) {
-  model_->RemoveAttachments(ids);
-  SetModified();
-  if (!subject_follows_files_) return;
-  const ProgramChange change(this);
-  subject_->SetText(model_->GetAttachmentSubject());
 }
 
 }  // namespace ui

@@ -87,7 +87,7 @@ void MailWriteWindow::CheckAttachmentMentioned() {
 
 void MailWriteWindow::DoSendMail() {
   save_timer_.Stop();
-  RefreshMail();
+  RefreshMail(true);
   SaveWindowPos();
   handing_over_ = true;
   ShowWindow(false);
@@ -131,7 +131,7 @@ void MailWriteWindow::ShowTimedMailRemind() {
 }
 
 // The mail as the window shows it, but for the text.
-void MailWriteWindow::RefreshMail() {
+void MailWriteWindow::RefreshMail(bool to_send) {
   entity::MailMeta& meta = model_->meta();
   const std::string sender = GetSenderAddress();
   bool is_alias = false;
@@ -143,6 +143,7 @@ void MailWriteWindow::RefreshMail() {
   meta.Ccs = std::move(people.cc);
   meta.Bccs = std::move(people.bcc);
   meta.ShowOneRcpt = rows_->IsSeparate();
+  BuildMeetingContent(to_send);
   meta.OrigDate = meta.ReceivedDate = platform::NowMs();
   const bool later = FindControl("box_timed_mail")->IsVisible();
   if (later) meta.OrigDate = meta.ReceivedDate = timed_panel_->GetScheduledTime() * 1000;

@@ -11,6 +11,7 @@
 #include "ui/base/account_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 
 namespace ui {
 namespace {
@@ -31,7 +32,7 @@ std::vector<SettingsGroup> GetGroups() {
   const WindowHooks& hooks = GetWindowHooks();
   return {{LoadAccountSettings, MakeAccountSettingsSaveTask},
           {LoadCalendarSettings, SaveCalendarSettings},
-          hooks.compose_settings,
+          {LoadMailWriteConfigs, MakeMailWriteConfigsSaver},
           {LoadAccountListStatus, MakeAccountListStatusSaver}};
 }
 

@@ -14,6 +14,8 @@
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/mail_template/mail_template_controller.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/disk_check.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -43,9 +45,8 @@ MainBottomTips::Page GetTipsPage(MainTab tab) {
 }
 
 void RecoverDrafts() {
-  if (!GetWindowHooks().rewrite_mail) return;
   qx::RecoverMailFlow::Recover([](const std::vector<cache::MailId>& drafts) {
-    for (const cache::MailId& draft : drafts) GetWindowHooks().rewrite_mail(draft.account_id, draft.mail_id);
+    for (const cache::MailId& draft : drafts) EditMail({draft.account_id, draft.mail_id});
   });
 }
 
@@ -183,7 +184,7 @@ void MainWindow::DoFinalInit() {
   notifications_->CheckCloudLogin();
   if (hooks.request_vip_status) hooks.request_vip_status();
   qx::Statistics::SetValue("stat_tablet_device", platform::HasTouchScreen());
-  RunLater(kSoonMs, hooks.create_builtin_mail_templates);
+  RunLater(kSoonMs, CreateBuiltinMailTemplates);
   RunLater(kSoonMs, RecoverDrafts);
   if (cache::GetAccountCount() > 0) RunLater(kSoonMs, ShowNewFeaturesWindow);
   if (GetSysSettingConfig().CheckDiskNotify) RunLater(kDiskCheckMs, CheckDiskEnough);

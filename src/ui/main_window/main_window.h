@@ -128,7 +128,6 @@ class MainWindow final : public WindowEx,
   void DoFinalInit();
   void CheckDefaultClient();
   void SyncForeground();
-  bool Refuse(const char* text_id);                       // tells the user; false
   void RunLater(int64_t ms, std::function<void()> task);  // not when the window is gone
 
   void OnPaint(platform::Canvas* canvas, const Rect& dirty) override;

@@ -8,6 +8,8 @@
 #include "ui/calendar/calendar_page.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/mail_write_window/compose.h"
+#include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/unsaved_mails.h"
@@ -20,11 +22,11 @@
 namespace ui {
 namespace {
 
-void AnswerMail(const entity::MailMetaPtr& mail, int write_type) {
-  if (!mail || !GetWindowHooks().answer_mail) return;
+void AnswerReceivedMail(const entity::MailMetaPtr& mail, int write_type) {
+  if (!mail) return;
   const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
   if (type != entity::kUnclassified && type != entity::kDrafts && type != entity::kOutbox)
-    GetWindowHooks().answer_mail(mail, write_type);
+    AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
 }
 
 }  // namespace
@@ -115,14 +117,14 @@ bool MainWindow::RunMailShortcut(int shortcut) {
   if (!page) return false;
   switch (shortcut) {
     case qx::kShortcutWriteMail:
-      if (const auto& write = GetWindowHooks().write_mail) write(page->GetCurrentAccountId());
+      WriteMail(page->GetCurrentAccountId());
       return true;
     case qx::kShortcutReply:
     case qx::kShortcutReplyAll:
-      AnswerMail(page->GetShownMail(), shortcut == qx::kShortcutReply ? kReply : kReplyAll);
+      AnswerReceivedMail(page->GetShownMail(), shortcut == qx::kShortcutReply ? kReply : kReplyAll);
       return true;
     case qx::kShortcutForward:
-      if (!page->IsSearchFocused()) AnswerMail(page->GetShownMail(), kForward);
+      if (!page->IsSearchFocused()) AnswerReceivedMail(page->GetShownMail(), kForward);
       return true;
     case qx::kShortcutSearchMail:
       if (!page->IsSearchFocused()) page->FocusSearch();
@@ -162,11 +164,8 @@ void MainWindow::OnHotkey(int shortcut) {
   }
   if (shortcut != qx::kShortcutScreenShot || TrackerWindow::Find()) return;
   WindowEx* const window = WindowsManager::GetInstance()->GetWindow(active);
-  if (!window || window->GetWindowClassName() != "MailWriteWindow") return TrackerWindow::Start({});
-  TrackerWindow::StartWithout(window, [window](const ScreenshotOutcome& outcome) {
-    const auto& insert = GetWindowHooks().insert_clipboard_picture;
-    if (insert && outcome.picture && outcome.code == ScreenshotOutcome::kOnClipboard) insert(window);
-  });
+  auto* const writing = dynamic_cast<MailWriteWindow*>(window);
+  writing ? writing->TakeScreenshot() : TrackerWindow::Start({});
 }
 
 // Buttons, also those of the pages and tips.
@@ -230,8 +229,8 @@ void MainWindow::ShowHelpMenu() {
   items.Add(BuildMenuItem({.menu_name = "HELP_CENTER",
                            .text_id = "STRID_MAIN_HELP_CENTER",
                            .disabled = !HasWebPageSetting("HelpCenterUrl")}));
-  items.Add(BuildMenuItem(
-      {.menu_name = "CONTACT_US", .text_id = "STRID_MAIN_CONTACT_US", .disabled = !GetWindowHooks().write_feedback}));
+  items.Add(
+      BuildMenuItem({.menu_name = "CONTACT_US", .text_id = "STRID_MAIN_CONTACT_US", .disabled = !CanWriteFeedback()}));
   if (!GetTrayIcon()->IsVisible()) {  // whose menu is the way out otherwise
     items.Add(BuildMenuItem({.separator = true}));
     items.Add(BuildMenuItem({.menu_name = "QUIT", .text_id = "STRID_MAIN_QUIT"}));
@@ -243,7 +242,7 @@ void MainWindow::ShowHelpMenu() {
     return;
   menu->SetCallback(ToWeakCallback([this](const std::string& name, const std::string&) {
     if (name == "HELP_CENTER") OpenWebPageSetting("HelpCenterUrl");
-    if (name == "CONTACT_US") GetWindowHooks().write_feedback(GetCurrentAccountId());
+    if (name == "CONTACT_US") WriteFeedback(GetCurrentAccountId());
     if (name == "QUIT") RunLater(0, MainTrayMenu::Quit);  // when the menu is gone
   }));
   menu->AdjustPosition();

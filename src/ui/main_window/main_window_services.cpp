@@ -15,6 +15,7 @@
 #include "ui/cloud_page/cloud_page.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_read_window/mail_read_window.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/maintenance/relocation_prepare_window.h"
 #include "ui/utils/file_dialogs.h"
@@ -58,29 +59,17 @@ void MainWindow::ProcessCommandLine(const platform::CommandLine& line) {
   }
 }
 
-// In a task: whoever asked brings this window to the front next, and would cover the message.
-bool MainWindow::Refuse(const char* text_id) {
-  LOG(ERROR) << "There is no window for a link or a file: " << text_id;
-  RunLater(0, [this, text_id] { ShowErrorTips(false, text_id); });
-  return false;
-}
-
 bool MainWindow::WriteMailTo(const std::string& mailto) {
-  const auto& write = GetWindowHooks().write_mail_to;
-  if (!write) return Refuse("STRID_MAIN_CANNOT_WRITE");
   const std::vector<int64_t> accounts = cache::GetAccountIds();
   if (accounts.empty()) return false;
   const int64_t selected = GetCurrentAccountId();
-  write(selected != 0 ? selected : accounts.front(), mailto);
-  return true;
+  return WriteMailToLink(selected != 0 ? selected : accounts.front(), mailto);
 }
 
 bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback) {
-  const auto& write = GetWindowHooks().write_mail_with_files;
-  if (!write) return Refuse("STRID_MAIN_CANNOT_WRITE");
   const int64_t account = GetCurrentAccountId();
   if (account != 0) {
-    write(account, paths);
+    WriteMailWithFiles(account, paths);
   } else if (fallback && GetMailPage()) {
     GetMailPage()->KeepFiles(paths, true);
   }

@@ -10,7 +10,6 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "ui/application/quit.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"

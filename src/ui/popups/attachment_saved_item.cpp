@@ -5,7 +5,6 @@
 #include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"

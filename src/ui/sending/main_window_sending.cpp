@@ -15,9 +15,9 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
@@ -127,14 +127,13 @@ void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail
 bool MainWindowSending::CheckSendAttachments(const entity::Mail& mail) {
   const std::string text = DescribeMissingAttachments(mail);
   if (text.empty()) return true;
-  const auto& rewrite = GetWindowHooks().rewrite_mail;
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(text);
-  box->SetButtonTexts(rewrite ? "STRID_SEND_MAIL_ERROR_REWRITE" : "", "", "STRID_CANCEL");
+  box->SetButtonTexts("STRID_SEND_MAIL_ERROR_REWRITE", "", "STRID_CANCEL");
   box->CloseOnAccountEvent(mail.meta->account_id);
-  box->ShowModal(window_->GetHandle(), [rewrite, key = mail.meta->key()](int result) {
-    if (result == MsgBox::kYes && rewrite) rewrite(key.account_id, key.mail_id);
+  box->ShowModal(window_->GetHandle(), [key = mail.meta->key()](int result) {
+    if (result == MsgBox::kYes) EditMail(key);
   });
   return false;
 }

@@ -17,6 +17,7 @@
 #include "ui/framework/memory_image.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/reverify_util.h"
@@ -95,7 +96,6 @@ void SendMailErrorWindow::ShowButtons() {
   auto* const buttons = new HBox;
   FindControl<Box>("tab_page")->Add(buttons);
   BuildBoxFromXmlCached(buttons, GetResourcePath() + FindPage(type_)->skin);
-  if (Control* const rewrite = FindControl("rewrite")) rewrite->SetVisible(GetWindowHooks().rewrite_mail != nullptr);
   if (Control* const settings = FindControl("server_config")) {
     settings->SetVisible(type_ == kServerConnection && OffersServerSettings(error_.account));
   }
@@ -185,7 +185,6 @@ bool SendMailErrorWindow::OnKey(const platform::KeyEvent& event) {
 }
 
 void SendMailErrorWindow::Act(const std::string& button) {
-  const WindowHooks& hooks = GetWindowHooks();
   if (button == "btn_refresh") return ReloadVerifyCode();
   if (button == "complain") {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(error_.account);
@@ -196,8 +195,8 @@ void SendMailErrorWindow::Act(const std::string& button) {
   Close(1);
   if (button == "resend" || button == "retry") {
     Resend();
-  } else if (button == "rewrite" && hooks.rewrite_mail) {
-    hooks.rewrite_mail(error_.account, error_.mail);
+  } else if (button == "rewrite") {
+    EditMail({error_.account, error_.mail});
   } else if (button == "server_config") {
     ReverifyAccount(error_.account);
   }

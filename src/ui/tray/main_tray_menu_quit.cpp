@@ -7,8 +7,8 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/mail_template/mail_template_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/msgbox/msg_box.h"
@@ -39,10 +39,6 @@ void Ask(const Question& question, std::function<void(int result)> answered) {
 
 bool HasTimedMails() {
   return !qx::ScheduleMailChecker::GetInstance()->IsEmpty();
-}
-
-bool IsEditingTemplate() {
-  return !WindowsManager::GetInstance()->GetWindowsByName("MailTemplateWindow").empty();
 }
 
 void QuitNow() {
@@ -80,9 +76,8 @@ void CheckMailWriteWindows() {
 }
 
 void CheckMailTemplate() {
-  const auto& save = GetWindowHooks().save_mail_template_before_quit;
-  if (save && IsEditingTemplate()) return save(CheckMailWriteWindows);
-  CheckMailWriteWindows();
+  MailTemplateWindow* const templates = GetMailTemplateWindow();
+  templates ? templates->SaveBeforeQuitApp(CheckMailWriteWindows) : CheckMailWriteWindows();
 }
 
 void CheckTimedMails() {
@@ -104,8 +99,8 @@ void CheckMigration() {
 
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
-  if (locker->IsLocked() &&
-      (qx::GetServices().import->IsRunning() || HasTimedMails() || IsEditingTemplate() || !GetUnsavedMails().empty())) {
+  if (locker->IsLocked() && (qx::GetServices().import->IsRunning() || HasTimedMails() || GetMailTemplateWindow() ||
+                             !GetUnsavedMails().empty())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();

@@ -7,7 +7,7 @@
 #include "platform/http/url.h"
 #include "shared/text.h"
 #include "shared/win.h"
-#include "ui/base/window_hooks.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 
 namespace ui {
@@ -47,8 +47,7 @@ void OpenPageLink(platform::WindowId, const std::string& url) {
     return;
   }
   const std::vector<int64_t> accounts = cache::GetAccountIds();
-  const auto& write = GetWindowHooks().write_mail_to;
-  if (write && !accounts.empty()) write(accounts.front(), url);
+  if (!accounts.empty()) WriteMailToLink(accounts.front(), url);
 }
 
 }  // namespace ui

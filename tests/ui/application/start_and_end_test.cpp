@@ -6,6 +6,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/system/session.h"
 #include "tests/ui/main_window/main_window_test_support.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/application/html_loader.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
@@ -102,8 +103,6 @@ TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
 TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
   UseRecordingPages();
   const int64_t account = AddAccount("anna@example.org");
-  hooks_.write_mail_to = [&](int64_t from, const std::string& link) { calls_.push_back(from == account ? link : "?"); };
-  hooks_.write_mail_with_files = [&](int64_t, const auto& files) { calls_.push_back(files.at(1)); };
   Open();
   const auto start_again = [](const std::vector<std::string>& words) {
     std::string line = "quorvane";
@@ -115,13 +114,19 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
   WriteText(other, "not a mail");
 
   // No mailbox is selected yet.
-  start_again({"MAILTO:li@example.org"});
+  start_again({"MAILTO:li@example.org?subject=Hi"});
+  ASSERT_TRUE(FindOpen<ui::MailWriteWindow>());
+  EXPECT_EQ(FindOpen<ui::MailWriteWindow>()->FindControl<ui::RichEdit>("rch_edt_sbj")->GetText(), "Hi");
+  EXPECT_EQ(TakeWrittenMail(), "0");
   window_->ProcessCommandLine(platform::CommandLine::Parse("quorvane /nowhere.eml " + letter));
-  EXPECT_THAT(TakeCalls(), ElementsAre("MAILTO:li@example.org", "mail keep " + letter));
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail keep " + letter));
 
   mail_->mailbox = cache::GetMailboxByType(account, 1);
   start_again({"--send-as-attachment", letter, other});
-  EXPECT_THAT(TakeCalls(), ElementsAre(other));
+  ASSERT_TRUE(FindOpen<ui::MailWriteWindow>());
+  EXPECT_THAT(FindOpen<ui::MailWriteWindow>()->GetWaitingFiles(ui::MailWriteWindow::kListedFile),
+              ElementsAre(letter, other));
+  EXPECT_EQ(TakeWrittenMail(), "0");
   start_again({other});
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
   EXPECT_FALSE(FindOpen<ui::MailReadWindow>());

@@ -4,6 +4,7 @@
 #include "platform/base/timer.h"
 #include "platform/files/files.h"
 #include "tests/ui/support/window_test.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_export/mail_attach_export_window.h"
 #include "ui/mail_export/mail_export_window.h"
@@ -77,21 +78,22 @@ TEST_F(MailExportTest, FailuresAreShownAndANewRunKeepsTheWindow) {
 }
 
 TEST_F(MailExportTest, MailsBecomeAttachmentsOfANewOne) {
-  std::vector<std::string> files;
-  ui::GetWindowHooks().write_mail_with_files = [&](int64_t, const std::vector<std::string>& paths) { files = paths; };
   ui::ExportMailsAsAttachment(account_, mails_);
-  ASSERT_TRUE(RunUntil([&] { return files.size() == 2; }));
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MailWriteWindow>(); }));
+  const std::vector<std::string> files =
+      FindOpen<ui::MailWriteWindow>()->GetWaitingFiles(ui::MailWriteWindow::kListedFile);
+  ASSERT_EQ(files.size(), 2u);
+  EXPECT_EQ(TakeWrittenMail(), "0");
   EXPECT_TRUE(ReadText(files[0]).starts_with("Subject: "));
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailAttachExportWindow>(); }));
 
-  files.clear();
   server_.Kill();
   ui::ExportMailsAsAttachment(account_, {mails_[0]});
   ASSERT_TRUE(RunUntil([] {
     auto* const window = FindOpen<ui::MailAttachExportWindow>();
     return window && IsShown(window, "btn_ok");
   }));
-  EXPECT_TRUE(files.empty());
+  EXPECT_EQ(TakeWrittenMail(), "");
   SavePicture(FindOpen<ui::MailAttachExportWindow>()->GetHandle(), "mail_attach_export_failed");
 }
 

@@ -1,6 +1,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "tests/ui/support/window_test.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/menu/menu_ex.h"
@@ -27,9 +28,6 @@ class MailMenuTest : public test::WindowTest {
                            .SyncState = entity::kOnServer});
     }
     cache::UpdateMailboxes(account_, mailboxes);
-    ui::GetWindowHooks().answer_mail = [this](const entity::MailMetaPtr&, int type) { answered_ = type; };
-    ui::GetWindowHooks().rewrite_mail = [](int64_t, int64_t) {};
-    ui::GetWindowHooks().write_mail_with_files = [](int64_t, const std::vector<std::string>&) {};
   }
   entity::MailMetaPtr Mail(const std::string& mailbox, bool unread = false) {
     entity::MailMeta mail{
@@ -51,7 +49,6 @@ class MailMenuTest : public test::WindowTest {
   const int64_t account_ = AddAccount("lin@a.example");
   test::HostWindow* const host_ = test::HostWindow::Open();
   int64_t last_id_ = 0;
-  int answered_ = 0;
 };
 
 TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
@@ -123,7 +120,7 @@ TEST_F(MailMenuTest, WhatCanBeTakenBackWaits) {
   scheduler->Undo();
   run(mail->Mailbox, "move_to");  // it is there
   run("reply", "reply");
-  EXPECT_EQ(answered_, 1);
+  EXPECT_EQ(test::TakeWrittenMail(), "1");
   EXPECT_EQ(told, (std::vector<std::string>{"hide 1 1 Trash", "show 1 1 Trash", "hide 0 1 delete", "show 0 1 delete"}));
   scheduler->RemoveObserver(this);
 }

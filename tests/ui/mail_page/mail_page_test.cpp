@@ -19,9 +19,6 @@ class MailPageTest : public test::WindowTest {
  protected:
   MailPageTest() {
     ui::GetWindowHooks().make_mail_page = [this] { return page_ = new ui::MailPage; };
-    ui::GetWindowHooks().answer_mail = [](const entity::MailMetaPtr&, int) {};
-    ui::GetWindowHooks().rewrite_mail = [](int64_t, int64_t) {};
-    ui::GetWindowHooks().write_mail = [](int64_t) {};
     entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
     std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.Type == entity::kStarred; });
     const std::pair<const char*, entity::MailboxType> kFolders[] = {

@@ -8,6 +8,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/login_window/login_window.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/main_window/disk_check.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/sync_calendar_helper.h"
@@ -91,10 +92,7 @@ TEST_F(HousekeepingTest, EnteringTheCalendarSynchronisesAtMostEveryTenSeconds) {
 }
 
 TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
-  std::string font = "serif";
-  ui::GetWindowHooks().compose_settings.make_saver = [&]() -> platform::Task {
-    return [font] { storage::GetAppConfigProvider()->SetMailWriteConfigs(font); };
-  };
+  ui::GetMailWriteConfigs().DefaultFontName = "serif";
   ui::GetCalendarSettings().CalendarDuration = 45;
   const int64_t account = AddAccount("anna@example.org");
   ui::GetAccountSetting(account)->Capacity = 5;
@@ -102,6 +100,7 @@ TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
   ui::SetAccountListStatus("open");
   ui::SaveGlobalSettings();
   ui::SetAccountListStatus("closed");
+  ui::GetMailWriteConfigs().DefaultFontName = "";
   ui::GetCalendarSettings().CalendarDuration = 60;
   ui::PruneAccountSettings({});
 
@@ -113,7 +112,7 @@ TEST_F(HousekeepingTest, TheSettingsOfTheWindowsAreStoredAsTheyWereWhenAsked) {
   EXPECT_EQ(ui::GetCalendarSettings().CalendarDuration, 45);
   EXPECT_EQ(ui::GetAccountSetting(account)->Capacity, 5);
   EXPECT_EQ(ui::GetAccountSetting(account + 1)->Capacity, 2);
-  EXPECT_EQ(client_.OnDb([] { return storage::GetAppConfigProvider()->GetMailWriteConfigs(); }), "serif");
+  EXPECT_EQ(ui::GetMailWriteConfigs().DefaultFontName, "serif");
 }
 
 }  // namespace

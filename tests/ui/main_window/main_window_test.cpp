@@ -5,6 +5,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/files/files.h"
 #include "tests/ui/main_window/main_window_test_support.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/main_window/settings_page.h"
 #include "ui/main_window/window_size_config.h"
@@ -135,14 +136,11 @@ TEST_F(MainWindowTest, BandAndStripDragButTheirButtonsDoNot) {
 
 TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
   UseRecordingPages();
-  ui::GetWindowHooks().write_mail = [this](int64_t) { calls_.push_back("write"); };
-  ui::GetWindowHooks().answer_mail = [this](const auto&, int type) {
-    calls_.push_back("answer " + std::to_string(type));
-  };
   const int64_t account = AddAccount("anna@example.org");
   Open();
   const auto show_mail_of = [&](int type) {
     auto mail = std::make_shared<entity::MailMeta>();
+    mail->LocalId = 7;
     mail->account_id = account;
     mail->Mailbox = cache::GetMailboxByType(account, type).Id;
     mail_->shown = mail;
@@ -154,9 +152,9 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     platform::Modifiers modifiers;
     Calls expected;
   } cases[] = {
-      {ui::kTabMail, 'N', kCtrl, {"write"}},
-      {ui::kTabMail, 'R', kCtrl, {"answer 1"}},
-      {ui::kTabMail, 'R', kCtrlShift, {"answer 2"}},
+      {ui::kTabMail, 'N', kCtrl, {"writes 0"}},
+      {ui::kTabMail, 'R', kCtrl, {"writes 1"}},
+      {ui::kTabMail, 'R', kCtrlShift, {"writes 2"}},
       {ui::kTabMail, 'Z', kCtrl, {"mail undo"}},
       {ui::kTabMail, platform::kKeyDelete, {}, {"mail delete"}},
       {ui::kTabContacts, 'N', kCtrl, {"contacts new"}},
@@ -168,6 +166,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     window_->SwitchToTab(one.tab);
     calls_.clear();
     act::Press(one.key, one.modifiers);
+    if (const std::string written = TakeWrittenMail(); !written.empty()) calls_.push_back("writes " + written);
     EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
   }
 
@@ -178,6 +177,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
   qx::ShortcutManager::GetInstance()->SetEditing(1);
   act::Press('N', kCtrl);
   qx::ShortcutManager::GetInstance()->SetEditing(0);
+  EXPECT_EQ(TakeWrittenMail(), "");
   auto* const field = new ui::RichEdit;
   mail_->Add(field);
   field->SetFocus();

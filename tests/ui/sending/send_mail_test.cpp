@@ -8,6 +8,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
+#include "tests/ui/support/written_mail.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/main_window/main_window.h"
@@ -134,8 +135,6 @@ TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain)
 }
 
 TEST_F(SendMailTest, ARefusedRecipientIsNamedAndTheMailCanBeEdited) {
-  int64_t rewritten = 0;
-  GetWindowHooks().rewrite_mail = [&](int64_t, int64_t mail) { rewritten = mail; };
   Send(SaveDraft("nobody@example.com"));
   SendMailErrorWindow* const window = WaitForReport();
   ASSERT_TRUE(window);
@@ -143,13 +142,11 @@ TEST_F(SendMailTest, ARefusedRecipientIsNamedAndTheMailCanBeEdited) {
   test::SavePicture(window->GetHandle(), "send_error_recipient");
   test::act::Press(platform::kKeyReturn);
   ASSERT_EQ(ReadOutbox().size(), 1u);
-  EXPECT_EQ(rewritten, ReadOutbox()[0]->LocalId);
+  EXPECT_EQ(test::TakeWrittenMail(), "4 " + std::to_string(ReadOutbox()[0]->LocalId));
   EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>());
 }
 
 TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
-  int64_t rewritten = 0;
-  GetWindowHooks().rewrite_mail = [&](int64_t, int64_t mail) { rewritten = mail; };
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{""}, "附件“FILE”已不存在，请重新编辑后发送"},
       {{"%s%n%d 一二三四五六七八九十一二三四五六七八", "b"},
@@ -162,7 +159,8 @@ TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
     ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
     EXPECT_EQ(test::TextOf(test::FindOpen<MsgBox>(), "subject"), text);
     test::Click(test::FindOpen<MsgBox>(), "btn_yes");
-    EXPECT_TRUE(test::RunUntil([&] { return rewritten == draft->meta->LocalId; }));
+    EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MailWriteWindow>(); }));
+    EXPECT_EQ(test::TakeWrittenMail(), "4 " + std::to_string(draft->meta->LocalId));
     EXPECT_TRUE(ReadOutbox().empty());
   }
 }
@@ -188,9 +186,6 @@ class SendMailErrorWindowTest : public test::WindowTest {
 };
 
 TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
-  EXPECT_EQ(GetButtons(Show(3, "")) + GetButtons(Show(4, "")), "cancel retry server_config cancel ")
-      << "no window to write in";
-  GetWindowHooks().rewrite_mail = [this](int64_t, int64_t) { story_ += "rewrite"; };
   const std::tuple<int, std::string, std::string> cases[] = {
       {1, "resend cancel ", "retry"},    {2, "rewrite cancel ", "rewrite"}, {4, "retry server_config cancel ", "retry"},
       {7, "rewrite cancel ", "rewrite"}, {8, "btn_ok ", "rewrite"},         {10, "rewrite cancel ", "rewrite"},
@@ -200,6 +195,7 @@ TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
     EXPECT_EQ(GetButtons(window), buttons);
     if (type == 4) test::SavePicture(window->GetHandle(), "send_error_server");
     test::act::Press(platform::kKeyReturn);
+    if (!test::TakeWrittenMail().empty()) story_ += "rewrite";
     EXPECT_EQ(std::exchange(story_, ""), on_return) << type;
     EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>()) << "nor one of an earlier failure";
   }

@@ -3,6 +3,8 @@
 #include "platform/base/time.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/mail_template/mail_template_window.h"
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/tray/main_tray_menu.h"
@@ -158,15 +160,16 @@ TEST_F(QuitTest, EachQuestionCanStopIt) {
 }
 
 TEST_F(QuitTest, AnOpenTemplateHasItsSay) {
-  struct TemplateWindow final : HostWindow {
-    std::string GetWindowClassName() const override { return "MailTemplateWindow"; }
-  };
-  (new TemplateWindow)->Create({.rect = {0, 0, 300, 200}});
-  std::function<void()> agree;
-  ui::GetWindowHooks().save_mail_template_before_quit = [&](std::function<void()> go_on) { agree = go_on; };
+  ui::MailTemplateController::CreateTemplate("Minutes", "<p>Hello");
+  ui::MailTemplateWindow* const window = ui::ShowMailTemplateWindow();
+  window->FindControl<ui::RichEdit>("rch_edt_sbj")->SetText("Of today");
   MainTrayMenu::Quit();
-  ASSERT_TRUE(GoesOn() && agree);
-  agree();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  Click(FindOpen<ui::MsgBox>(), "btn_cancel");
+  EXPECT_TRUE(GoesOn());
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  Click(FindOpen<ui::MsgBox>(), "btn_no");
   EXPECT_TRUE(Ends());
 }
 

@@ -1,0 +1,45 @@
+#include "ui/mail_write_window/mail_size_limit.h"
+
+#include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
+#include "shared/address_text.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+
+namespace ui {
+namespace {
+
+std::string GetDomain(const entity::AccountMeta& account) {
+  return platform::ToLowerAscii(shared::GetMailDomain(account.email));
+}
+
+int GetLimitInMegabytes(int64_t account) {
+  constexpr int kWebmail = 50, kSmall = 20, kUsual = 25;
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta) return kUsual;
+  if (meta->type == entity::kWebmail) return kWebmail;
+  const std::string domain = GetDomain(*meta);
+  return domain == "icloud.com" || domain == "me.com" ? kSmall : kUsual;
+}
+
+}  // namespace
+
+bool IsOverSizeLimit(int64_t account, int64_t bytes) {
+  return (bytes >> 20) >= GetLimitInMegabytes(account);
+}
+
+std::string DescribeSizeLimit(int64_t account) {
+  constexpr std::pair<const char*, const char*> kTexts[] = {
+      {"gmail.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_GMAIL"},
+      {"yahoo.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_YAHOO"},
+      {"hotmail.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_HOTMAIL"}};
+  if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
+    const std::string domain = GetDomain(*meta);
+    for (const auto& [name, text] : kTexts) {
+      if (domain == name) return GetStringById(text);
+    }
+  }
+  return FormatString(GetStringById("STRID_MAIL_WRITE_ATTACH_SIZE_LARGE"), GetLimitInMegabytes(account));
+}
+
+}  // namespace ui

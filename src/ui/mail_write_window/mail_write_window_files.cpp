@@ -1,0 +1,121 @@
+#include <optional>
+
+#include "engine/usage/statistics.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/mail_write_window/mail_size_limit.h"
+#include "ui/mail_write_window/mail_write_window.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/screenshot/tracker_window.h"
+#include "ui/utils/clipboard_util.h"
+#include "ui/utils/file_dialogs.h"
+
+namespace ui {
+namespace {
+
+constexpr int64_t kLargestFile = int64_t{3} << 30;
+
+}  // namespace
+
+void MailWriteWindow::ChooseAttachments() {
+  const WeakReference<MailWriteWindow> alive(this);
+  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
+  if (alive && !files.empty()) AddAttachments(files);
+}
+
+void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
+  AddFiles(paths, kListedFile);
+}
+
+void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
+  AddFiles(paths, kPictureWithin);
+}
+
+// Folders and what is gone are left out, files that no mail can carry too; what is larger than the mail server takes is
+// the user's choice.
+void MailWriteWindow::AddFiles(const std::vector<std::string>& paths, FileKind kind) {
+  if (!edit_ready_) {
+    std::vector<std::string>& waiting = waiting_files_[kind];
+    waiting.insert(waiting.end(), paths.begin(), paths.end());
+    return;
+  }
+  std::vector<std::string> fitting;
+  std::string too_large;
+  int64_t total = model_->GetAttachmentTotal();
+  bool refused = false;
+  for (const std::string& path : paths) {
+    const std::optional<platform::FileInfo> info =
+        platform::IsFolder(path) ? std::nullopt : platform::GetFileInfo(path);
+    if (!info) {
+      refused = true;
+    } else if (info->size > kLargestFile) {
+      too_large += "“" + platform::NameOf(path) + "”";
+      qx::Statistics::IncreaseCount("stat_out_limit_attachment_count");
+    } else {
+      fitting.push_back(path);
+      total += info->size;
+    }
+  }
+  if (refused) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+  if (!too_large.empty()) {
+    ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), too_large));
+  }
+  if (fitting.empty()) return;
+  if (!IsOverSizeLimit(model_->account().id, total)) return DoAddFiles(fitting, kind);
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(DescribeSizeLimit(model_->account().id));
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_CONTINUE", "STRID_CANCEL", "");
+  box->ShowModal(GetHandle(), ToWeakCallback([this, fitting, kind](int result) {
+                   if (result == MsgBox::kYes) DoAddFiles(fitting, kind);
+                 }));
+}
+
+std::vector<std::string> MailWriteWindow::GetWaitingFiles(FileKind kind) const {
+  const auto waiting = waiting_files_.find(kind);
+  return waiting == waiting_files_.end() ? std::vector<std::string>() : waiting->second;
+}
+
+void MailWriteWindow::DoAddFiles(const std::vector<std::string>& paths, FileKind kind) {
+  MailWriteView::Attachments added;
+  for (const std::string& path : paths) {
+    if (const entity::MailAttachmentPtr file = model_->AddAttachment(path, kind)) added.push_back(file);
+  }
+  if (added.size() < paths.size()) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+  if (added.empty()) return;
+  SetModified();
+  if (kind == kPictureWithin) return view_->InsertInlineAttachment(added, true);
+  view_->InsertExtendAttachment(added);
+  if (!subject_->GetText().empty() && !subject_follows_files_) return;
+  const ProgramChange change(this);
+  subject_follows_files_ = true;
+  subject_->SetText(model_->GetAttachmentSubject());
+}
+
+void MailWriteWindow::InsertClipboardPicture() {
+  const std::string path = SaveClipboardBitmapToTempFile();
+  if (!path.empty()) InsertPictures({path});
+}
+
+void MailWriteWindow::TakeScreenshot() {
+  if (TrackerWindow::Find()) return;
+  qx::Statistics::IncreaseCount("op_writemail_add_screenshot");
+  TrackerWindow::StartWithout(this, ToWeakCallback([this](const ScreenshotOutcome& outcome) {
+                                if (outcome.picture && outcome.code == ScreenshotOutcome::kOnClipboard) {
+                                  InsertClipboardPicture();
+                                }
+                              }));
+}
+
+void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) {
+  model_->RemoveAttachments(ids);
+  SetModified();
+  if (!subject_follows_files_) return;
+  const ProgramChange change(this);
+  subject_->SetText(model_->GetAttachmentSubject());
+}
+
+}  // namespace ui

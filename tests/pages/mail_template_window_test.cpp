@@ -1,0 +1,86 @@
+#include "ui/mail_template/mail_template_window.h"
+
+#include "engine/cloud/cloud_data_services.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "tests/platform/web/renderers.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/application/html_loader.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+class MailTemplateWindowTest : public test::WindowTest {
+ protected:
+  void SetUp() override {
+    StartBrowser();
+    const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+    ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip")));
+    HtmlLoader::GetInstance()->Reload();
+    CreateBuiltinMailTemplates();
+    window_ = ShowMailTemplateWindow();
+    view_ = static_cast<MailTemplateView*>(window_->FindControl<Box>("cef_browser_box")->GetItemAt(0));
+  }
+
+  std::string Eval(const std::string& script) {
+    std::optional<std::string> result;
+    view_->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
+    return result.value_or("no answer");
+  }
+  bool Shows(const std::string& text) {
+    return test::RunUntil([&] { return Eval("document.getElementById('text')?.innerText ?? ''").contains(text); },
+                          20000);
+  }
+  // "name: subject" of the user's own ones.
+  static std::string List() {
+    std::string text;
+    for (const auto& one : cache::GetMailTemplateCache(0)->GetAllItems()) text += one->name + ": " + one->subject + ";";
+    return text;
+  }
+  void Type(const char* field, const std::string& text) { window_->FindControl<RichEdit>(field)->SetText(text); }
+  bool Answer(const char* button) {
+    if (!test::RunUntil([] { return test::FindOpen<MsgBox>(); })) return false;
+    test::Click(test::FindOpen<MsgBox>(), button);
+    return test::RunUntil([] { return !test::FindOpen<MsgBox>(); });
+  }
+
+  MailTemplateWindow* window_ = nullptr;
+  MailTemplateView* view_ = nullptr;
+};
+
+TEST_F(MailTemplateWindowTest, ATemplateIsMadeChangedAndKept) {
+  EXPECT_TRUE(Shows("讨论了什么")) << "the example is there from the start";
+  test::SavePicture(window_->GetHandle(), "template_example");
+  test::Click(window_, "btn_create_template");
+  EXPECT_TRUE(Shows("你好"));
+  EXPECT_FALSE(window_->FindControl("btn_save_template")->IsEnabled());
+  Type("rchedt_template_name", " ");
+  Type("rch_edt_sbj", "Minutes");
+  test::Click(window_, "btn_save_template");
+  EXPECT_TRUE(Answer("btn_yes")) << "it needs a name";
+  Type("rchedt_template_name", "Weekly");
+  test::Click(window_, "btn_open_show_one_rcpt");
+  test::Click(window_, "btn_save_template");
+  EXPECT_TRUE(test::RunUntil([] { return List().contains("Weekly: Minutes;"); })) << List();
+  test::SavePicture(window_->GetHandle(), "template_own");
+
+  Type("rch_edt_sbj", "Lost");
+  window_->Close();
+  EXPECT_TRUE(Answer("btn_no"));
+  EXPECT_TRUE(test::RunUntil([] { return !GetMailTemplateWindow(); }));
+
+  // From the store, as after a start.
+  for (const auto& one : cache::GetMailTemplateCache(0)->GetAllItems())
+    cache::GetMailTemplateCache(0)->RemoveItems({one->uid});
+  qx::MailTemplateService::Reload(0);
+  EXPECT_TRUE(test::RunUntil([] { return List() == "Weekly: Minutes;"; })) << List();
+}
+
+}  // namespace
+}  // namespace ui
