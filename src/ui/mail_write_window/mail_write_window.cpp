@@ -135,14 +135,12 @@ void MailWriteWindow::CreateEditorView() {
       --expected_reports_;
     } else {
       SetModified();
+      FoldMeetingPanel();
     }
   }));
   page->SetAttachmentRemovedCallback(
       ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
-  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) {
-    toolbar_->ShowState(state);
-    FoldMeetingPanel();  // the caret is in the text
-  }));
+  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
   page->SetWriteMailEventCallback(
       ToWeakCallback([this](const std::string& request, const qx::JsQueryPtr& query) { OnPageEvent(request, query); }));
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));

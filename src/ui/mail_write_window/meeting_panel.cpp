@@ -368,6 +368,7 @@ void MeetingPanel::Arrange() {
 }
 
 void MeetingPanel::ShowEditPage(bool edit) {
+  if (edit == FindSubControl("box_meeting_edit_page")->IsVisible()) return;
   FindSubControl("box_meeting_edit_page")->SetVisible(edit);
   FindSubControl("box_meeting_simple_page")->SetVisible(!edit);
   if (edit) return;

@@ -63,7 +63,10 @@ bool MainWindow::WriteMailTo(const std::string& mailto) {
   const std::vector<int64_t> accounts = cache::GetAccountIds();
   if (accounts.empty()) return false;
   const int64_t selected = GetCurrentAccountId();
-  return WriteMailToLink(selected != 0 ? selected : accounts.front(), mailto);
+  if (WriteMailToLink(selected != 0 ? selected : accounts.front(), mailto)) return true;
+  // In a task: whoever asked brings this window to the front next, and would cover the message.
+  RunLater(0, [this] { ShowErrorTips(false, "STRID_MAIN_BAD_MAIL_LINK"); });
+  return false;
 }
 
 bool MainWindow::SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback) {

@@ -145,7 +145,7 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
 TEST_F(StartTest, ALinkThatNoWindowTakesIsNotDroppedInSilence) {
   AddAccount("anna@example.org");
   Open();
-  EXPECT_FALSE(window_->WriteMailTo("mailto:li@example.org"));
+  EXPECT_FALSE(window_->WriteMailTo("letter:li@example.org"));
   EXPECT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
 }
 

@@ -146,6 +146,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     mail_->shown = mail;
   };
   show_mail_of(entity::kInbox);
+  mail_->mailbox = cache::GetMailboxByType(account, entity::kInbox);
   const struct {
     ui::MainTab tab;
     int key;
@@ -166,7 +167,10 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     window_->SwitchToTab(one.tab);
     calls_.clear();
     act::Press(one.key, one.modifiers);
-    if (const std::string written = TakeWrittenMail(); !written.empty()) calls_.push_back("writes " + written);
+    if (const std::string written = TakeWrittenMail(); !written.empty()) {
+      calls_.push_back("writes " + written);
+      window_->ActivateWindow();
+    }
     EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
   }
 
