@@ -12,6 +12,7 @@
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/mail_page_search.h"
 #include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_write_window/compose.h"
 
 namespace ui {
 

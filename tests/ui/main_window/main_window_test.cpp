@@ -170,6 +170,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
     if (const std::string written = TakeWrittenMail(); !written.empty()) {
       calls_.push_back("writes " + written);
       window_->ActivateWindow();
+      RunUntil([this] { return platform::GetActiveWindow() == handle(); });
     }
     EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
   }
