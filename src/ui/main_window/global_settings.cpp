@@ -29,7 +29,6 @@ platform::Task MakeAccountListStatusSaver() {
 }
 
 std::vector<SettingsGroup> GetGroups() {
-  const WindowHooks& hooks = GetWindowHooks();
   return {{LoadAccountSettings, MakeAccountSettingsSaveTask},
           {LoadCalendarSettings, SaveCalendarSettings},
           {LoadMailWriteConfigs, MakeMailWriteConfigsSaver},
