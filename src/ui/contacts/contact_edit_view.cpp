@@ -382,6 +382,7 @@ void ContactEditView::DidSave(int64_t cid, bool is_new) {
     contact_.Name = shown_.name;
     if (!card_.emails.empty()) contact_.email = card_.emails.front().value;
     ShowGroups();
+    ShowPortrait();
     if (host_.update_history_button) host_.update_history_button(!card_.emails.empty());
     if (is_new && host_.select_contact) host_.select_contact(row_.AccountId, cid);
   }

@@ -77,8 +77,7 @@ void ContactWindow::Confirm() {
 }
 
 void ContactWindow::DidSave(int64_t cid) {
-  const bool read_only = contact_.ContactType == 2;
-  if (cid <= 0 && !read_only) return;  // there was nothing to store, or it failed: what is typed stays
+  if (cid <= 0) return;  // there was nothing to store, or it failed: what is typed stays
   if (const auto done = std::exchange(done_, nullptr)) done(view_->GetContact());
   Close(1);
 }

@@ -53,6 +53,27 @@ class MemberRow final : public Box {
   CheckBox* name_ = nullptr;
 };
 
+class ChosenRow final : public Box {
+ public:
+  explicit ChosenRow(std::function<void(const GroupMemberEntry& entry)> remove) : remove_(std::move(remove)) {}
+  void Fill(const GroupMemberEntry& entry) {
+    entry_ = entry;
+    static_cast<Label*>(FindSubControl("name"))->SetText(entry.text);
+  }
+
+ private:
+  void DoInit() override {
+    BuildBoxFromXmlCached(this, "contact/member_select_item.xml");
+    FindSubControl("btn_unselect")->AttachClick([this](const EventArgs&) {
+      remove_(GroupMemberEntry(entry_));
+      return true;
+    });
+  }
+
+  const std::function<void(const GroupMemberEntry&)> remove_;
+  GroupMemberEntry entry_;
+};
+
 }  // namespace
 
 class GroupMembersList final : public VListBox2 {
@@ -79,6 +100,25 @@ class GroupMembersList final : public VListBox2 {
   const std::set<std::string>* const members_;
   const MemberRow::Callback selected_;
   std::shared_ptr<const GroupMemberEntries> entries_ = std::make_shared<GroupMemberEntries>();
+};
+
+class ChosenMembersList final : public VListBox2 {
+ public:
+  using RemoveCallback = std::function<void(const GroupMemberEntry& entry)>;
+  ChosenMembersList(const GroupMemberEntries* chosen, RemoveCallback remove)
+      : chosen_(chosen), remove_(std::move(remove)) {
+    constexpr int kChosenHeight = 32;
+    SetElementHeight(kChosenHeight);
+    SetAttribute("vscrollbar", "true");
+  }
+
+ private:
+  Control* CreateElement() override { return new ChosenRow(remove_); }
+  void FillElement(Control* element, int index) override { static_cast<ChosenRow*>(element)->Fill((*chosen_)[index]); }
+  int GetDataCount() const override { return static_cast<int>(chosen_->size()); }
+
+  const GroupMemberEntries* const chosen_;
+  const RemoveCallback remove_;
 };
 
 GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts) {
@@ -113,7 +153,11 @@ GroupMembersWindow::GroupMembersWindow(qx::GroupInfoPtr group)
 void GroupMembersWindow::InitWindow() {
   FindControl<Label>("gm_title")->SetText(group_->name);
   platform::SetTitle(GetHandle(), group_->name);
-  chips_ = FindControl<Box>("select_list");
+  chosen_list_ = new ChosenMembersList(&chosen_, [this](const GroupMemberEntry& entry) {
+    DidSelect(entry, false);
+    list_->Refresh();
+  });
+  FindControl<Box>("select_list")->Add(chosen_list_);
   list_ = new GroupMembersList(&members_,
                                [this](const GroupMemberEntry& entry, bool selected) { DidSelect(entry, selected); });
   FindControl<Box>("contact_box")->Add(list_);
@@ -131,33 +175,24 @@ void GroupMembersWindow::InitWindow() {
 void GroupMembersWindow::DidSort(std::shared_ptr<const GroupMemberEntries> entries) {
   list_->SetEntries(std::move(entries));
   for (const GroupMemberEntry& entry : list_->entries()) {
-    if (members_.contains(entry.uid)) AddChip(entry);
+    if (members_.contains(entry.uid)) chosen_.push_back(entry);
   }
-  ShowCount();
-}
-
-void GroupMembersWindow::AddChip(const GroupMemberEntry& entry) {
-  auto* const chip = new HBox;
-  chips_->Add(chip);
-  BuildBoxFromXmlCached(chip, "contact/member_select_item.xml");
-  chip->SetName(entry.uid);
-  static_cast<Label*>(chip->FindSubControl("name"))->SetText(entry.text);
-  chip->FindSubControl("btn_unselect")->AttachClick([this, entry](const EventArgs&) {
-    DidSelect(GroupMemberEntry(entry), false);
-    list_->Refresh();
-    return true;
-  });
+  ShowChosen();
 }
 
 void GroupMembersWindow::DidSelect(const GroupMemberEntry& entry, bool selected) {
   FindControl("btn_gm_ok")->SetEnabled(true);
-  if (selected && members_.insert(entry.uid).second) AddChip(entry);
-  if (!selected && members_.erase(entry.uid) > 0) chips_->Remove(chips_->FindSubControl(entry.uid));
-  ShowCount();
+  if (selected && members_.insert(entry.uid).second) chosen_.push_back(entry);
+  if (!selected) {
+    members_.erase(entry.uid);
+    std::erase_if(chosen_, [&](const GroupMemberEntry& one) { return one.uid == entry.uid; });
+  }
+  ShowChosen();
 }
 
-void GroupMembersWindow::ShowCount() {
-  FindControl<Label>("lab_count")->SetText(FormatString(GetStringById("STRID_GROUP_SELECT_COUNT"), chips_->GetCount()));
+void GroupMembersWindow::ShowChosen() {
+  chosen_list_->Refresh();
+  FindControl<Label>("lab_count")->SetText(FormatString(GetStringById("STRID_GROUP_SELECT_COUNT"), chosen_.size()));
 }
 
 void GroupMembersWindow::OnClick(const std::string& name) {

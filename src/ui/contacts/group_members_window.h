@@ -10,6 +10,7 @@
 
 namespace ui {
 
+class ChosenMembersList;
 class GroupMembersList;
 
 // Lets the user choose the members of a group among all personal contacts. UI thread.
@@ -32,13 +33,13 @@ class GroupMembersWindow final : public DialogWindow {
   void OnClick(const std::string& name) override;
   void DidSort(std::shared_ptr<const GroupMemberEntries> entries);
   void DidSelect(const GroupMemberEntry& entry, bool selected);
-  void AddChip(const GroupMemberEntry& entry);
-  void ShowCount();
+  void ShowChosen();
 
   const qx::GroupInfoPtr group_;
-  std::set<std::string> members_;
+  std::set<std::string> members_;  // also those that the cache does not know
+  GroupMemberEntries chosen_;      // the others, in the order in which they were chosen
   GroupMembersList* list_ = nullptr;
-  Box* chips_ = nullptr;
+  ChosenMembersList* chosen_list_ = nullptr;
 };
 
 }  // namespace ui

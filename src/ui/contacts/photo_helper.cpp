@@ -23,17 +23,20 @@ PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_i
 }
 
 void PhotoHelper::Load(const std::string& name, const std::string& address) {
-  address_ = platform::ToLowerAscii(address);
+  const std::string lower = platform::ToLowerAscii(address);
+  if (!portrait_->GetBkImage().empty() && name == name_ && lower == address_) return;
+  name_ = name;
+  address_ = lower;
   has_photo_ = false;
   portrait_->SetClip(false);
   portrait_->SetBorderRound(0, 0);
-  ShowLetter(name);
+  ShowLetter();
   if (!address_.empty() && cache::GetPhotoCache()) cache::GetPhotoCache()->RequestContactPhoto(address_);
 }
 
-void PhotoHelper::ShowLetter(const std::string& name) {
+void PhotoHelper::ShowLetter() {
   letter_.Cancel();
-  const std::string letter(shared::Utf16Prefix(name, 1));
+  const std::string letter(shared::Utf16Prefix(name_, 1));
   portrait_->SetBkImage(letter.empty() ? default_image_ : "");
   if (letter.empty() || !cache::GetPhotoCache()) return;
   PhotoCreator::GetInstance()->Create(letter, size_kind_, portrait_->GetWindow()->GetDpi(),

@@ -20,13 +20,13 @@ class PhotoHelper final {
   const std::string& GetAddress() const { return address_; }
 
  private:
-  void ShowLetter(const std::string& name);
+  void ShowLetter();
   void ShowPhoto(const std::string& path);
 
   Control* const portrait_;
   const int size_kind_;
   const std::string default_image_;
-  std::string address_;  // in lower case, as the observers hear it
+  std::string name_, address_;  // the address in lower case, as the observers hear it
   bool has_photo_ = false;
   WeakCallbackFlag letter_;
   notify::PhotoNotificationDelegate photos_;

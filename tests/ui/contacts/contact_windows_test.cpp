@@ -3,6 +3,7 @@
 #include "entity/vcard.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/window/offered_data.h"
 #include "storage/contacts/contacts_storage.h"
@@ -81,7 +82,7 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
   ASSERT_TRUE(window);
   ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(window, "re_name") == "沈青禾"; }));
   EXPECT_EQ(test::TextOf(window, "btn_company"), "北岸印厂 / 打样 / 设计");
-  test::act::Settle();
+  EXPECT_TRUE(test::RunUntil([&] { return !window->FindControl("head_portrait")->GetBkImage().empty(); }));
   test::SavePicture(window->GetHandle(), "contact_window");
 
   Type(window, "rch_title", "主管");
@@ -92,6 +93,74 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
                            "EMAIL:old address", "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国", "X-PET:cat"}) {
     EXPECT_THAT(card, HasSubstr(line));
   }
+}
+
+TEST_F(ContactWindowsTest, TenThousandCardsAreImportedIntoAGroup) {
+  constexpr int kCards = 10'000;
+  std::string cards;
+  for (int i = 0; i < kCards; ++i) {
+    const std::string number = std::to_string(i);
+    cards +=
+        "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:联系人" + number + "\r\nEMAIL:c" + number + "@example.com\r\nEND:VCARD\r\n";
+  }
+  const std::string path = profile_.path() + "/all.vcf";
+  ASSERT_TRUE(platform::WriteFile(path, cards));
+  ui::ShowContactImportWindow(host_->GetHandle(), ui::ContactFileKind::kVCard);
+  auto* const window = test::FindOpen<ui::ContactImportWindow>();
+  ASSERT_TRUE(window);
+  window->SetFiles({path});
+  const int64_t start = platform::TicksMs();
+  test::Click(window, "btn_ok");
+  ASSERT_TRUE(test::RunUntil([] { return !test::FindOpen<ui::ContactImportWindow>(); }, 60'000));
+  RecordProperty("import_ms", static_cast<int>(platform::TicksMs() - start));
+  ASSERT_TRUE(FindGroup("all"));
+  EXPECT_EQ(FindGroup("all")->members.size(), size_t{kCards});
+  ui::ShowGroupMembersWindow(FindGroup("all"));
+  auto* const members = test::FindOpen<ui::GroupMembersWindow>();
+  ASSERT_TRUE(members);
+  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(members, "lab_count") == "已选10000人"; }));
+  RecordProperty("members_ms", static_cast<int>(platform::TicksMs() - start));
+}
+
+// The view as the contacts page has it.
+TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakesOneContact) {
+  LoadAddressBook();
+  auto* const view = new ui::ContactEditView;
+  static_cast<ui::Box*>(host_->GetRoot())->Add(view);
+  std::vector<int64_t> selected;
+  view->SetHost({.select_contact = [&](int64_t, int64_t cid) { selected.push_back(cid); }});
+  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = 1});
+  const auto contacts = [] { return cache::GetContactsCache()->GetLocalContactViews(); };
+  const auto edit = [&](const char* list_item, int row) {
+    auto* const lists = static_cast<ui::Box*>(view->FindSubControl("multi_item"));
+    auto* const list = static_cast<ui::Box*>(lists->GetItemAt(std::string(list_item) == "email" ? 0 : 1));
+    return static_cast<ui::Box*>(list->GetItemAt(row))->FindSubControl("re_text");
+  };
+  test::act::Settle();
+  test::act::Type("Xu Nanqiao");
+  test::Click(edit("email", 0));  // the name is being stored while the address is typed
+  test::act::Type("xu@example.com");
+  test::Click(edit("phone", 0));
+  test::act::Type("555");
+  test::Click(view->FindSubControl("re_note"));
+  ASSERT_TRUE(test::RunUntil([&] { return contacts().size() == 1 && contacts()[0]->emails.size() == 1; }));
+  const int64_t cid = contacts()[0]->contact.CID;
+  ASSERT_TRUE(test::RunUntil([&] { return ReadCard(cid).find("TEL:555") != std::string::npos; }));
+  EXPECT_EQ(contacts().size(), 1u);
+  EXPECT_THAT(selected, ElementsAre(cid));
+
+  // An address that is none is shown as wrong, and not stored.
+  test::Click(edit("email", 0));
+  test::Hover(edit("email", 0));
+  test::Click(view->FindSubControl("btn_add"));
+  test::act::Settle();
+  test::act::Type("xu at home");
+  test::Click(view->FindSubControl("btn_company"));
+  test::act::Settle();
+  test::Hover(edit("email", 0));
+  test::SavePicture(host_->GetHandle(), "contact_edit_states");
+  EXPECT_TRUE(static_cast<ui::Box*>(edit("email", 1)->GetParent())->FindSubControl("box_error")->IsVisible());
+  EXPECT_THAT(ReadCard(cid), Not(HasSubstr("at home")));
 }
 
 TEST_F(ContactWindowsTest, AStrangerIsAddedOnlyByTheButton) {
