@@ -172,7 +172,7 @@ bool ContactEditView::OnClick(const std::string& name) {
 void ContactEditView::Load(const entity::ContactView& contact) {
   const bool same = contact.CID == contact_.CID && contact.CID > 0;
   if (same && (modified_ || HasFocusInside())) return SetVisible(true);
-  if (modified_ && auto_save_ && !read_only_) Save();
+  LeaveContact();
   Reset(contact);
   const auto read = [cid = contact.CID] {
     entity::VCard row;
@@ -181,6 +181,15 @@ void ContactEditView::Load(const entity::ContactView& contact) {
   };
   shared::PostTaskForResult(shared::QX_DB, read,
                             load_.ToWeakCallback([this](const entity::VCard& row) { DidLoad(row); }));
+}
+
+// What was typed last is stored, also when what was typed before is still on its way: a new contact has no id by then.
+void ContactEditView::LeaveContact() {
+  if (!modified_ || !auto_save_ || read_only_) return;
+  if (!saving_) return Save();
+  FillCard(GetTexts());
+  vcard::WriteVCard(card_, &row_.Raw);
+  *next_card_ = row_;
 }
 
 void ContactEditView::Reset(const entity::ContactView& contact) {
@@ -213,7 +222,7 @@ void ContactEditView::DidLoad(const entity::VCard& row) {
 }
 
 void ContactEditView::LoadNew(const entity::ContactView& contact) {
-  if (modified_ && auto_save_ && !read_only_) Save();
+  LeaveContact();
   Reset(contact);
   contact_.CID = -1;
   const std::string name = contact.Name.empty() ? GetLocalPart(contact.email) : contact.Name;
@@ -343,7 +352,13 @@ void ContactEditView::Save(std::function<void(int64_t cid)> done) {
   modified_ = false;
   saving_ = true;
   const auto did_save = load_.ToWeakCallback([this, is_new](int64_t cid) { DidSave(cid, is_new); });
-  qx::SyncContact::Modify(std::make_shared<entity::VCard>(row_), [did_save, done = std::move(done)](int64_t cid) {
+  const auto next = std::make_shared<std::optional<entity::VCard>>();
+  next_card_ = next;
+  qx::SyncContact::Modify(std::make_shared<entity::VCard>(row_), [did_save, next, done = std::move(done)](int64_t cid) {
+    if (*next) {
+      if (cid > 0) (*next)->CID = cid;
+      qx::SyncContact::Modify(std::make_shared<entity::VCard>(**next), {});
+    }
     auto tell = did_save;
     tell(cid);
     if (done) done(cid);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,7 @@ class ContactEditView final : public VBox {
   void OnFocusLeft();
 
   // Showing a card.
+  void LeaveContact();
   void Reset(const entity::ContactView& contact);
   void DidLoad(const entity::VCard& row);
   void ShowCard();
@@ -78,7 +80,8 @@ class ContactEditView final : public VBox {
   Texts shown_;
   bool loading_ = false, modified_ = false, read_only_ = false;
   bool saving_ = false;
-  std::vector<std::function<void(int64_t)>> waiting_;  // they save again once it is done
+  std::shared_ptr<std::optional<entity::VCard>> next_card_;  // to be stored behind the one that is being stored
+  std::vector<std::function<void(int64_t)>> waiting_;        // they save again once it is done
 
   ContactEditList *emails_ = nullptr, *phones_ = nullptr, *addresses_ = nullptr;
   std::unique_ptr<PhotoHelper> portrait_;

@@ -149,6 +149,18 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
   EXPECT_EQ(contacts().size(), 1u);
   EXPECT_THAT(selected, ElementsAre(cid));
 
+  // The user goes to another contact while a new one is still being stored, and has typed on.
+  const entity::ContactView first = view->GetContact();
+  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = 1, .Name = "Ann"});
+  view->Save();
+  static_cast<ui::RichEdit*>(view->FindSubControl("re_note"))->SetText("plays chess");
+  view->Load(first);
+  ASSERT_TRUE(test::RunUntil([&] { return contacts().size() == 2; }));
+  const int64_t ann = contacts()[contacts()[0]->contact.CID == cid]->contact.CID;
+  EXPECT_TRUE(test::RunUntil([&] { return ReadCard(ann).find("plays chess") != std::string::npos; }));
+  ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(host_, "re_name") == "Xu Nanqiao"; }));
+  EXPECT_EQ(contacts().size(), 2u);
+
   // An address that is none is shown as wrong, and not stored.
   test::Click(edit("email", 0));
   test::Hover(edit("email", 0));
