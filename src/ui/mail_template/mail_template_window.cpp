@@ -299,14 +299,8 @@ void MailTemplateWindow::InsertPictures(const std::vector<std::string>& paths) {
 
 // Pictures from the clipboard come as files.
 bool MailTemplateWindow::OnPageKey(const platform::KeyEvent& event) {
-  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
-  if (!event.down || !pastes || !custom_) return event.down && OnShortcut(event);
-  std::vector<std::string> files;
-  if (ClipboardPrefersBitmap()) {
-    files = {SaveClipboardBitmapToTempFile()};
-  } else if (!ClipboardPrefersFiles() || !GetDroppedFiles(platform::GetClipboard(), &files)) {
-    return false;
-  }
+  const std::vector<std::string> files = custom_ ? GetPastedFiles(event) : std::vector<std::string>();
+  if (files.empty()) return event.down && OnShortcut(event);
   InsertPictures(files);
   return true;
 }

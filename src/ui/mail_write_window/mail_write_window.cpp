@@ -49,8 +49,7 @@ void MailWriteWindow::InitWindow() {
   subject_->AttachEvent(kEventTab,
                         [=](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || go_to_text(); });
   toolbar_ = std::make_unique<EditToolbar>(
-      this, std::set<int>{kToolSignature},
-      ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+      this, std::set<int>(), ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });

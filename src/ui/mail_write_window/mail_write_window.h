@@ -128,6 +128,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void FillHeaderFromTemplate();
   void FillTemplateFields();
   TemplateFields GetTemplateFields() const;
+  void OpenSignatureManager();
 
   // A meeting.
   void ToggleMeetingPanel();

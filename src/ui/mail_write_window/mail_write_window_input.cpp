@@ -34,6 +34,8 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
     ChooseAttachments();
   } else if (name == "btn_box_screenshot") {
     TakeScreenshot();
+  } else if (name == "btn_box_change_signature") {
+    OpenSignatureManager();
   }
   return true;
 }

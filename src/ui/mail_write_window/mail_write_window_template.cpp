@@ -12,6 +12,7 @@
 #include "ui/mail_write_window/popups/table_windows.h"
 #include "ui/mail_write_window/recipients/at_match_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/signature/signature_manage_window.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -126,6 +127,16 @@ TemplateFields MailWriteWindow::GetTemplateFields() const {
     }
   }
   return MakeTemplateFields(model_->account().id, sender, receiver);
+}
+
+void MailWriteWindow::OpenSignatureManager() {
+  qx::Statistics::IncreaseCount("op_write_mail_signature_click_count");
+  ShowSignatureManageWindow(GetHandle(), model_->account().id,
+                            ToWeakCallback([this](int64_t account, const std::string&) {
+                              if (account != model_->account().id || !edit_ready_) return;
+                              FillTemplateFields();
+                              SetModified();
+                            }));
 }
 
 // What the page asks for.

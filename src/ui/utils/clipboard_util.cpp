@@ -81,6 +81,15 @@ std::string SaveClipboardBitmapToTempFile() {
   return "";
 }
 
+std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event) {
+  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
+  if (!event.down || !pastes) return {};
+  if (ClipboardPrefersBitmap()) return {SaveClipboardBitmapToTempFile()};
+  std::vector<std::string> files;
+  if (ClipboardPrefersFiles()) GetDroppedFiles(platform::GetClipboard(), &files);
+  return files;
+}
+
 bool WriteBitmapToClipboard(const std::string& path) {
   const platform::Animation file = platform::DecodeImage(platform::ReadFile(path, kLargestPictureFile).value_or(""));
   const platform::ImagePtr picture = file.frames.empty() ? nullptr : file.frames[0];

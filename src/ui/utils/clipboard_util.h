@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/window/events.h"
 #include "platform/window/offered_data.h"
 
 // The clipboard, and files that are dropped on a window. False: what is asked for is not there. UI thread.
@@ -19,8 +20,10 @@ bool GetClipboardPlainText(std::string* text);  // that, else the text of the HT
 bool ClipboardPrefersBitmap();  // a picture, and neither HTML, files nor text
 bool ClipboardPrefersFiles();   // files, and no HTML
 
-bool SaveClipboardBitmap(const std::string& path);     // as PNG
-std::string SaveClipboardBitmapToTempFile();           // its path; "": nothing was saved
+bool SaveClipboardBitmap(const std::string& path);  // as PNG
+std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was saved
+// What this key is about to paste: a picture, or files. Empty: neither.
+std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event);
 bool WriteBitmapToClipboard(const std::string& path);  // the picture of that file, on white
 
 }  // namespace ui

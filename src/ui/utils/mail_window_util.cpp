@@ -127,7 +127,7 @@ std::string FormatSenderAddress(int64_t account, std::string_view address, bool*
 }
 
 void GetSignatureContent(int64_t account, int* kind, std::string* content) {
-  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  const cache::AccountInfoPtr info = cache::ResolveWebmailAccount(account);
   const std::string id = info ? qx::GetAccountSignatureId(*info) : "";
   const auto signature = id.empty() ? nullptr : cache::GetSignatureCache()->GetItem(id);
   if (!signature) return;

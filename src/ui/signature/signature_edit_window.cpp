@@ -1,0 +1,136 @@
+#include "ui/signature/signature_edit_window.h"
+
+#include "engine/pages/js_storage_module.h"
+#include "engine/pages/js_ui_module.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
+#include "platform/base/log.h"
+#include "ui/framework/box.h"
+#include "ui/mail_write_window/popups/toolbar_buttons.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/signature/signature_controller.h"
+#include "ui/signature/signature_edit_view.h"
+#include "ui/utils/clipboard_util.h"
+#include "ui/utils/embedded_pictures.h"
+
+namespace ui {
+
+SignatureEditWindow::SignatureEditWindow(int64_t account, std::string id, SavedCallback saved)
+    : DialogWindow(kName, "signature_edit_window", "signature_edit_window.xml"),
+      account_(account),
+      id_(std::move(id)),
+      saved_(std::move(saved)) {
+  EnableShadow();
+}
+
+void SignatureEditWindow::InitWindow() {
+  toolbar_ = std::make_unique<EditToolbar>(
+      this, std::set<int>{kToolAttachment, kToolScreenshot, kToolFaces, kToolSignature},
+      ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+  static_cast<Box*>(GetRoot())->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) {
+    toolbar_->OnClick(args);
+    return true;
+  });
+  CreateEditorView();
+  spell_check_.spell_check_changed = [this](bool on) { view_->EnableSpellingChk(on); };
+  if (const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_)) view_->SetSignature(edited->content);
+  view_->SetEditFocus();
+}
+
+void SignatureEditWindow::CreateEditorView() {
+  const auto host = std::make_shared<qx::AppHost>();
+  const auto page = std::make_shared<qx::JsUIModule>();
+  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
+  page->SetSignatureContentCallback(
+      ToWeakCallback([this](int64_t, const std::string& html) { DidGetSignatureContent(html); }));
+  host->RegisterModule(page);
+  host->RegisterModule(std::make_shared<qx::JsStorageModule>());
+  view_ = new SignatureEditView;
+  toolbar_->SetView(view_);
+  FindControl<Box>("signature_vebview_box")->Add(view_);
+  const auto page_lost = [this] {
+    LOG(ERROR) << "The page of a signature was lost";
+    view_->Reload();
+    if (answer_.IsRunning()) DidNotSave("STRID_SIGNATURE_SAVE_FAILED");
+  };
+  view_->CreateBrowser({
+      .app_host = host,
+      .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback(page_lost)),
+      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
+      .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
+        InsertPictures(paths);
+        return true;
+      }),
+  });
+}
+
+void SignatureEditWindow::OnClick(const std::string& name) {
+  if (name == "btn_ok") {
+    AskForContent();
+  } else if (name == "btn_cancel" || name == "btn_close") {
+    Close();
+  } else if (name == "btn_box_date") {
+    view_->InsertDate();
+  }
+}
+
+bool SignatureEditWindow::OnPageKey(const platform::KeyEvent& event) {
+  const std::vector<std::string> files = GetPastedFiles(event);
+  if (files.empty()) return event.down && OnShortcut(event);
+  InsertPictures(files);
+  return true;
+}
+
+void SignatureEditWindow::InsertPictures(const std::vector<std::string>& paths) {
+  bool refused = false;
+  for (const std::string& path : paths) {
+    const std::string url = MakePictureUrl(path);
+    url.empty() ? void(refused = true) : view_->InsertImage(url);
+  }
+  if (refused) ShowTipsBox("STRID_SETTING_SIGNATURE_PICTURE_SIZE_EXCEED");
+}
+
+// Saving.
+
+void SignatureEditWindow::AskForContent() {
+  constexpr int64_t kLongestWaitMs = 10'000;
+  FindControl("btn_ok")->SetEnabled(false);
+  answer_.Start(kLongestWaitMs, [this] { DidNotSave("STRID_SIGNATURE_SAVE_FAILED"); });
+  view_->GetSignature(account_);
+}
+
+void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
+  if (!answer_.IsRunning()) return;
+  if (html.empty()) return DidNotSave("STRID_SIGNATURE_EMPTY");
+  answer_.Stop();
+  const std::string id = SignatureController::SaveSignature(id_, html);
+  const SavedCallback saved = saved_;
+  Close();
+  if (saved) saved(id);
+}
+
+void SignatureEditWindow::DidNotSave(const char* why_id) {
+  answer_.Stop();
+  FindControl("btn_ok")->SetEnabled(true);
+  ShowTipsBox(why_id);
+}
+
+void SignatureEditWindow::ShowTipsBox(const char* text_id) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(text_id);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int) { view_->SetEditFocus(); }));
+}
+
+bool ShowSignatureEditWindow(platform::WindowId owner, int64_t account, const std::string& id,
+                             SignatureEditWindow::SavedCallback saved) {
+  if (DialogWindow::ActivateOpen(SignatureEditWindow::kName)) return true;
+  auto* const window = new SignatureEditWindow(account, id, std::move(saved));
+  if (!window->CreateOver(owner)) return false;
+  window->ShowAsModal();
+  return true;
+}
+
+}  // namespace ui

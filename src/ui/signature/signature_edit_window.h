@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
+#include "ui/base/dialog_window.h"
+#include "ui/mail_write_window/edit_toolbar.h"
+
+namespace ui {
+
+class SignatureEditView;
+
+// The window in which one signature is written. Closed without saving it changes nothing. UI thread.
+class SignatureEditWindow final : public DialogWindow {
+ public:
+  static constexpr char kName[] = "SignatureEditWindow";
+  using SavedCallback = std::function<void(const std::string& id)>;  // under which the text is kept now
+
+  SignatureEditWindow(int64_t account, std::string id, SavedCallback saved);
+
+ private:
+  void InitWindow() override;
+  void CreateEditorView();
+  void OnClick(const std::string& name) override;
+  bool OnPageKey(const platform::KeyEvent& event);
+  void InsertPictures(const std::vector<std::string>& paths);
+
+  // Saving.
+  void AskForContent();
+  void DidGetSignatureContent(const std::string& html);
+  void DidNotSave(const char* why_id);
+  void ShowTipsBox(const char* text_id);
+
+  const int64_t account_;
+  const std::string id_;
+  const SavedCallback saved_;
+  std::unique_ptr<EditToolbar> toolbar_;
+  SignatureEditView* view_ = nullptr;
+  platform::Timer answer_;  // runs while the page is asked for its content
+  notify::SpellCheckNotificationDelegate spell_check_;
+};
+
+// Over `owner`, which waits for it. An empty id: a new signature. False: there is no window.
+bool ShowSignatureEditWindow(platform::WindowId owner, int64_t account, const std::string& id,
+                             SignatureEditWindow::SavedCallback saved);
+
+}  // namespace ui

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/pages/js_module.h"
+#include "model/notify/delegates.h"
+#include "ui/base/dialog_window.h"
+#include "ui/signature/signature_controller.h"
+#include "ui/webview/web_view_controller.h"
+
+namespace ui {
+
+// The window in which the user makes, changes and deletes signatures, and chooses the one of an account. The choice
+// counts once he confirms it; what he did to the signatures is done at once. UI thread.
+class SignatureManageWindow final : public DialogWindow, private notify::CloudDataNotificationObserver {
+ public:
+  static constexpr char kName[] = "SignatureManageWindow";
+  using ChosenCallback = std::function<void(int64_t account, const std::string& id)>;  // "": none
+
+  SignatureManageWindow(int64_t account, ChosenCallback chosen);
+  ~SignatureManageWindow() override;
+
+ private:
+  void InitWindow() override;
+  void CreatePage();
+  void OnClick(const std::string& name) override;
+
+  // What the page asks for.
+  void OnPageRequest(const std::string& request, const qx::JsQueryPtr& query);
+  void EditSignature(const std::string& id);
+  void AskDeleteSignature(const std::string& id);
+
+  // What the page shows.
+  void InitWebuiData();
+  void Push(const char* message, const shared::Json& value);
+  void Select(const std::string& id);
+  void ApplyLimit();
+  void OnReloaded() override { InitWebuiData(); }
+  void OnCreated(const std::vector<std::string>& ids, int count) override;
+  void OnUpdated(const std::vector<std::string>& ids, int count) override;
+  void OnDeleted(const std::vector<std::string>& ids, int count) override;
+
+  const int64_t account_;
+  const ChosenCallback chosen_;
+  std::string selected_;
+  CefWebView* view_ = nullptr;
+  std::unique_ptr<WebViewControllerBase> scripts_;
+  notify::CloudNotificationDelegate cloud_;
+};
+
+// Over `owner`, which waits for it. `chosen`: the user has confirmed.
+void ShowSignatureManageWindow(platform::WindowId owner, int64_t account,
+                               SignatureManageWindow::ChosenCallback chosen = {});
+
+}  // namespace ui
