@@ -41,7 +41,7 @@ TEST_F(MailReadWindowTest, GoesWithTheLastOfItsMails) {
   ASSERT_TRUE(window);
   EXPECT_EQ(ShowMailReadWindow(older, false, false), window) << "a conversation has one window";
   ASSERT_TRUE(test::RunUntil([&] { return window->GetMail() != nullptr; }));
-  EXPECT_FALSE(test::IsShown(window, "bb_reply")) << "nobody could write the answer";
+  EXPECT_TRUE(test::IsShown(window, "bb_reply"));
   test::SavePicture(window->GetHandle(), "read_window");
   test::Click(window, "bb_delete");
   EXPECT_EQ(window->GetMail()->LocalId, older->LocalId);

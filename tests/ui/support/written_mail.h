@@ -3,7 +3,9 @@
 #include <string>
 
 #include "tests/ui/support/window_test.h"
+#include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace test {
 
@@ -17,6 +19,9 @@ inline std::string TakeWrittenMail() {
   if (const size_t mail = id.find('+'), end = id.find(':'); end != id.npos)
     text += " " + id.substr(mail + 1, end - mail - 1);
   window->Destroy();
+  // Without a browser it has said by now that it cannot show the mail.
+  auto* const box = FindOpen<ui::MsgBox>();
+  if (box && TextOf(box, "subject") == ui::GetStringById("STRID_MAIL_WRITE_LOAD_MAIL_ERROR")) box->Destroy();
   return text;
 }
 
