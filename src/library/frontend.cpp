@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "engine/pages/default_mail_client.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -77,8 +76,6 @@ bool OpenUiResources() {
 }
 
 void StartUi() {
-  ui::GetWindowHooks().is_default_mail_client = qx::IsDefaultMailClient;
-  ui::GetWindowHooks().make_default_mail_client = qx::MakeDefaultMailClient;
   ui::LoadGlobalSettings();
   ui::GetWindowHooks().make_mail_page = [] { return new ui::MailPage; };
   ui::RunStartupMigrationIfNeed();

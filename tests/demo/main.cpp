@@ -165,6 +165,7 @@ int main(int argc, char** argv) {
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
   if (options.has_account) MakeAccount(home.path(), server, sending ? &*sending : nullptr);
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
+  setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
   std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP "

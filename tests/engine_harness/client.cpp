@@ -76,6 +76,7 @@ int64_t StoreAccount(entity::AccountInfo* account) {
 Client::Client(const std::string& profile, const MakeLoop& make_loop, Keys keys)
     : profile_(profile), loop_(make_loop ? make_loop() : std::make_shared<platform::PlainLoop>()) {
   setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
+  setenv("XDG_CONFIG_HOME", (profile + "/config").c_str(), 1);
   shared::RegisterPathProvider(profile);
   if (keys == kForTests) shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   shared::SetAppVersionGetter([] { return "1.2.3.4"; });

@@ -25,6 +25,12 @@ struct FakeCloudAccount final : qx::CloudAccount {
   void SyncPromotionRules() override { Tell(other, "rules"); }
   void SyncPromotionSystemList() override { Tell(other, "list"); }
   void QueryStoreConfig() override { Tell(other, "store"); }
+  void HandleRelateEmails(const std::vector<std::string>& add, const std::vector<std::string>& remove,
+                          std::function<void(const shared::ErrorPtr&)> done) override {
+    for (const std::string& address : add) Tell(other, "relate " + address);
+    for (const std::string& address : remove) Tell(other, "drop " + address);
+    done(nullptr);
+  }
   qx::CloudPushHandlers handlers;
   std::function<void()> after_login, sync_settings;
   std::function<void(const entity::AccountMeta&)> after_add_account;

@@ -90,6 +90,27 @@ class ClassificationNotificationDelegate final : public Delegate<ClassificationN
   void OnClassificationChanged(int64_t account) override { Run(classification_changed, account); }
 };
 
+// Of signatures, or of mail templates of one kind.
+class CloudDataDelegate final : public CloudDataNotificationObserver {
+ public:
+  explicit CloudDataDelegate(CloudDataNotification* list) : list_(list) { list->AddObserver(this); }
+  ~CloudDataDelegate() override { list_->RemoveObserver(this); }
+  CloudDataDelegate(const CloudDataDelegate&) = delete;
+
+  std::function<void()> changed;  // in whatever way
+
+ private:
+  void OnReloaded() override { DidChange(); }
+  void OnCreated(const std::vector<std::string>&, int) override { DidChange(); }
+  void OnUpdated(const std::vector<std::string>&, int) override { DidChange(); }
+  void OnDeleted(const std::vector<std::string>&, int) override { DidChange(); }
+  void DidChange() const {
+    if (const auto callback = changed) callback();
+  }
+
+  CloudDataNotification* const list_;
+};
+
 class CloudNotificationDelegate final : public Delegate<CloudNotification> {
  public:
   std::function<void()> cloud_data_changed;

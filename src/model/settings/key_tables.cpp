@@ -58,6 +58,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"RegisterPageUrl", "https://reg.brellin.example/"},
       {"SelectSkin", ""},
       {"SignatureTemplates", ""},
+      {"SkinPageUrl", ""},
       {"SkipInstallVersion", ""},
       {"UpgradeNotesUrl", ""},
       {"VipExpirationTime", ""},

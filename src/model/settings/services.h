@@ -42,6 +42,9 @@ class CloudAccount {
   virtual void SyncPromotionRules() = 0;
   virtual void SyncPromotionSystemList() = 0;
   virtual void QueryStoreConfig() = 0;
+  // The user's mail addresses that belong to the cloud account.
+  virtual void HandleRelateEmails(const std::vector<std::string>& add, const std::vector<std::string>& remove,
+                                  std::function<void(const shared::ErrorPtr& error)> done) = 0;
 };
 
 class CalendarService {

@@ -19,7 +19,6 @@ namespace ui {
 class Box;
 class ContactsTabPage;
 class MailTabPage;
-class SettingsContent;
 class WindowEx;
 struct MigrationRequest;
 struct PageViewParams;
@@ -36,7 +35,6 @@ struct WindowHooks {
   // The pages of the main window's tabs (main_window/tab_pages.h), made with `new`; never null.
   std::function<MailTabPage*()> make_mail_page;
   std::function<ContactsTabPage*()> make_contacts_page;
-  std::function<SettingsContent*(const PageViewParams& params)> make_settings_view;
 
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>
@@ -64,12 +62,9 @@ struct WindowHooks {
   std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
   // Settings.
-  std::function<void()> show_skin_window;
   std::function<void(platform::WindowId owner, int mode)> show_app_locker_window;       // 1 set a code, 2 unlock
   std::function<void(platform::WindowId owner, platform::Point screen)> show_lock_tip;  // points left; goes after 3 s
   std::function<void(platform::WindowId owner, const std::string& folder)> show_relocation_prepare_window;
-  std::function<bool()> is_default_mail_client;
-  std::function<bool()> make_default_mail_client;
   std::function<void(platform::WindowId owner, int type)> show_relocation_box;  // 1 a disk runs full, 2 no new account
   std::function<void(platform::WindowId owner, int32_t total)> show_mail_export_window;  // there is only one
   std::function<void()> schedule_mail_backups;  // of the accounts that have none scheduled

@@ -11,7 +11,6 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/window_hooks.h"
 #include "ui/folders/folder_window.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
@@ -81,7 +80,7 @@ void MailFolderNode::OnContextMenu() {
     items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME");
     items.Add("create", "STRID_MBOX_MENU_CREATE");
     items.Separate();
-    if (GetWindowHooks().make_settings_view) items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
+    items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
   } else if (mailbox().Type == entity::kDrafts || mailbox().Type == entity::kOutbox) {
     items.Add("create", "STRID_MBOX_MENU_CREATE");
   } else {

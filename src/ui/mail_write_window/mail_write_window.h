@@ -67,6 +67,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   MailWriteType GetType() const { return model_->type(); }
   enum FileKind { kPictureWithin = 1, kListedFile = 2 };
   std::vector<std::string> GetWaitingFiles(FileKind kind) const;  // that come in when the page is ready
+  entity::AccountKey GetAccount() const { return model_->account(); }
 
   // For whoever opened it.
   void SetSendResultCallback(std::function<void(bool sent)> callback) { sent_ = std::move(callback); }

@@ -66,7 +66,7 @@ Box* MainTabs::MakePage(MainTab tab) {
   if (tab == kTabMail && hooks.make_mail_page) return hooks.make_mail_page();
   if (tab == kTabContacts && hooks.make_contacts_page) return hooks.make_contacts_page();
   if (tab == kTabCalendar) return new CalendarPage(view_params_);
-  if (tab == kTabSettings && hooks.make_settings_view) {
+  if (tab == kTabSettings) {
     auto* const page = new SettingsPage;
     page->SetParams(view_params_);
     return page;

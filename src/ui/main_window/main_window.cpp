@@ -24,6 +24,7 @@
 #include "ui/main_window/window_size_config.h"
 #include "ui/remind/new_features_window.h"
 #include "ui/sending/main_window_sending.h"
+#include "ui/settings_page/settings_view.h"
 #include "ui/skin/skin_manager.h"
 
 namespace ui {
@@ -92,8 +93,7 @@ void MainWindow::InitWindow() {
   const WindowHooks& hooks = GetWindowHooks();
   if (hooks.attach_logo_box) logo_box_ = hooks.attach_logo_box(FindControl<Box>("logo_box"));
   FindControl("tab_line")->SetVisible(!SkinManager::GetInstance()->GetCurrentSkin().IsDefault());
-  FindControl("btn_skin")->SetVisible(hooks.show_skin_window != nullptr);
-  FindControl("skin_func_dot")->SetVisible(hooks.show_skin_window && GetSysSettingConfig().SkinFuncDot);
+  FindControl("skin_func_dot")->SetVisible(GetSysSettingConfig().SkinFuncDot);
   UpdateLockButton();
   UpdateQuestionnaireButton();
   RestoreWindowPlacement();
@@ -139,8 +139,9 @@ void MainWindow::DidSwitchTab(MainTab left) {
   if (IsCurrentTab(kTabContacts)) RefreshMailQuns(true);
 }
 
-SettingsContent* MainWindow::GetSettingsViewController() const {
-  return tabs_ && tabs_->settings() ? tabs_->settings()->GetSettingsView() : nullptr;
+SettingsViewController* MainWindow::GetSettingsViewController() const {
+  SettingsView* const view = tabs_ && tabs_->settings() ? tabs_->settings()->GetSettingsView() : nullptr;
+  return view ? view->GetController() : nullptr;
 }
 
 // After the first paint.

@@ -27,6 +27,7 @@ namespace ui {
 class MainBottomTips;
 class MainWindowSending;
 class MainWindowNotifications;
+class SettingsViewController;
 
 // Where a notification leads.
 struct NotificationTarget {
@@ -63,7 +64,7 @@ class MainWindow final : public WindowEx,
   MailTabPage* GetMailPage() const { return tabs_ ? tabs_->mail() : nullptr; }
   ContactsTabPage* GetContactsPage() const { return tabs_ ? tabs_->contacts() : nullptr; }
   CalendarPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
-  SettingsContent* GetSettingsViewController() const;
+  SettingsViewController* GetSettingsViewController() const;
   MainWindowNotifications* GetNotifications() const { return notifications_.get(); }
 
   // Life.

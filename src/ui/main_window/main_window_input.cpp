@@ -17,6 +17,7 @@
 #include "ui/menu/menu_ex.h"
 #include "ui/remind/mailbox_remind_window.h"
 #include "ui/screenshot/tracker_window.h"
+#include "ui/skin/skin_window.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {
@@ -178,7 +179,7 @@ bool MainWindow::OnClick(const EventArgs& args) {
     qx::Statistics::IncreaseCount("op_skin_setting_click_count");
     SetSysSetting(&config::SysSettingConfigValue::SkinFuncDot, false);
     FindControl("skin_func_dot")->SetVisible(false);
-    GetWindowHooks().show_skin_window();
+    ShowSkinWindow();
   } else if (name == "btn_feedback") {
     ShowHelpMenu();
   } else if (name == "btn_questionnaire") {

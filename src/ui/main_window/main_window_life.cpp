@@ -15,6 +15,7 @@
 #include "ui/main_window/unsaved_mails.h"
 #include "ui/main_window/window_size_config.h"
 #include "ui/network/network_status_manager.h"
+#include "ui/settings_page/settings_view_controller.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {
@@ -87,7 +88,7 @@ void MainWindow::OnActivate(bool active) {
   if (!active || !tabs_) return;
   GetTrayIcon()->SetState(TrayIcon::kNormal);
   if (!IsCurrentTab(kTabContacts)) tabs_->FocusPage();
-  if (SettingsContent* view = GetSettingsViewController(); view && IsCurrentTab(kTabSettings)) view->Refresh();
+  if (IsCurrentTab(kTabSettings)) GetSettingsViewController()->PushDefaultClientEnabled();
   // The user may have mended elsewhere what a tip complains of.
   if (bottom_tips_->IsTipShown(MainBottomTips::kDefaultClient)) CheckDefaultClient();
   if (bottom_tips_->IsTipShown(MainBottomTips::kNetError)) NetworkStatusManager::GetInstance()->GetConnectionState();

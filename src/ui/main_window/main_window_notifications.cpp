@@ -32,6 +32,7 @@
 #include "ui/msgbox/msg_box.h"
 #include "ui/popups/attachment_notification_window.h"
 #include "ui/popups/mail_notification_queue.h"
+#include "ui/settings_page/settings_view_controller.h"
 
 namespace ui {
 namespace {
@@ -81,7 +82,7 @@ void MainWindowNotifications::ListenToMails() {
   qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback(
       std::bind_front(&MainWindowNotifications::OnScheduleOutdatedMails, this));
   sender_name_.sender_name_changed = [this](int64_t, const std::string&, const std::string&) {
-    if (SettingsContent* settings = window_->GetSettingsViewController()) settings->SelectAccount(0);
+    if (SettingsViewController* settings = window_->GetSettingsViewController()) settings->SelectAccount(0);
   };
   attachment_.attachment_saved = [](int64_t, int64_t, int64_t, const std::string& path) {
     if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddSavedItem(path);

@@ -18,6 +18,7 @@
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/maintenance/relocation_prepare_window.h"
+#include "ui/settings_page/settings_view_controller.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {
@@ -155,7 +156,7 @@ void MainWindow::ShowCloudPage(const std::vector<std::string>& addresses) {
 
 void MainWindow::GotoSettingsLabel(const std::string& label) {
   ShowAccountSettings(0);
-  if (SettingsContent* view = GetSettingsViewController(); view && !label.empty()) view->GotoLabel(label);
+  if (SettingsViewController* page = GetSettingsViewController(); page && !label.empty()) page->GotoLabel(label);
 }
 
 void MainWindow::ShowRelocationSettings() {
@@ -164,12 +165,12 @@ void MainWindow::ShowRelocationSettings() {
 
 void MainWindow::ShowAccountSettings(int64_t account) {
   SwitchToTab(kTabSettings);
-  if (SettingsContent* view = GetSettingsViewController()) view->SelectAccount(account);
+  if (SettingsViewController* page = GetSettingsViewController()) page->SelectAccount(account);
 }
 
 void MainWindow::ReloadCalendars() {
   if (CalendarPage* page = GetCalendarPage()) page->Reload();
-  if (SettingsContent* view = GetSettingsViewController()) view->Reload();
+  if (SettingsViewController* page = GetSettingsViewController()) page->PushAccountCalendars();
 }
 
 void MainWindow::ChooseRelocationFolder() {

@@ -1,3 +1,4 @@
+#include "engine/pages/default_mail_client.h"
 #include "engine/people/promotion_filter.h"
 #include "engine/usage/statistics.h"
 #include "model/settings/config_service_manager.h"
@@ -112,9 +113,7 @@ void MainWindow::ShowDefaultClientTip(DefaultClientTip state, bool immediately) 
 }
 
 void MainWindow::CheckDefaultClient() {
-  const auto& is_default = GetWindowHooks().is_default_mail_client;
-  if (!is_default) return;
-  if (is_default()) {
+  if (qx::IsDefaultMailClient()) {
     ShowDefaultClientTip(kDefaultClientHidden, true);
     StoreDefaultClient(true);
   } else if (config::GetAppBool("DefaultClient")) {
@@ -123,10 +122,7 @@ void MainWindow::CheckDefaultClient() {
 }
 
 bool SetDefaultMailClient(bool confirm) {
-  const WindowHooks& hooks = GetWindowHooks();
-  const auto is_default = [&] { return hooks.is_default_mail_client && hooks.is_default_mail_client(); };
-  if (confirm && !is_default() &&
-      !(hooks.make_default_mail_client && hooks.make_default_mail_client() && is_default())) {
+  if (confirm && !qx::IsDefaultMailClient() && !(qx::MakeDefaultMailClient() && qx::IsDefaultMailClient())) {
     return false;
   }
   StoreDefaultClient(confirm);

@@ -1,8 +1,9 @@
 #include "ui/main_window/settings_page.h"
 
 #include "platform/base/log.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/window_builder.h"
+#include "ui/settings_page/settings_view.h"
+#include "ui/settings_page/settings_view_controller.h"
 
 namespace ui {
 
@@ -16,8 +17,9 @@ void SettingsPage::InitSettingsView() {
     VLOG(1) << "InitSettingsView: Settings view has created.";
     return;
   }
-  if (const auto& make = GetWindowHooks().make_settings_view) view_ = make(params_);
-  if (view_) Add(view_);
+  view_ = new SettingsView;
+  Add(view_);
+  view_->Start(params_);
 }
 
 void SettingsPage::CloseSettingsView() {
@@ -39,11 +41,11 @@ void SettingsPage::DoCloseView() {
 
 void SettingsPage::OnEnter() {
   InitSettingsView();
-  if (view_) view_->SelectAccount(0);
+  view_->GetController()->SelectAccount(0);
 }
 
 void SettingsPage::TakeFocus() {
-  if (view_) view_->TakeFocus();
+  if (view_) view_->SetFocusToBrowser();
 }
 
 }  // namespace ui

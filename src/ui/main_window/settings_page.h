@@ -8,6 +8,8 @@
 
 namespace ui {
 
+class SettingsView;
+
 // The page of the settings tab. Its web view is made when the tab is entered; a computer with little memory gets that
 // back a while after the user has left.
 class SettingsPage final : public TabPage {
@@ -18,7 +20,7 @@ class SettingsPage final : public TabPage {
   void SetParams(const PageViewParams& params) { params_ = params; }
   void InitSettingsView();
   void CloseSettingsView();
-  SettingsContent* GetSettingsView() const { return view_; }  // null: there is none now
+  SettingsView* GetSettingsView() const { return view_; }  // null: there is none now
 
   void OnEnter() override;
   void OnLeave() override { CloseSettingsView(); }
@@ -30,7 +32,7 @@ class SettingsPage final : public TabPage {
 
   const int64_t memory_, close_delay_ms_;
   PageViewParams params_;
-  SettingsContent* view_ = nullptr;
+  SettingsView* view_ = nullptr;
   platform::Timer pending_close_;
 };
 

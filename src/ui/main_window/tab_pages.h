@@ -94,14 +94,4 @@ class ContactsTabPage : public TabPage {
   virtual void DeleteSelectedContacts() = 0;
 };
 
-// The web view of the settings with its script bridge and controller; SettingsPage holds it.
-class SettingsContent : public Box {
- public:
-  virtual void SelectAccount(int64_t account) = 0;  // 0: none in particular
-  virtual void GotoLabel(const std::string& label) = 0;
-  virtual void Refresh() = 0;  // what the desktop may have changed meanwhile
-  virtual void Reload() = 0;   // the calendars of the accounts are others
-  virtual void TakeFocus() = 0;
-};
-
 }  // namespace ui

@@ -2,8 +2,8 @@
 
 #include "model/settings/config_service_manager.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/window_hooks.h"
 #include "ui/framework/label.h"
+#include "ui/skin/skin_window.h"
 
 namespace ui {
 namespace {
@@ -28,7 +28,7 @@ void NewFeaturesWindow::ShowPage(int page) {
   FindControl<Label>("big_title")->SetTextId("STRID_NEW_FEATURES_BIG_TITLE" + number);
   FindControl<Label>("small_title")->SetTextId("STRID_NEW_FEATURES_SMALL_TITLE" + number);
   auto* const action = FindControl<Button>("btn_mx");
-  action->SetTextId(GetWindowHooks().show_skin_window ? "STRID_NEW_FEATURES_BTN_MX" + number : "STRID_OK");
+  action->SetTextId("STRID_NEW_FEATURES_BTN_MX" + number);
   action->SetVisible(page_ == 0);
 }
 
@@ -40,7 +40,7 @@ void NewFeaturesWindow::ReStartTimer() {
 void NewFeaturesWindow::OnClick(const std::string& name) {
   if (name == "btn_mx") {
     Close(1);
-    if (const auto& show_skins = GetWindowHooks().show_skin_window; show_skins && page_ == 0) show_skins();
+    if (page_ == 0) ShowSkinWindow();
   } else if (name == "btn_prior" || name == "btn_next") {
     ShowPage(page_ + (name == "btn_next" ? 1 : kPages - 1));
     ReStartTimer();

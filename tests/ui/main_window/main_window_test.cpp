@@ -25,17 +25,14 @@ TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
   Open();
   EXPECT_EQ(TextOf(window_, "empty_text"), "还没有邮箱");
   EXPECT_TRUE(IsShown(window_, "empty_add_account"));
-  for (const char* name : {"btn_skin", "btn_lock", "btn_questionnaire"}) {
+  for (const char* name : {"btn_lock", "btn_questionnaire"}) {
     EXPECT_FALSE(IsShown(window_, name)) << name;
   }
   EXPECT_EQ(window_->GetMailPage(), nullptr);
   SavePicture(handle(), "main_no_account");
-  for (const char* tab : {"op_contact", "op_settings"}) {
-    Click(window_, tab);
-    EXPECT_TRUE(IsShown(window_, "empty_title")) << tab;
-    SavePicture(handle(), std::string("main_") + tab);
-  }
-  EXPECT_EQ(TextOf(window_, "empty_title"), "设置");
+  Click(window_, "op_contact");
+  EXPECT_EQ(TextOf(window_, "empty_title"), "通讯录");
+  SavePicture(handle(), "main_op_contact");
 }
 
 TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
@@ -50,7 +47,7 @@ TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
 
   window_->GotoSettingsLabel("proxy");
   EXPECT_EQ(calls_.front(), "contacts leave");
-  EXPECT_EQ(TakeCalls().back(), "settings label proxy");
+  EXPECT_TRUE(window_->GetSettingsViewController());
   EXPECT_TRUE(window_->FindControl<ui::Option>("op_settings")->IsSelected());
   EXPECT_FALSE(window_->FindControl<ui::Option>("op_contact")->IsSelected());
 }
@@ -311,15 +308,14 @@ TEST_F(MainWindowTest, AQuestionnaireIsAWebPageOrNothing) {
 }
 
 TEST_F(MainWindowTest, TheDefaultClientIsConfirmedOnlyWhenItIsSo) {
-  bool is_default = false, can_become = false;
-  ui::GetWindowHooks().is_default_mail_client = [&] { return is_default; };
-  ui::GetWindowHooks().make_default_mail_client = [&] { return is_default = can_become, true; };
+  const std::string preferences = profile_ / "config/mimeapps.list";
+  std::filesystem::create_directories(preferences);  // nothing can be written there
   config::SetAppBool("DefaultClient", true);
   Open();
   SavePicture(handle(), "main_with_tips");
   Click(window_, "btn_set_as_default_client");
   EXPECT_FALSE(IsShown(window_, "box_default_client_success"));
-  can_become = true;
+  std::filesystem::remove(preferences);
   ASSERT_TRUE(ui::SetDefaultMailClient(true));
   EXPECT_TRUE(IsShown(window_, "box_default_client_success"));
 }
@@ -339,7 +335,6 @@ TEST_F(MainWindowTest, TheGuideEndsAfterItsLastPage) {
 }
 
 TEST_F(MainWindowTest, WithLittleMemoryTheSettingsViewGoesWhenItIsNotUsed) {
-  UseRecordingPages();
   auto* const host = static_cast<ui::Box*>(HostWindow::Open()->GetRoot());
   const auto visit = [host](int64_t gigabytes) {
     auto* const page = new ui::SettingsPage(gigabytes << 30, 1);
@@ -350,11 +345,12 @@ TEST_F(MainWindowTest, WithLittleMemoryTheSettingsViewGoesWhenItIsNotUsed) {
     return page;
   };
   ui::SettingsPage *const roomy = visit(2), *const back = visit(1), *const away = visit(1);
+  const ui::SettingsView* const kept = back->GetSettingsView();
   back->SetVisible(true);
   back->OnEnter();
   ASSERT_TRUE(RunUntil([&] { return !away->GetSettingsView(); }));
-  EXPECT_TRUE(roomy->GetSettingsView() && back->GetSettingsView());
-  EXPECT_EQ(std::ranges::count(calls_, "settings made"), 3);
+  EXPECT_TRUE(roomy->GetSettingsView());
+  EXPECT_EQ(back->GetSettingsView(), kept);
   away->OnEnter();
   EXPECT_TRUE(away->GetSettingsView());
 }

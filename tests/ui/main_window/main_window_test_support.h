@@ -92,16 +92,6 @@ class RecordingContactsPage final : public RecordingTab<ui::ContactsTabPage> {
   void DeleteSelectedContacts() override { Note("delete"); }
 };
 
-class RecordingSettings final : public RecordingPage<ui::SettingsContent> {
- public:
-  RecordingSettings(std::string name, Calls* calls) : RecordingPage(std::move(name), calls) { Note("made"); }
-  void SelectAccount(int64_t account) override { Note("account " + std::to_string(account)); }
-  void GotoLabel(const std::string& label) override { Note("label " + label); }
-  void Refresh() override {}
-  void Reload() override { Note("reload"); }
-  void TakeFocus() override {}
-};
-
 // A compose window whose saving ends when the test says so.
 class WaitingComposeWindow final : public HostWindow, public ui::ComposeWindow {
  public:
@@ -136,7 +126,6 @@ class MainWindowTest : public WindowTest {
     ui::WindowHooks& hooks = ui::GetWindowHooks();
     hooks.make_mail_page = [this] { return mail_ = new RecordingMailPage("mail", &calls_); };
     hooks.make_contacts_page = [this] { return new RecordingContactsPage("contacts", &calls_); };
-    hooks.make_settings_view = [this](const auto&) { return new RecordingSettings("settings", &calls_); };
   }
   // Shown, painted and with all its services.
   ui::MainWindow* Open() {

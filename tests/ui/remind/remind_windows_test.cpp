@@ -16,6 +16,7 @@
 #include "ui/remind/gdpr_notify_window.h"
 #include "ui/remind/mailbox_remind_window.h"
 #include "ui/remind/new_features_window.h"
+#include "ui/skin/skin_window.h"
 
 namespace test {
 namespace {
@@ -172,8 +173,6 @@ TEST_F(NoticesTest, TheMainWindowLeadsFromTheCloudPageToTheReminders) {
 }
 
 TEST_F(NoticesTest, NewFeaturesAreShownOnce) {
-  int skins = 0;
-  ui::GetWindowHooks().show_skin_window = [&skins] { ++skins; };
   Lock();
   ui::ShowNewFeaturesWindow();
   EXPECT_THAT(GetVisibleWindows(), IsEmpty());
@@ -186,8 +185,8 @@ TEST_F(NoticesTest, NewFeaturesAreShownOnce) {
   ui::Window* const window = FindOpen<ui::NewFeaturesWindow>();
   SavePicture(window->GetHandle(), "new_features");
   Click(window, "btn_mx");
-  EXPECT_TRUE(AwaitNoDialog());
-  EXPECT_EQ(skins, 1);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::SkinWindow>() && !FindOpen<ui::NewFeaturesWindow>(); }));
+  FindOpen<ui::SkinWindow>()->Destroy();
   EXPECT_EQ(ui::GetSysSettingConfig().ShowFeaturesWindow, 8);
   ui::ShowNewFeaturesWindow();
   EXPECT_THAT(GetVisibleWindows(), IsEmpty());

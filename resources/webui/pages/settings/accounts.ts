@@ -1,8 +1,9 @@
 import { el, icon, portrait } from "../../common/dom";
-import { actionRow, button, card, choice, link, request, row, send, words } from "./rows";
+import { actionRow, button, card, choice, link, offers, request, row, send, words } from "./rows";
 import type { Account, CloudProfile, Settings, Templates, TemplateChoice } from "./types";
 
-const kinds = ["", "网页邮箱", "IMAP", "POP3", "Exchange"];
+const kinds = ["", "网页邮箱", "IMAP", "POP3", "Exchange"],
+  imap = 2; // the others have no folders on a server
 const bound: Record<string, string> = { mobile: "手机", weixin: "微信", qq: "QQ", weibo: "微博" };
 
 export const opened = new Set<string>(); // accounts that show their settings
@@ -54,28 +55,35 @@ function nameField(
 
 function details(account: Account, settings: Settings): HTMLElement {
   const ids = { accountId: account.accountId };
+  const templates = templateOptions(settings.mailTemplates).length > 1;
   return el(
     "div.more",
     null,
     nameField(account, "显示名称", "displayName", "modifyDisplayName", "displayName"),
     nameField(account, "发件人名称", "cloudSenderName", "modifySenderName", "senderName"),
-    el(
-      "label",
-      null,
-      el("span", null, "签名"),
+    offers("changeSignature") &&
       el(
-        "button",
-        { className: "f one", name: `signature ${account.accountId}`, onclick: () => request("changeSignature", ids) },
-        signatureText(account),
+        "label",
+        null,
+        el("span", null, "签名"),
+        el(
+          "button",
+          {
+            className: "f one",
+            name: `signature ${account.accountId}`,
+            onclick: () => request("changeSignature", ids),
+          },
+          signatureText(account),
+        ),
       ),
-    ),
-    el("label", null, el("span", null, "写信模板"), chooseTemplate(account, "writeTempId", settings.mailTemplates)),
+    templates &&
+      el("label", null, el("span", null, "写信模板"), chooseTemplate(account, "writeTempId", settings.mailTemplates)),
     el(
       "div.links",
       null,
-      link("文件夹设置", () => request("folderSetting", ids)),
+      account.accountType === imap && link("文件夹设置", () => request("folderSetting", ids)),
       link("服务器设置", () => request("serverSetting", ids)),
-      link("更换头像", () => request("modifyAccountPhoto", ids)),
+      offers("modifyAccountPhoto") && link("更换头像", () => request("modifyAccountPhoto", ids)),
       account.useSignature ? link("停用签名", () => request("removeSignature", { ...ids, signatureId: 0 })) : null,
       settings.cloudProfile.login ? link("在本机停用", () => request("disableEmail", ids)) : null,
       link("移除帐号", () => request("removeAccount", ids), "bad last"),
@@ -183,6 +191,6 @@ export function accountSection(settings: Settings, draw: () => void): HTMLElemen
       ...settings.accounts.map(account => accountRow(account, settings, draw)),
       actionRow("添加邮箱", "plus-lg", () => request("addAccount")),
     ),
-    cloud(settings.cloudProfile),
+    ...(offers("modifyCloudProfile") ? [cloud(settings.cloudProfile)] : []),
   ];
 }

@@ -1,5 +1,5 @@
 import { el } from "../../common/dom";
-import { button, card, choice, row, send, toggle } from "./rows";
+import { button, card, choice, offers, row, send, toggle } from "./rows";
 import type { AccountCalendar, Settings } from "./types";
 
 const troubles: Record<string, [string, string]> = {
@@ -31,6 +31,7 @@ function calendarRow(one: AccountCalendar): HTMLElement {
 }
 
 export function calendarSection(settings: Settings): HTMLElement[] {
+  if (!offers("calendarSetting")) return [];
   const shown = settings.calendarSetting;
   const set = async (name: string, value: boolean | number) => {
     await send("calendarSetting", { [name]: value });

@@ -1,5 +1,5 @@
 import { el } from "../../common/dom";
-import { button, card, choice, link, request, row, send, toggle } from "./rows";
+import { button, card, choice, link, offers, request, row, send, toggle } from "./rows";
 import type { Settings } from "./types";
 
 function flag(settings: Settings, name: string, text: string, note?: string): HTMLElement {
@@ -95,13 +95,14 @@ export function generalSection(settings: Settings): HTMLElement[] {
         "导入邮件",
         "从这台电脑上的其他邮件数据",
         button("Quorvane", () => request("importMail", { type: "Quorvane" })),
-        button("Zephyrvane", () => request("importMail", { type: "Zephyrvane" })),
+        offers("importMail Zephyrvane") && button("Zephyrvane", () => request("importMail", { type: "Zephyrvane" })),
       ),
-      row(
-        "优化数据",
-        "邮件很多、搜索变慢时有用",
-        button("优化", () => request("selectPerformane")),
-      ),
+      offers("selectPerformane") &&
+        row(
+          "优化数据",
+          "邮件很多、搜索变慢时有用",
+          button("优化", () => request("selectPerformane")),
+        ),
     ),
   ];
 }
@@ -122,6 +123,7 @@ export function noticeSection(settings: Settings): HTMLElement[] {
 }
 
 export function lockSection(settings: Settings): HTMLElement[] {
+  if (!offers("openSafeLock")) return [];
   return [
     settings.safeLock
       ? card(
@@ -149,7 +151,7 @@ export function placeSection(settings: Settings): HTMLElement[] {
       row(
         "邮件数据的位置",
         relocationPath === undefined ? null : relocationPath || "在几个不同的文件夹里",
-        button("更改", () => request("selectRelocationPath", true)),
+        offers("selectRelocationPath") && button("更改", () => request("selectRelocationPath", true)),
       ),
     ),
   ];
@@ -159,10 +161,10 @@ export function aboutSection(settings: Settings): HTMLElement[] {
   return [
     card(
       row(
-        settings.version,
-        settings.copyright,
+        "Quorvane",
+        `${settings.version}　${settings.copyright}`,
         link("隐私政策", () => request("privacyPolicy")),
-        button("检查更新", () => request("checkVersion")),
+        offers("checkVersion") && button("检查更新", () => request("checkVersion")),
       ),
     ),
   ];

@@ -6,6 +6,11 @@ export const send = (name: string, value: unknown = {}) => ask("ui.settingEvent"
 export const request = (name: string, value: unknown = {}) =>
   void send(name, value).catch(error => console.warn(`${name}: ${error.message}`));
 
+// What native code cannot do yet is not offered.
+let unavailable = new Set<string>();
+export const setUnavailable = (names: string[] = []) => void (unavailable = new Set(names));
+export const offers = (name: string) => !unavailable.has(name);
+
 type Content = HTMLElement | string | null | undefined | false;
 
 export const card = (...rows: Content[]) => el("div.card", null, rows);

@@ -1,6 +1,6 @@
 import { el } from "../../common/dom";
 import { chooseTemplate } from "./accounts";
-import { actionRow, button, card, link, request, row, toggle, send } from "./rows";
+import { actionRow, button, card, link, offers, request, row, toggle, send } from "./rows";
 import type { Account, Rule, Settings } from "./types";
 
 const conditions: Record<string, string> = { sender: "发件人", receiver: "收件人", subject: "主题" };
@@ -60,12 +60,14 @@ export function templateSection(settings: Settings): HTMLElement[] {
     ["replyTempId", "回复"],
     ["forwardTempId", "转发"],
   ] as const;
+  const { custom, common } = settings.mailTemplates;
+  if (!offers("manageMailTemplates") && !custom.length && !common.length) return [];
   return [
     card(
       row(
         "邮件模板",
         "写好一次，以后直接用",
-        button("管理模板", () => request("manageMailTemplates")),
+        offers("manageMailTemplates") && button("管理模板", () => request("manageMailTemplates")),
       ),
     ),
     ...local(settings).map(account =>

@@ -5,7 +5,7 @@ import { accountSection, opened } from "./accounts";
 import { busyCalendars, calendarSection, reportBusy } from "./calendars";
 import { aboutSection, generalSection, lockSection, noticeSection, placeSection } from "./general";
 import { proxySection } from "./proxy";
-import { redraw } from "./rows";
+import { redraw, setUnavailable } from "./rows";
 import { ruleSection, templateSection } from "./rules";
 import { shortcutSection } from "./shortcuts";
 import type {
@@ -61,11 +61,11 @@ for (const [name, title, drawing] of sections) {
 function draw(...names: Name[]): void {
   if (!settings) return;
   for (const [name, , , make] of sections) {
-    if (!names.length || names.includes(name))
-      redraw(
-        parts.get(name)!.content,
-        make(settings, () => draw(name)),
-      );
+    if (names.length && !names.includes(name)) continue;
+    const { part, place, content } = parts.get(name)!;
+    const made = make(settings, () => draw(name));
+    part.hidden = place.hidden = !made.length;
+    redraw(content, made);
   }
 }
 
@@ -123,6 +123,7 @@ function init(document: Record<string, unknown>): void {
   for (const account of settings.accounts) account.photo ??= photos.get(account.accountId);
   const { selectedAccountId } = settings;
   delete settings.selectedAccountId;
+  setUnavailable(settings.unavailable);
   if (selectedAccountId) opened.add(selectedAccountId);
   else if (first && settings.accounts.length === 1) opened.add(settings.accounts[0].accountId);
   draw();

@@ -56,6 +56,7 @@ export interface Settings {
   cloudProfile: CloudProfile;
   accounts: Account[];
   selectedAccountId?: string;
+  unavailable?: string[]; // names of requests
   mailTemplates: Templates;
   safeLock: boolean;
   choosePrefixLan: number;

@@ -1,0 +1,185 @@
+#include "engine/usage/statistics.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "platform/base/log.h"
+#include "ui/base/window_hooks.h"
+#include "ui/folders/mailbox_setting_window.h"
+#include "ui/login_window/server_setting_window.h"
+#include "ui/mail_page/aggregation.h"
+#include "ui/main_window/main_window.h"
+#include "ui/settings_page/settings_view.h"
+#include "ui/settings_page/settings_view_controller.h"
+
+namespace ui {
+namespace {
+
+using shared::Json;
+using Query = qx::JsQueryPtr;
+
+constexpr char kDone[] = "1";
+constexpr Json::Type kObject = Json::kObject, kBool = Json::kTrue, kNumber = Json::kNumber, kText = Json::kString;
+
+Json::Type TypeOf(const Json& value) {
+  return value.type() == Json::kFalse ? kBool : value.type();
+}
+
+int64_t ReadAccount(const Json& value) {
+  return value.Get("accountId", int64_t{0});
+}
+
+// Handlers that answer "1" when `act` has returned.
+template <class Act>
+auto Done(Act act) {
+  return [act](const Json& value, const Query&) {
+    act(value);
+    return std::string(kDone);
+  };
+}
+template <class Act>
+auto Do(Act act) {
+  return Done([act](const Json&) { act(); });
+}
+template <class T, class Act>
+auto With(Act act) {
+  return Done([act](const Json& value) {
+    T read{};
+    value.Read(&read);
+    act(read);
+  });
+}
+template <class Act>
+auto ForAccount(Act act) {
+  return Done([act](const Json& value) { act(ReadAccount(value)); });
+}
+template <class Act>
+auto ForEmail(Act act) {
+  return [act](const Json& value, const Query& query) {
+    std::string address;
+    if (value.Get("email", &address)) {
+      act(address);
+      return std::string(kDone);
+    }
+    query->Failure(-1, " Parse value failed.");
+    return std::string();
+  };
+}
+
+}  // namespace
+
+SettingsViewController::Handler SettingsViewController::OpenLock(int mode) {
+  const auto& show = GetWindowHooks().show_app_locker_window;
+  if (!show) return {};
+  return Do([show, mode] { show(GetMainWindow() ? GetMainWindow()->GetHandle() : 0, mode); });
+}
+
+// Of several names in one request the first of this table counts. One without a handler waits for its window or
+// service: whoever brings that puts the call here.
+std::vector<SettingsViewController::Request> SettingsViewController::MakeRequests() {
+  enum LockMode { kSetLock = 1, kRemoveLock = 4, kChangeCode = 5 };
+  const auto call = [this](auto method) { return std::bind_front(method, this); };
+  const WindowHooks& hooks = GetWindowHooks();
+  const auto is_in_cloud = [] { return cache::GetAppCloudCache()->HasAnyBinding(); };
+  using Page = SettingsViewController;
+  return {
+      {"modifyCloudProfile", kObject, {}},
+      {"addAccount", kObject, Do([this] { view()->AddAccount(); })},
+      {"removeAccount", kObject, ForAccount([=, this](int64_t id) { view()->RemoveAccount(id, is_in_cloud(), true); })},
+      {"importMail", kObject, Done([this](const Json& value) { ImportMailFrom(value.Get("type", std::string())); })},
+      {"selectPerformane", kObject, {}},
+      {"privacyPolicy", kObject, Do(call(&Page::OpenPrivacyPolicy))},
+      {"folderSetting", kObject, ForAccount(ShowMailboxSettingWindow)},
+      {"serverSetting", kObject, ForAccount([](int64_t account) { ShowServerSettingWindow(account); })},
+      {"checkVersion", kObject, {}},
+      {"autoRun", kBool, With<bool>(call(&Page::AutoRunChanged))},
+      {"enableGPU", kBool, With<bool>(call(&Page::SetEnableGpu))},
+      {"playAudio", kBool, With<bool>([this](bool on) { SetAppBool("PlayAudio", "stat_play_audio", on); })},
+      {"popupWindow", kBool,
+       With<bool>([this](bool on) { SetAppBool("NewMailFloatWindow", "stat_new_mail_float_window", on); })},
+      {"briefNotification", kBool,
+       With<bool>([this](bool on) { SetAppBool("FloatWindowShowSubject", "stat_float_window_show_subject", !on); })},
+      {"setRemindMailbox", kObject, Do(call(&Page::SetRemindMailbox))},
+      {"quitapp", kBool, With<bool>(call(&Page::SetQuitOnClose))},
+      {"setSession", kBool, With<bool>(call(&Page::SetSession))},
+      {"setPromotion", kBool, With<bool>(call(&Page::SetPromotion))},
+      {"showSenderPhoto", kBool, With<bool>(call(&Page::ShowSenderPhoto))},
+      {"setMailManageRules", kText, Do([] {
+         ShowAggregationRulesWindow();
+         qx::Statistics::IncreaseCount("stat_setting_click_aggregation_count");
+       })},
+      {"defaultClient", kBool, [this](const Json&, const Query& query) { return SetDefaultClient(query); }},
+      {"selectRelocationPath", kBool,
+       hooks.show_relocation_prepare_window ? Do([] {
+         if (MainWindow* window = GetMainWindow()) window->ChooseRelocationFolder();
+         qx::Statistics::IncreaseCount("stat_setting_click_relocation_count");
+       })
+                                            : Handler()},
+      {"modifySenderName", kObject, call(&Page::ModifySenderName)},
+      {"modifyDisplayName", kObject, call(&Page::ModifyDisplayName)},
+      {"changeSignature", kObject, {}},
+      {"reverifyAccount", kObject,
+       [this](const Json& value, const Query& query) {
+         view()->ReverifyAccount(ReadAccount(value), query);
+         return std::string();
+       }},
+      {"addClassification", kObject, ForAccount(call(&Page::AddRule))},
+      {"modifyClassification", kObject, call(&Page::ModifyRule)},
+      {"removeSignature", kObject,
+       Done([this](const Json& value) { CleanSignature(ReadAccount(value), value.Get("signatureId", 0)); })},
+      {"removeClassification", kObject,
+       Done([this](const Json& value) { AskDeleteRule(ReadAccount(value), value.Get("classificationId", -1)); })},
+      {"enableClassification", kObject, Done([this](const Json& value) {
+         EnableClassification(ReadAccount(value), value.Get("classificationId", -1), value.Get("Enable", false));
+       })},
+      {"openSafeLock", kObject, OpenLock(kSetLock)},
+      {"modifySafeLockPass", kObject, OpenLock(kChangeCode)},
+      {"closeSafeLock", kObject, OpenLock(kRemoveLock)},
+      {"accountCalendar", kObject, call(&Page::DoAccountCalendarAction)},
+      {"calendarSetting", kObject, call(&Page::ApplyCalendarSetting)},
+      {"shortcutSetting", kObject, [this](const Json& value, const Query&) { return ApplyShortcut(value); }},
+      {"shortcutModify", kObject,
+       Done([](const Json& value) { qx::ShortcutManager::GetInstance()->SetEditing(value.Get("state", 0)); })},
+      {"shortcutReset", kObject, [this](const Json&, const Query&) { return ResetShortcuts(); }},
+      {"proxyTest", kObject, call(&Page::TestProxy)},
+      {"proxyApply", kObject, [this](const Json& value, const Query&) { return ApplyProxy(value); }},
+      {"showConfirmWindow", kObject, call(&Page::ShowConfirmWindow)},
+      {"enableEmail", kObject, ForEmail([this](const std::string& address) { view()->EnableEmail(address); })},
+      {"disableEmail", kObject, ForAccount([this](int64_t account) { view()->RemoveAccount(account, true, false); })},
+      {"removeCloudAccount", kObject,
+       ForEmail([this](const std::string& address) { view()->RemoveCloudAddress(address); })},
+      {"modifyAccountPhoto", kObject, {}},
+      {"customDpi", kNumber, With<int>(call(&Page::SetCustomDpi))},
+      {"choosePrefixLan", kNumber, With<int>(call(&Page::SetPrefixLanguage))},
+      {"selectMailTemplate", kObject, call(&Page::SetDefaultTemplates)},
+      {"manageMailTemplates", kObject, {}},
+  };
+}
+
+Json SettingsViewController::GetUnavailable() const {
+  Json names = Json::MakeArray();
+  for (const Request& request : requests_) {
+    if (!request.run) names.Add(request.name);
+  }
+  if (!GetWindowHooks().start_migration) names.Add("importMail Zephyrvane");
+  return names;
+}
+
+void SettingsViewController::SettingEventHandler(const std::string& text, const Query& query) {
+  const Json request = shared::JsonRead(text);
+  if (!request.IsObject()) {
+    LOG(ERROR) << "SettingEventHandler: Get value failed.";
+    return query->Failure(-1, " Parse value failed.");
+  }
+  for (const auto& [name, type, run] : requests_) {
+    const Json* const value = request.Find(name);
+    if (!value || TypeOf(*value) != type) continue;
+    if (!run) {
+      LOG(ERROR) << "SettingEventHandler: nothing here does " << name;
+      return query->Failure(-1, std::string("Not available: ") + name);
+    }
+    if (const std::string answer = run(*value, query); !answer.empty()) query->Success(answer);
+    return;
+  }
+  query->Failure(-1, "Could not find func name.");
+}
+
+}  // namespace ui

@@ -1,0 +1,206 @@
+#include <filesystem>
+
+#include "engine/application/core_data.h"
+#include "engine/lock/shortcut_manager.h"
+#include "engine/pages/default_mail_client.h"
+#include "engine/pages/web_ui_data_loader.h"
+#include "engine/rules/mail_filter.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/account_util.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/win.h"
+#include "tests/ui/main_window/main_window_test_support.h"
+#include "ui/application/html_loader.h"
+#include "ui/base/sys_setting.h"
+#include "ui/fields/calendar_settings.h"
+#include "ui/main_window/global_settings.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/settings_page/settings_view.h"
+#include "ui/settings_page/settings_view_controller.h"
+
+namespace test {
+namespace {
+
+using config::GetAppBool;
+
+// The settings page in the main window, and what the user does there by script.
+class SettingsPageTest : public MainWindowTest {
+ protected:
+  void SetUp() override {
+    StartBrowser();
+    const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+    ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip")));
+    ui::HtmlLoader::GetInstance()->Reload();
+    UseRecordingPages();
+    account_ = AddAccount("anna@example.org");
+    rules()->set_rules(account_, {MakeRule("first"), MakeRule("second")});
+    config::SetAppBool("AutoRun", false);  // as the start finds it
+    Open();
+    window_->GotoSettingsLabel("account");
+    ASSERT_TRUE(WaitFor("String(!!find('playAudio'))", "true"));
+  }
+
+  static qx::FilterManager* rules() { return qx::FilterManager::GetInstance(); }
+  static shared::filter::Rule MakeRule(const std::string& sender) {
+    shared::filter::Rule rule;
+    rule.conditions = {{.type = 1, .value = sender}};
+    rule.operations = {{.type = qx::kRuleStar}};
+    return rule;
+  }
+
+  std::string Eval(const std::string& script) {
+    static constexpr char kWords[] = R"js((() => {
+      const id = "%";
+      const find = name => document.querySelector(`[name="${name.replace("#", id)}"]`);
+      const click = name => find(name).click();
+      const fill = (name, value) => {
+        find(name).value = value;
+        for (const type of ["input", "change"]) find(name).dispatchEvent(new Event(type));
+      };
+      const press = text => [...document.querySelectorAll("button")].find(one => one.textContent === text).click();
+      const read = name => String(/checkbox|radio/.test(find(name).type) ? find(name).checked : find(name).value);
+      return )js";
+    std::optional<std::string> result;
+    std::string words = kWords;
+    words.replace(words.find('%'), 1, std::to_string(account_));
+    window_->GetSettingsViewController()->view()->ExecuteJavaScript(
+        words + "(() => String(" + script + "))(); })()",
+        [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
+    EXPECT_TRUE(RunUntil([&] { return result.has_value(); }, 20000)) << script;
+    return result.value_or("no answer");
+  }
+  bool WaitFor(const std::string& script, const std::string& value) {
+    return RunUntil([&] { return Eval(script) == value; }, 20000);
+  }
+
+  // What the client knows is read from the databases anew, and the page is loaded as if for the first time.
+  void Restart() {
+    config::ConfigServiceManager::GetInstance()->FlushAll();
+    ui::SaveGlobalSettings();
+    cache::GetCacheManager()->RemoveAccountCache(account_);
+    rules()->RemoveAccount(account_);
+    ui::GetCalendarSettings() = {};
+    qx::ShortcutManager::GetInstance()->ResetDefaults();
+    proxy::CustomProxyManager::GetInstance()->ApplyProxy(0);
+    client_.OnDb([] { return qx::PrepareCoreData(), true; });
+    ASSERT_TRUE(RunUntil([&] { return cache::GetAccount(account_) != nullptr; }));
+    ui::LoadGlobalSettings();
+    Eval("window.old = 1");
+    window_->GetSettingsViewController()->view()->GetBrowser()->Reload();
+    ASSERT_TRUE(WaitFor("!window.old && !!find('playAudio')", "true"));
+  }
+
+  int64_t account_ = 0;
+};
+
+TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
+  notify::SwitchesNotificationDelegate switches;
+  bool shows_photos = true;
+  switches.show_mail_photo_changed = [&](bool on) { shows_photos = on; };
+  const auto flags = [] { return ui::GetSysSettingConfig(); };
+  const auto calendar = [] { return ui::GetCalendarSettings(); };
+  const auto account = [this] { return cache::GetAccountMeta(account_)->name; };
+  const struct {
+    const char* act;
+    std::function<bool()> holds;
+    const char *shown, *value;
+  } cases[] = {
+      {"click('autoRun')", [] { return shared::win::HasAutoRunEntry(); }, "autoRun", "true"},
+      {"click('defaultClient')", [] { return qx::IsDefaultMailClient(); }, "defaultClient", "true"},
+      {"click('playAudio')", [] { return !GetAppBool("PlayAudio"); }, "playAudio", "false"},
+      {"click('popupWindow')", [] { return !GetAppBool("NewMailFloatWindow"); }, "popupWindow", "false"},
+      {"click('briefNotification')", [] { return !GetAppBool("FloatWindowShowSubject"); }, "briefNotification", "true"},
+      {"click('quit true')", [] { return config::GetAppInt("MainWindowCloseAction") == 1; }, "quit true", "true"},
+      {"click('setSession')", [&] { return !flags().ApplySession && calls_.back() == "mail conversations"; },
+       "setSession", "false"},
+      {"click('setPromotion')", [&] { return !flags().AggregationPromotion; }, "setPromotion", "false"},
+      {"click('showSenderPhoto')", [&] { return !flags().ShowMailPhoto && !shows_photos; }, "showSenderPhoto", "false"},
+      {"fill('choosePrefixLan', 2)", [&] { return flags().PrefixLan == 2; }, "choosePrefixLan", "2"},
+      {"fill('customDpi', 150)", [&] { return flags().CustomDpi == 144; }, "customDpi", "150"},
+      {"click('enableGPU')", [] { return GetAppBool("EnableGPU"); }, "enableGPU", "true"},
+      {"fill('displayName #', ' 书店 ')", [&] { return account() == "书店"; }, "displayName #", "书店"},
+      {"fill('cloudSenderName #', '林')", [&] { return qx::GetAccountSenderName(account_) == "林"; },
+       "cloudSenderName #", "林"},
+      {"click('rule # 1')", [&] { return rules()->GetRules(account_)[1].disable; }, "rule # 1", "false"},
+      {"click('is24HoursFormat')", [&] { return !calendar().Is24HoursFormat; }, "is24HoursFormat", "false"},
+      {"click('firstDayIsMonday')", [&] { return !calendar().FirstDayIsMonday; }, "firstDayIsMonday", "false"},
+      {"click('showTodayCalendar')", [&] { return !calendar().ShowTodayCalendar; }, "showTodayCalendar", "false"},
+      {"click('enableChineseFestival')", [&] { return !calendar().EnableChineseFestival; }, "enableChineseFestival",
+       "false"},
+      {"fill('reminderTime', 30)", [&] { return calendar().EventStartTime == 30; }, "reminderTime", "30"},
+      {"fill('calendarDuration', 90)", [&] { return calendar().CalendarDuration == 90; }, "calendarDuration", "90"},
+      {"(fill('proxy type', 3), fill('proxy server', '127.0.0.1'), fill('proxy port', 1), press('应用'))",
+       [] {
+         const proxy::CustomProxyPtr used = proxy::CustomProxyManager::GetInstance()->GetProxyConfig();
+         return used && used->type == proxy::CustomProxy::kSocks5 && used->port == 1;
+       },
+       "proxy server", "127.0.0.1"},
+      {"(click('keys writeMail'), find('keys writeMail').dispatchEvent("
+       "new KeyboardEvent('keydown', {key: 'm', keyCode: 77, ctrlKey: true})))",
+       [] { return qx::ShortcutManager::GetInstance()->FindHotkey(true, false, false, 'M') == qx::kShortcutWriteMail; },
+       "", ""},
+  };
+  for (const auto& [act, holds, shown, value] : cases) {
+    EXPECT_FALSE(holds()) << act << " changes nothing";
+    Eval(act);
+    EXPECT_TRUE(RunUntil(holds, 5000)) << act;
+    if (auto* const question = FindOpen<ui::MsgBox>()) question->Destroy();  // whether to start anew
+  }
+  Restart();
+  for (const auto& [act, holds, shown, value] : cases) {
+    if (*shown) EXPECT_EQ(Eval(std::string("read('") + shown + "')"), value) << act;
+    if (std::string_view(shown) != "setSession") EXPECT_TRUE(holds()) << act;
+  }
+  EXPECT_EQ(Eval("find('keys writeMail').textContent"), "Ctrl + M");
+}
+
+// Behind each button is what it names; what has no window yet is not there at all.
+TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
+  constexpr std::pair<const char*, const char*> kButtons[] = {{"添加邮箱", "LoginWindow"},
+                                                              {"文件夹设置", "MailboxSettingWindow"},
+                                                              {"服务器设置", "ServerSettingWindow"},
+                                                              {"移除帐号", "DeleteAccountMsgBox"},
+                                                              {"新建规则", "LetterClassificationWindow"},
+                                                              {"编辑", "LetterClassificationWindow"},
+                                                              {"选择", "MailboxRemindWindow"},
+                                                              {"管理", "AggregationRulesWindow"},
+                                                              {"Quorvane", "LoadMailDataWindow"}};
+  const auto find = [](const std::string& name) -> ui::WindowEx* {
+    for (ui::WindowEx* window : ui::WindowsManager::GetInstance()->GetWindows()) {
+      if (window->GetWindowId() == name && platform::IsVisible(window->GetHandle())) return window;
+    }
+    return nullptr;
+  };
+  for (const auto& [text, name] : kButtons) {
+    Eval(std::string("press('") + text + "')");
+    ASSERT_TRUE(RunUntil([&, name = name] { return find(name) != nullptr; }, 5000)) << text;
+    SavePicture(find(name)->GetHandle(), std::string("settings_") + name);
+    find(name)->Destroy();
+  }
+  EXPECT_EQ(Eval("!!document.querySelector('section[aria-label=安全锁]:not([hidden])')"), "false");
+}
+
+TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {
+  Eval("[...document.querySelectorAll('section[aria-label=收信规则] .bad')][1].click()");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  shared::filter::Rule older = MakeRule("older");
+  older.timestamp = -1;
+  rules()->set_rules(account_, {older, MakeRule("first"), MakeRule("second")});
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([&] { return rules()->GetRules(account_).size() == 2; }, 5000));
+  EXPECT_EQ(rules()->GetRules(account_)[1].conditions[0].value, "first");
+  EXPECT_TRUE(WaitFor("document.querySelectorAll('[name^=\"rule \"]').length", "2"));
+
+  Eval("press('移除帐号')");
+  ASSERT_TRUE(RunUntil([] { return ui::DialogWindow::ActivateOpen("DeleteAccountMsgBox"); }, 5000));
+  Click(FindOpen<ui::DialogWindow>(), "btn_no_delete_data");
+  EXPECT_TRUE(WaitFor("!!find('open #')", "false"));
+  EXPECT_EQ(cache::GetCacheManager()->removed_accounts().size(), 1u);
+}
+
+}  // namespace
+}  // namespace test
