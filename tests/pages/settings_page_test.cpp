@@ -15,6 +15,7 @@
 #include "shared/win.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/application/html_loader.h"
+#include "ui/base/dialog_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/main_window/global_settings.h"
@@ -85,7 +86,6 @@ class SettingsPageTest : public MainWindowTest {
     rules()->RemoveAccount(account_);
     ui::GetCalendarSettings() = {};
     qx::ShortcutManager::GetInstance()->ResetDefaults();
-    proxy::CustomProxyManager::GetInstance()->ApplyProxy(0);
     client_.OnDb([] { return qx::PrepareCoreData(), true; });
     ASSERT_TRUE(RunUntil([&] { return cache::GetAccount(account_) != nullptr; }));
     ui::LoadGlobalSettings();
@@ -115,8 +115,9 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
       {"click('popupWindow')", [] { return !GetAppBool("NewMailFloatWindow"); }, "popupWindow", "false"},
       {"click('briefNotification')", [] { return !GetAppBool("FloatWindowShowSubject"); }, "briefNotification", "true"},
       {"click('quit true')", [] { return config::GetAppInt("MainWindowCloseAction") == 1; }, "quit true", "true"},
-      {"click('setSession')", [&] { return !flags().ApplySession && calls_.back() == "mail conversations"; },
-       "setSession", "false"},
+      {"click('setSession')",
+       [&] { return !flags().ApplySession && std::ranges::count(calls_, "mail conversations") == 1; }, "setSession",
+       "false"},
       {"click('setPromotion')", [&] { return !flags().AggregationPromotion; }, "setPromotion", "false"},
       {"click('showSenderPhoto')", [&] { return !flags().ShowMailPhoto && !shows_photos; }, "showSenderPhoto", "false"},
       {"fill('choosePrefixLan', 2)", [&] { return flags().PrefixLan == 2; }, "choosePrefixLan", "2"},
@@ -152,8 +153,10 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   }
   Restart();
   for (const auto& [act, holds, shown, value] : cases) {
-    if (*shown) EXPECT_EQ(Eval(std::string("read('") + shown + "')"), value) << act;
-    if (std::string_view(shown) != "setSession") EXPECT_TRUE(holds()) << act;
+    EXPECT_TRUE(holds()) << act;
+    if (*shown) {
+      EXPECT_EQ(Eval(std::string("read('") + shown + "')"), value) << act;
+    }
   }
   EXPECT_EQ(Eval("find('keys writeMail').textContent"), "Ctrl + M");
 }

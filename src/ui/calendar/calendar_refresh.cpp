@@ -10,6 +10,7 @@
 #include "ui/calendar/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
+#include "ui/settings_page/settings_view_controller.h"
 
 // Accounts, calendars and their servers: the part of CalendarUtil that needs the client's data.
 namespace ui::CalendarUtil {
@@ -108,8 +109,8 @@ void RefreshCalendarList() {
 }
 
 void NotifySettingsCalendars() {
-  SettingsContent* const settings = GetMainWindow() ? GetMainWindow()->GetSettingsViewController() : nullptr;
-  if (settings) settings->Reload();
+  SettingsViewController* const page = GetMainWindow() ? GetMainWindow()->GetSettingsViewController() : nullptr;
+  if (page) page->PushAccountCalendars();
 }
 
 void ReloadCalendars() {

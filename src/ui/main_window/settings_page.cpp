@@ -18,8 +18,12 @@ void SettingsPage::InitSettingsView() {
     return;
   }
   view_ = new SettingsView;
-  Add(view_);
+  GetViewBox()->Add(view_);
   view_->Start(params_);
+}
+
+Box* SettingsPage::GetViewBox() {
+  return static_cast<Box*>(FindSubControl("settings_view_box"));
 }
 
 void SettingsPage::CloseSettingsView() {
@@ -36,7 +40,7 @@ void SettingsPage::CloseSettingsView() {
 void SettingsPage::DoCloseView() {
   if (IsVisible()) return;
   LOG(INFO) << "CloseSettingsView: Do close Settings view.";
-  Remove(std::exchange(view_, nullptr));
+  GetViewBox()->Remove(std::exchange(view_, nullptr));
 }
 
 void SettingsPage::OnEnter() {

@@ -29,6 +29,7 @@ class SettingsPage final : public TabPage {
  private:
   void DoInit() override;
   void DoCloseView();
+  Box* GetViewBox();
 
   const int64_t memory_, close_delay_ms_;
   PageViewParams params_;

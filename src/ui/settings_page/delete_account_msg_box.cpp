@@ -48,7 +48,8 @@ void DeleteAccountMsgBox::OnClick(const std::string& name) {
   constexpr std::pair<const char*, Answer> kAnswers[] = {{"btn_no_delete_data", kKeepData},
                                                          {"btn_delete_data", kDeleteData},
                                                          {"btn_remove_account", kKeepData},
-                                                         {"btn_cancel", kCancel}};
+                                                         {"btn_cancel", kCancel},
+                                                         {"btn_close", kCancel}};
   for (const auto& [button, answer] : kAnswers) {
     if (name == button) return ActQuery(answer);
   }

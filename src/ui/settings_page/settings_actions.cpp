@@ -181,6 +181,7 @@ std::string SettingsViewController::DoAccountCalendarAction(const Json& value, c
     settings->SerializeAfter(kSaveMs);
     cache::SetEnableCalendar(account, action == "enable");
     CalendarUtil::RefreshCalendarList();
+    PushAccountCalendars();
     if (action == "enable") CalendarUtil::SyncAccountCalendars(account, false);
   } else if (action == "auth") {
     ReverifyAccount(account);

@@ -20,7 +20,8 @@ void SettingsView::Start(const PageViewParams& params) {
   host->RegisterModule(module);
   host->SetWebReadyCallback(
       controller_->ToWeakCallback([this](const std::string& report) { controller_->OnWebReady(report); }));
-  CreateBrowser({.background = params.background, .app_host = host, .on_key = params.on_key});
+  constexpr uint32_t kListColor = 0xF5F6F7;
+  CreateBrowser({.background = kListColor, .app_host = host, .on_key = params.on_key});
   controller_->InitController();
 }
 

@@ -32,11 +32,13 @@ function nameField(
   member: "displayName" | "cloudSenderName",
   action: string,
   key: string,
+  placeholder = "",
 ): HTMLElement {
   const field = el("input", {
     className: "f",
     name: `${member} ${account.accountId}`,
     value: account[member] ?? "",
+    placeholder,
     maxLength: 100,
   });
   field.onchange = () => {
@@ -60,7 +62,7 @@ function details(account: Account, settings: Settings): HTMLElement {
     "div.more",
     null,
     nameField(account, "显示名称", "displayName", "modifyDisplayName", "displayName"),
-    nameField(account, "发件人名称", "cloudSenderName", "modifySenderName", "senderName"),
+    nameField(account, "发件人名称", "cloudSenderName", "modifySenderName", "senderName", account.email.split("@")[0]),
     offers("changeSignature") &&
       el(
         "label",
@@ -133,7 +135,9 @@ function accountRow(account: Account, settings: Settings, draw: () => void): HTM
       el(
         "small",
         { className: broken ? "bad" : "" },
-        broken ? "登录已失效，需要重新登录" : `${account.email}　${kinds[account.accountType ?? 0] ?? ""}`,
+        broken
+          ? "登录已失效，需要重新登录"
+          : [name !== account.email && account.email, kinds[account.accountType ?? 0]].filter(Boolean).join("　"),
       ),
     ),
   );

@@ -92,7 +92,7 @@ page.addEventListener(
   () => {
     if (Date.now() < until) return;
     const at = page.scrollTop + 80;
-    const seen = [...parts].filter(([, { part }]) => part.offsetTop <= at).pop();
+    const seen = [...parts].filter(([, { part }]) => !part.hidden && part.offsetTop <= at).pop();
     if (seen && seen[0] !== chosen) mark(seen[0]);
   },
   { passive: true },
