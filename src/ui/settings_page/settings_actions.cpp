@@ -365,6 +365,17 @@ void SettingsViewController::ImportMailFrom(const std::string& type) {
                          own ? LoadMailDataWindow::kLoadAccounts : LoadMailDataWindow::kEarlierProduct, {});
 }
 
+// It needs the databases closed, so the client starts anew for it.
+void SettingsViewController::ShowDbOptimizationPrompt() {
+  view()->ShowConfirm("STRID_DB_OPTIMIZATION_TIPS", "STRID_DB_OPTIMIZATION_NOW", "STRID_DB_OPTIMIZATION_LATER", "",
+                      [](int answer) {
+                        if (answer != MsgBox::kYes) return;
+                        platform::CommandLine line = GetRelaunchCommandLine();
+                        line.Append("db-optimization");
+                        ReLaunchAppHelper(line);
+                      });
+}
+
 void SettingsViewController::OpenPrivacyPolicy() {
   privacy_query_.Start([](std::optional<bool> in_eu) {
     OpenWebPageSetting(in_eu.value_or(false) ? "PrivacyPolicyUrl" : "LegalNoticeUrl");

@@ -77,7 +77,6 @@ SettingsViewController::Handler SettingsViewController::OpenLock(int mode) {
 std::vector<SettingsViewController::Request> SettingsViewController::MakeRequests() {
   enum LockMode { kSetLock = 1, kRemoveLock = 4, kChangeCode = 5 };
   const auto call = [this](auto method) { return std::bind_front(method, this); };
-  const WindowHooks& hooks = GetWindowHooks();
   const auto is_in_cloud = [] { return cache::GetAppCloudCache()->HasAnyBinding(); };
   using Page = SettingsViewController;
   return {
@@ -85,7 +84,7 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
       {"addAccount", kObject, Do([this] { view()->AddAccount(); })},
       {"removeAccount", kObject, ForAccount([=, this](int64_t id) { view()->RemoveAccount(id, is_in_cloud(), true); })},
       {"importMail", kObject, Done([this](const Json& value) { ImportMailFrom(value.Get("type", std::string())); })},
-      {"selectPerformane", kObject, {}},
+      {"selectPerformane", kObject, Do(call(&Page::ShowDbOptimizationPrompt))},
       {"privacyPolicy", kObject, Do(call(&Page::OpenPrivacyPolicy))},
       {"folderSetting", kObject, ForAccount(ShowMailboxSettingWindow)},
       {"serverSetting", kObject, ForAccount([](int64_t account) { ShowServerSettingWindow(account); })},
@@ -107,12 +106,10 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
          qx::Statistics::IncreaseCount("stat_setting_click_aggregation_count");
        })},
       {"defaultClient", kBool, [this](const Json&, const Query& query) { return SetDefaultClient(query); }},
-      {"selectRelocationPath", kBool,
-       hooks.show_relocation_prepare_window ? Do([] {
+      {"selectRelocationPath", kBool, Do([] {
          if (MainWindow* window = GetMainWindow()) window->ChooseRelocationFolder();
          qx::Statistics::IncreaseCount("stat_setting_click_relocation_count");
-       })
-                                            : Handler()},
+       })},
       {"modifySenderName", kObject, call(&Page::ModifySenderName)},
       {"modifyDisplayName", kObject, call(&Page::ModifyDisplayName)},
       {"changeSignature", kObject, {}},

@@ -110,6 +110,7 @@ class SettingsViewController final : public WebViewController<SettingsView>, pri
   std::string TestProxy(const shared::Json& value, const qx::JsQueryPtr& query);
   std::string ApplyProxy(const shared::Json& value);
   void ImportMailFrom(const std::string& type);
+  void ShowDbOptimizationPrompt();
   void OpenPrivacyPolicy();
 
   // Mail rules. The page names one by its place in the list that it shows.
