@@ -103,9 +103,11 @@ std::string WriteZone(const std::string& tzid, int64_t from) {
   if (name.empty()) return {};
   const std::unique_ptr<icu::VTimeZone> zone(icu::VTimeZone::createVTimeZoneByID(ToUnicode(name)));
   if (!zone) return {};
+  // Only changes after this time are written. Before the first of them other clients know no offset.
+  constexpr int64_t kOneYear = 366 * 86'400;
   UErrorCode status = U_ZERO_ERROR;
   icu::UnicodeString text;
-  zone->write(static_cast<UDate>(from * 1000), text, status);
+  zone->write(static_cast<UDate>((from - kOneYear) * 1000), text, status);
   if (U_FAILURE(status)) return {};
   text.findAndReplace(ToUnicode("TZID:" + name + "\r\n"), ToUnicode("TZID:" + tzid + "\r\n"));
   return ToUtf8(text);

@@ -17,8 +17,10 @@
 #include "platform/base/time.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/peers/radicale.h"
 
 namespace {
 
@@ -113,10 +115,19 @@ void MakeCalendars(test::Client* client) {
   });
 }
 
-void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending) {
+// The account's own calendar, on a server that other clients may use, too.
+void ConnectCalendar(test::Client* client, int64_t account, const test::Radicale& server) {
+  const auto config = std::make_shared<entity::CalendarConfig>();
+  config->host = server.address();
+  client->OnDb([&] { return storage::GetAccountConfigProvider(account)->SetCalendarConfig(config); });
+}
+
+void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending,
+                 const test::Radicale* calendars) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
-  client.AddIMAPAccount(server, kUser, kPassword, sending);
+  const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, sending);
   MakeCalendars(&client);
+  if (calendars) ConnectCalendar(&client, account, *calendars);
   config::SysSettingConfigValue seen = config::GetSysSetting();
   seen.ShowFeaturesWindow = std::numeric_limits<int32_t>::max();  // no window lies over the first one
   config::StoreSysSetting(seen);
@@ -160,17 +171,26 @@ int main(int argc, char** argv) {
   DeliverSamples(&server, options.mails);
   std::optional<test::Postfix> sending;
   if (test::Postfix::IsAvailable()) sending.emplace(server);
+  std::optional<test::Radicale> calendars;
+  if (fs::exists("/usr/bin/radicale")) {
+    calendars.emplace().AddUser(kUser, kPassword);
+    calendars->AddCalendar("/" + std::string(kUser) + "/work/", "读书会");
+  }
 
   mkdir((home / "run").c_str(), 0700);
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
-  if (options.has_account) MakeAccount(home.path(), server, sending ? &*sending : nullptr);
+  if (options.has_account) {
+    MakeAccount(home.path(), server, sending ? &*sending : nullptr, calendars ? &*calendars : nullptr);
+  }
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
   std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP "
             << (sending ? std::to_string(sending->smtp_port()) : "none (Postfix starts as root only)")
-            << "; with TLS: IMAP " << server.imaps_port() << "\nThe client's files: " << home.path() << std::endl;
+            << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV "
+            << (calendars ? std::to_string(calendars->port()) : "none (without Radicale)")
+            << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
   for (size_t handed_on = 0; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {

@@ -203,6 +203,10 @@ TEST_F(ICalTest, CalendarsCarryTheirZones) {
   const std::string text = calendar.ToICalString();
   EXPECT_TRUE(text.starts_with("BEGIN:VCALENDAR\r\nMETHOD:CANCEL\r\nPRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\n"));
   EXPECT_NE(text.find("BEGIN:VTIMEZONE\r\nTZID:Europe/Berlin\r\n"), text.npos) << text;
+  // Somebody who does not know the zone finds there which time held at the meeting.
+  const size_t since = text.find("\nDTSTART:", text.find("BEGIN:DAYLIGHT"));
+  ASSERT_NE(since, text.npos) << text;
+  EXPECT_LT(text.substr(since + 9, 8), FormatUtc(kJuly).substr(0, 8)) << text;
   Calendar again;
   ASSERT_TRUE(again.Parse(text));
   EXPECT_EQ(again.method, 3);

@@ -37,7 +37,7 @@ void MeetingReplyFlow::Start() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [account = account_, mail = mail_, type = cancels ? kCancelType : kReplyType, kind = static_cast<int>(reply_),
-       address = account->config.GetUserName()] {
+       address = account->meta.email] {
         Stored stored{.invitation = storage::LoadFullMail(account, mail)};
         if (!stored.invitation) return stored;
         stored.applied = !stored.invitation->HasCalendarContent(true) ||

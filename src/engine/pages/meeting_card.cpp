@@ -34,10 +34,17 @@ Json MakePerson(const ical::Attendee& person) {
   return json;
 }
 
-Json MakeReplies(storage::CalendarReplyProvider* provider, const ical::Event& event) {
+// What the user has answered since; before that, what the invitation says of him.
+int GetOwnStatus(const std::vector<storage::CalendarReply>& replies, const ical::Event& event,
+                 const std::string& address) {
+  const auto answer = std::ranges::find_if(replies, [&](const storage::CalendarReply& reply) {
+    return platform::EqualsIgnoringCase(reply.Replyer, address);
+  });
+  return GetStatus(answer != replies.end() ? answer->Status : event.GetAttendeeStatus(address));
+}
+
+Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
   int accepted = 0, declined = 0, tentative = 0;
-  std::vector<storage::CalendarReply> replies;
-  provider->GetReplies(event.Uid, event.sequence, &replies);
   shared::CountMeetingReplies(replies, &accepted, &declined, &tentative);
   Json json = Json::MakeObject();
   json.Set("accepted", accepted);
@@ -73,6 +80,8 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
     person.Set("status", GetStatus(attendee.Status));
     attendees.Add(std::move(person));
   }
+  std::vector<storage::CalendarReply> replies;
+  storage->calendar_reply_provider()->GetReplies(event.Uid, event.sequence, &replies);
   Json json = Json::MakeObject();
   json.Set("method", GetMethodName(calendar.method));
   json.Set("uid", event.Uid);
@@ -87,8 +96,8 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
   json.Set("attendees", std::move(attendees));
-  json.Set("status", GetStatus(event.GetAttendeeStatus(own_address)));
-  json.Set("replies", MakeReplies(storage->calendar_reply_provider(), event));
+  json.Set("status", GetOwnStatus(replies, event, own_address));
+  json.Set("replies", MakeReplies(replies));
   json.Set("update", GetUpdate(storage->calendar_reply_provider(), event));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);

@@ -65,6 +65,10 @@ bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, co
   ical::Event event;
   if (!LoadEvent(provider, event_id, &event)) return true;
   if (event.IsRecurring()) event = MakeException(event, old_instance.start);
+  constexpr int kOwnTime = 2;
+  for (ical::Alarm& alarm : event.alarms) {
+    if (alarm.TriggerType == kOwnTime) alarm.Timestamp += new_instance.start - event.DTStart;
+  }
   event.DTStart = new_instance.start;
   event.DTEnd = new_instance.end;
   event.Duration.clear();

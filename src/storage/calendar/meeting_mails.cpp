@@ -69,6 +69,36 @@ bool ServerKeepsAttendees(const std::string& address) {
   return IsGmailDomain(domain) || IsBrellinCorpDomain(domain) || IsBrellinCorpMesgDomain(domain);
 }
 
+// The invitation's card asks for it: the mail itself never changes. What a mail of the user says later, sent here or
+// elsewhere, is noted in the same way.
+bool NoteAnswer(int64_t account_id, const std::string& address, const std::string& text, int type, int kind) {
+  constexpr int32_t kStatus[] = {kAccepted, kDeclined, kTentative};
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account_id);
+  ical::Calendar calendar;
+  if (!storage || !calendar.Parse(text) || calendar.events.empty()) return false;
+  const ical::Event& event = *calendar.events.front();
+  storage::CalendarReplyProvider* const provider = storage->calendar_reply_provider();
+  const int64_t now = platform::NowSeconds();
+  if (type == kReply && kind >= 1 && kind <= 3) {
+    std::vector<storage::CalendarReply> replies;
+    provider->GetReplies(event.Uid, event.sequence, &replies);
+    const auto last = std::ranges::find(replies, address, &storage::CalendarReply::Replyer);
+    // He may change his mind within the same second.
+    return provider->AddReplyIfAbsent({.ReplyTime = last == replies.end() ? now : std::max(now, last->ReplyTime + 1),
+                                       .Status = kStatus[kind - 1],
+                                       .Uid = event.Uid,
+                                       .Sequence = event.sequence,
+                                       .Replyer = address});
+  }
+  bool stored = false;
+  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = event.Uid,
+                                                         .MailTime = now,
+                                                         .MeetingStatus = 1,
+                                                         .CorrespondSequence = event.sequence + 1,
+                                                         .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()},
+                                                        &stored);
+}
+
 }  // namespace
 
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id) {
@@ -99,8 +129,9 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   if (text.empty()) return false;
   CalendarAppStorage calendars(account_id);
   const bool takes_part = type == 1 || (type == 2 && (kind == 1 || kind == 3));
-  return takes_part ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address))
-                    : calendars.RemoveEvent(text);
+  const bool applied = takes_part ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address))
+                                  : calendars.RemoveEvent(text);
+  return applied && NoteAnswer(account_id, address, text, type, kind);
 }
 
 void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int* accepted, int* declined,

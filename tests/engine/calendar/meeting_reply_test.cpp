@@ -1,5 +1,7 @@
 #include "engine/calendar/meeting_reply_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/pages/meeting_card.h"
+#include "shared/json.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
@@ -95,6 +97,10 @@ class MeetingReplyFlowTest : public testing::Test {
     });
   }
 
+  int ReadCard(int64_t mail, const char* value) {
+    return shared::JsonRead(client_->OnDb([&] { return LoadMeetingCard(account_, mail, kUser); })).Get(value, -1);
+  }
+
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
   std::optional<test::Postfix> postfix_;
@@ -104,10 +110,13 @@ class MeetingReplyFlowTest : public testing::Test {
 
 TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   const int64_t invitation = StoreInvitation("Plans", "boss@example.com", kInvitation);
+  EXPECT_EQ(ReadCard(invitation, "status"), 1);  // open
   ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
   EXPECT_EQ(CountEvents(), 1u);
+  EXPECT_EQ(ReadCard(invitation, "status"), 2);
   ASSERT_TRUE(Reply(invitation, MeetingReply::kDecline));
   EXPECT_EQ(CountEvents(), 0u);
+  EXPECT_EQ(ReadCard(invitation, "status"), 3);
   const std::vector<test::ReceivedMail> mails = AwaitMails(2);
   ASSERT_EQ(mails.size(), 2u);  // one for each answer, whatever the clicks
   EXPECT_EQ(mails[0].recipients, std::vector<std::string>{"boss@example.com"});
@@ -117,7 +126,9 @@ TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   }
   EXPECT_NE(mails[1].data.find("Subject: Declined: Plans"), std::string::npos);
 
-  ASSERT_TRUE(Reply(StoreInvitation("Plans", kUser, kInvitation), MeetingReply::kCancel));
+  const int64_t own = StoreInvitation("Plans", kUser, kInvitation);
+  ASSERT_TRUE(Reply(own, MeetingReply::kCancel));
+  EXPECT_EQ(ReadCard(own, "update"), 1);  // cancelled
   const test::ReceivedMail cancellation = AwaitMails(3).back();
   EXPECT_EQ(cancellation.recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_NE(cancellation.data.find("method=CANCEL"), std::string::npos);

@@ -112,6 +112,18 @@ TEST_F(CalendarProviderTest, AnOccurrenceMovedTwiceIsThereOnce) {
   EXPECT_EQ(found[0].instances.begin()->start, start + 3600);
 }
 
+TEST_F(CalendarProviderTest, AReminderMovesAlongWithItsEvent) {
+  Event event = MakeEvent(AddCalendar(), "DTSTART:20250303T090000Z\nDTEND:20250303T100000Z");
+  event.alarms = {{.Timestamp = event.DTStart - 60, .TriggerType = 2}, {.Timestamp = -600, .TriggerType = 0}};
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  const int64_t start = event.DTStart + 86'400;
+  ASSERT_TRUE(shared::ModifyEventInstance(event.Id, {}, {start, start + 3600}));
+  ASSERT_TRUE(provider_->GetEvent(&event));
+  ASSERT_EQ(event.alarms.size(), 2u);
+  EXPECT_EQ(event.alarms[0].Timestamp, start - 60);
+  EXPECT_EQ(event.alarms[1].Timestamp, -600);
+}
+
 TEST_F(CalendarProviderTest, AnEditDuringTheUploadIsNotLost) {
   Event event = MakeEvent(AddCalendar(), "DTSTART:20250303T090000Z\nSUMMARY:a");
   ASSERT_TRUE(provider_->SaveEvent(&event, true));

@@ -8,7 +8,7 @@ import { expose, ready } from "../../common/bridge";
 import { byId, el, icon } from "../../common/dom";
 import { chineseDay, sameDay, smallMonth } from "./days";
 import { calendarList, event } from "./list";
-import { cssColour, seconds, tint, type Calendar, type CalendarAccount, type Events, type Setting } from "./types";
+import { cssColour, ink, seconds, tint, type Calendar, type CalendarAccount, type Events, type Setting } from "./types";
 
 const views = { month: "dayGridMonth", week: "timeGridWeek", day: "timeGridDay" } as const;
 type View = keyof typeof views;
@@ -81,7 +81,7 @@ const grid = new FullCalendar(byId("grid"), {
   }),
   eventDidMount: ({ event: one, el: element }) => {
     shownEvents.set(element, one);
-    element.style.setProperty("--c", one.textColor);
+    element.style.setProperty("--c", one.borderColor);
     element.title = one.title;
   },
   datesSet: ({ view: shown }) => {
@@ -172,7 +172,8 @@ function toInput(events: Events): EventInput[] {
           allDay,
           editable: !(calendar.eventPermission & 2),
           classNames: long ? ["long"] : [],
-          textColor: cssColour(calendar.color),
+          textColor: ink(calendar.color),
+          borderColor: cssColour(calendar.color),
           backgroundColor: tint(calendar.color, long ? 0.2 : 0.12),
           extendedProps: {
             eventId: item.eventId,

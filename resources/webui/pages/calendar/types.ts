@@ -33,8 +33,15 @@ interface Item {
 }
 export type Events = Record<"repeat" | "multi" | "single" | "normal", Item[]>;
 
-export const cssColour = ({ r, g, b }: Colour) => `rgb(${r}, ${g}, ${b})`;
+export const cssColour = ({ r, g, b }: Colour) => `rgb(${[r, g, b].map(Math.round).join(", ")})`;
 // The colour on white.
 export const tint = ({ r, g, b }: Colour, part: number) =>
   `rgb(${[r, g, b].map(value => Math.round(255 - (255 - value) * part)).join(", ")})`;
+// The colour as text on its tint: other clients choose light ones, too.
+export function ink(colour: Colour): string {
+  const light = (value: number) => (value / 255) ** 2.2;
+  const luminance = 0.21 * light(colour.r) + 0.72 * light(colour.g) + 0.07 * light(colour.b);
+  const part = Math.min(1, (0.17 / luminance) ** (1 / 2.2));
+  return cssColour({ a: 255, r: colour.r * part, g: colour.g * part, b: colour.b * part });
+}
 export const seconds = (date: Date | null | undefined) => String(date ? Math.floor(date.getTime() / 1000) : 0);
