@@ -40,6 +40,9 @@ void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 // like stay the ones that are read; notes are joined. A second name or birthday, for which servers refuse a card,
 // comes as X-QX-OTHER-N and so on.
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
+// What became of `base` in two places: what one of them deleted is gone, what one added is there. Where both changed a
+// line of which a card has one, that of `card` is read, and the other comes as above.
+std::string MergeEdits(std::string_view base, std::string_view card, std::string_view edited);
 // A group's card that names `uid`, once, in place of the old ones.
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid);
 

@@ -138,6 +138,18 @@ std::string MergeCards(std::string_view card, const std::vector<std::string_view
   return WriteCard(merged);
 }
 
+std::string MergeEdits(std::string_view base, std::string_view card, std::string_view edited) {
+  const Lines after = ReadCard(edited);
+  std::set<Key> before, kept;
+  for (const Line& line : ReadCard(base)) before.insert(GetKey(line));
+  for (const Line& line : after) kept.insert(GetKey(line));
+  Lines merged = ReadCard(card);
+  std::erase_if(merged,
+                [&](const Line& line) { return before.contains(GetKey(line)) && !kept.contains(GetKey(line)); });
+  const std::string added = WriteCard(TakeLackingLines(after, &before));
+  return MergeCards(WriteCard(merged), {added});
+}
+
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid) {
   Lines lines;
   bool named = false;

@@ -1,5 +1,6 @@
 #include "engine/contacts/sync_contact.h"
 
+#include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -12,8 +13,17 @@ namespace {
 
 constexpr int kGroup = 3;  // ContactEx::ContactType
 
+// As an editor writes it, so that only what differs counts as changed.
+std::string Rewrite(const std::string& text) {
+  entity::ContactDetail detail;
+  std::string card;
+  if (!vcard::ReadLines(text, &detail)) return text;
+  vcard::WriteVCard(detail, &card);
+  return card;
+}
+
 // 0: it was not stored.
-int64_t SaveEditedCard(entity::VCard card, StoredContacts* stored) {
+int64_t SaveEditedCard(entity::VCard card, const std::string& original, StoredContacts* stored) {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   entity::VCard old;
   if (!storage->vcard_provider()) return 0;
@@ -21,6 +31,9 @@ int64_t SaveEditedCard(entity::VCard card, StoredContacts* stored) {
     if (!storage->vcard_provider()->GetVCard(card.CID, &old)) {
       LOG(INFO) << "Get vcard failure, cid=" << card.CID << ".";
       return 0;
+    }
+    if (!original.empty() && original != old.Raw) {
+      card.Raw = vcard::MergeEdits(Rewrite(original), Rewrite(old.Raw), card.Raw);
     }
     card.Etag = old.Etag;
     card.Href = old.Href;
@@ -66,10 +79,11 @@ void SyncContact::Delele(const std::vector<int64_t>& cids, std::function<void()>
       });
 }
 
-void SyncContact::Modify(const entity::VCardPtr& vcard, std::function<void(int64_t cid)> callback) {
+void SyncContact::Modify(const entity::VCardPtr& vcard, std::function<void(int64_t cid)> callback,
+                         const std::string& original) {
   const auto stored = std::make_shared<StoredContacts>();
   shared::PostTaskForResult(
-      shared::QX_DB, [vcard, stored] { return SaveEditedCard(*vcard, stored.get()); },
+      shared::QX_DB, [=] { return SaveEditedCard(*vcard, original, stored.get()); },
       [stored, callback = std::move(callback)](int64_t cid) {
         if (!stored->contacts.empty()) ContactFactory::UpdateContactViews({}, stored->contacts);
         if (!stored->groups.empty()) ContactFactory::UpdateGroups({}, stored->groups);

@@ -201,6 +201,7 @@ void ContactEditView::Reset(const entity::ContactView& contact) {
   if (host_.update_history_button) host_.update_history_button(false);
   contact_ = contact;
   row_ = {};
+  original_.clear();
   card_ = entity::ContactDetail(kPersonal);
   loading_ = true;
   modified_ = false;
@@ -213,6 +214,7 @@ void ContactEditView::DidLoad(const entity::VCard& row) {
     return SetVisible(false);
   }
   row_ = row;
+  original_ = row.Raw;
   if (!vcard::ReadLines(row.Raw, &card_)) {
     LOG(ERROR) << "DidLoad: Read contact raw failure. cid=" << row.CID;
     card_.SetFormattedName(contact_.Name);
@@ -354,15 +356,16 @@ void ContactEditView::Save(std::function<void(int64_t cid)> done) {
   const auto did_save = load_.ToWeakCallback([this, is_new](int64_t cid) { DidSave(cid, is_new); });
   const auto next = std::make_shared<std::optional<entity::VCard>>();
   next_card_ = next;
-  qx::SyncContact::Modify(std::make_shared<entity::VCard>(row_), [did_save, next, done = std::move(done)](int64_t cid) {
+  const auto tell_all = [did_save, next, saved = row_.Raw, done = std::move(done)](int64_t cid) {
     if (*next) {
       if (cid > 0) (*next)->CID = cid;
-      qx::SyncContact::Modify(std::make_shared<entity::VCard>(**next), {});
+      qx::SyncContact::Modify(std::make_shared<entity::VCard>(**next), {}, cid > 0 ? saved : "");
     }
     auto tell = did_save;
     tell(cid);
     if (done) done(cid);
-  });
+  };
+  qx::SyncContact::Modify(std::make_shared<entity::VCard>(row_), tell_all, original_);
 }
 
 void ContactEditView::FillCard(const Texts& texts) {
@@ -393,6 +396,7 @@ void ContactEditView::DidSave(int64_t cid, bool is_new) {
     modified_ = true;  // the next try has it again
   } else {
     row_.CID = contact_.CID = cid;
+    original_ = row_.Raw;
     contact_.AccountId = row_.AccountId;
     contact_.Name = shown_.name;
     if (!card_.emails.empty()) contact_.email = card_.emails.front().value;

@@ -76,6 +76,7 @@ class ContactEditView final : public VBox {
 
   entity::ContactView contact_;
   entity::VCard row_;
+  std::string original_;                 // its text as it was last read or stored
   entity::ContactDetail card_, loaded_;  // as it is stored, and as the rows know it
   Texts shown_;
   bool loading_ = false, modified_ = false, read_only_ = false;

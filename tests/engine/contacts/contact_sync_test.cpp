@@ -157,6 +157,24 @@ TEST_F(ContactSyncTest, AConflictLosesNoField) {
   for (const char* uid : {"a", "b", "c"}) EXPECT_EQ(ReadHere(CidOf(uid)).Status, 0) << uid;
 }
 
+TEST_F(ContactSyncTest, AnOpenEditorDoesNotUndoWhatOthersChanged) {
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:0\r\nTEL:1\r\nTITLE:Cook");
+  ASSERT_EQ(Sync(), nullptr);
+  const auto card = std::make_shared<entity::VCard>(ReadHere(CidOf("a")));
+  const std::string original = card->Raw;
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:0\r\nTEL:1\r\nTEL:2\r\nTITLE:Cook");
+  ASSERT_EQ(Sync(), nullptr);
+  card->Raw = MakeCard("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nTITLE:Chef");
+  card->Status = 1;
+  const auto saved = client_.Expect<std::function<void(int64_t)>>();
+  SyncContact::Modify(card, saved, original);
+  saved.Wait();
+  ASSERT_EQ(Sync(), nullptr);
+  const std::string there = server_.Get(Path("a.vcf"));
+  for (const char* line : {"TEL:1", "TEL:2", "TITLE:Chef"}) EXPECT_THAT(there, HasSubstr(line));
+  for (const char* line : {"TEL:0", "Cook"}) EXPECT_THAT(there, testing::Not(HasSubstr(line)));
+}
+
 // Whatever a server says instead of an answer, the address book stays.
 TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
   const int64_t cid = SaveContact("Ann", {"ann@x"}, account_);
