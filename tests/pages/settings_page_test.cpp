@@ -171,10 +171,13 @@ TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
                                                               {"编辑", "LetterClassificationWindow"},
                                                               {"选择", "MailboxRemindWindow"},
                                                               {"管理", "AggregationRulesWindow"},
-                                                              {"Quorvane", "LoadMailDataWindow"}};
+                                                              {"Quorvane", "LoadMailDataWindow"},
+                                                              {"不使用签名", "SignatureManageWindow"},
+                                                              {"管理模板", "MailTemplateWindow"},
+                                                              {"优化", "MsgBox"}};
   const auto find = [](const std::string& name) -> ui::WindowEx* {
     for (ui::WindowEx* window : ui::WindowsManager::GetInstance()->GetWindows()) {
-      if (window->GetWindowId() == name && platform::IsVisible(window->GetHandle())) return window;
+      if (window->GetWindowClassName() == name && platform::IsVisible(window->GetHandle())) return window;
     }
     return nullptr;
   };

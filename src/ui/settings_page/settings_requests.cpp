@@ -6,9 +6,12 @@
 #include "ui/folders/mailbox_setting_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/mail_page/aggregation.h"
+#include "ui/mail_template/mail_template_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
+#include "ui/signature/signature_manage_window.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -112,7 +115,10 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
        })},
       {"modifySenderName", kObject, call(&Page::ModifySenderName)},
       {"modifyDisplayName", kObject, call(&Page::ModifyDisplayName)},
-      {"changeSignature", kObject, {}},
+      {"changeSignature", kObject, ForAccount([](int64_t account) {
+         qx::Statistics::IncreaseCount("op_setting_signature_click_count");
+         ShowSignatureManageWindow(GetMainWindowHWND(), account);
+       })},
       {"reverifyAccount", kObject,
        [this](const Json& value, const Query& query) {
          view()->ReverifyAccount(ReadAccount(value), query);
@@ -147,7 +153,12 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
       {"customDpi", kNumber, With<int>(call(&Page::SetCustomDpi))},
       {"choosePrefixLan", kNumber, With<int>(call(&Page::SetPrefixLanguage))},
       {"selectMailTemplate", kObject, call(&Page::SetDefaultTemplates)},
-      {"manageMailTemplates", kObject, {}},
+      {"manageMailTemplates", kObject,
+       [](const Json&, const Query&) {
+         ShowMailTemplateWindow();
+         qx::Statistics::IncreaseCount("op_settings_mailtemplate_clicked_count");
+         return std::string("{}");
+       }},
   };
 }
 
