@@ -71,7 +71,6 @@ TEST_F(SignatureWindowsTest, ASignatureIsMadeChosenAndStandsInMails) {
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   ASSERT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
 
-  test::Click(Editor());
   test::act::Type("Anna Berg, ");
   ASSERT_TRUE(WaitFor(Editor(), "document.querySelector('#text').innerText.includes('Berg,')"));
   test::Click(test::FindOpen<SignatureEditWindow>(), "btn_box_date");

@@ -4,11 +4,14 @@
 
 #include "engine/usage/statistics.h"
 #include "platform/window/font.h"
+#include "shared/collation.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_write_view/editor_view.h"
 #include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/popups/face_window.h"
@@ -87,14 +90,14 @@ bool EditToolbar::RunCommand(const std::string& name) {
 }
 
 bool EditToolbar::ShowMenu(const std::string& name, Point screen) {
-  const auto show = [&](const char* skin) {
+  const auto show = [&](const char* skin, const std::string& current = {}) {
     auto* const menu = new MenuEx;
-    if (menu->Init(skin, screen)) Place(menu);
+    if (menu->Init(skin, screen)) Place(menu, current);
   };
   if (name == "btn_box_font") {
     ShowFontMenu(screen);
   } else if (name == "btn_box_font_size") {
-    show("mail_write_fontsize.xml");
+    show("mail_write_fontsize.xml", shared::JsonRead(state_).Get("fontSize", std::string()));
   } else if (name == "btn_box_fontcolor") {
     show("mail_write_fontcolor.xml");
   } else if (name == "btn_box_bgcolor") {
@@ -116,16 +119,28 @@ bool EditToolbar::ShowMenu(const std::string& name, Point screen) {
 }
 
 void EditToolbar::ShowFontMenu(Point screen) {
+  constexpr int kRowsAbove = 3;
+  std::vector<std::string> faces = platform::GetFontFaces();
+  std::ranges::sort(faces, [](const auto& a, const auto& b) { return shared::CompareChinese(a, b) < 0; });
   shared::Json items = shared::Json::MakeArray();
-  for (const std::string& face : platform::GetFontFaces()) {
+  for (const std::string& face : faces) {
     items.Add(BuildMenuItem({.menu_name = face, .menu_id = "font", .text = face}));
   }
   auto* const menu = new MenuEx;
-  if (menu->Show(shared::JsonWrite(items), screen, MenuEx::kDownward, "mail_write_font.xml")) Place(menu);
+  if (!menu->Show(shared::JsonWrite(items), screen, MenuEx::kDownward, "mail_write_font.xml")) return;
+  const std::string current = window_->FindControl<Label>("label_font")->GetText();
+  const WeakFlag alive = menu->GetWeakFlag();
+  Place(menu, current);
+  const auto found = std::ranges::find(faces, current);
+  if (found == faces.end() || found - faces.begin() <= kRowsAbove || alive.expired() || !menu->PlaceNow()) return;
+  menu->FindControl<ListBox>("menu_frame")->ScrollItemToTop(*(found - kRowsAbove));
 }
 
-void EditToolbar::Place(MenuEx* menu) {
+void EditToolbar::Place(MenuEx* menu, const std::string& current) {
   menu->SetCallback(ToWeakCallback([this](const std::string& item, const std::string& id) { OnMenuItem(item, id); }));
+  if (Control* const item = current.empty() ? nullptr : menu->FindControl(current)) {
+    if (!AddMenuItemCheckMark(item, "current")) item->SetState(kStatePushed);
+  }
   menu->AdjustPosition();
 }
 

@@ -33,7 +33,7 @@ class EditToolbar final : public SupportWeakCallback {
   bool RunCommand(const std::string& name);
   bool ShowMenu(const std::string& name, Point screen);
   void ShowFontMenu(Point screen);
-  void Place(MenuEx* menu);
+  void Place(MenuEx* menu, const std::string& current = {});  // the item to be marked
   void OnMenuItem(const std::string& item, const std::string& id);
   void ChoosePictures();
   void ShowFaces(Point screen);

@@ -17,8 +17,10 @@ void SignatureEditView::OnBrowserCreated(bool created) {
   CefWebView::OnBrowserCreated(created);
   if (!created || std::exchange(started_, true)) return;
   InstallContextMenu();
-  GetAppHost()->SetWebReadyCallback(
-      scripts_->ToWeakCallback([this](const std::string& report) { scripts_->OnWebReady(report); }));
+  GetAppHost()->SetWebReadyCallback(scripts_->ToWeakCallback([this](const std::string& report) {
+    scripts_->OnWebReady(report);
+    SetEditFocus();
+  }));
   LoadPage();
 }
 

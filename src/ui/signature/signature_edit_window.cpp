@@ -34,7 +34,6 @@ void SignatureEditWindow::InitWindow() {
   CreateEditorView();
   spell_check_.spell_check_changed = [this](bool on) { view_->EnableSpellingChk(on); };
   if (const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_)) view_->SetSignature(edited->content);
-  view_->SetEditFocus();
 }
 
 void SignatureEditWindow::CreateEditorView() {

@@ -74,8 +74,10 @@ void SignatureManageWindow::CreatePage() {
   host->RegisterModule(std::make_shared<qx::JsStorageModule>());
   view_ = new CefWebView;
   scripts_ = std::make_unique<WebViewControllerBase>(view_);
-  host->SetWebReadyCallback(
-      scripts_->ToWeakCallback([this](const std::string& report) { scripts_->OnWebReady(report); }));
+  host->SetWebReadyCallback(scripts_->ToWeakCallback([this](const std::string& report) {
+    scripts_->OnWebReady(report);
+    view_->SetFocusToBrowser();
+  }));
   FindControl<Box>("cef_browser_box")->Add(view_);
   const auto load = [this] {
     scripts_->ResetWebReady();
@@ -88,7 +90,6 @@ void SignatureManageWindow::CreatePage() {
        .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback(load)),
        .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return event.down && OnShortcut(event); })});
   load();
-  view_->SetFocusToBrowser();
 }
 
 void SignatureManageWindow::OnClick(const std::string& name) {
