@@ -20,6 +20,7 @@
 #include "ui/application/ui_resources.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/lock/app_locker_window.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
@@ -61,12 +62,8 @@ void PrepareUi() {
 }
 
 qx::AppLockerDesktop GetLockDesktop() {
-  constexpr int kUnlockMode = 2;
-  qx::AppLockerDesktop desktop{.idle_ms = platform::GetIdleMs};
-  if (const auto& show = ui::GetWindowHooks().show_app_locker_window) {
-    desktop.show_unlock_window = [show] { show(0, kUnlockMode); };
-  }
-  return desktop;
+  return {.show_unlock_window = [] { ui::ShowAppLockerWindow(0, ui::AppLockerWindow::kUnlock); },
+          .idle_ms = platform::GetIdleMs};
 }
 
 bool OpenUiResources() {

@@ -61,13 +61,6 @@ struct WindowHooks {
   std::function<void()> sync_cloud_contacts;  // nothing while the cloud account is logged out
   std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
-  // Settings.
-  std::function<void(platform::WindowId owner, int mode)> show_app_locker_window;       // 1 set a code, 2 unlock
-  std::function<void(platform::WindowId owner, platform::Point screen)> show_lock_tip;  // points left; goes after 3 s
-  std::function<void(platform::WindowId owner, int type)> show_relocation_box;  // 1 a disk runs full, 2 no new account
-  std::function<void(platform::WindowId owner, int32_t total)> show_mail_export_window;  // there is only one
-  std::function<void()> schedule_mail_backups;  // of the accounts that have none scheduled
-
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h
   std::function<void(platform::WindowId owner, const shared::ErrorPtr& error)> show_migrate_result;

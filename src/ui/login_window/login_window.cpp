@@ -46,6 +46,14 @@ LoginWindow::~LoginWindow() {
   GetTrayIcon()->RemoveObserver(this);
 }
 
+void LoginWindow::AddCallback(LoginCallback done) {
+  if (!done) return;
+  done_ = [first = std::move(done_), second = std::move(done)](bool success, const std::string& address) {
+    if (first) first(success, address);
+    second(success, address);
+  };
+}
+
 void LoginWindow::InitWindow() {
   SetTextId("STRID_LOGIN_ADD_ACCOUNT");
   account_edit_ = FindControl<RichEdit>("account_edit");
@@ -329,8 +337,14 @@ namespace {
 LoginWindow* MakeReloginWindow(LoginCallback done, const std::string& address, bool shown_when_locked) {
   const cache::AccountInfoPtr account = cache::FindAccountByEmail(address);
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<LoginWindow>(address)) {
-    open->ActivateWindow();
-    return nullptr;
+    // What the user has typed before he went must not open the lock for another.
+    if (shown_when_locked && !open->IsShownWhenLocked()) {
+      open->Destroy();
+    } else {
+      open->AddCallback(std::move(done));
+      open->ActivateWindow();
+      return nullptr;
+    }
   }
   if (!account) {
     if (done) done(false, "");

@@ -32,6 +32,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   explicit LoginWindow(LoginCallback done);
   ~LoginWindow() override;
 
+  void AddCallback(LoginCallback done);  // hears it after the others
+
   // After Create.
   void SetAddress(const std::string& address);
   void SetRelogin(int64_t account);  // its address stays, and it is not added but renewed
@@ -108,7 +110,8 @@ void ShowLoginWindow(LoginCallback done = {}, const std::string& address = {},
 void ShowLoginWindowFromEntrance();  // to which it leads back
 void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::string& address);  // modal
 
-// Renews the login of an account; one window for each. The first may show while the client is locked.
+// Renews the login of an account; one window for each, which answers all who asked for it. The first may show while the
+// client is locked.
 void ShowReloginWindow(LoginCallback done, const std::string& address, bool shown_when_locked);
 void ShowReloginWindowModal(const std::string& address);
 

@@ -4,6 +4,7 @@
 #include "platform/base/time.h"
 #include "shared/address_text.h"
 #include "shared/win.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -98,7 +99,9 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
   const std::string text = GetStringById(failure.text_id);
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
   if (no_servers_known && !relogin_) ShowServerPage(true);
-  if (failure.help == LoginFailure::kProxy) FindControl("btn_proxy")->SetVisible(true);  // also behind the servers
+  if (failure.help == LoginFailure::kProxy) {  // also behind the servers; a locked client keeps its settings
+    FindControl("btn_proxy")->SetVisible(!WindowsManager::GetInstance()->IsLocked());
+  }
   if (IsServerPageOpen()) {
     return server_page_->ShowError(text, failure.server_type, failure.help != LoginFailure::kServers);
   }

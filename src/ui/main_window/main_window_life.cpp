@@ -8,6 +8,7 @@
 #include "platform/system/system_info.h"
 #include "ui/base/async_modal_runner.h"
 #include "ui/base/window_hooks.h"
+#include "ui/lock/lock_tips_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -196,11 +197,10 @@ void MainWindow::UpdateLockButton() {
 
 void MainWindow::ShowLockTip() {
   constexpr int kInset = 10;
-  const auto& show = GetWindowHooks().show_lock_tip;
   const Rect button = FindControl("btn_lock")->GetPos();
   const Point point = {FindControl("box_help_btns")->GetPos().right - ScaleInt(kInset),
                        (button.top + button.bottom) / 2};
-  if (show) show(GetHandle(), platform::ToScreen(GetHandle(), point));
+  ShowLockTipsWindow(GetHandle(), platform::ToScreen(GetHandle(), point));
 }
 
 // The end.

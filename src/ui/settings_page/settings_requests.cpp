@@ -4,6 +4,7 @@
 #include "platform/base/log.h"
 #include "ui/base/window_hooks.h"
 #include "ui/folders/mailbox_setting_window.h"
+#include "ui/lock/app_locker_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/mail_page/aggregation.h"
 #include "ui/mail_template/mail_template_window.h"
@@ -67,18 +68,15 @@ auto ForEmail(Act act) {
   };
 }
 
-}  // namespace
-
-SettingsViewController::Handler SettingsViewController::OpenLock(int mode) {
-  const auto& show = GetWindowHooks().show_app_locker_window;
-  if (!show) return {};
-  return Do([show, mode] { show(GetMainWindow() ? GetMainWindow()->GetHandle() : 0, mode); });
+auto OpenLock(AppLockerWindow::Mode mode) {
+  return Do([mode] { ShowAppLockerWindow(GetMainWindowHWND(), mode); });
 }
+
+}  // namespace
 
 // Of several names in one request the first of this table counts. One without a handler waits for its window or
 // service: whoever brings that puts the call here.
 std::vector<SettingsViewController::Request> SettingsViewController::MakeRequests() {
-  enum LockMode { kSetLock = 1, kRemoveLock = 4, kChangeCode = 5 };
   const auto call = [this](auto method) { return std::bind_front(method, this); };
   const auto is_in_cloud = [] { return cache::GetAppCloudCache()->HasAnyBinding(); };
   using Page = SettingsViewController;
@@ -133,9 +131,9 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
       {"enableClassification", kObject, Done([this](const Json& value) {
          EnableClassification(ReadAccount(value), value.Get("classificationId", -1), value.Get("Enable", false));
        })},
-      {"openSafeLock", kObject, OpenLock(kSetLock)},
-      {"modifySafeLockPass", kObject, OpenLock(kChangeCode)},
-      {"closeSafeLock", kObject, OpenLock(kRemoveLock)},
+      {"openSafeLock", kObject, OpenLock(AppLockerWindow::kSetCode)},
+      {"modifySafeLockPass", kObject, OpenLock(AppLockerWindow::kChangeCode)},
+      {"closeSafeLock", kObject, OpenLock(AppLockerWindow::kRemoveLock)},
       {"accountCalendar", kObject, call(&Page::DoAccountCalendarAction)},
       {"calendarSetting", kObject, call(&Page::ApplyCalendarSetting)},
       {"shortcutSetting", kObject, [this](const Json& value, const Query&) { return ApplyShortcut(value); }},

@@ -81,7 +81,6 @@ class SettingsViewController final : public WebViewController<SettingsView>, pri
   std::vector<Request> MakeRequests();
   shared::Json GetUnavailable() const;  // names, for the page
   void SettingEventHandler(const std::string& text, const qx::JsQueryPtr& query);
-  Handler OpenLock(int mode);
 
   // Accounts.
   std::string ModifySenderName(const shared::Json& value, const qx::JsQueryPtr& query);

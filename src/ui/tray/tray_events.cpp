@@ -88,7 +88,9 @@ void TrayEvents::OnTimeChanged() {
   notify::TimeChangedNotification::GetList()->NotifyTimeChanged();
 }
 
+// The user's input is not counted while the machine sleeps, so the lock's own clock would let it pass.
 void TrayEvents::OnSessionResumed() {
+  qx::AppLocker::GetInstance()->Lock();
   notify::TimeChangedNotification::GetList()->NotifyResumed();
 }
 
