@@ -1,7 +1,9 @@
+#include "engine/care/mail_size_util.h"
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
@@ -16,6 +18,7 @@
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/main_window/main_window.h"
+#include "ui/maintenance/batch_deletion_window.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/toast_window.h"
@@ -50,6 +53,17 @@ void AddRemindItem(const entity::Mailbox& mailbox, MenuItems* items) {
   items->Separate();
 }
 
+bool IsFreeable(const entity::Mailbox& mailbox) {
+  const bool can_free = mailbox.account_kind == entity::kImap || mailbox.account_kind == entity::kPop;
+  return can_free && mailbox.Selectable && mailbox.SyncState != entity::kNotOnServer && qx::IsFreeableMailbox(mailbox);
+}
+
+entity::Mailboxes GetFreeableMailboxes(int64_t account) {
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsFreeable(mailbox); });
+  return mailboxes;
+}
+
 void ShowBox(WindowId owner, const char* title, const std::string& text_id) {
   auto* const box = new MsgBox;
   box->SetTitleById(title);
@@ -80,6 +94,7 @@ void MailFolderNode::OnContextMenu() {
     items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME");
     items.Add("create", "STRID_MBOX_MENU_CREATE");
     items.Separate();
+    if (!GetFreeableMailboxes(GetAccountId()).empty()) items.Add("batch_delete_all", "STRID_MBOX_MENU_BATCH_DELETE");
     items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
   } else if (mailbox().Type == entity::kDrafts || mailbox().Type == entity::kOutbox) {
     items.Add("create", "STRID_MBOX_MENU_CREATE");
@@ -96,6 +111,10 @@ void MailFolderNode::OnContextMenu() {
     }
     items.Add("create", "STRID_MBOX_MENU_CREATE");
     if (mailbox().Type != entity::kStarred) items.Add("create_sub", "STRID_MBOX_MENU_CREATE_SUB");
+  }
+  if (!IsAccountRow() && IsFreeable(mailbox())) {
+    items.Separate();
+    items.Add("batch_delete_mbox", "STRID_MBOX_MENU_BATCH_DELETE");
   }
   if (!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer) {
     items.Separate();
@@ -127,6 +146,11 @@ void MailFolderNode::MenuButtonUpCallback(const std::string& command) {
     RenameFolder();
   } else if (command == "delete") {
     DeleteFolder();
+  } else if (command == "batch_delete_all" || command == "batch_delete_mbox") {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(GetAccountId());
+    const entity::Mailboxes mailboxes =
+        IsAccountRow() ? GetFreeableMailboxes(GetAccountId()) : entity::Mailboxes{mailbox()};
+    if (account && !mailboxes.empty()) ShowBatchDeletionWindow(account->key(), mailboxes, IsAccountRow());
   } else if (command == "up_sync") {
     SyncLocalFolder();
   } else if (auto* tree = dynamic_cast<MailFolderTreeView*>(GetOwner())) {
