@@ -19,6 +19,14 @@ class ContactSearch {
                      std::function<void(const std::vector<MatchContactResult>& contacts)> callback);
 };
 
+// The address book as its page lists it, also by address: each personal contact once, with its id as LocalId. Those
+// come first whose name begins with the text, then those whose pinyin or initials do.
+class AddressBookSearch {
+ public:
+  static void Search(const std::string& text,
+                     std::function<void(const std::vector<MatchContactResult>& contacts)> callback);
+};
+
 // Groups of the address book.
 class GroupSearch {
  public:

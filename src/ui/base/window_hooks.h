@@ -17,7 +17,6 @@ struct MailMeta;
 namespace ui {
 
 class Box;
-class ContactsTabPage;
 class MailTabPage;
 class WindowEx;
 struct MigrationRequest;
@@ -34,7 +33,6 @@ struct SettingsGroup {
 struct WindowHooks {
   // The pages of the main window's tabs (main_window/tab_pages.h), made with `new`; never null.
   std::function<MailTabPage*()> make_mail_page;
-  std::function<ContactsTabPage*()> make_contacts_page;
 
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>

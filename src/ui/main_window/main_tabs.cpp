@@ -4,6 +4,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/calendar/calendar_page.h"
 #include "ui/cloud_page/cloud_page.h"
+#include "ui/contacts/contacts_page.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/main_window/empty_page.h"
@@ -64,7 +65,7 @@ void MainTabs::Enter(MainTab tab) {
 Box* MainTabs::MakePage(MainTab tab) {
   const WindowHooks& hooks = GetWindowHooks();
   if (tab == kTabMail && hooks.make_mail_page) return hooks.make_mail_page();
-  if (tab == kTabContacts && hooks.make_contacts_page) return hooks.make_contacts_page();
+  if (tab == kTabContacts) return new ContactsPage;
   if (tab == kTabCalendar) return new CalendarPage(view_params_);
   if (tab == kTabSettings) {
     auto* const page = new SettingsPage;

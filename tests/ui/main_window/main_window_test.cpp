@@ -30,9 +30,6 @@ TEST_F(MainWindowTest, TabsWithoutAPageAreEmptyAndOfferOnlyWhatWorks) {
   }
   EXPECT_EQ(window_->GetMailPage(), nullptr);
   SavePicture(handle(), "main_no_account");
-  Click(window_, "op_contact");
-  EXPECT_EQ(TextOf(window_, "empty_title"), "通讯录");
-  SavePicture(handle(), "main_op_contact");
 }
 
 TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
@@ -42,11 +39,11 @@ TEST_F(MainWindowTest, OnePageShowsAndEachIsMadeOnItsFirstVisit) {
   Click(window_, "op_mail");
   EXPECT_THAT(TakeCalls(), IsEmpty());
   Click(window_, "op_contact");
-  EXPECT_THAT(TakeCalls(), ElementsAre("mail leave", "contacts enter"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("mail leave"));
   EXPECT_FALSE(mail_->IsVisible());
 
   window_->GotoSettingsLabel("proxy");
-  EXPECT_EQ(calls_.front(), "contacts leave");
+  EXPECT_FALSE(window_->GetContactsPage()->IsVisible());
   EXPECT_TRUE(window_->GetSettingsViewController());
   EXPECT_TRUE(window_->FindControl<ui::Option>("op_settings")->IsSelected());
   EXPECT_FALSE(window_->FindControl<ui::Option>("op_contact")->IsSelected());
@@ -155,8 +152,6 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
       {ui::kTabMail, 'R', kCtrlShift, {"writes 2"}},
       {ui::kTabMail, 'Z', kCtrl, {"mail undo"}},
       {ui::kTabMail, platform::kKeyDelete, {}, {"mail delete"}},
-      {ui::kTabContacts, 'N', kCtrl, {"contacts new"}},
-      {ui::kTabContacts, platform::kKeyDelete, {}, {"contacts delete"}},
       {ui::kTabContacts, 'R', kCtrl, {}},
       {ui::kTabCalendar, platform::kKeyDelete, {}, {}},
   };

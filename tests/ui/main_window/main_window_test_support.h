@@ -83,15 +83,6 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   int width_change = 0;
 };
 
-class RecordingContactsPage final : public RecordingTab<ui::ContactsTabPage> {
- public:
-  using RecordingTab::RecordingTab;
-  void EndEditing() override { Note("end editing"); }
-  void Relayout() override {}
-  void NewContact() override { Note("new"); }
-  void DeleteSelectedContacts() override { Note("delete"); }
-};
-
 // A compose window whose saving ends when the test says so.
 class WaitingComposeWindow final : public HostWindow, public ui::ComposeWindow {
  public:
@@ -125,7 +116,6 @@ class MainWindowTest : public WindowTest {
   void UseRecordingPages() {
     ui::WindowHooks& hooks = ui::GetWindowHooks();
     hooks.make_mail_page = [this] { return mail_ = new RecordingMailPage("mail", &calls_); };
-    hooks.make_contacts_page = [this] { return new RecordingContactsPage("contacts", &calls_); };
   }
   // Shown, painted and with all its services.
   ui::MainWindow* Open() {

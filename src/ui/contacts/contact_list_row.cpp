@@ -1,0 +1,19 @@
+#include "ui/contacts/contact_list_row.h"
+
+#include "ui/framework/window.h"
+
+namespace ui {
+
+bool ContactListRow::Activate() {
+  return IsActivatable() && GetWindow()->SendEvent(this, kEventClick);
+}
+
+void ContactListRow::HandleMessage(const EventArgs& args) {
+  if (args.type == kEventContextMenu) {
+    GetWindow()->SendEvent(this, kEventMenu);
+  } else {
+    OptionBox::HandleMessage(args);
+  }
+}
+
+}  // namespace ui

@@ -1,0 +1,332 @@
+#include "ui/contacts/contacts_page.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/contacts/contact_search.h"
+#include "engine/contacts/sync_contact_flow.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "shared/text.h"
+#include "shared/thread_manager.h"
+#include "ui/contacts/contact_edit_view.h"
+#include "ui/contacts/contact_list.h"
+#include "ui/contacts/contact_window.h"
+#include "ui/contacts/contacts_repair.h"
+#include "ui/contacts/group_factory.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/splitter.h"
+#include "ui/framework/window.h"
+#include "ui/framework/window_builder.h"
+#include "ui/mail_page/loading_state.h"
+#include "ui/main_window/window_size_config.h"
+
+namespace ui {
+namespace {
+
+constexpr uint8_t kPersonal = 1;
+constexpr int kLeastColumn = 180, kLeastRight = 400, kSplitter = 4;
+
+}  // namespace
+
+void ContactsPage::DoInit() {
+  BuildBoxFromXml(this, "main_window/contact_page.xml", [](const std::string& element) -> Control* {
+    if (element == "LoadingState") return new LoadingState;
+    return element == "ContactGroupList" ? new ContactGroupList : nullptr;
+  });
+  AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
+  refresh_ = Find<LoadingState>("contact_refresh");
+  refresh_->SetStyle(LoadingState::kOnRail);
+  refresh_->SetIconSet(true);
+  refresh_->SetTooltip("同步联系人");
+  search_ = Find<RichEdit>("re_search_contact");
+  search_->AttachTextChange([this](const EventArgs&) {
+    OnSearchText();
+    return true;
+  });
+  InitLists();
+  InitColumns();
+  edit_ = new ContactEditView;
+  Find<Box>("box_edit_view")->Add(edit_);
+  edit_->SetHost({.select_contact = [this](int64_t, int64_t cid) { DidCreate(cid); }});
+  ShowRight(nullptr);
+  UpdateButtons();
+  ObserveContacts();
+
+  constexpr int64_t kRepairMs = 30'000;
+  ContactsRepair::GetInstance()->Prepare();
+  repair_timer_.Start(kRepairMs, [this] { Repair(); });
+}
+
+void ContactsPage::InitLists() {
+  groups_ = Find<ContactGroupList>("contact_group_list");
+  groups_->SetCallbacks({.selected = [this] { ShowGroup(true); },
+                         .show_menu = [this](const ContactGroupInfo& group) { ShowGroupMenu(group); },
+                         .create_group = [this] { CreateGroup(); }});
+  found_groups_ = Find<ContactGroupList>("contact_search_list");
+  found_groups_->SetCallbacks({.selected = [this] { ShowFound(true); }});
+  list_ = new ContactMetaList({.selected = [this] { DidSelect(); }, .show_menu = [this] { ShowContactMenu(); }});
+  auto* const place = Find<Box>("contact_list_box");
+  place->SetClip(true);
+  place->Add(list_);
+  letter_ = new Box;
+  place->Add(letter_);
+  BuildBoxFromXml(letter_, "main_window/contacts/letter_box.xml");
+  letter_->SetVisible(false);
+  list_->AttachEvent(kEventScrollChange, [this](const EventArgs&) {
+    UpdateFloatingLetter();
+    return true;
+  });
+}
+
+void ContactsPage::ObserveContacts() {
+  contacts_.contacts_changed = contacts_.groups_changed = [this] { ReloadSoon(); };
+  contacts_.contacts_added = contacts_.contacts_removed = [this](const qx::ContactInfos&) { ReloadSoon(); };
+  contacts_.contact_changed = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
+  contacts_.groups_added = contacts_.groups_removed = [this](const qx::GroupInfos&) { ReloadSoon(); };
+  contacts_.group_changed = [this](const qx::GroupInfoPtr&) { ReloadSoon(); };
+  accounts_.account_added =
+      accounts_.account_removed = [](const entity::AccountMeta&) { GroupFactory::CreateGroupAndContact(); };
+}
+
+// The tab.
+
+void ContactsPage::OnEnter() {
+  if (!std::exchange(entered_, true)) {
+    show_anew_ = true;
+    GroupFactory::CreateGroupAndContact(ToWeakCallback([this] {
+      loaded_ = true;
+      Reload();
+      TakeFocus();
+    }));
+  }
+  Repair();
+  if (const int64_t account = GetShownAccount()) qx::SyncContactService::SyncAccount(account);
+  TakeFocus();
+}
+
+void ContactsPage::TakeFocus() {
+  if (IsVisible() && !list_->IsEmpty() && !dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl())) list_->SetFocus();
+}
+
+void ContactsPage::EndEditing() {
+  if (edit_) edit_->Save();
+}
+
+// The address book.
+
+void ContactsPage::Repair() {
+  if (!ContactsRepair::GetInstance()->IsPending()) return;
+  repair_timer_.Stop();
+  Find("box_upgrade")->SetVisible(true);
+  ContactsRepair::GetInstance()->DoRepair(ToWeakCallback([this] {
+    Find("box_upgrade")->SetVisible(false);
+    GroupFactory::CreateGroupAndContact();
+  }));
+}
+
+void ContactsPage::ReloadSoon() {
+  constexpr int64_t kGatherMs = 50;
+  if (!loaded_ || reload_timer_.IsRunning() || ContactsRepair::GetInstance()->IsRunning()) return;
+  reload_timer_.Start(kGatherMs, [this] { Reload(); });
+}
+
+void ContactsPage::Reload() {
+  const ContactGroupInfo old = groups_->GetSelected();
+  groups_->SetGroups(MakeContactGroups());
+  if (IsSearching()) return Search();
+  ShowGroup(!(groups_->GetSelected() == old));
+}
+
+void ContactsPage::ShowGroup(bool anew) {
+  show_anew_ |= anew;
+  if (sorting_ != kIdle) {
+    sorting_ = kSortAgain;
+    return;
+  }
+  sorting_ = kSorting;
+  const ContactGroupInfo& group = groups_->GetSelected();
+  const cache::ContactsCache* const cache = cache::GetContactsCache();
+  qx::ContactInfos contacts =
+      group.kind == ContactGroupInfo::kGroup ? cache->GetGroupContactViews(group.uid) : cache->GetLocalContactViews();
+  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != kPersonal; });
+  shared::PostTaskForResult(
+      shared::QX_MISC, [contacts = std::move(contacts)] { return GroupByLetter(contacts); },
+      ToWeakCallback([this](ContactRows rows) { DidSort(std::move(rows)); }));
+}
+
+void ContactsPage::DidSort(ContactRows rows) {
+  if (std::exchange(sorting_, kIdle) == kSortAgain) return ShowGroup(false);
+  if (IsSearching()) return;
+  ShowRows(std::move(rows), std::exchange(show_anew_, false));
+}
+
+void ContactsPage::ShowRows(ContactRows rows, bool anew) {
+  const int64_t wanted = std::exchange(wanted_, 0);
+  anew ? list_->SetRows(std::move(rows), IsSearching(), wanted) : list_->UpdateRows(std::move(rows));
+  if (!anew && wanted != 0 && !list_->SelectContact(wanted)) wanted_ = wanted;
+  UpdateButtons();
+  UpdateFloatingLetter();
+}
+
+void ContactsPage::UpdateFloatingLetter() {
+  list_->UpdateFloatingLetter(letter_);
+}
+
+// Searching. One search runs at a time; of the texts that come meanwhile only the newest is looked for.
+
+void ContactsPage::OnSearchText() {
+  const std::string typed = search_->GetText(), text(shared::TrimAscii(typed));
+  Find("btn_clear_contact")->SetVisible(!typed.empty());
+  if (text == search_text_) return;
+  search_text_ = text;
+  Find("box_of_contact")->SetVisible(!IsSearching());
+  Find("box_of_search")->SetVisible(IsSearching());
+  if (IsSearching()) return Search();
+  found_.clear();
+  found_text_.clear();
+  if (const qx::ContactInfos selection = list_->GetSelection(); selection.size() == 1) {
+    wanted_ = selection.front()->contact.CID;  // it stays in view
+  }
+  ShowGroup(true);
+}
+
+void ContactsPage::Search() {
+  if (std::exchange(searching_, true)) return;
+  qx::AddressBookSearch::Search(
+      search_text_, ToWeakCallback([this, text = search_text_](const std::vector<qx::MatchContactResult>& contacts) {
+        searching_ = false;
+        if (!IsSearching()) return;
+        text == search_text_ ? DidSearch(contacts) : Search();
+      }));
+}
+
+void ContactsPage::DidSearch(const std::vector<qx::MatchContactResult>& contacts) {
+  found_.clear();
+  for (const qx::MatchContactResult& one : contacts) {
+    qx::ContactInfoPtr contact = cache::GetContactsCache()->FindContactById(one.LocalId);
+    if (contact) found_.push_back({one.Name, one.Email, std::move(contact)});
+  }
+  const bool anew = std::exchange(found_text_, search_text_) != search_text_;
+  found_groups_->SetGroups(MakeFoundGroups(found_));
+  ShowFound(anew);
+}
+
+void ContactsPage::ShowFound(bool anew) {
+  ContactRows rows = found_;
+  if (const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(found_groups_->GetSelected().uid)) {
+    std::erase_if(rows, [&](const ContactRow& row) { return !group->members.contains(row.contact->contact.Uid); });
+  }
+  ShowRows(std::move(rows), anew);
+}
+
+// The right column.
+
+void ContactsPage::DidSelect() {
+  const qx::ContactInfos selection = list_->GetSelection();
+  wanted_ = 0;
+  creating_ = false;
+  UpdateButtons();
+  if (selection.size() == 1) {
+    const qx::ContactInfo& one = *selection.front();
+    edit_->Load({.CID = one.contact.CID,
+                 .AccountId = one.contact.AccountId,
+                 .ContactType = one.contact.ContactType,
+                 .NameIndex = one.contact.NameIndex,
+                 .Name = one.contact.Name,
+                 .email = one.emails.empty() ? "" : one.emails.front()});
+    return ShowRight("box_edit_view");
+  }
+  EndEditing();
+  Find<Label>("select_count")->SetText(std::to_string(selection.size()));
+  Find<Label>("label_empty_tip")->SetTextId(IsSearching() ? "STRID_CONTACT_SEARCH_EMPTY" : "STRID_CONTACT_EMPTY");
+  ShowRight(!selection.empty() ? "box_view_contacts" : list_->IsEmpty() ? "box_placeholder" : nullptr);
+}
+
+void ContactsPage::ShowRight(const char* name) {
+  for (const char* box : {"box_edit_view", "box_view_contacts", "box_placeholder"}) {
+    Find(box)->SetVisible(name && std::string_view(name) == box);
+  }
+}
+
+void ContactsPage::UpdateButtons() {
+  const qx::ContactInfos selection = list_->GetSelection();
+  Find("bb_add_to")->SetVisible(!selection.empty());
+  Find("bb_del_contact")->SetVisible(!selection.empty());
+  Find("bb_history_mail")->SetVisible(selection.size() == 1 && !selection.front()->emails.empty());
+}
+
+void ContactsPage::NewContact() {
+  EndEditing();
+  const int64_t account = GetShownAccount();
+  if (account == 0) return;
+  list_->ClearSelection();
+  creating_ = true;
+  search_->SetText("");
+  groups_->Select({.kind = ContactGroupInfo::kAll});
+  UpdateButtons();
+  ShowRight("box_edit_view");
+  edit_->LoadNew({.CID = -1, .AccountId = account, .ContactType = kPersonal});
+}
+
+// It is listed a moment later. The user may have gone on to another one.
+void ContactsPage::DidCreate(int64_t cid) {
+  if (std::exchange(creating_, false) && !list_->SelectContact(cid)) wanted_ = cid;
+}
+
+// Columns.
+
+void ContactsPage::InitColumns() {
+  left_ = Find<Box>("contact_left");
+  middle_ = Find<Box>("contact_middle");
+  right_ = Find<Box>("contact_right");
+  const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
+  if (sizes.ContactGroupWidth > 0) left_->SetFixedWidth(std::max(sizes.ContactGroupWidth, kLeastColumn));
+  if (sizes.ContactMetaWidth > 0) middle_->SetFixedWidth(std::max(sizes.ContactMetaWidth, kLeastColumn));
+  AttachResize([this](const EventArgs& args) {
+    if (args.sender == this) Relayout();
+    return true;
+  });
+  for (const auto& [name, column] : {std::pair("split_left_middle", left_), {"split_middle_right", middle_}}) {
+    auto* const splitter = Find<Splitter>(name);
+    splitter->SetMoveCallback([this, column](int way) { MoveColumn(column, way); });
+    splitter->SetDragCallback([this](bool dragged) {
+      if (!dragged) StoreColumns();
+    });
+  }
+}
+
+// The card gives way first; then, for the groups, the list.
+void ContactsPage::MoveColumn(Box* column, int way) {
+  const int least = GetWindow()->ScaleInt(kLeastColumn);
+  const int room = std::max(right_->GetWidth() - GetWindow()->ScaleInt(kLeastRight), 0);
+  const int more = column == left_ ? std::max(middle_->GetWidth() - least, 0) : 0;
+  way = std::clamp(way, std::min(least - column->GetWidth(), 0), room + more);
+  if (way > room) middle_->SetFixedWidthInPixels(middle_->GetWidth() - (way - room));
+  column->SetFixedWidthInPixels(column->GetWidth() + way);
+}
+
+void ContactsPage::StoreColumns() {
+  ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
+    sizes->ContactGroupWidth = left_->GetFixedWidth(true);
+    sizes->ContactMetaWidth = middle_->GetFixedWidth(true);
+  });
+}
+
+// What the card lacks comes from the wider one of the others, then from both.
+void ContactsPage::Relayout() {
+  if (GetPos().empty()) return;
+  const int least = GetWindow()->ScaleInt(kLeastColumn);
+  const int room = GetPos().width() - GetWindow()->ScaleInt(kLeastRight + 2 * kSplitter);
+  int widths[] = {left_->GetFixedWidth(), middle_->GetFixedWidth()};
+  int& wider = widths[widths[1] >= widths[0]];
+  int& other = widths[widths[1] < widths[0]];
+  if (wider + other <= room) return;
+  wider = std::max(room - other, least);
+  other = std::clamp(room - wider, least, std::max(other, least));
+  left_->SetFixedWidthInPixels(widths[0]);
+  middle_->SetFixedWidthInPixels(widths[1]);
+}
+
+}  // namespace ui

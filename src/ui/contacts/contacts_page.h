@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "entity/search_hit.h"
+#include "model/notify/delegates.h"
+#include "platform/base/timer.h"
+#include "shared/json.h"
+#include "ui/contacts/contact_list_rows.h"
+#include "ui/contacts/group_list.h"
+#include "ui/main_window/tab_pages.h"
+
+namespace ui {
+
+class ContactEditView;
+class ContactMetaList;
+class LoadingState;
+class RichEdit;
+
+// The page of the contacts tab: groups, the contacts of one of them, and the one that is read and edited. While there
+// is a text in the search field, the groups are those that hold results. The lists follow the contacts cache. UI
+// thread.
+class ContactsPage final : public ContactsTabPage {
+ public:
+  void OnEnter() override;
+  void OnLeave() override { EndEditing(); }
+  void TakeFocus() override;
+
+  void EndEditing() override;  // stores what is typed
+  void Relayout() override;    // the columns to the width of the page
+  void NewContact() override;
+  void DeleteSelectedContacts() override;
+
+ private:
+  void DoInit() override;
+  void InitLists();
+  void ObserveContacts();
+
+  // The address book. Changes that come together are shown once.
+  void Repair();
+  void ReloadSoon();
+  void Reload();
+  void ShowGroup(bool anew);  // anew: from its top, with the first contact selected
+  void DidSort(ContactRows rows);
+  void ShowRows(ContactRows rows, bool anew);
+
+  // Searching.
+  bool IsSearching() const { return !search_text_.empty(); }
+  void OnSearchText();
+  void Search();
+  void DidSearch(const std::vector<qx::MatchContactResult>& contacts);
+  void ShowFound(bool anew);
+
+  // The right column.
+  void DidSelect();
+  void DidCreate(int64_t cid);
+  void ShowRight(const char* name);  // one of its boxes; null: none
+  void UpdateButtons();
+  void UpdateFloatingLetter();
+
+  // Columns.
+  void InitColumns();
+  void MoveColumn(Box* column, int way);
+  void StoreColumns();
+
+  // Commands; contacts_page_actions.cpp.
+  bool OnClick(const std::string& name);
+  void ShowAddMenu();
+  void ShowAddToMenu();
+  void ShowRemoveMenu();
+  void ShowContactMenu();
+  void ShowGroupMenu(const ContactGroupInfo& group);
+  void ShowMenu(const shared::Json& items, Point screen);
+  void RunCommand(const std::string& name, const std::string& id);
+  void CreateGroup();
+  void AddToGroup(const std::string& uid);
+  void LeaveGroup();
+  void ShowHistory();
+  void SyncContacts();  // of all accounts
+
+  const ContactGroupInfo& GetShownGroup() const;
+  Point GetPlaceBelow(const char* button) const;
+  template <class T = Control>
+  T* Find(const char* name) const {
+    return static_cast<T*>(FindSubControl(name));
+  }
+
+  ContactGroupList *groups_ = nullptr, *found_groups_ = nullptr;
+  ContactMetaList* list_ = nullptr;
+  ContactEditView* edit_ = nullptr;
+  RichEdit* search_ = nullptr;
+  LoadingState* refresh_ = nullptr;
+  Box *letter_ = nullptr, *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
+
+  bool entered_ = false, loaded_ = false;
+  bool creating_ = false;  // the contact that is edited is not stored yet
+  int64_t wanted_ = 0;     // the contact to be selected once it is listed
+  ContactGroupInfo menu_group_;
+
+  enum Sorting { kIdle, kSorting, kSortAgain };  // on another thread
+  Sorting sorting_ = kIdle;
+  bool show_anew_ = false;
+
+  std::string search_text_;
+  bool searching_ = false;  // a search runs; the newest text comes next
+  std::string found_text_;
+  ContactRows found_;
+
+  platform::Timer reload_timer_, repair_timer_;
+  notify::AccountNotificationDelegate accounts_;
+  notify::ContactsNotificationDelegate contacts_;
+};
+
+}  // namespace ui

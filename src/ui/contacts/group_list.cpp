@@ -1,0 +1,169 @@
+#include "ui/contacts/group_list.h"
+
+#include <algorithm>
+
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_util.h"
+#include "ui/contacts/contact_list_row.h"
+#include "ui/framework/string_util.h"
+#include "ui/framework/window_builder.h"
+
+namespace ui {
+namespace {
+
+constexpr int kRowHeight = 32;
+
+class ContactGroupItem final : public ContactListRow {
+ public:
+  void Fill(const ContactGroupInfo& group, bool selected, bool has_menu) {
+    group_ = group;
+    has_menu_ = has_menu;
+    const bool heading = group.kind == ContactGroupInfo::kHeading;
+    SetMouseEnabled(!heading);
+    if (heading) SetState(kStateNormal);
+    Selected(selected);
+    Find<Label>("label_name")->SetText(group.name);
+    Find("label_name")->SetVisible(heading);
+    Find("content_box")->SetVisible(!heading);
+
+    auto* const name = Find<Label>("display_name");
+    name->SetText(group.name);
+    name->SetFont(selected ? 3 : 2);
+    name->SetStateTextColor(kStateNormal, selected ? "sk_theme_text" : "textdefaultcolor");
+    const char* const icon = group.kind == ContactGroupInfo::kAll ? "person-lines-fill" : "people";
+    Find("icon")->SetBkImage(FormatString("../public/icon/%s%s.svg", icon, selected ? "_on" : ""));
+    Find<Label>("label_count")->SetText(FormatString("(%d)", group.count));
+    auto* const button = Find<Button>("menu_button");
+    const bool more = group.kind == ContactGroupInfo::kGroup;
+    button->SetForeStateImage(kStateNormal, more ? "file='contacts/more_0.svg' dest='4,4,20,20'"
+                                                 : "file='contacts/sk_add_0.svg' dest='4,4,20,20'");
+    button->SetForeStateImage(kStateHot, more ? "file='contacts/more_1.svg' dest='4,4,20,20'"
+                                              : "file='contacts/sk_add_1.svg' dest='4,4,20,20'");
+    button->SetToolTipTextId(heading ? "STRID_GROUP_CREATE" : "");
+    UpdateButton();
+  }
+  const ContactGroupInfo& group() const { return group_; }
+
+ private:
+  void DoInit() override {
+    BuildBoxFromXmlCached(this, "main_window/contacts/contact_group_item.xml");
+    for (const EventType type : {kEventMouseEnter, kEventMouseLeave}) {
+      AttachBubbledEvent(type, [this](const EventArgs&) {
+        UpdateButton();
+        return true;
+      });
+    }
+  }
+  // In place of the number, while the pointer is here.
+  void UpdateButton() {
+    const bool heading = group_.kind == ContactGroupInfo::kHeading, shown = has_menu_ && (heading || IsUnderPointer());
+    Find("menu_button")->SetVisible(shown);
+    Find("label_count")->SetVisible(!shown && group_.count > 0);
+  }
+
+  ContactGroupInfo group_;
+  bool has_menu_ = false;
+};
+
+}  // namespace
+
+// What there is.
+
+ContactGroupInfos MakeContactGroups() {
+  const cache::ContactsCache* const cache = cache::GetContactsCache();
+  const qx::ContactCounts counts = cache->GetContactCounts();
+  ContactGroupInfos groups = {
+      {.kind = ContactGroupInfo::kAll, .name = "所有联系人", .count = counts.local_contacts},
+      {.kind = ContactGroupInfo::kHeading, .name = "分组"},
+  };
+  qx::GroupInfos stored = cache->GetAllGroups();
+  std::ranges::stable_sort(stored, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
+  for (const qx::GroupInfoPtr& group : stored) {
+    const auto count = counts.groups.find(group->cid);
+    groups.push_back({.kind = ContactGroupInfo::kGroup,
+                      .uid = group->uid,
+                      .name = group->name,
+                      .count = count == counts.groups.end() ? 0 : count->second});
+  }
+  return groups;
+}
+
+ContactGroupInfos MakeFoundGroups(const ContactRows& found) {
+  if (found.empty()) return {};
+  ContactGroupInfos groups = MakeContactGroups();
+  for (ContactGroupInfo& group : groups) {
+    const qx::GroupInfoPtr stored = cache::GetContactsCache()->FindGroup(group.uid);
+    group.count = static_cast<int>(std::ranges::count_if(found, [&](const ContactRow& row) {
+      return group.kind == ContactGroupInfo::kAll || (stored && stored->members.contains(row.contact->contact.Uid));
+    }));
+  }
+  std::erase_if(groups, [](const ContactGroupInfo& group) { return group.count == 0; });
+  return groups;
+}
+
+// The list.
+
+ContactGroupList::ContactGroupList() {
+  SetElementHeight(kRowHeight);
+  SetAttribute("vscrollbar", "true");
+}
+
+void ContactGroupList::SetGroups(ContactGroupInfos groups) {
+  groups_ = std::move(groups);
+  const auto same = std::ranges::find(groups_, selected_);
+  selected_ = same != groups_.end() ? *same : groups_.empty() ? ContactGroupInfo() : groups_.front();
+  Refresh();
+}
+
+void ContactGroupList::Select(const ContactGroupInfo& group) {
+  if (!group.IsSelectable() || group == selected_) return;
+  selected_ = group;
+  Refresh();
+  callbacks_.selected();
+}
+
+Control* ContactGroupList::CreateElement() {
+  auto* const item = new ContactGroupItem;
+  item->AttachClick([this, item](const EventArgs&) {
+    Select(ContactGroupInfo(item->group()));
+    return true;
+  });
+  item->AttachEvent(kEventMenu, [this, item](const EventArgs&) {
+    const ContactGroupInfo group = item->group();
+    if (!callbacks_.show_menu || !group.IsSelectable()) return true;
+    Select(group);
+    callbacks_.show_menu(group);
+    return true;
+  });
+  item->AttachBubbledEvent(kEventClick, [this, item](const EventArgs& args) {
+    if (args.sender == item) return true;
+    const ContactGroupInfo group = item->group();
+    group.kind == ContactGroupInfo::kHeading ? callbacks_.create_group() : callbacks_.show_menu(group);
+    return false;
+  });
+  return item;
+}
+
+void ContactGroupList::FillElement(Control* element, int index) {
+  const ContactGroupInfo& group = groups_[index];
+  static_cast<ContactGroupItem*>(element)->Fill(group, group == selected_, callbacks_.show_menu != nullptr);
+}
+
+void ContactGroupList::OnArrowKeyDown(int key) {
+  const int way = key == platform::kKeyDown ? 1 : -1;
+  int index = static_cast<int>(std::ranges::find(groups_, selected_) - groups_.begin()) + way;
+  while (index >= 0 && index < GetDataCount() && !groups_[index].IsSelectable()) index += way;
+  if (index < 0 || index >= GetDataCount()) return;
+  EnsureVisible(index, false);
+  Select(ContactGroupInfo(groups_[index]));
+}
+
+void ContactGroupList::HandleMessage(const EventArgs& args) {
+  if (args.type == kEventContextMenu && callbacks_.show_menu && selected_.IsSelectable()) {
+    return callbacks_.show_menu(ContactGroupInfo(selected_));
+  }
+  VListBox2::HandleMessage(args);
+}
+
+}  // namespace ui

@@ -1,0 +1,164 @@
+#include "ui/contacts/contacts_page.h"
+
+#include <gmock/gmock.h>
+
+#include "entity/contact.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "platform/base/time.h"
+#include "storage/contacts/contacts_storage.h"
+#include "tests/ui/main_window/main_window_test_support.h"
+#include "ui/contacts/contact_edit_view.h"
+#include "ui/contacts/contact_list.h"
+#include "ui/contacts/group_factory.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ContactsPageTest : public test::MainWindowTest {
+ protected:
+  ContactsPageTest() { AddAccount("anna@example.org"); }
+
+  using People = std::vector<std::pair<std::string, std::string>>;  // names and addresses
+  void Save(const People& people) {
+    EXPECT_TRUE(client_.OnDb([&] {
+      auto* const storage = storage::ContactsStorage::GetInstance();
+      return storage->ExecuteInTransaction([&] {
+        return std::ranges::all_of(people, [&](const auto& one) {
+          entity::VCard card{.AccountId = -1, .Type = 1};
+          card.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + one.second + "\r\nFN:" + one.first +
+                     "\r\nEMAIL:" + one.second + "\r\nEND:VCARD\r\n";
+          return storage->SaveContact(&card, false);
+        });
+      });
+    }));
+  }
+  void OpenTab() {
+    Open();
+    test::Click(window_, "op_contact");
+    list_ = static_cast<ui::ContactMetaList*>(window_->FindControl<ui::Box>("contact_list_box")->GetItemAt(0));
+  }
+  std::vector<std::string> GetShown(const char* label = "display_name") const {
+    std::vector<std::string> texts;
+    for (ui::Control* row : list_->GetVisibleElements()) {
+      texts.push_back(static_cast<ui::Label*>(static_cast<ui::Box*>(row)->FindSubControl(label))->GetText());
+    }
+    return texts;
+  }
+  bool WaitFor(const std::vector<std::string>& rows, const char* label = "display_name") {
+    const bool shown = test::RunUntil([&] { return GetShown(label) == rows; });
+    EXPECT_THAT(GetShown(label), testing::ElementsAreArray(rows));
+    return shown;
+  }
+  bool WaitForCard(const std::string& name) {
+    return test::RunUntil([&] { return test::TextOf(window_, "re_name") == name; });
+  }
+  void Search(const std::string& text) { window_->FindControl<ui::RichEdit>("re_search_contact")->SetText(text); }
+
+  ui::ContactMetaList* list_ = nullptr;
+};
+
+TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
+  Save({{"陈予安", "chen@example.com"},
+        {"沈青禾", "qinghe@example.com"},
+        {"石楠", "shinan@example.com"},
+        {"bob", "b@example.com"},
+        {"Bob", "a@example.com"},
+        {"007", "bond@example.com"}});
+  OpenTab();
+  ASSERT_TRUE(WaitFor({"B", "Bob", "bob", "C", "陈予安", "S", "沈青禾", "石楠", "#", "007"}));
+  ASSERT_TRUE(WaitForCard("Bob"));
+
+  test::act::Press('N', {.ctrl = true});
+  test::act::Type("林溪");
+  window_->SetFocus(nullptr);
+  ASSERT_TRUE(WaitFor({"B", "Bob", "bob", "C", "陈予安", "L", "林溪", "S", "沈青禾", "石楠", "#", "007"}));
+  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelection().size() == 1; }));
+  EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "林溪");
+  EXPECT_EQ(test::TextOf(window_, "re_name"), "林溪");
+
+  const struct {
+    const char* text;
+    std::vector<std::string> names;
+  } searches[] = {{"qinghe", {"沈青禾"}}, {"sqh", {"沈青禾"}},           {"shi", {"石楠"}},
+                  {"溪", {"林溪"}},       {"BO", {"Bob", "bob", "007"}}, {"%", {}}};
+  for (const auto& search : searches) {
+    Search(search.text);
+    ASSERT_TRUE(WaitFor(search.names, "search_name")) << search.text;
+  }
+  EXPECT_TRUE(test::IsShown(window_, "box_placeholder"));
+  Search("lin");
+  ASSERT_TRUE(WaitFor({"林溪"}, "search_name"));
+  ASSERT_TRUE(WaitForCard("林溪"));
+  test::act::Settle();
+  test::SavePicture(handle(), "contacts_search");
+  window_->FindControl<ui::RichEdit>("re_name")->SetFocus();
+  test::act::Press('A', {.ctrl = true});
+  test::act::Type("安溪");
+  window_->SetFocus(nullptr);
+  test::Click(window_, "btn_clear_contact");
+  ASSERT_TRUE(WaitFor({"A", "安溪", "B", "Bob", "bob", "C", "陈予安", "S", "沈青禾", "石楠", "#", "007"}));
+
+  EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "安溪");
+  bool made = false;
+  ui::GroupFactory::CreateGroup("读书会", {"qinghe@example.com"},
+                                [&](int64_t, const auto& group) { made = group != nullptr; });
+  ASSERT_TRUE(test::RunUntil([&] { return made; }));
+  test::act::Settle();
+  test::SavePicture(handle(), "contacts_page");
+  const int64_t group = cache::GetContactsCache()->GetAllGroups().at(0)->cid;
+  ui::GroupFactory::AddMembers(group, {list_->GetSelection()[0]->contact.Uid});
+  auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_group_list");
+  ASSERT_TRUE(test::RunUntil([&] { return groups->GetVisibleElements().size() == 3; }));
+  test::Click(groups->GetVisibleElements()[2]);
+  ASSERT_TRUE(WaitFor({"A", "安溪", "S", "沈青禾"}));
+
+  list_->SetFocus();
+  test::act::Press(platform::kKeyDelete);
+  auto* const box = test::FindOpen<ui::MsgBox>();
+  ASSERT_TRUE(box);
+  test::SavePicture(box->GetHandle(), "contacts_delete");
+  test::act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(WaitFor({"S", "沈青禾"}));
+  ASSERT_TRUE(WaitForCard("沈青禾"));
+}
+
+TEST_F(ContactsPageTest, TenThousandContactsStayFluid) {
+  constexpr int kContacts = 10'000;
+  const char* const names[] = {"王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴"};
+  People people;
+  for (int i = 0; i < kContacts; ++i) {
+    people.emplace_back(names[i % 10] + std::string(names[i / 10 % 10]) + std::to_string(i),
+                        "u" + std::to_string(i) + "@example.com");
+  }
+  Save(people);
+  OpenTab();
+  ASSERT_TRUE(test::RunUntil([&] { return !list_->IsEmpty(); }, 60'000));
+  test::act::Settle();
+  EXPECT_LT(list_->GetCount(), 100);
+  const auto measure = [](const std::function<void()>& run) {
+    const int64_t begin = platform::NowMs();
+    run();
+    return static_cast<int>(platform::NowMs() - begin);
+  };
+  RecordProperty("scroll_100_ms", measure([&] {
+                   for (int i = 1; i <= 100; ++i) list_->SetScrollPosY(i * 3000);
+                   test::act::Settle();
+                 }));
+  EXPECT_TRUE(test::IsShown(window_, "float_letter_label"));
+  test::SavePicture(handle(), "contacts_10000");
+  auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_search_list");
+  for (const auto& [text, found] : {std::pair("w", 3600), {"u99", 111}, {"wang", 1000}, {"王李", 100}}) {
+    RecordProperty(std::string("search_") + text + "_ms", measure([&] {
+                     Search(text);
+                     EXPECT_TRUE(test::RunUntil([&] { return groups->GetSelected().count == found; })) << text;
+                   }));
+  }
+  test::SavePicture(handle(), "contacts_10000_search");
+}
+
+}  // namespace
