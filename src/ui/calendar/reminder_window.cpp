@@ -4,6 +4,7 @@
 #include <set>
 #include <tuple>
 
+#include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
@@ -16,6 +17,11 @@
 
 namespace ui {
 namespace {
+
+// Each with the time at which it rang: one that is put off rings again.
+struct ClosedAlerts {
+  std::set<std::pair<int64_t, int64_t>> alerts;
+};
 
 std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
   std::vector<AlertEntry> entries;
@@ -31,7 +37,10 @@ std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
 
 void ShowAlerts(std::vector<AlertEntry> entries) {
   const std::set<int64_t> calendars = CalendarUtil::GetCalendarIds(true, false);
-  std::erase_if(entries, [&](const AlertEntry& entry) { return !calendars.contains(entry.event->CalendarId); });
+  const auto& closed = platform::Lazy<ClosedAlerts>::Get()->alerts;
+  std::erase_if(entries, [&](const AlertEntry& entry) {
+    return !calendars.contains(entry.event->CalendarId) || closed.contains({entry.alert.Id, entry.alert.AlarmTime});
+  });
   auto* window = WindowsManager::GetInstance()->FindWindow<ReminderWindow>(ReminderWindow::kName);
   if (entries.empty()) return window ? window->Close(1) : void();
   if (!window) {
@@ -129,6 +138,11 @@ void ReminderWindow::OnAlertDelay(int64_t id, const std::string& choice) {
   alerts_.erase(found);
   list_->Remove(rows_.extract(id).mapped());
   alerts_.empty() ? Close(1) : MoveToCorner();
+}
+
+void ReminderWindow::OnClose() {
+  for (const auto& [id, alert] : alerts_) platform::Lazy<ClosedAlerts>::Get()->alerts.emplace(id, alert.AlarmTime);
+  CornerPopup::OnClose();
 }
 
 void ReminderWindow::CloseAll() {

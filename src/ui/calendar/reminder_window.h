@@ -38,8 +38,8 @@ class ReminderItem final : public ButtonBox {
   const DelayCallback delay_;
 };
 
-// In the corner of the screen until each alert was put off, or all were read. Closed in another way it changes nothing:
-// the alerts come again.
+// In the corner of the screen until each alert was put off, or all were read. Closed in another way it leaves the
+// alerts as they are; they come again with the next start of the client, while their events last.
 class ReminderWindow final : public CornerPopup {
  public:
   static constexpr char kName[] = "ReminderWindow";
@@ -50,6 +50,7 @@ class ReminderWindow final : public CornerPopup {
   std::string GetSkinFolder() const override { return "calendar"; }
   std::string GetSkinFile() const override { return "reminder_window.xml"; }
   void InitWindow() override;
+  void OnClose() override;
 
  private:
   void OnAlertDelay(int64_t alert, const std::string& choice);

@@ -299,5 +299,21 @@ TEST_F(CalendarTest, RemindersComeTogetherAndGoOneByOne) {
   EXPECT_EQ(states, std::vector<int>{1}) << "one was put off, the other is read";
 }
 
+TEST_F(CalendarTest, AClosedReminderDoesNotComeBackWithTheNextSynchronisation) {
+  const int64_t now = platform::NowSeconds();
+  ical::Alert first{.Id = 901, .EventId = AddEvent("读书会", now, now + 3600), .Begin = now, .AlarmTime = now},
+      second = first;
+  second.Id = 902;
+  const auto show = [](std::vector<ical::Alert> alerts) {
+    ui::AddAlertsToRemindWindow(alerts);
+    return RunUntil([] { return FindOpen<ui::ReminderWindow>() != nullptr; });
+  };
+  ASSERT_TRUE(show({first}));
+  Click(FindOpen<ui::ReminderWindow>(), "closebtn");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::ReminderWindow>(); }));
+  ASSERT_TRUE(show({first, second}));
+  EXPECT_EQ(FindOpen<ui::ReminderWindow>()->FindControl<ui::ListBox>("alert_list")->GetCount(), 1);
+}
+
 }  // namespace
 }  // namespace test

@@ -1,5 +1,6 @@
 #include "ui/mail_page/mail_page.h"
 
+#include "engine/listing/new_mail_notifier.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -101,6 +102,23 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   test::Click(window_, "btn_undo");
   EXPECT_EQ(Count(), 12);
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
+}
+
+TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {
+  Store(3);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  const entity::Mailbox inbox = cache::GetMailboxByType(account_, entity::kInbox);
+  const auto mail = std::make_shared<entity::MailMeta>();
+  mail->account_id = account_;
+  mail->account_kind = entity::kImap;
+  mail->RemoteId = "99";
+  mail->Mailbox = inbox.Id;
+  mail->ReceivedDate = platform::NowMs();
+  ASSERT_TRUE(
+      client_.OnDb([&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({mail}); }));
+  qx::NewMailNotifier::GetInstance()->OnMailsListed(inbox, {mail}, false);
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; }));
 }
 
 }  // namespace
