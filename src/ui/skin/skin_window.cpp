@@ -18,7 +18,7 @@ class SkinItem final : public OptionTemplate<Box> {
   SkinItem(const SkinInfo& skin, std::function<void(const std::string& id)> selected)
       : id_(skin.id), name_(skin.name), selected_callback_(std::move(selected)) {
     SetGroup("skin_item_group");
-    ApplyAttributeList(R"(width="120" height="80")");
+    ApplyAttributeList(R"(width="120" height="80" bordersize="1" bordercolor="bk_line")");
     if (!id_.empty()) SetBkImage(id_ + ".png");
   }
 
@@ -41,10 +41,10 @@ class SkinItem final : public OptionTemplate<Box> {
       return child;
     };
     mask_ = add(new Control, R"(bkimage="bk_skin_mask" mouse="false")");
-    label_ = add(new Label, R"(float="true" width="auto" height="20" halign="center" valign="center" font="3"
-                               normaltextcolor="white" mouse="false")");
-    check_ = add(new Control, R"(float="true" width="26" height="26" halign="center" valign="center"
-                                 bkimage="select.svg" mouse="false")");
+    label_ = add(new Label, R"(width="auto" height="20" halign="center" valign="center" font="3")"
+                            R"( normaltextcolor="white" mouse="false")");
+    check_ = add(new Control, R"(width="26" height="26" halign="center" valign="center")"
+                              R"( bkimage="select.svg" mouse="false")");
     label_->SetText(name_);
     const auto hover = [this](bool on) {
       if (IsSelected()) return true;
