@@ -75,7 +75,7 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
 
   test::act::Press('N', {.ctrl = true});
   test::act::Type("林溪");
-  window_->SetFocus(nullptr);
+  test::act::Press(platform::kKeyReturn);
   ASSERT_TRUE(WaitFor({"B", "Bob", "bob", "C", "陈予安", "L", "林溪", "S", "沈青禾", "石楠", "#", "007"}));
   ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelection().size() == 1; }));
   EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "林溪");
