@@ -108,6 +108,8 @@ void LoginWindow::SetRelogin(int64_t account) {
   FindControl<Label>("label_note")->SetTextId("STRID_LOGIN_CONTINUE_FILL_PASSWORD_TIPS");
   SetAddress(meta ? meta->email : "");
   account_edit_->SetEnabled(false);
+  // It opens a dialog, which a locked client would hold back while this window waits for it.
+  FindControl("btn_forget_pass")->SetVisible(!IsShownWhenLocked());
   CloseOnAccountEvent(account);
 }
 

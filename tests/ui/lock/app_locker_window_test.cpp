@@ -167,6 +167,7 @@ TEST_F(AppLockerWindowTest, APasswordThatTheUserLeftInAWindowOpensNothing) {
   ASSERT_TRUE(login);
   EXPECT_TRUE(IsOnlyWindow(login));
   EXPECT_EQ(TextOf(login, "password_edit"), "");
+  EXPECT_FALSE(IsShown(login, "btn_forget_pass"));
 
   ui::ShowReloginWindow(listen("another"), kAddress, false);
   act::Close(login->GetHandle());
