@@ -8,6 +8,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
 #include "tests/engine_harness/fake_services.h"
+#include "tests/ui/support/written_mail.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -112,6 +113,8 @@ TEST_F(NotificationsTest, MailsThatMissedTheirTimeLeadToTheDrafts) {
   const int64_t account = AddAccount("anna@example.org");
   AddTimedDraft(account, 1000);
   Open();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  TakeWrittenMail();  // the draft opens again, which it cannot here
   ASSERT_TRUE(Reply("STRID_TIMED_MAIL_OUTTIME", "btn_yes"));
   EXPECT_TRUE(std::ranges::count(calls_, "mail select " + cache::GetMailboxByType(account, 2).Id + " 0"));
 }
