@@ -63,11 +63,15 @@ void AppLockerWindow::InitWindow() {
     FitToContent();
     return true;
   });
-  SwitchMode(mode_ != kSetCode && GetLocker()->GetFailedTrials() >= kMaxTrials ? kVerifyAccount : mode_);
+  Begin();
   shared::PostDelayedTask(shared::QX_MAIN, ToWeakCallback([this] {
                             if (platform::IsVisible(GetHandle())) ActivateWindow();
                           }),
                           kFrontMs);
+}
+
+void AppLockerWindow::Begin() {
+  SwitchMode(purpose_ != kSetCode && GetLocker()->GetFailedTrials() >= kMaxTrials ? kVerifyAccount : purpose_);
 }
 
 void AppLockerWindow::SwitchMode(Mode mode) {
@@ -121,9 +125,13 @@ void AppLockerWindow::OnClick(const std::string& name) {
   if (name == "forget") SwitchMode(kVerifyAccount);
 }
 
-// Without a tray this window is the only way back into a locked client.
+// Without a tray this window is the only way back into a locked client. Whoever opens it next finds it as new.
 bool AppLockerWindow::OnCloseRequest() {
   if (purpose_ != kUnlock || !GetLocker()->IsLocked() || GetTrayIcon()->IsVisible()) return false;
+  verifier_ = nullptr;
+  FindControl("btn_yes")->SetEnabled(true);
+  FindControl<RichEdit>("password_edit")->SetText("");
+  Begin();
   ShowWindow(true, platform::Show::kMinimized);
   return true;
 }
@@ -187,11 +195,13 @@ void AppLockerWindow::OnNewCode(const std::string& code) {
     return AskForCode(GetStringById("STRID_GUIDE_REINPUT"));
   }
   if (std::exchange(first_entry_, {}) != code) return AskForCode(GetStringById("STRID_GUIDE_NOT_MATCH"));
-  if (!(changing_ ? GetLocker()->ChangeCode(code) : GetLocker()->EnableLock(code))) {
+  // The lock may have been removed since the old code was typed; a new one has to be told to everybody.
+  const bool changes = changing_ && GetLocker()->IsEnabled();
+  if (!(changes ? GetLocker()->ChangeCode(code) : GetLocker()->EnableLock(code))) {
     LOG(ERROR) << "AppLocker: The code was refused";
     return AskForCode(GetStringById("STRID_GUIDE_SET_FAILED"));
   }
-  LOG(INFO) << (changing_ ? "AppLocker: Change success!" : "AppLocker: Set success!");
+  LOG(INFO) << (changes ? "AppLocker: Change success!" : "AppLocker: Set success!");
   ShowLockToast("STRID_TOAST_APP_LOCK_OPEN");
   Close(1);
 }

@@ -31,6 +31,7 @@ class AppLockerWindow final : public DialogWindow {
   void InitWindow() override;
   void OnClick(const std::string& name) override;
   bool OnCloseRequest() override;
+  void Begin();  // with what it was opened for, or the account after too many wrong codes
   void SwitchMode(Mode mode);
   void FitToContent();
 

@@ -71,6 +71,7 @@ void SettingsViewController::LoadPage() {
 void SettingsViewController::OnRenderCrash() {
   constexpr int64_t kPauseMs = 1000;
   LOG(WARNING) << "The settings page has lost its renderer";
+  qx::ShortcutManager::GetInstance()->SetEditing(0);  // the page cannot say any more that it is not recording
   ResetWebReady();
   reload_timer_.Start(kPauseMs, [this] {
     if (view()->IsVisible() && view()->IsBrowserLost()) LoadPage();

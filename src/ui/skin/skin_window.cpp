@@ -66,11 +66,14 @@ class SkinItem final : public OptionTemplate<Box> {
 
 void SkinWindow::InitWindow() {
   const SkinManager* const manager = SkinManager::GetInstance();
+  SkinInfo chosen;  // maybe only from the next start on
+  SkinManager::SkinFromJson(config::GetAppString("SelectSkin"), &chosen);
+  if (!manager->FindSkin(&chosen)) chosen = manager->GetCurrentSkin();
   auto* const tiles = FindControl<Box>("tile_native_box");
   for (const SkinInfo& skin : manager->GetSkinList()) {
     auto* const item = new SkinItem(skin, [this](const std::string& id) { PreviewSkin(id); });
     tiles->Add(item);
-    if (skin.id == manager->GetCurrentSkin().id) item->Selected(true, false);
+    if (skin.id == chosen.id) item->Selected(true, false);
   }
   FindControl("btn_apply")->SetEnabled(false);
   FindControl("btn_more_skin")->SetVisible(HasWebPageSetting(kMorePage));

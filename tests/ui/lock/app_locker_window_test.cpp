@@ -145,6 +145,29 @@ TEST_F(AppLockerWindowTest, AfterSleepNothingIsThereButTheCode) {
   EXPECT_TRUE(RunUntil([&] { return IsOnDesktop(); }));
 }
 
+TEST_F(AppLockerWindowTest, WhoeverComesNextFindsTheWindowAsNew) {
+  ASSERT_TRUE(Locker()->EnableLock("1234"));
+  AppLockerWindow* const window = LockAndWait();
+  Click(window, "forget");  // by mistake
+  act::Type("secret");
+  act::Press(platform::kKeyEscape);
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window, "password_boxes"); }));
+  Locker()->ShowUnlockWindow();
+  act::Settle();
+  Click(window, "forget");
+  EXPECT_EQ(TextOf(window, "password_edit"), "");
+  act::Press(platform::kKeyReturn);
+  act::Press(platform::kKeyEscape);
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window, "password_boxes"); }));
+  EXPECT_TRUE(Locker()->IsLocked());
+
+  Locker()->ShowUnlockWindow();
+  act::Settle();
+  act::Type("1234");
+  ASSERT_TRUE(IsGone());
+  EXPECT_FALSE(Locker()->IsLocked());
+}
+
 TEST_F(AppLockerWindowTest, APasswordThatTheUserLeftInAWindowOpensNothing) {
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     auto server = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);

@@ -40,6 +40,9 @@ TEST_F(SkinWindowTest, AChosenSkinIsKeptForTheNextStart) {
   }
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::SkinWindow>(); }));
   EXPECT_EQ(StoredSkin(), "forest_green");
+
+  ui::ShowSkinWindow();  // the client still wears the old one, to which the user may want to go back
+  EXPECT_EQ(TextOf(FindOpen<ui::SkinWindow>(), "lab_skin_name"), "森绿");
 }
 
 }  // namespace
