@@ -233,8 +233,13 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
   const bool starred_view = key.mailbox.Type == entity::kStarred;
   const std::string sent = IsConversationMode() ? cache::GetMailboxByType(account, entity::kSent).Id : "";
   const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(account);
+  // What lies below the pages that are shown comes with its own; a first synchronisation brings thousands of them.
+  constexpr int kFirstPage = 50;
+  const bool is_long = more_available_ && model_->GetCount() >= kFirstPage && model_->GetOldestTime() != INT64_MAX;
+  const int64_t oldest = is_long ? model_->GetOldestTime() : 0;
   entity::MailMetas taken;
   std::ranges::copy_if(mails, std::back_inserter(taken), [&](const entity::MailMetaPtr& mail) {
+    if (mail->ReceivedDate < oldest) return false;
     if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
     if (mail->Mailbox == key.mailbox.Id) return Matches(key.filter, *mail);
     return !sent.empty() && mail->Mailbox == sent && key.filter == MailListKey::kAll;
