@@ -102,6 +102,10 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
   if (line.name == "ORG") {
     contact->flags |= kOrganization;
     FillParts(line, kOrganizationParts, &ContactOrganization::organization, &contact->org);
+    const std::vector<std::string> components = SplitComponents(line.value);
+    for (size_t i = std::size(kOrganizationParts); i < components.size(); ++i) {  // units of the unit
+      if (!components[i].empty()) contact->org.unit += ";" + components[i];
+    }
     return true;
   }
   if (line.name == "ADR") {
@@ -151,6 +155,11 @@ class Writer {
     for (size_t i = 1; i < N; ++i) value += ";" + Escape(record.*parts[i]);
     PutProperty(record, value);
   }
+  void PutOrganization(const ContactOrganization& record) {
+    std::string value = Escape(record.organization) + ";";
+    for (const char& c : record.unit) value += c == ';' ? ";" : Escape({&c, 1});
+    PutProperty(record, value);
+  }
   std::string Take() { return std::move(text_); }
 
  private:
@@ -183,7 +192,7 @@ void WriteVCard(const ContactDetail& contact, std::string* text) {
   for (const ContactDetailItem& item : contact.others) {
     if (IsRepeatable(item.name)) writer.PutProperty(item, item.value);  // before the field, which is to be read again
   }
-  writer.PutParts(contact.org, kOrganizationParts);
+  writer.PutOrganization(contact.org);
   for (const ContactDetailItem* item : {&contact.title, &contact.role, &contact.grouping, &contact.marked}) {
     writer.PutItem(*item);
   }

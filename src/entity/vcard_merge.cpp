@@ -54,13 +54,24 @@ std::string WriteCard(const Lines& lines) {
   return card;
 }
 
+// Programs differ in whether they escape a colon, and in the empty components that they write at the end.
+std::string MakeComparable(std::string_view value) {
+  std::string text;
+  for (size_t i = 0; i < value.size(); ++i) {
+    if (value[i] == '\\' && i + 1 < value.size() && value[++i] != ':') text += '\\';
+    text += value[i];
+  }
+  while (text.ends_with(';') && !text.ends_with("\\;")) text.pop_back();
+  return text;
+}
+
 using Key = std::pair<std::string, std::string>;
 
 Key GetKey(const Line& line) {
   const auto& [group, name, params, value] = line.item;
   if (name.empty()) return {{}, line.text};
   if (IsOneOf(kOfTheCard, name)) return {name, {}};
-  const std::string trimmed(shared::TrimAscii(value));
+  const std::string trimmed = MakeComparable(shared::TrimAscii(value));
   if (name.starts_with(kOther)) return {name.substr(kOther.size()), trimmed};
   return {name, name == "EMAIL" ? platform::ToLowerAscii(trimmed) : trimmed};
 }

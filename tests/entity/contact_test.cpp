@@ -54,6 +54,7 @@ TEST(VCardTest, CardsOfAnAddressBookServer) {
   EXPECT_NE(written.find("\r\nX-CUSTOM:a\\,b;c\\n\r\n"), written.npos);
   EXPECT_NE(written.find("\r\nNOTE:C\\:\\\\new\\nsecond line\r\n"), written.npos);
   EXPECT_EQ(Rewrite(written), written);
+  EXPECT_NE(Rewrite("ORG:Inn;Kitchen;Night\\, late").find("\r\nORG:Inn;Kitchen;Night\\, late\r\n"), written.npos);
 }
 
 TEST(VCardTest, CardsOfAPhone) {

@@ -49,6 +49,7 @@ Parameters ReadParameters(std::string_view text) {
 }
 
 bool IsQuotedPrintable(std::string_view line) {
+  line = line.substr(0, 256);  // it is asked again for each piece of a line that may be endless
   const std::string head = platform::ToLowerAscii(line.substr(0, line.find(':')));
   return head.find("quoted-printable") != head.npos;
 }
@@ -217,7 +218,9 @@ bool ReadContactRecord(const std::vector<std::string>& values, const std::vector
   for (const std::string& email : texts[kEmailField]) {
     if (!shared::GetMailUser(email).empty()) contact->AddEmail(email);  // such columns also say "SMTP"
   }
-  for (const std::string& number : texts[kTelephoneField]) contact->AddTel(number);
+  for (const std::string& number : texts[kTelephoneField]) {
+    if (number.find_first_of("0123456789") != number.npos) contact->AddTel(number);  // and "Mobile"
+  }
   if (!first(kCompanyField).empty() || !first(kDepartmentField).empty()) {
     contact->SetOrganization(first(kCompanyField), first(kDepartmentField));
   }

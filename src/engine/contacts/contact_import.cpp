@@ -86,12 +86,14 @@ void StoreSome(Storing* storing) {
     if (storing->group <= 0 || some.contacts.empty()) return true;
     const ContactInfos members = some.contacts;
     storing->stored.groups.clear();
-    return EditGroupCard(
+    const bool joined = EditGroupCard(
         storing->group,
         [&](entity::ContactDetail* card) {
           for (const ContactInfoPtr& member : members) card->AddMember(member->contact.Uid);
         },
         &storing->stored);
+    if (!joined) LOG(ERROR) << "Import contacts: the group is gone";  // they are not
+    return true;
   });
   storing->file->failed += committed ? failed : static_cast<int64_t>(end - storing->next);
   if (committed) std::ranges::move(some.contacts, std::back_inserter(storing->stored.contacts));

@@ -56,8 +56,12 @@ bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string&
     return provider->Save(&card);
   }
   entity::VCard now;
-  const bool unchanged = provider->GetVCard(card.CID, &now) && now.Raw == edited;
-  if (!unchanged) return provider->SetEtag(card.CID, card.Etag);
+  if (!provider->GetVCard(card.CID, &now)) return provider->SetEtag(card.CID, card.Etag);
+  if (now.Raw != edited) {
+    now.Etag = card.Etag;
+    now.Href = card.Href;  // it may have got another name
+    return provider->Save(&now);
+  }
   card.Status = kInStep;
   return card.Raw == edited ? provider->Save(&card) : storage->SaveContact(&card, false);
 }

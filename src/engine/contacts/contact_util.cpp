@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
 constexpr uint8_t kToBeUploaded = 1;          // …::Status
+constexpr int64_t kLocalBook = -1;
 
 struct Card {
   entity::VCard row;
@@ -101,8 +102,10 @@ bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, co
     texts.push_back(cards[i].row.Raw);
     old_uids.insert(cards[i].detail->uid.value);
     merged->removed.push_back(cards[i].row.CID);
-    const auto named = memberships.find({kept.row.AccountId, cards[i].detail->uid.value});
-    if (named != memberships.end()) groups.insert(named->second.begin(), named->second.end());
+    for (const int64_t account : {kept.row.AccountId, kLocalBook}) {  // its groups hold contacts of all accounts
+      const auto named = memberships.find({account, cards[i].detail->uid.value});
+      if (named != memberships.end()) groups.insert(named->second.begin(), named->second.end());
+    }
   }
   const auto info = std::make_shared<qx::ContactInfo>();
   merged->contacts.push_back(info);

@@ -81,6 +81,7 @@ void SyncDownlinkContactFlow::DoListLocalCards() {
 // Nothing is deleted here on the word of a query, and not every server knows it.
 void SyncDownlinkContactFlow::DoQueryServerCards() {
   Run(context_->requests.QueryEtags([this](carddav::Cards cards, const shared::ErrorPtr& error) {
+    cards.erase("");
     const bool has_all = std::ranges::all_of(local_, [&](const entity::VCard& card) {
       return card.Etag.empty() || cards.contains(webdav::DecodeHref(card.Href));
     });
@@ -90,7 +91,11 @@ void SyncDownlinkContactFlow::DoQueryServerCards() {
 
 void SyncDownlinkContactFlow::DoListServerCards() {
   Run(context_->requests.GetEtags([this](carddav::Cards cards, const shared::ErrorPtr& error) {
-    error ? Finish(error) : DidListServerCards(std::move(cards));
+    if (error) return Finish(error);
+    // An empty address book names itself. Else its cards are called otherwise by now, and none of ours may go for that.
+    const bool named = cards.erase("") > 0;
+    if (cards.empty() && !named) return Finish(MakeContactSyncError(0, "The listing lacks the address book"));
+    DidListServerCards(std::move(cards));
   }));
 }
 
@@ -100,6 +105,8 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
     const auto listed = cards.extract(webdav::DecodeHref(card.Href));
     if (!listed) {
       (card.Status == kToBeUploaded ? readded_ : deleted_).push_back(card.CID);
+    } else if (listed.mapped().etag.empty()) {
+      complete_ = false;
     } else if (listed.mapped().etag != card.Etag) {
       card.Href = listed.mapped().href;
       changed.push_back(std::move(card));
@@ -107,6 +114,10 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
   }
   local_.clear();
   for (auto& [key, card] : cards) {
+    if (card.etag.empty()) {
+      complete_ &= card.status == 200;  // or it is no card
+      continue;
+    }
     to_fetch_.push_back({.AccountId = context_->param->account_id,
                          .Type = static_cast<uint8_t>(context_->param->enterprise ? 2 : 1),
                          .Href = std::move(card.href)});

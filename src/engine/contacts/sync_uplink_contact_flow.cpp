@@ -24,6 +24,7 @@ std::string WithUid(const std::string& text, const std::string& uid) {
 
 // Servers refuse a card without its frame or its UID.
 void Repair(entity::VCard* card) {
+  if (card->Href.empty()) card->Href = platform::NewGuid() + ".vcf";  // else it would replace the whole address book
   constexpr uint32_t kWhole = vcard::kBegin | vcard::kVersion | vcard::kUid | vcard::kEnd;
   entity::ContactDetail detail;
   if (!vcard::ReadLines(card->Raw, &detail) || (detail.flags & kWhole) == kWhole) return;
@@ -118,6 +119,7 @@ void SyncUplinkContactFlow::DoReadDeleted() {
 void SyncUplinkContactFlow::DidReadDeleted(Cards cards, const shared::ErrorPtr& error) {
   if (error) Log(error);
   deletes_ = std::move(cards);
+  std::erase_if(deletes_, [](const entity::VCard& card) { return card.Href.empty(); });  // that is the address book
   std::ranges::reverse(deletes_);
   DoDelete();
 }

@@ -1,6 +1,7 @@
 #include "protocol/dav/carddav.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "platform/base/log.h"
 #include "shared/text.h"
@@ -13,9 +14,10 @@ using Responses = std::vector<webdav::MultistatusResponse>;
 
 constexpr char kCalendarServerNamespace[] = "http://calendarserver.org/ns/";
 
-// What follows the address book's path; "" for the address book itself and for what lies elsewhere.
-std::string GetCardHref(std::string_view href, const std::string& book) {
+// What follows the address book's path; "" for the address book itself, nothing for what lies elsewhere.
+std::optional<std::string> GetCardHref(std::string_view href, const std::string& book) {
   const std::string_view path = webdav::GetHrefPath(href);
+  if (webdav::DecodeHref(path) + "/" == webdav::DecodeHref(book)) return "";
   size_t end = 0;  // as many steps down as the address book
   for (auto depth = std::ranges::count(book, '/'); depth > 0 && end != path.npos; --depth) {
     end = path.find('/', end);
@@ -23,7 +25,7 @@ std::string GetCardHref(std::string_view href, const std::string& book) {
   }
   if (end == path.npos || webdav::DecodeHref(path.substr(0, end)) != webdav::DecodeHref(book)) {
     LOG(WARNING) << "An answer names something outside of the address book";
-    return "";
+    return std::nullopt;
   }
   return std::string(path.substr(end));
 }
@@ -31,9 +33,10 @@ std::string GetCardHref(std::string_view href, const std::string& book) {
 Cards ReadCards(const Responses& responses, const std::string& book) {
   Cards cards;
   for (const webdav::MultistatusResponse& response : responses) {
-    CardData card = {response.status, GetCardHref(response.href, book),
-                     std::string(shared::TrimAscii(response.GetText("getetag"))), response.GetText("address-data")};
-    if (card.href.empty() || card.href.ends_with('/')) continue;
+    const std::optional<std::string> href = GetCardHref(response.href, book);
+    if (!href || href->ends_with('/')) continue;
+    CardData card = {response.status, *href, std::string(shared::TrimAscii(response.GetText("getetag"))),
+                     response.GetText("address-data")};
     const std::string key = webdav::DecodeHref(card.href);
     cards[key] = std::move(card);
   }
@@ -109,7 +112,7 @@ std::string CtagResponseSerializer::Read(const Responses& responses) const {
 
 Cards EtagListResponseSerializer::Read(const Responses& responses) const {
   Cards cards = ReadCards(responses, path_);
-  std::erase_if(cards, [](const auto& card) { return card.second.status != 200 || card.second.etag.empty(); });
+  std::erase_if(cards, [](const auto& card) { return card.second.status == 404; });
   return cards;
 }
 

@@ -24,7 +24,8 @@ struct CardData {
   std::string etag;
   std::string data;  // the card; a listing has none
 };
-// By DecodeHref of the href: servers write the same one differently.
+// By DecodeHref of the href: servers write the same one differently. A listing has the address book itself, too, as "",
+// and without an etag what the server could not tell of.
 using Cards = std::map<std::string, CardData>;
 
 // These answer "" when the server does not say it.

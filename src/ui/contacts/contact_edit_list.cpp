@@ -70,7 +70,9 @@ std::string ContactEditItem::GetText() const {
 
 ContactEditValue ContactEditItem::GetValue() const {
   const std::string text = GetText();
-  return {text, value_.line, text != Trim(value_.text)};
+  const bool changed = text != Trim(value_.text);
+  if (changed && !text.empty() && !IsValid()) return valid_;
+  return {text, value_.line, changed};
 }
 
 bool ContactEditItem::IsValid() const {
@@ -90,6 +92,7 @@ void ContactEditItem::ShowLabel(bool shown) {
 
 void ContactEditItem::ShowAsWrong(bool wrong) {
   wrong_ = wrong;
+  if (!wrong) valid_ = GetValue();
   UpdateLook();
 }
 
@@ -162,7 +165,7 @@ std::vector<ContactEditValue> ContactEditList::GetValues() const {
   for (int i = 0; i < GetCount(); ++i) {
     ContactEditValue value = GetRow(i)->GetValue();
     const bool is_new = value.changed || value.line < 0;
-    if (value.text.empty() || (is_new && !GetRow(i)->IsValid())) continue;
+    if (value.text.empty()) continue;
     if (is_new && std::ranges::find(values, value.text, &ContactEditValue::text) != values.end()) continue;
     values.push_back(std::move(value));
   }

@@ -23,11 +23,12 @@ struct ContactEditValue {
 // One row: the value, which is edited in place, and what can be done with it.
 class ContactEditItem final : public HBox {
  public:
-  ContactEditItem(ContactEditKind kind, ContactEditValue value) : kind_(kind), value_(std::move(value)) {}
+  ContactEditItem(ContactEditKind kind, ContactEditValue value)
+      : kind_(kind), value_(std::move(value)), valid_(value_) {}
 
   std::string GetText() const;
-  ContactEditValue GetValue() const;
-  bool IsValid() const;  // an address that is one, or any other value
+  ContactEditValue GetValue() const;  // the last one that was valid
+  bool IsValid() const;               // an address that is one, or any other value
   void SetReadOnly(bool read_only);
   void ShowLabel(bool shown);
   void ShowAsWrong(bool wrong);
@@ -42,7 +43,8 @@ class ContactEditItem final : public HBox {
   ContactEditList* GetList() const;
 
   const ContactEditKind kind_;
-  ContactEditValue value_;
+  const ContactEditValue value_;
+  ContactEditValue valid_;
   RichEdit* edit_ = nullptr;
   bool read_only_ = false, editing_ = false, wrong_ = false;
 };
@@ -56,7 +58,7 @@ class ContactEditList final : public VBox {
   void SetWriteCallback(std::function<void(const std::string& address)> write) { write_ = std::move(write); }
 
   void SetValues(const std::vector<ContactEditValue>& values, bool editable);
-  // Each text once. A typed address that is none is left out; one that the card had stays.
+  // Each text once. A typed address that is none is left out, and what the row had before it stays.
   std::vector<ContactEditValue> GetValues() const;
 
   // For its rows.

@@ -27,7 +27,7 @@
 namespace ui {
 namespace {
 
-constexpr int kPortraitKind = 4;
+constexpr int kPortraitKind = 4, kLongestNote = 1000;
 constexpr uint8_t kPersonal = 1, kEnterprise = 2;  // entity::VCard::Type
 constexpr uint8_t kToBeUploaded = 1;
 constexpr int64_t kLocalBook = -1;
@@ -72,7 +72,8 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
   std::vector<ContactEditValue> values;
   for (size_t i = 0; i < lines.size(); ++i) {
     const entity::ContactPostalAddress& line = lines[i];
-    const std::string text = JoinParts({line.country, line.region, line.locality, line.street}, " / ");
+    std::string text = JoinParts({line.country, line.region, line.locality, line.street}, " / ");
+    if (text.empty()) text = JoinParts({line.postal_code, line.extended, line.po_box}, " / ");
     if (!text.empty()) values.push_back({text, static_cast<int>(i)});
   }
   return values;
@@ -82,7 +83,10 @@ void SetText(const std::string& text, entity::ContactDetailItem* line) {
   line->value = text;
 }
 void SetText(const std::string& text, entity::ContactPostalAddress* line) {
-  *line = {.group = line->group, .name = line->name, .params = line->params, .street = text};
+  const bool shown = !(line->country + line->region + line->locality + line->street).empty();
+  if (!shown) line->postal_code = line->extended = line->po_box = "";  // then it was these that were edited
+  line->country = line->region = line->locality = "";
+  line->street = text;
 }
 
 // A line keeps its kind (at home, at work) when its text changes, and all of it when it does not.
@@ -122,8 +126,6 @@ void ContactEditView::DoInit() {
 }
 
 void ContactEditView::AttachFields() {
-  constexpr int kLongestNote = 1000;
-  Find<RichEdit>("re_note")->SetLimitText(kLongestNote);
   for (const char* name : {"re_name", "rch_company", "rch_department", "rch_title", "re_note"}) {
     auto* const edit = Find<RichEdit>(name);
     edit->AttachTextChange([this](const EventArgs&) {
@@ -247,8 +249,11 @@ void ContactEditView::ShowCard() {
   Find<RichEdit>("rch_company")->SetText(shown_.company);
   Find<RichEdit>("rch_department")->SetText(shown_.department);
   Find<RichEdit>("rch_title")->SetText(shown_.title);
-  Find<RichEdit>("re_note")->SetText(shown_.note);
-  shown_ = GetTexts();  // an edit may have shortened them
+  auto* const note = Find<RichEdit>("re_note");
+  note->SetLimitText(0);
+  note->SetText(shown_.note);
+  note->SetLimitText(std::max(kLongestNote, note->GetTextLength()));  // what the card says stays whole
+  shown_ = GetTexts();                                                // an edit may have shortened them
   emails_->SetValues(ToValues(card_.emails), !read_only);
   phones_->SetValues(ToValues(card_.tels), !read_only);
   addresses_->SetValues(ToValues(card_.addresses), !read_only);

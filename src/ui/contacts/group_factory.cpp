@@ -182,10 +182,15 @@ void GroupFactory::DelMembers(int64_t cid, std::set<std::string> members) {
                }}});
 }
 
-void GroupFactory::SetMembers(int64_t cid, std::set<std::string> members) {
-  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
-                 card->members.clear();
-                 for (const std::string& member : members) card->AddMember(member);
+void GroupFactory::SetMembers(int64_t cid, std::set<std::string> before, std::set<std::string> members) {
+  EditGroups({{cid, [before = std::move(before), members = std::move(members)](ContactDetail* card) {
+                 std::erase_if(card->members, [&](const entity::ContactDetailItem& member) {
+                   return before.contains(member.value) && !members.contains(member.value);
+                 });
+                 const std::set<std::string> stored = card->GetMembers();
+                 for (const std::string& member : members) {
+                   if (!before.contains(member) && !stored.contains(member)) card->AddMember(member);
+                 }
                }}});
 }
 

@@ -23,7 +23,8 @@ class GroupFactory {
 
   static void AddMembers(int64_t cid, std::set<std::string> members);
   static void DelMembers(int64_t cid, std::set<std::string> members);
-  static void SetMembers(int64_t cid, std::set<std::string> members);  // these and no others
+  // `before`: the members that the user saw. Those that came or went since then do so still.
+  static void SetMembers(int64_t cid, std::set<std::string> before, std::set<std::string> members);
   static void MemberChange(const std::string& member, std::set<int64_t> joined, std::set<int64_t> left);
 
   // Makes own contacts of those of another address book, in a group when it is not 0. All of them or none.

@@ -161,7 +161,9 @@ TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {
   const std::string team =
       "FN:Team\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:u2\r\n"
       "X-QX-ADDRESSBOOK-MEMBER:u50";
-  const int64_t group = SaveCard(team);
+  // Our own groups hold contacts of all accounts.
+  duplicates.push_back({{SaveContact("Cy", {"cy@x"}, account_), SaveContact("Cy", {"cy@x"}, account_)}});
+  const int64_t group = SaveCard(team + "\r\nX-QX-ADDRESSBOOK-MEMBER:u52");
   SaveCard(team, account_);  // of another address book, whose UIDs are its own
 
   const auto merged = client_.Expect<storage::ContactUtil::MergeCallback>();
@@ -173,10 +175,11 @@ TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {
     cards_meanwhile = cards.size();
   });
   const auto& [removed, kept, groups] = merged.Wait();
-  EXPECT_EQ(std::tuple(removed.size(), kept.size(), groups), std::tuple(25u, 25u, Ids{group}));
+  EXPECT_EQ(std::tuple(removed.size(), kept.size(), groups), std::tuple(26u, 26u, Ids{group}));
   std::map<int64_t, entity::VCard> cards = ReadCards(-1);
   EXPECT_GT(cards_meanwhile, cards.size());
-  EXPECT_TRUE(cards[group].Raw.contains("MEMBER:u1\r\nX-QX-ADDRESSBOOK-MEMBER:u49\r\nEND")) << cards[group].Raw;
+  EXPECT_TRUE(cards[group].Raw.contains("MEMBER:u1\r\nX-QX-ADDRESSBOOK-MEMBER:u49\r\nX-QX-ADDRESSBOOK-MEMBER:u51"))
+      << cards[group].Raw;
 }
 
 TEST_F(AddressBookTest, ContactsWithoutAServerMoveIntoTheCloudAccount) {

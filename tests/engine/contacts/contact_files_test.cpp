@@ -51,9 +51,11 @@ TEST(ContactFilesTest, ABrokenCardCostsOnlyItselfAndGroupsAreNoPeople) {
 TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   using namespace qx;
   entity::ContactDetail card(1);
-  ASSERT_TRUE(ReadContactRecord(
-      {"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road"},
-      {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField, kAddressField}, &card));
+  ASSERT_TRUE(
+      ReadContactRecord({"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road", "Mobile"},
+                        {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField,
+                         kAddressField, kTelephoneField},
+                        &card));
   EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1");
   ASSERT_EQ(card.addresses.size(), 2u);
   EXPECT_EQ(card.addresses[0].street, "Road 1 Town");

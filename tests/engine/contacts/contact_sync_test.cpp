@@ -138,23 +138,30 @@ TEST_F(ContactSyncTest, AConflictLosesNoField) {
   PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1");
   PutThere("b", "FN:Bob\r\nN:;Bob;;;");
   PutThere("c", "FN:Cid\r\nN:;Cid;;;");
+  PutThere("d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn\r\nNOTE:at 9:00");
   ASSERT_EQ(Sync(), nullptr);
   ASSERT_EQ(Sync(), nullptr);
   SaveHere(CidOf("a"), "a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nEMAIL:ann@x\r\nNOTE:mine");
   DeleteHere(CidOf("b"));
   SaveHere(CidOf("c"), "c", "FN:Cid\r\nN:;Cid;;;\r\nNOTE:new");
+  SaveHere(CidOf("d"), "d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn;\r\nNOTE:at 9\\:00\r\nTEL:1");  // as our editor writes
   PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nTEL:2\r\nNOTE:theirs");
   PutThere("b", "FN:Bob\r\nN:;Bob;;;\r\nTEL:3");
+  PutThere("d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn\r\nNOTE:at 9:00\r\nTEL:2");
   server_.Delete(Path("c.vcf"));
 
   EXPECT_EQ(Sync(), nullptr);
-  EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid ");  // what somebody still works on is not deleted
+  EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid d=Dan ");  // what somebody still works on is not deleted
   EXPECT_EQ(Sync(), nullptr);
   const std::string there = server_.Get(Path("a.vcf"));
   for (const char* line : {"TEL:1", "TEL:2", "EMAIL:ann@x", "mine", "theirs"}) EXPECT_THAT(there, HasSubstr(line));
   EXPECT_THAT(server_.Get(Path("b.vcf")), HasSubstr("TEL:3"));
   EXPECT_THAT(server_.Get(Path("c.vcf")), HasSubstr("NOTE:new"));
-  for (const char* uid : {"a", "b", "c"}) EXPECT_EQ(ReadHere(CidOf(uid)).Status, 0) << uid;
+  for (const char* line : {"\r\nORG:Inn\r\n", "\r\nNOTE:at 9:00\r\n", "TEL:1", "TEL:2"}) {
+    EXPECT_THAT(ReadHere(CidOf("d")).Raw, HasSubstr(line));
+  }
+  EXPECT_THAT(ReadHere(CidOf("d")).Raw, testing::Not(HasSubstr("ORG:Inn;")));
+  for (const char* uid : {"a", "b", "c", "d"}) EXPECT_EQ(ReadHere(CidOf(uid)).Status, 0) << uid;
 }
 
 TEST_F(ContactSyncTest, AnOpenEditorDoesNotUndoWhatOthersChanged) {
@@ -189,7 +196,11 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
     return test::HttpAnswer{207, listing};
   });
   SetServer("127.0.0.1:" + std::to_string(odd.port()), "/b/", "1");
-  for (const char* body : {"", "<html>Sign in</html>", "<multistatus xmlns='DAV:'><response>"}) {
+  for (const char* body :
+       {"", "<html>Sign in</html>", "<multistatus xmlns='DAV:'><response>", "<multistatus xmlns='DAV:'/>",
+        // The address book has moved.
+        "<multistatus xmlns='DAV:'><response><href>/new/b/a%40x.vcf</href><propstat><prop>"
+        "<getetag>e</getetag></prop></propstat></response></multistatus>"}) {
     listing = body;
     EXPECT_NE(Sync(), nullptr) << body;
     EXPECT_EQ(ReadHere(cid).CID, cid);
@@ -201,6 +212,11 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
     card.Href = "a@x.vcf";
     return Storage()->vcard_provider()->Save(&card);
   });
+  listing =
+      "<multistatus xmlns='DAV:'><response><href>/b/a%40x.vcf</href><status>HTTP/1.1 500 Oops</status></response>"
+      "</multistatus>";
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(cid).CID, cid);
   listing =
       "<multistatus xmlns='DAV:'><response><href>https://other/b/a%40x.vcf</href><propstat><prop><getetag>e</getetag>"
       "</prop><status>HTTP/1.1 200 OK</status></propstat></response></multistatus>";

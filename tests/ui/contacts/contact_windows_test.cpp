@@ -30,7 +30,7 @@ using testing::Not;
 constexpr char kCard[] =
     "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:shen\r\nFN:沈青禾\r\nN:沈;青禾;;;\r\nORG:北岸印厂;打样\r\nTITLE:设计\r\n"
     "EMAIL;TYPE=WORK:qinghe@beian-print.example\r\nEMAIL:old address\r\nTEL;TYPE=CELL:010-5550 0142\r\n"
-    "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国\r\nX-PET:cat\r\n"
+    "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国\r\nADR:;;Hill 1;;;10115;\r\nADR:;;;;;90000;\r\nX-PET:cat\r\n"
     "NOTE:下午两点以后回信最快。喜欢哑粉纸，不喜欢覆膜。\\n每年十一月底收下一年的日历稿。\r\nEND:VCARD\r\n";
 
 class ContactWindowsTest : public test::WindowTest {
@@ -86,11 +86,18 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
   test::SavePicture(window->GetHandle(), "contact_window");
 
   Type(window, "rch_title", "主管");
+  const auto type_value = [&](int list, int row, const char* text) {
+    auto* const rows = static_cast<ui::Box*>(window->FindControl<ui::Box>("multi_item")->GetItemAt(list));
+    static_cast<ui::RichEdit*>(static_cast<ui::Box*>(rows->GetItemAt(row))->FindSubControl("re_text"))->SetText(text);
+  };
+  type_value(0, 0, "qinghe@");  // not an address any more, which is no reason to lose the one that was
+  type_value(2, 1, "Hill 2");
   test::Click(window, "btn_confirm");
   ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
   const std::string card = ReadCard(cid);
-  for (const char* line : {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example",
-                           "EMAIL:old address", "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国", "X-PET:cat"}) {
+  for (const char* line :
+       {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example", "EMAIL:old address",
+        "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国", "ADR:;;Hill 2;;;10115;", "ADR:;;;;;90000;", "X-PET:cat"}) {
     EXPECT_THAT(card, HasSubstr(line));
   }
 }
@@ -245,6 +252,13 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   test::Click(chooser, "btn_ok");
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.size() == 1; }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("he"));
+
+  // Another client adds somebody while the user chooses.
+  const int64_t group = FindGroup("读书会")->cid;
+  ui::GroupFactory::AddMembers(group, {"bond"});
+  ui::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.contains("zoe"); }));
+  EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("bond", "zoe"));
 }
 
 TEST_F(ContactWindowsTest, ATableIsImportedAsItsColumnsSay) {
