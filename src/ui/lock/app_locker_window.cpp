@@ -7,6 +7,7 @@
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -288,8 +289,16 @@ void AppLockerWindow::OnAccountVerified(bool verified, int result) {
   ShowWindow();
 }
 
+// It is hidden while the account logs in in a window of its own, which may lie behind others.
+void AppLockerWindow::ComeForward() {
+  if (platform::IsVisible(GetHandle())) return ActivateWindow();
+  auto* const login = account_ ? WindowsManager::GetInstance()->FindWindow<LoginWindow>(account_->meta.email) : nullptr;
+  login ? login->ActivateWindow() : ShowWindow();
+}
+
 void ShowAppLockerWindow(WindowId owner, AppLockerWindow::Mode mode) {
-  if (DialogWindow::ActivateOpen(AppLockerWindow::GetName(mode))) return;
+  auto* const open = WindowsManager::GetInstance()->FindWindow<AppLockerWindow>(AppLockerWindow::GetName(mode));
+  if (open) return open->ComeForward();
   auto* const window = new AppLockerWindow(mode);
   if (!window->CreateOver(owner)) return;
   if (owner) return window->ShowAsModal();

@@ -19,6 +19,8 @@ class AppLockerWindow final : public DialogWindow {
 
   explicit AppLockerWindow(Mode purpose);
 
+  void ComeForward();
+
   bool IsShownWhenLocked() const override { return purpose_ == kUnlock; }
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnText(const platform::TextEvent& event) override;

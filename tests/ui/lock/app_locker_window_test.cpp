@@ -188,6 +188,9 @@ TEST_F(AppLockerWindowTest, APasswordThatTheUserLeftInAWindowOpensNothing) {
   EXPECT_EQ(heard, "user-");
   auto* const login = FindOpen<ui::LoginWindow>();
   ASSERT_TRUE(login);
+  login->ShowWindow(true, platform::Show::kMinimized);
+  Locker()->ShowUnlockWindow();
+  EXPECT_EQ(platform::GetState(login->GetHandle()), platform::WindowState::kNormal);
   EXPECT_TRUE(IsOnlyWindow(login));
   EXPECT_EQ(TextOf(login, "password_edit"), "");
   EXPECT_FALSE(IsShown(login, "btn_forget_pass"));
