@@ -53,12 +53,19 @@ bool UpdateProfile(const std::string& folder) {
     if (platform::PathExists(path)) return false;  // it may hold other settings
   }
   profile.SetValue("DataPath", folder);
-  return profile.Save();
+  if (!profile.Save()) return false;
+  platform::SyncDisk(path);  // before the old folder goes
+  return true;
 }
 
 bool IsPossible(const std::string& source, const std::string& target) {
   if (!platform::IsFolder(source)) {
     LOG(ERROR) << "Directory not exist: " << source;
+    return false;
+  }
+  // Both are written into files of lines.
+  if ((source + target).find_first_of("\r\n") != std::string::npos) {
+    LOG(ERROR) << "A path with a line break: " << source << " to " << target;
     return false;
   }
   if (!platform::IsInside(NormalizeRelocationPath(target), NormalizeRelocationPath(source))) return true;
@@ -113,7 +120,9 @@ class AccountMove : public std::enable_shared_from_this<AccountMove> {
   void End(bool moved) {
     const auto clean = [self = shared_from_this(), moved] {
       moved ? self->folder_->DeleteOld() : self->folder_->RollBack();
-      if (moved) storage::DeleteAccountFiles(self->source_, {self->target_});  // its temporary files
+      // Its temporary files. Should anything else be left, then it has not come along.
+      const bool empty = moved && storage::ListAccountFiles(self->source_).empty();
+      if (empty) storage::DeleteAccountFiles(self->source_, {self->target_});
       return moved;
     };
     platform::WorkerPool::PostForResult(clean, finish_);

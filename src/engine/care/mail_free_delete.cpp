@@ -1,15 +1,31 @@
 #include "engine/care/mail_free_delete.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
 
 #include "engine/server_ids/vanished_mails.h"
 #include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
 namespace {
 
 constexpr int kPriority = 1;
+
+// QX_DB. What the user has moved to another folder meanwhile stays there.
+std::optional<std::vector<int64_t>> SelectUnmoved(int64_t account, const MailSizeUtil::Metas& metas) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  std::vector<int64_t> unmoved;
+  for (const entity::MailSizeMetaPtr& meta : metas) {
+    entity::MailMetas mail;  // none: deleted meanwhile
+    if (!provider || !provider->GetMailMetasByIds({meta->LocalId}, &mail)) return std::nullopt;
+    if (!mail.empty() && mail[0]->Mailbox == meta->Mailbox) unmoved.push_back(meta->LocalId);
+  }
+  return unmoved;
+}
 
 bool IsOnServer(const MailSpaceItem& item) {
   return item.location != MailSpaceItem::kHere && item.IsToFree();
@@ -51,8 +67,27 @@ void MailFreeDelete::CloseEntry(MailboxSpaceEntry* entry) {
 }
 
 void MailFreeDelete::DeleteLocalMails() {
-  std::vector<int64_t> mails;
-  for (const entity::MailSizeMetaPtr& meta : context_->metas) mails.push_back(meta->LocalId);
+  std::set<std::pair<std::string, std::string>> freed;  // mailbox and id
+  for (const MailboxSpaceEntry& entry : context_->entries) {
+    for (const MailSpaceItem& item : entry.items) {
+      if (item.state == MailSpaceItem::kFreed) freed.emplace(entry.mailbox.Id, item.remote_id);
+    }
+  }
+  // What came after the measuring is still on the server, and the user has not been asked about it.
+  MailSizeUtil::Metas metas = context_->metas;
+  std::erase_if(metas, [&](const entity::MailSizeMetaPtr& meta) {
+    return storage::IsValidRemoteId(meta->RemoteId) && !freed.contains({meta->Mailbox, meta->RemoteId});
+  });
+  auto reply = weak_.Bind([this](const std::optional<std::vector<int64_t>>& mails) {
+    if (mails) return RemoveLocalMails(*mails);
+    LOG(ERROR) << "The mails to delete cannot be read.";
+    Finish(MailSpaceResult::kFailed);
+  });
+  const auto select = [account = context_->account.id, metas] { return SelectUnmoved(account, metas); };
+  if (!shared::PostTaskForResult(shared::QX_DB, select, reply)) reply(std::nullopt);
+}
+
+void MailFreeDelete::RemoveLocalMails(const std::vector<int64_t>& mails) {
   RemoveMailsHere(context_->account.id, mails, weak_.Bind([this](const shared::ErrorPtr& error) {
     if (error) {
       LOG(ERROR) << "Delete local mails error " << error;

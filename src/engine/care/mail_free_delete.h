@@ -36,6 +36,7 @@ class MailFreeDelete {
   platform::WeakBinder weak_;
 
  private:
+  void RemoveLocalMails(const std::vector<int64_t>& mails);
   void ReportProgress() const;
   Progress progress_;
   MailSpaceCallback done_;

@@ -50,9 +50,11 @@ std::unique_ptr<MailFreeFlow> MailFreeFlow::Create(const entity::AccountKey& acc
 
 MailFreeFlow::~MailFreeFlow() {
   if (deleting_) return;
-  for (const MarkedMail& mail : group_) {
-    shared::PostTaskToDb([account = account_.id, place = mail.place] { UnmarkMail(account, place); });
-  }
+  const auto unmark = [this](const storage::ServerPlace& place) {
+    shared::PostTaskToDb([account = account_.id, place] { UnmarkMail(account, place); });
+  };
+  if (marking_) unmark(*marking_);
+  for (const MarkedMail& mail : group_) unmark(mail.place);
 }
 
 void MailFreeFlow::Start(const std::vector<entity::MailSizeMetaPtr>& mails, Progress progress, Result result) {
@@ -135,9 +137,14 @@ void MailFreeFlow::FetchAttachments(std::vector<int64_t> missing) {
 }
 
 void MailFreeFlow::SetAsBackup(const storage::ServerPlace& place) {
-  const auto reply = weak_.Bind([this, place](bool marked) { marked ? AddToGroup(place) : FailCurrent(); });
+  marking_ = place;
+  const auto reply = weak_.Bind([this, place](bool marked) {
+    marking_.reset();
+    marked ? AddToGroup(place) : FailCurrent();
+  });
   if (!shared::PostTaskForResult(
           shared::QX_DB, [account = account_.id, place] { return MarkMail(account, place); }, reply)) {
+    marking_.reset();
     FailCurrent();
   }
 }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "entity/mail.h"
@@ -74,6 +75,7 @@ class MailFreeFlow {
   std::vector<entity::MailSizeMetaPtr> failed_;
   entity::MailSizeMetaPtr current_;
   bool fetched_ = false;
+  std::optional<storage::ServerPlace> marking_;
   bool deleting_ = false;  // the server may have heard of the group
   // Marked, but the server did not say whether it still has them.
   std::map<int64_t, storage::ServerPlace> uncertain_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "engine/care/enum_files.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/many_files.h"
@@ -54,7 +55,11 @@ bool MovedFolder::Copy(const std::function<bool(int64_t bytes)>& go_on) {
     LOG(ERROR) << "Something lies there already: " << to_;
     return false;
   }
-  if (!WriteNote(from_, to_)) return false;
+  // What could not be listed would stay behind.
+  const bool listed = platform::CanListFolder(from_) && std::ranges::all_of(files_, [this](const auto& file) {
+                        return !file.folder || file.link || platform::CanListFolder(JoinPath(from_, file.name));
+                      });
+  if (!listed || !WriteNote(from_, to_)) return false;
   LOG(INFO) << "Start copy " << from_;
   const int64_t begin = platform::TicksMs();
   if (platform::CreateFolder(to_) && CopyFiles(go_on) && platform::SyncDisk(to_) && IsWhole()) {
@@ -121,12 +126,20 @@ void SettleBrokenMove(const std::vector<std::string>& in_use) {
   const auto counts = [&](const std::string& folder) {
     return std::ranges::any_of(in_use, [&](const std::string& used) { return platform::IsSameFile(used, folder); });
   };
-  if (counts(from) != counts(to)) {
+  if (!from.empty() && !to.empty() && counts(from) != counts(to)) {
     const std::string &used = counts(from) ? from : to, &other = counts(from) ? to : from;
+    // Accounts that moved before the rest lie in the place that does not count, and are in use there.
+    std::vector<std::string> kept;
+    for (const std::string& folder : in_use) kept.push_back(NormalizeRelocationPath(folder));
+    const std::string resolved = NormalizeRelocationPath(other);
+    std::erase_if(kept, [&](const std::string& folder) { return !platform::IsInside(folder, resolved); });
     MovedFolder::Files files = platform::ListFolder(other, true);
     // Only what is at the other place, too: nothing else can have come from the move.
-    std::erase_if(files,
-                  [&](const platform::FileInfo& file) { return !platform::GetFileInfo(JoinPath(used, file.name)); });
+    std::erase_if(files, [&](const platform::FileInfo& file) {
+      const std::string path = JoinPath(resolved, file.name);
+      return !platform::GetFileInfo(JoinPath(used, file.name)) ||
+             std::ranges::any_of(kept, [&](const std::string& folder) { return platform::IsInside(path, folder); });
+    });
     LOG(INFO) << "A move was broken off. Counts: " << used << ", deleted: " << files.size() << " in " << other;
     DeleteFiles(other, files);
     DeleteIfEmpty(other);

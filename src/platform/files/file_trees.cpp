@@ -191,6 +191,11 @@ bool SyncDisk(const std::string& path) {
   return Sync(IsFolder(path) ? path : ParentOf(path));
 }
 
+bool CanListFolder(const std::string& path) {
+  std::vector<FileInfo> entries;
+  return AddEntries(path, "", &entries);
+}
+
 bool DeletePath(const std::string& path, bool recursive) {
   std::error_code error;
   // With a "/" at its end a link would count as the folder that it leads to.

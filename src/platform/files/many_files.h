@@ -9,4 +9,7 @@ namespace platform {
 bool LinkOrCopyFile(const std::string& from, const std::string& to);
 bool SyncDisk(const std::string& path);
 
+// False: ListFolder leaves out some or all of what is directly in this folder.
+bool CanListFolder(const std::string& path);
+
 }  // namespace platform

@@ -154,6 +154,20 @@ TEST_F(MailSpaceTest, DeletedMailsAreGoneOnBothSides) {
   EXPECT_EQ(left[0]->Subject, "new");
 }
 
+TEST_F(MailSpaceTest, AMailThatCameAfterTheMeasuringIsNotDeleted) {
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  const auto manager = Manage("INBOX");
+  const auto prepared = client_->Expect<MailSpaceManager::Prepared>();
+  manager->Prepare(prepared);
+  prepared.Wait();
+  server_.DeliverAs(kUser, "INBOX", MakeMessage("late"), "", kOld);
+  ASSERT_EQ(List("INBOX").size(), 1u);
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(ServerSubjects(), UnorderedElementsAre("new", "late"));
+  EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").size(), 2u);
+}
+
 TEST_F(MailSpaceTest, TheAutomaticBackupTakesWhatIsOldEnough) {
   account_ = client_->AddIMAPAccount(server_, kUser, "secret");
   ASSERT_EQ(List("INBOX").size(), 4u);

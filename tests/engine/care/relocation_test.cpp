@@ -9,6 +9,7 @@
 
 #include "engine/application/run_modes.h"
 #include "engine/care/enum_files.h"
+#include "engine/care/moved_folder.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/files/files.h"
@@ -152,6 +153,7 @@ TEST_F(RelocationTest, StoppedRefusedOrWithoutRoomItChangesNothing) {
   const std::string before = folder_, name = platform::NameOf(folder_);
   EXPECT_FALSE(Succeeded(Fork([&] { return MoveAccount(other_disk_, true); })));
   EXPECT_FALSE(Succeeded(Fork([&] { return MoveAccount(folder_ + "/inside"); })));
+  EXPECT_FALSE(Succeeded(Fork([&] { return MoveAccount(other_disk_ + "/two\nlines"); })));
   // The disk takes no more in the middle of the databases.
   EXPECT_FALSE(Succeeded(Fork([&] {
     const rlimit limit{40'000, 40'000};
@@ -185,6 +187,19 @@ TEST_F(RelocationTest, KilledAtAnyMomentItIsBeforeOrAfter) {
     EXPECT_FALSE(platform::PathExists(other + "/mail.db")) << ms;
     moved += folder_ != before;
   }
+}
+
+// The account is there already, and something of it could not be deleted where it was.
+TEST_F(RelocationTest, WhatIsTakenBackOfTheRestHoldsNoAccount) {
+  const std::string account = other_disk_ + "/1";
+  WriteFile(account + "/mail.db", "all mails");
+  WriteFile(data_ + "/1/mail.db", "left over");
+  WriteFile(other_disk_ + "/images/a.png", "pict");
+  WriteFile(shared::GetRootDir() + "/relocation.ini", "From=" + data_ + "\r\nTo=" + other_disk_ + "\r\n");
+  SettleBrokenMove({data_, account});
+  EXPECT_EQ(test::ReadText(account + "/mail.db"), "all mails");
+  EXPECT_FALSE(platform::PathExists(other_disk_ + "/images"));
+  EXPECT_EQ(test::ReadText(data_ + "/images/a.png"), "picture");
 }
 
 TEST_F(RelocationTest, TheRestFollowsWithItsProfile) {
