@@ -12,6 +12,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -33,9 +34,16 @@ bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
   entity::MailMetaPtr mail;
   if (!storage || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll))
     return false;
-  if (mail->RemoteId != entity::kOnlyHere) return true;
+  // In another mailbox, or in one that the server has rebuilt, the id would name another message.
+  if (mail->RemoteId != entity::kOnlyHere || mail->Mailbox != place.mailbox) return true;
+  uint32_t uid_validity = place.uid_validity;
+  if (storage->account().kind == entity::kImap &&
+      !storage->mailbox_provider()->GetUidValidity(place.mailbox, &uid_validity)) {
+    return false;
+  }
+  const std::string remote_id = uid_validity == place.uid_validity ? place.remote_id : entity::kIdLost;
   return storage->ExecuteInTransaction([&] {
-    return storage->mailmeta_provider()->SetRemoteId(place.mail_id, place.remote_id) &&
+    return storage->mailmeta_provider()->SetRemoteId(place.mail_id, remote_id) &&
            storage->mailmeta_provider()->SetImported({place.mail_id}, entity::kNotImported);
   });
 }

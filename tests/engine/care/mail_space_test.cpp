@@ -126,6 +126,28 @@ TEST_F(MailSpaceTest, AFailureLosesNothingAndIsMadeGoodByTheNextRun) {
   EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
 }
 
+TEST_F(MailSpaceTest, AfterARefusalAMovedMailGetsNoIdOfItsOldFolder) {
+  test::IMAPRelay relay(server_.imap_port());
+  account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  const auto manager = Manage("INBOX");
+  relay.Arm({.command = "\\Deleted", .runs_as = "\\Nonsense", .late = true});
+  const auto done = client_->Expect<MailSpaceCallback>();
+  manager->Execute(
+      MailSpaceMode::kBackUpAndDelete, [](uint64_t, uint64_t) {}, done);
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  int moved = 0;
+  for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
+    if (mail->RemoteId != entity::kOnlyHere) continue;
+    moved += client_->OnDb(
+        [&] { return storage::GetMailMetaProvider(account_)->MoveMails({mail->LocalId}, {.Id = "Elsewhere"}); });
+  }
+  ASSERT_EQ(moved, 1);
+  relay.Repair();
+  EXPECT_EQ(std::get<0>(done.Wait()), MailSpaceResult::kServerError);
+  EXPECT_EQ(ReadBackups("Elsewhere").size(), 1u);
+}
+
 TEST_F(MailSpaceTest, APop3ServerKeepsWhatIsNotHereWhole) {
   account_ = client_->AddPOPAccount(server_, kUser, "secret");
   const entity::MailMetas mails = List("1");
