@@ -31,6 +31,7 @@ storage::ServerPlace ReadPlace(const entity::MailKey& mail) {
 // QX_FILE. The name is free until the file is there, because everything is exported on this thread.
 std::string WriteTo(const std::string& target, const std::string& name,
                     const std::function<bool(const std::string& path)>& write) {
+  if (target.empty()) return "";  // the folder could not be made; never into the current one
   const bool is_file = platform::ExtensionOf(target) == kExtension && !platform::IsFolder(target);
   const std::string path = is_file ? target : shared::MakeUniqueFilePath(platform::JoinPath(target, name));
   return write(path) ? path : "";

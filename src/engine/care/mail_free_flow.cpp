@@ -107,6 +107,7 @@ void MailFreeFlow::DidLoad(const Loaded& loaded) {
     return FreeNext();
   }
   if (const auto marked = uncertain_.find(current_->LocalId); marked != uncertain_.end()) {
+    if (!loaded.is_whole) return FailCurrent();
     const storage::ServerPlace place = marked->second;
     uncertain_.erase(marked);
     return AddToGroup(place);

@@ -167,6 +167,10 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
   EXPECT_TRUE(std::get<0>(exported.Wait()));
   EXPECT_EQ(std::get<1>(exported.Wait()), folder_ + "/one.eml");
   EXPECT_NE(test::ReadText(folder_ + "/one.eml").find("signature.asc"), std::string::npos);
+
+  const auto refused = client_->Expect<std::function<void(bool, const std::string&)>>();
+  MailExportManager::GetInstance()->ExportMailToFolder("", imported[0], refused);
+  EXPECT_FALSE(std::get<0>(refused.Wait()));
 }
 
 TEST_F(MailFilesTest, ARunCanBeCancelledAndFollowedByAnother) {
