@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "platform/base/ascii.h"
 #include "shared/color_text.h"
 #include "shared/text.h"
 
@@ -65,6 +66,13 @@ CalendarProperties ReadCalendar(const MultistatusResponse& response) {
   if (const Element* const types = response.Find("resourcetype")) {
     for (const Element& type : types->children) calendar.resource_types.push_back(type.name);
   }
+  // Where the server names no kinds, it takes all.
+  if (const Element* const kinds = response.Find("supported-calendar-component-set");
+      kinds && !kinds->children.empty()) {
+    calendar.takes_events = std::ranges::any_of(kinds->children, [](const Element& kind) {
+      return platform::ToLowerAscii(shared::xml::GetAttribute(kind, "name")) == "vevent";
+    });
+  }
   calendar.privileges = ReadPrivileges(response.Find("current-user-privilege-set"));
   shared::ParseColor(response.GetText("calendar-color"), &calendar.color);
   const std::string order = response.GetText("calendar-order");
@@ -92,7 +100,8 @@ std::string MakeHomeSetBody() {
 std::string MakeCalendarListBody(bool with_sync_token) {
   std::string properties =
       "<D:calendar-color/><B:calendar-description/><D:calendar-order/><B:calendar-timezone/>"
-      "<A:current-user-privilege-set/><A:displayname/><C:getctag/><A:owner/><A:resourcetype/>";
+      "<A:current-user-privilege-set/><A:displayname/><C:getctag/><A:owner/><A:resourcetype/>"
+      "<B:supported-calendar-component-set/>";
   if (with_sync_token) properties += "<A:sync-token/>";
   return MakePropfind(properties);
 }
@@ -152,7 +161,7 @@ bool CanWriteContent(uint32_t privileges) {
 
 bool CalendarProperties::IsCalendar() const {
   const auto has = [this](const char* type) { return std::ranges::find(resource_types, type) != resource_types.end(); };
-  return has("calendar") && has("collection");
+  return takes_events && has("calendar") && has("collection");
 }
 
 std::string CalendarSetURLResponseSerializer::Read(const std::vector<MultistatusResponse>& responses) const {

@@ -50,12 +50,13 @@ bool CanWriteContent(uint32_t privileges);
 struct CalendarProperties {
   // Changes whenever something in the calendar does; "": the server does not say.
   const std::string& GetToken() const { return ctag.empty() ? sync_token : ctag; }
-  bool IsCalendar() const;  // and no other collection
+  bool IsCalendar() const;  // for events: no other collection, and no list of tasks
 
   std::string name, description, time_zone, sync_token, ctag, owner;
   std::vector<std::string> resource_types;
   uint32_t privileges = 0, color = 0;
   int32_t order = -1;
+  bool takes_events = true;
 };
 
 // Where the user's calendars are; "": the server does not say.

@@ -90,7 +90,12 @@ class Reader {
   bool Begin(std::string name) {
     if (open_.empty()) is_multistatus_ = name == "multistatus";
     if (!is_multistatus_ || open_.size() == kDeepest) return false;
-    open_.push_back({.name = std::move(name)});
+    Element& element = open_.emplace_back(Element{.name = std::move(name)});
+    while (xmlTextReaderMoveToNextAttribute(reader_.get()) == 1) {
+      element.attributes.emplace_back(ToText(xmlTextReaderConstLocalName(reader_.get())),
+                                      ToText(xmlTextReaderConstValue(reader_.get())));
+    }
+    xmlTextReaderMoveToElement(reader_.get());
     return true;
   }
 

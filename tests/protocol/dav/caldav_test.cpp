@@ -34,6 +34,23 @@ TEST(CalDavTest, ReadsCalendars) {
   EXPECT_FALSE(CanDeleteEvents(work.privileges) || CanWriteProperties(work.privileges));
 }
 
+TEST(CalDavTest, ListsOfTasksAreNoCalendars) {
+  const auto is_calendar = [](const std::string& kinds) {
+    const std::string answer =
+        R"(<d:multistatus xmlns:d="DAV:" xmlns:c="urn:ietf:params:xml:ns:caldav"><d:response><d:href>/a/</d:href>
+        <d:propstat><d:prop><d:resourcetype><d:collection/><c:calendar/></d:resourcetype>
+        <c:supported-calendar-component-set>)" +
+        kinds +
+        "</c:supported-calendar-component-set></d:prop><d:status>HTTP/1.1 200 OK</d:status></d:propstat></d:response>"
+        "</d:multistatus>";
+    return CalendarPropertiesResponseSerializer().Read(webdav::ReadMultistatus(answer).value()).at("/a/").IsCalendar();
+  };
+  EXPECT_FALSE(is_calendar(R"(<c:comp name="VTODO"/><c:comp name="VJOURNAL"/>)"));
+  EXPECT_TRUE(is_calendar(R"(<c:comp name="VTODO"/><c:comp name="VEVENT"/>)"));
+  EXPECT_TRUE(is_calendar(""));
+  EXPECT_NE(MakeCalendarListBody(false).find("supported-calendar-component-set"), std::string::npos);
+}
+
 TEST(CalDavTest, BodiesHoldWhateverNamesSay) {
   const ical::CalendarMeta calendar{.DisplayName = "</A:prop> & \"", .Color = 0xFF0000FF};
   for (const std::string& body :
