@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "entity/event_text.h"
+#include "ui/fields/calendar_settings.h"
 #include "ui/fields/time_box.h"
 #include "ui/fields/time_chooser.h"
 #include "ui/framework/global_resources.h"
@@ -25,6 +26,11 @@ auto DateOf(const Time& time) {
 
 int Compare(const auto& a, const auto& b) {
   return a < b ? -1 : a > b ? 1 : 0;
+}
+
+// As the calendar's page writes it.
+std::string FormatHalfDayTime(int hour, int minute) {
+  return FormatString("%s%d:%02d", hour < 12 ? "上午" : "下午", (hour + 11) % 12 + 1, minute);
 }
 
 }  // namespace
@@ -117,10 +123,12 @@ std::string FormatMonthDay(int month, int day) {
 }
 
 std::string FormatHourMinute(int hour, int minute) {
+  if (!GetCalendarSettings().Is24HoursFormat) return FormatHalfDayTime(hour, minute);
   return FormatString("%02d:%02d", hour, minute);
 }
 
 std::string FormatHourMinuteShort(int hour, int minute) {
+  if (!GetCalendarSettings().Is24HoursFormat) return FormatHalfDayTime(hour, minute);
   return FormatString("%d:%02d", hour, minute);
 }
 

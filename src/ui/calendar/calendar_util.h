@@ -46,8 +46,8 @@ std::string GetWeekName(int weekday);     // "一"; "" beyond 6
 std::string GetWeekdayName(int weekday);  // "星期一"
 std::string FormatDate(int year, int month, int day);
 std::string FormatMonthDay(int month, int day);
-std::string FormatHourMinute(int hour, int minute);                // "09:30"
-std::string FormatHourMinuteShort(int hour, int minute);           // "9:30"
+std::string FormatHourMinute(int hour, int minute);                // "09:30", or "上午9:30" as the user likes it
+std::string FormatHourMinuteShort(int hour, int minute);           // "9:30", or the same
 std::string FormatSpan(int64_t start, int64_t end, bool all_day);  // of an event, with as little as says it all
 
 enum ReminderPreset { kNeverChosen, kNoReminder, kOnTime, k10Minutes, k30Minutes, k1Hour, k1Day, k1Week, kOwnDesign };

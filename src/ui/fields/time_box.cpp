@@ -77,8 +77,14 @@ void TimeBox::TakeTypedTime() {
   std::string text(Trim(edit_->GetText()));
   if (text == GetStringById("STRID_CAL_ALL_DAY")) return SetTime(true, hour_, minute_);
   ReplaceAll("：", ":", &text);
+  // "下午3:00"; whoever writes "下午15:00" means the same
+  const bool morning = text.starts_with("上午"), afternoon = text.starts_with("下午");
+  if (morning || afternoon) text.erase(0, std::string_view("上午").size());
   if (const std::vector<std::string> pieces = SplitString(text, ":"); pieces.size() == 2) {
-    const std::optional<int> hour = ReadNumberBelow(pieces[0], 24), minute = ReadNumberBelow(pieces[1], 60);
+    std::optional<int> hour = ReadNumberBelow(pieces[0], 24);
+    const std::optional<int> minute = ReadNumberBelow(pieces[1], 60);
+    if (hour && morning && *hour == 12) hour = 0;
+    if (hour && afternoon && *hour < 12) *hour += 12;
     if (hour && minute) return SetTime(false, *hour, *minute);
   }
   SetTime(false, hour_, minute_);

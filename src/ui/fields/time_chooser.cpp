@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_settings.h"
 #include "ui/fields/combo_list.h"
 #include "ui/framework/global_resources.h"
 
@@ -50,7 +51,8 @@ bool TimeChooser::ShowAt(WindowId parent, const Rect& field, bool below) {
   if (!CreateFor(parent, field)) return false;
   if (const Control* const row = list_->GetItemAt(0)) {
     const int height = std::min(list_->GetCount(), kMostRows) * row->GetFixedHeight() + ScaleInt(kPadding);
-    ShowBeside(field, {std::max(field.width(), GetSkinSize().width), height}, below, GetGap());
+    const int longer = GetCalendarSettings().Is24HoursFormat ? 0 : ScaleInt(16);  // "下午10:30"
+    ShowBeside(field, {std::max(field.width(), GetSkinSize().width) + longer, height}, below, GetGap());
   } else {
     Close(1);
   }

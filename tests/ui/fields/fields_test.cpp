@@ -308,6 +308,30 @@ TEST_F(FieldsTest, ATypedTimeCountsOnlyWhenItIsOne) {
   EXPECT_TRUE(Open(time_));  // it is at rest again
 }
 
+TEST_F(FieldsTest, WhoeverLikesHalvesOfTheDayReadsAndTypesThem) {
+  ui::GetCalendarSettings().Is24HoursFormat = false;
+  const std::tuple<const char*, const char*, int> kCases[] = {
+      {"15:05", "下午3:05", 15},      {"下午3:05", "下午3:05", 15},   {"上午12:10", "上午12:10", 0},
+      {"下午12:10", "下午12:10", 12}, {"下午 15:10", "下午3:10", 15}, {"下午", "上午10:30", 10}};
+  for (const auto& [typed, shown, expected] : kCases) {
+    time_->SetTime(false, 10, 30);
+    date_->SetFocus();
+    act::Press(platform::kKeyTab);
+    act::Type(typed);
+    act::Press(platform::kKeyTab);
+    bool all_day = false;
+    int hour = 0, minute = 0;
+    time_->GetTime(&all_day, &hour, &minute);
+    EXPECT_EQ(TextOf(host_, "re_time"), shown) << typed;
+    EXPECT_EQ(hour, expected) << typed;
+  }
+  time_->SetTime(false, 22, 30);
+  act::Settle();
+  EXPECT_TRUE(Open(time_));
+  SaveScreen("fields_half_days");
+  ui::GetCalendarSettings() = {};
+}
+
 TEST_F(FieldsTest, ATimeIsPickedFromHalfHours) {
   time_->SetTime(false, 10, 15);
   Open(time_);
@@ -440,6 +464,7 @@ TEST_F(FieldsTest, CalendarSettingsKeepWhatIsNotStored) {
   config::SetAppString("CalendarSetting", *stored);
   ui::LoadCalendarSettings();
   EXPECT_EQ(ui::GetCalendarSettings(), (ui::CalendarSettings{.Is24HoursFormat = false, .EventStartTime = 25}));
+  ui::GetCalendarSettings() = {};
 }
 
 }  // namespace
