@@ -1,5 +1,7 @@
 #include "shared/csv_reader.h"
 
+#include <algorithm>
+#include <array>
 #include <optional>
 
 #include "platform/base/log.h"
@@ -7,6 +9,22 @@
 #include "shared/charset.h"
 
 namespace shared {
+namespace {
+
+char FindSeparator(std::string_view text) {
+  constexpr std::string_view kSeparators = ",;\t";
+  std::array<int, kSeparators.size()> counts{};
+  bool quoted = false;
+  for (const char c : text.substr(std::min(text.find_first_not_of("\r\n"), text.size()))) {
+    if (c == '"') quoted = !quoted;
+    if (quoted) continue;
+    if (c == '\r' || c == '\n') break;
+    if (const size_t at = kSeparators.find(c); at != kSeparators.npos) ++counts[at];
+  }
+  return kSeparators[std::ranges::max_element(counts) - counts.begin()];
+}
+
+}  // namespace
 
 bool CsvReader::Init(const std::string& path) {
   constexpr int64_t kLargest = 256 << 20;
@@ -25,6 +43,7 @@ bool CsvReader::Init(const std::string& path) {
     text_ = ConvertCharsetToUtf8(content.substr(content.starts_with("\xEF\xBB\xBF") ? 3 : 0));
   }
   position_ = 0;
+  separator_ = FindSeparator(text_);
   return true;
 }
 
@@ -51,7 +70,7 @@ bool CsvReader::ReadNext(std::vector<std::string>* fields) {
       }
     } else if (quoted) {
       field += c;
-    } else if (c == ',') {
+    } else if (c == separator_) {
       fields->push_back(std::move(field));
       field.clear();
     } else if (c == '\r' || c == '\n') {

@@ -5,8 +5,9 @@
 
 namespace shared {
 
-// Address books that other programs wrote: records of fields between commas, in UTF-8, UTF-16 or any older charset. A
-// field in quotes may hold commas and line ends, and "" for a quote.
+// Address books that other programs wrote: records of fields between commas, semicolons or tabs, whichever the first
+// record has most of; in UTF-8, UTF-16 or any older charset. A field in quotes may hold them and line ends, and "" for
+// a quote.
 class CsvReader {
  public:
   bool Init(const std::string& path);  // false: it cannot be read, or is far too large for an address book
@@ -17,6 +18,7 @@ class CsvReader {
  private:
   std::string text_;
   size_t position_ = 0;
+  char separator_ = ',';
 };
 
 }  // namespace shared

@@ -134,6 +134,8 @@ TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
   EXPECT_EQ(ReadCsv(std::string("\xFF\xFE\x4E\x67,\0b\0\n\0", 10)), (Records{{"李", "b"}}));
   EXPECT_EQ(ReadCsv("\xFE\xFF\x67\x4E"), (Records{{"李"}}));
   EXPECT_EQ(ReadCsv("\n\r\n"), Records());
+  EXPECT_EQ(ReadCsv("name;\"a,b,c\";mail\n1,5;x;y"), (Records{{"name", "a,b,c", "mail"}, {"1,5", "x", "y"}}));
+  EXPECT_EQ(ReadCsv("name\tmail\nLee, Ann\tx"), (Records{{"name", "mail"}, {"Lee, Ann", "x"}}));
   EXPECT_EQ(ReadCsv("\"never closed,x\ny"), (Records{{"never closed,x\ny"}}));
   CsvReader reader;
   EXPECT_FALSE(reader.Init("/no/such/file"));

@@ -1,5 +1,6 @@
 #include "engine/contacts/contact_fields.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <iterator>
 
@@ -12,6 +13,18 @@ std::string_view GetContactFieldName(int field) {
   return field > 0 && field < std::ssize(kNames) ? kNames[field] : "";
 }
 
+ContactField GetNameField(std::string_view header) {
+  std::string name = platform::ToLowerAscii(header);
+  std::erase_if(name, [](char c) { return c == ' ' || c == '_' || c == '-'; });
+  const auto is = [&name](std::initializer_list<std::string_view> names) {
+    return std::ranges::find(names, name) != names.end();
+  };
+  if (is({"firstname", "givenname", "forename", "名", "名字"})) return kGivenNameField;
+  if (is({"middlename", "additionalname", "中间名"})) return kMiddleNameField;
+  if (is({"lastname", "familyname", "surname", "姓", "姓氏"})) return kFamilyNameField;
+  return kNameField;
+}
+
 // An e-mail column may be headed "邮件地址", so addresses of mail are looked for first.
 ContactField GuessContactField(std::string_view header) {
   struct Keywords {
@@ -19,15 +32,21 @@ ContactField GuessContactField(std::string_view header) {
     std::initializer_list<std::string_view> words;
   };
   static const Keywords kKeywords[] = {
+      // Of other people, or about another column
+      {kNoField, {"assistant", "manager", "spouse", "助理", "配偶", "phonetic", "yomi", "拼音", "label"}},
+      {kNoField, {"prefix", "suffix", "nick", "昵称", "mail display name", "邮件显示名"}},
       {kEmailField, {"邮箱", "邮件", "mail"}},
+      {kCompanyField, {"company name", "organization name", "organization 1 - name"}},
       {kNameField, {"姓名", "name"}},
-      {kDepartmentField, {"部门"}},
-      {kPositionField, {"职位"}},
+      {kDepartmentField, {"部门", "department"}},
+      {kPositionField, {"职位", "职务", "job title", "organization title", "position"}},
       {kTelephoneField, {"电话", "手机", "座机", "phone", "tel", "mobile"}},
       {kAddressField, {"住址", "地址", "add", "城市", "国家", "省", "市", "邮政编码", "街道"}},
-      {kNoteField, {"备注"}},
-      {kCompanyField, {"公司"}},
+      {kAddressField, {"street", "city", "state", "province", "country", "postal code", "zip"}},
+      {kNoteField, {"备注", "附注", "notes"}},
+      {kCompanyField, {"公司", "单位", "company", "organization"}},
   };
+  if (const ContactField part = GetNameField(header); part != kNameField) return part;
   const std::string lower = platform::ToLowerAscii(header);
   for (const auto& [field, words] : kKeywords) {
     for (const std::string_view word : words) {
@@ -35,6 +54,25 @@ ContactField GuessContactField(std::string_view header) {
     }
   }
   return kNoField;
+}
+
+void SeparateAddresses(const std::vector<std::string>& columns, std::vector<int>* fields) {
+  const auto get_place = [](std::string_view header) -> std::string {
+    const std::string lower = platform::ToLowerAscii(header);
+    if (const size_t end = lower.find(" - "); end != lower.npos) return lower.substr(0, end);  // "Address 2 - City"
+    for (const char* const place :
+         {"home", "work", "business", "other", "家庭", "住宅", "公司", "单位", "商务", "其他"}) {
+      if (lower.find(place) != lower.npos) return place;
+    }
+    return "";
+  };
+  std::string last;
+  for (size_t i = 0; i < std::min(columns.size(), fields->size()); ++i) {
+    if ((*fields)[i] != kAddressField) continue;
+    std::string place = get_place(columns[i]);
+    if (!last.empty() && !place.empty() && place != last) (*fields)[i] = kNextAddressField;
+    if (!place.empty()) last = std::move(place);
+  }
 }
 
 }  // namespace qx

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace qx {
 
@@ -14,10 +16,19 @@ enum ContactField {
   kEmailField,
   kTelephoneField,
   kAddressField,
-  kNoteField
+  kNoteField,
+  // Nobody chooses these: the heads of the columns tell them.
+  kGivenNameField,
+  kMiddleNameField,
+  kFamilyNameField,
+  kNextAddressField  // the address of another place than that of the columns before
 };
 
-std::string_view GetContactFieldName(int field);          // "": no such field
+std::string_view GetContactFieldName(int field);          // "": none that can be chosen
 ContactField GuessContactField(std::string_view header);  // of the column
+ContactField GetNameField(std::string_view header);       // which part of the name it holds; kNameField: all of it
+
+// Home and work stand side by side in many tables.
+void SeparateAddresses(const std::vector<std::string>& columns, std::vector<int>* fields);
 
 }  // namespace qx

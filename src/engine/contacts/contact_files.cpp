@@ -119,8 +119,10 @@ bool IsGroupLine(const std::string& line) {
 std::string MakeName(const ContactDetail& contact) {
   const entity::ContactName& n = contact.n;
   const bool chinese = shared::ContainsCjk(n.family + n.given);
-  const std::string blank = chinese || n.family.empty() || n.given.empty() ? "" : " ";
-  std::string name = chinese ? n.family + n.given : n.given + blank + n.family;
+  std::string name = chinese ? n.family + n.additional + n.given : n.given;
+  for (const std::string* const part : {&n.additional, &n.family}) {
+    if (!chinese && !part->empty()) name += (name.empty() ? "" : " ") + *part;
+  }
   if (name.empty()) name = contact.org.organization;
   if (name.empty() && !contact.emails.empty()) {
     const std::string& address = contact.emails.front().value;
@@ -138,6 +140,77 @@ bool Complete(ContactDetail* contact) {
   contact->type = kPersonal;
   return true;
 }
+
+// Of the columns of a table.
+void SetNames(const std::string& whole, std::string given, const std::string& middle, const std::string& family,
+              ContactDetail* contact) {
+  // Beside a family name alone, "Name" is the given one.
+  if (given.empty() && !family.empty() && whole.find(family) == whole.npos) given = whole;
+  const bool complete = whole.find(given) != whole.npos && whole.find(family) != whole.npos;
+  contact->SetFormattedName(complete ? whole : "");  // then made of its parts
+  if (given.empty() && family.empty()) return;
+  contact->SetName(family);
+  contact->n.given = given;
+  contact->n.additional = middle;
+}
+
+// Some programs write a card for each group, others the names of a contact's groups into his own card.
+class GroupReader {
+ public:
+  void AddContact(const std::string& uid_in_file, const ContactDetail& contact) {
+    uids_[GetPlainUid(uid_in_file)] = contact.uid.value;
+    for (const ContactDetailItem& line : contact.others) {
+      if (line.name != "CATEGORIES") continue;
+      for (const std::string& name : SplitNames(line.value)) groups_[name].insert(contact.uid.value);
+    }
+  }
+  void AddGroup(std::string_view card) {
+    GroupCard& group = cards_.emplace_back();
+    for (const std::string& text : vcard::SplitLines(card)) {
+      const ContactDetailItem line = vcard::ParseLine(text);
+      if (line.name == "FN") group.name = shared::TrimAscii(vcard::Unescape(line.value));
+      if (line.name.ends_with("MEMBER")) group.members.push_back(GetPlainUid(vcard::Unescape(line.value)));
+    }
+  }
+  std::map<std::string, std::set<std::string>> Take() {
+    for (const GroupCard& card : cards_) {
+      for (const std::string& member : card.members) {
+        if (const auto uid = uids_.find(member); uid != uids_.end()) groups_[card.name].insert(uid->second);
+      }
+    }
+    groups_.erase("");
+    groups_.erase("myContacts");  // by which one provider marks everybody
+    return std::move(groups_);
+  }
+
+ private:
+  struct GroupCard {
+    std::string name;
+    std::vector<std::string> members;
+  };
+
+  static std::string GetPlainUid(std::string_view uid) {
+    constexpr std::string_view kScheme = "urn:uuid:";
+    const std::string lower = platform::ToLowerAscii(shared::TrimAscii(uid));
+    return lower.starts_with(kScheme) ? lower.substr(kScheme.size()) : lower;
+  }
+  static std::vector<std::string> SplitNames(std::string_view value) {
+    std::vector<std::string> names;
+    for (size_t begin = 0, i = 0; i <= value.size(); ++i) {
+      if (i < value.size() && value[i] == '\\') {
+        ++i;  // what follows is part of the name
+      } else if (i == value.size() || value[i] == ',') {
+        names.emplace_back(shared::TrimAscii(vcard::Unescape(value.substr(begin, i - begin))));
+        begin = i + 1;
+      }
+    }
+    return names;
+  }
+
+  std::map<std::string, std::string> uids_;  // in the file, and here
+  std::vector<GroupCard> cards_;             // a member may stand behind them
+  std::map<std::string, std::set<std::string>> groups_;
+};
 
 void AddUnique(const std::string& text, std::vector<std::string>* texts) {
   if (!text.empty() && std::ranges::find(*texts, text) == texts->end()) texts->push_back(text);
@@ -171,12 +244,17 @@ ContactFile ReadContactCards(std::string_view bytes) {
   }
   const std::string file_charset = shared::DetectCharset(bytes);
   ContactFile file;
+  GroupReader groups;
   std::string card;
   bool inside = false, group = false;
   const auto finish = [&] {
-    if (!std::exchange(inside, false) || group) return;
+    if (!std::exchange(inside, false)) return;
+    if (group) return groups.AddGroup(card);
     ContactDetail contact(kPersonal);
-    if (vcard::ReadLines(card, &contact) && contact.type != kGroup && Complete(&contact)) {
+    const bool is_person = vcard::ReadLines(card, &contact) && contact.type != kGroup;
+    const std::string uid = contact.uid.value;
+    if (is_person && Complete(&contact)) {
+      groups.AddContact(uid, contact);
       file.contacts.push_back(std::move(contact));
     } else {
       ++file.failed;
@@ -197,21 +275,21 @@ ContactFile ReadContactCards(std::string_view bytes) {
     }
   }
   finish();
+  file.groups = groups.Take();
   return file;
 }
 
 bool ReadContactRecord(const std::vector<std::string>& values, const std::vector<int>& fields, ContactDetail* contact) {
-  std::vector<std::string> texts[kNoteField + 1], address;
+  std::vector<std::string> texts[kNextAddressField], address;
   const auto end_address = [&] {
     if (!address.empty()) contact->AddAddress({.street = Join(std::exchange(address, {}), " ")});
   };
   for (size_t i = 0; i < std::min(values.size(), fields.size()); ++i) {
-    if (fields[i] <= kNoField || fields[i] > kNoteField) continue;
+    if (fields[i] <= kNoField || fields[i] > kNextAddressField) continue;
     // Street, town and country stand side by side; the next address follows behind something else.
     if (fields[i] != kAddressField) end_address();
-    for (const std::string& value : SplitValues(values[i])) {
-      AddUnique(value, fields[i] == kAddressField ? &address : &texts[fields[i]]);
-    }
+    const bool is_address = fields[i] == kAddressField || fields[i] == kNextAddressField;
+    for (const std::string& value : SplitValues(values[i])) AddUnique(value, is_address ? &address : &texts[fields[i]]);
   }
   end_address();
   const auto first = [&](int field) { return texts[field].empty() ? std::string() : texts[field].front(); };
@@ -226,7 +304,7 @@ bool ReadContactRecord(const std::vector<std::string>& values, const std::vector
   }
   if (!first(kPositionField).empty()) contact->SetTitle(first(kPositionField));
   if (!texts[kNoteField].empty()) contact->SetNote(Join(texts[kNoteField], "\n"));
-  contact->SetFormattedName(first(kNameField));
+  SetNames(first(kNameField), first(kGivenNameField), first(kMiddleNameField), first(kFamilyNameField), contact);
   return Complete(contact);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,11 +13,12 @@
 namespace qx {
 
 struct ContactFile {
-  std::vector<entity::ContactDetail> contacts;  // each with a name, and a UID of its own
-  int64_t failed = 0;                           // those that say nothing that could be shown
+  std::vector<entity::ContactDetail> contacts;          // each with a name, and a UID of its own
+  int64_t failed = 0;                                   // those that say nothing that could be shown
+  std::map<std::string, std::set<std::string>> groups;  // by name: the UIDs of those contacts that are in it
 };
 
-// vCards of versions 2.1 to 4.0, in any charset. A broken card costs only itself; groups are left out.
+// vCards of versions 2.1 to 4.0, in any charset. A broken card costs only itself.
 ContactFile ReadContactCards(std::string_view bytes);
 
 // One record of a table, whose columns hold these fields (ContactField). False: it says nothing that could be shown.

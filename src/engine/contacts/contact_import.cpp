@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <optional>
+#include <set>
 
+#include "engine/contacts/contact_fields.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/sync_contact.h"
 #include "entity/vcard.h"
@@ -12,6 +15,7 @@
 #include "platform/files/files.h"
 #include "shared/csv_reader.h"
 #include "shared/thread_manager.h"
+#include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
 
 namespace qx {
@@ -19,7 +23,7 @@ namespace {
 
 using FilePtr = std::shared_ptr<ContactFile>;
 
-constexpr uint8_t kPersonal = 1, kToBeUploaded = 1;  // entity::VCard
+constexpr uint8_t kPersonal = 1, kGroup = 3, kToBeUploaded = 1;  // entity::VCard
 constexpr int64_t kLocalBook = -1;
 
 FilePtr ReadCardFiles(const std::vector<std::string>& paths) {
@@ -31,6 +35,7 @@ FilePtr ReadCardFiles(const std::vector<std::string>& paths) {
     ContactFile file = ReadContactCards(*bytes);
     std::ranges::move(file.contacts, std::back_inserter(all->contacts));
     all->failed += file.failed;
+    for (auto& [name, members] : file.groups) all->groups[name].merge(members);
   }
   return all->contacts.empty() && all->failed == 0 ? nullptr : all;
 }
@@ -42,10 +47,11 @@ std::vector<std::string> ReadColumns(const std::string& path) {
   return columns;
 }
 
-FilePtr ReadRecords(const std::string& path, const std::vector<int>& fields) {
+FilePtr ReadRecords(const std::string& path, std::vector<int> fields) {
   shared::CsvReader reader;
   std::vector<std::string> values;
   if (!reader.Init(path) || !reader.ReadFirst(&values)) return nullptr;
+  SeparateAddresses(values, &fields);
   const auto file = std::make_shared<ContactFile>();
   while (reader.ReadNext(&values)) {
     entity::ContactDetail contact(kPersonal);
@@ -100,9 +106,40 @@ void StoreSome(Storing* storing) {
   storing->next = end;
 }
 
+// Those of the file. One whose name is known gains the new members.
+void StoreGroups(Storing* storing) {
+  std::vector<entity::ContactEx> rows;
+  if (storing->file->groups.empty()) return;
+  if (!storage::ContactsStorage::GetInstance()->contact_ex_provider()->GetContactsByType(kGroup, &rows)) {
+    LOG(ERROR) << "Import contacts: the groups cannot be read";
+    return;
+  }
+  std::map<std::string, int64_t> known;
+  for (const entity::ContactEx& row : rows) {
+    if (row.AccountId == kLocalBook) known.emplace(row.Name, row.CID);
+  }
+  std::set<std::string> imported;
+  for (const ContactInfoPtr& contact : storing->stored.contacts) imported.insert(contact->contact.Uid);
+  for (auto& [name, members] : storing->file->groups) {
+    std::erase_if(members, [&](const std::string& uid) { return !imported.contains(uid); });
+    const auto group = known.find(name);
+    if (members.empty() || (group != known.end() && group->second == storing->group)) continue;  // it has them all
+    const auto add = [&members](entity::ContactDetail* card) {
+      for (const std::string& member : members) card->AddMember(member);
+    };
+    const bool stored = group == known.end() ? CreateGroupCard(name, members, &storing->stored)
+                                             : EditGroupCard(group->second, add, &storing->stored);
+    if (!stored) LOG(ERROR) << "Import contacts: a group was not stored";
+  }
+}
+
 void Store(const std::shared_ptr<Storing>& storing) {
   shared::PostTaskAndReply(
-      shared::QX_DB, [storing] { StoreSome(storing.get()); },
+      shared::QX_DB,
+      [storing] {
+        StoreSome(storing.get());
+        if (storing->next == storing->file->contacts.size()) StoreGroups(storing.get());
+      },
       [storing] {
         if (storing->next < storing->file->contacts.size()) return Store(storing);
         const StoredContacts& stored = storing->stored;
@@ -133,7 +170,9 @@ void ContactImport::ImportCSV(const std::string& path, FieldsCallback ask_fields
 
 void ContactImport::DidReadColumns(const std::string& path, const std::vector<std::string>& columns,
                                    const FieldsCallback& ask_fields) {
+  constexpr size_t kMostColumns = 500;  // of address books have up to 200; each becomes a row of a window
   if (columns.empty()) return Fail("no columns");
+  if (columns.size() > kMostColumns) return Fail("too many columns for an address book");
   if (std::ranges::find(columns, "") != columns.end()) return Fail("a column without a name");
   ask_fields(columns, weak_.Bind([this, path](std::vector<int> fields) {
     fields.empty() ? done_(nullptr, -1, -1) : DoReadRecords(path, std::move(fields));

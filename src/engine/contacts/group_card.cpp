@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "entity/vcard.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
@@ -31,6 +32,20 @@ bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail
   vcard::WriteVCard(*card, &row.Raw);
   row.Status = kToBeUploaded;
   return storage->SaveContact(&row, true) && ReadStoredContact(group, stored);
+}
+
+bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored) {
+  constexpr int64_t kLocalBook = -1;
+  entity::ContactDetail card(kGroup);
+  const std::string uid = platform::NewGuid();
+  card.SetUid(uid);
+  card.SetFormattedName(name);
+  card.SetName(name);
+  card.SetKind("group");
+  for (const std::string& member : members) card.AddMember(member);
+  entity::VCard row{.AccountId = kLocalBook, .Status = kToBeUploaded, .Type = kGroup, .Href = uid + ".vcf"};
+  vcard::WriteVCard(card, &row.Raw);
+  return storage::ContactsStorage::GetInstance()->SaveContact(&row, true) && ReadStoredContact(row.CID, stored);
 }
 
 void AddGroupMember(const std::string& uid, entity::ContactDetail* card) {

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
+#include <string>
 
 #include "engine/contacts/sync_contact.h"
 
@@ -10,6 +12,9 @@ namespace qx {
 // Changes the card of a group, marks it for the next synchronisation and adds the group to `stored`. False: there is no
 // such group, or it was not stored. QX_DB.
 bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail* card)>& edit, StoredContacts* stored);
+
+// A new one in the local address book. False: it was not stored. QX_DB.
+bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored);
 
 void AddGroupMember(const std::string& uid, entity::ContactDetail* card);  // once
 void RemoveGroupMember(const std::string& uid, entity::ContactDetail* card);

@@ -14,13 +14,17 @@
 namespace ui {
 namespace {
 
+bool IsNamePart(int field) {
+  return field >= qx::kGivenNameField && field <= qx::kFamilyNameField;
+}
+
 bool IsTakenOnce(int field) {
-  return field >= qx::kNameField && field <= qx::kPositionField;
+  return (field >= qx::kNameField && field <= qx::kPositionField) || IsNamePart(field);
 }
 
 std::string GetFieldText(int field) {
   return field == qx::kNoField ? GetStringById("STRID_CONTACT_IMPORT_NO_IMPORT")
-                               : std::string(qx::GetContactFieldName(field));
+                               : std::string(qx::GetContactFieldName(IsNamePart(field) ? qx::kNameField : field));
 }
 
 }  // namespace
@@ -85,8 +89,10 @@ void ContactImportMapWindow::ShowField(size_t column) {
 
 void ContactImportMapWindow::ShowMenu(size_t column) {
   shared::Json items = shared::Json::MakeArray();
+  const int name_field = qx::GetNameField(columns_[column]);  // what "name" means for this column
   for (int field = qx::kNoField; field <= qx::kNoteField; ++field) {
-    const bool used = IsTakenOnce(field) && std::ranges::find(fields_, field) != fields_.end();
+    const int taken = field == qx::kNameField ? name_field : field;
+    const bool used = IsTakenOnce(taken) && std::ranges::find(fields_, taken) != fields_.end();
     const std::string text = GetFieldText(field) + (used ? GetStringById("STRID_CONTACT_IMPORT_USED") : "");
     items.Add(BuildMenuItem({.menu_name = std::to_string(field), .text = text, .disabled = used}));
     const bool ends_part = field == qx::kNoField || field == qx::kPositionField || field == qx::kAddressField;
@@ -100,8 +106,9 @@ void ContactImportMapWindow::ShowMenu(size_t column) {
                   platform::ToScreen(GetHandle(), {place.left, place.bottom + ScaleInt(2)}))) {
     return;
   }
-  menu->SetCallback(ToWeakCallback([this, column](const std::string& field, const std::string&) {
-    fields_[column] = std::atoi(field.c_str());
+  menu->SetCallback(ToWeakCallback([this, column, name_field](const std::string& name, const std::string&) {
+    const int field = std::atoi(name.c_str());
+    fields_[column] = field == qx::kNameField ? name_field : field;
     ShowField(column);
   }));
   menu->AdjustPosition();

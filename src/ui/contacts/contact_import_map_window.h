@@ -15,7 +15,7 @@ using ContactFieldsCallback = std::function<void(std::vector<int> fields)>;
 void CreateAndShowContactImportMapWindow(WindowId parent, const std::vector<std::string>& columns,
                                          ContactFieldsCallback answer);
 
-// The guess for each column. Name, company, department and title are taken once.
+// The guess for each column. Name (or each part of it), company, department and title are taken once.
 std::vector<int> GuessContactFields(const std::vector<std::string>& columns);
 
 class ContactImportMapWindow final : public DialogWindow {

@@ -29,7 +29,6 @@ using Edit = std::function<void(ContactDetail* card)>;
 
 constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
 constexpr uint8_t kToBeUploaded = 1;          // …::Status
-constexpr int64_t kLocalBook = -1;
 
 void TellContactsChanged() {
   notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
@@ -81,17 +80,8 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
 // New cards.
 
 StoredContacts StoreNewGroup(const std::string& name, const std::set<std::string>& members) {
-  ContactDetail card(kGroup);
-  const std::string uid = platform::NewGuid();
-  card.SetUid(uid);
-  card.SetFormattedName(name);
-  card.SetName(name);
-  card.SetKind("group");
-  for (const std::string& member : members) card.AddMember(member);
-  entity::VCard row{.AccountId = kLocalBook, .Status = kToBeUploaded, .Type = kGroup, .Href = uid + ".vcf"};
-  vcard::WriteVCard(card, &row.Raw);
   StoredContacts stored;
-  if (storage::ContactsStorage::GetInstance()->SaveContact(&row, true)) qx::ReadStoredContact(row.CID, &stored);
+  qx::CreateGroupCard(name, members, &stored);
   return stored;
 }
 

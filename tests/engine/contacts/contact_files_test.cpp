@@ -59,8 +59,45 @@ TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1");
   ASSERT_EQ(card.addresses.size(), 2u);
   EXPECT_EQ(card.addresses[0].street, "Road 1 Town");
+
+  const std::vector<int> names = {kNameField, kGivenNameField, kMiddleNameField, kFamilyNameField};
+  const std::pair<std::vector<std::string>, const char*> kNames[] = {
+      {{"", "Ann", "B.", "Lee"}, "Ann B. Lee|Lee|Ann"},
+      {{"", "青禾", "", "沈"}, "沈青禾|沈|青禾"},
+      {{"Dr. Ann Lee", "Ann", "", "Lee"}, "Dr. Ann Lee|Lee|Ann"},
+      {{"Ann", "", "", "Lee"}, "Ann Lee|Lee|Ann"},
+      {{"Harbour Press", "", "", ""}, "Harbour Press|Harbour Press|"}};
+  for (const auto& [values, expected] : kNames) {
+    entity::ContactDetail named(1);
+    EXPECT_TRUE(ReadContactRecord(values, names, &named));
+    EXPECT_EQ(Describe(named), expected);
+  }
   entity::ContactDetail empty(1);
   EXPECT_FALSE(ReadContactRecord({"", "x"}, {kNameField, kNoField}, &empty));
+}
+
+// The heads of tables as the common address books write them.
+TEST(ContactFilesTest, ColumnsAreKnownByTheirNames) {
+  using namespace qx;
+  const std::pair<std::vector<std::string>, std::vector<int>> kTables[] = {
+      {{"Title", "First Name", "Middle Name", "Last Name", "Suffix", "Company", "Department", "Job Title",
+        "Business Street", "Business City", "Home Street", "Home Country/Region", "Assistant's Name", "Mobile Phone",
+        "E-mail Address", "E-mail Display Name", "Notes"},
+       {kNoField, kGivenNameField, kMiddleNameField, kFamilyNameField, kNoField, kCompanyField, kDepartmentField,
+        kPositionField, kAddressField, kAddressField, kNextAddressField, kAddressField, kNoField, kTelephoneField,
+        kEmailField, kNoField, kNoteField}},
+      {{"Name Prefix", "Phonetic First Name", "Organization Name", "Organization Title", "E-mail 1 - Value",
+        "Address 1 - Label", "Address 1 - City", "Address 2 - City"},
+       {kNoField, kNoField, kCompanyField, kPositionField, kEmailField, kNoField, kAddressField, kNextAddressField}},
+      {{"姓", "名", "单位", "职务", "电子邮件地址", "移动电话", "商务地址 街道", "住宅地址 国家/地区", "国家"},
+       {kFamilyNameField, kGivenNameField, kCompanyField, kPositionField, kEmailField, kTelephoneField, kAddressField,
+        kNextAddressField, kAddressField}}};
+  for (const auto& [columns, expected] : kTables) {
+    std::vector<int> fields;
+    for (const std::string& column : columns) fields.push_back(GuessContactField(column));
+    SeparateAddresses(columns, &fields);
+    EXPECT_EQ(fields, expected) << columns.front();
+  }
 }
 
 }  // namespace

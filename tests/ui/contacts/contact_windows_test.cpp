@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/contacts/contact_fields.h"
 #include "entity/vcard.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -263,7 +264,8 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
 
 TEST_F(ContactWindowsTest, ATableIsImportedAsItsColumnsSay) {
   EXPECT_THAT(ui::GuessContactFields({"Name", "Mobile", "E-mail", "Home Address"}), ElementsAre(1, 6, 5, 7));
-  EXPECT_THAT(ui::GuessContactFields({"First Name", "Last Name", "公司"}), ElementsAre(1, 0, 2));
+  EXPECT_THAT(ui::GuessContactFields({"First Name", "Last Name", "公司", "Company"}),
+              ElementsAre(qx::kGivenNameField, qx::kFamilyNameField, 2, 0));
 
   const std::string path = profile_.path() + "/书店.csv";
   ASSERT_TRUE(platform::WriteFile(path,

@@ -1,0 +1,75 @@
+#include "engine/contacts/contact_import.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/files/files.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/vcard_sync_provider.h"
+#include "tests/engine/contacts/contact_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class ContactImportTest : public test::ContactTest {
+ protected:
+  void Import(const std::string& cards) {
+    const std::string path = profile_.path() + "/some.vcf";
+    ASSERT_TRUE(platform::WriteFile(path, cards));
+    const auto done = client_.Expect<qx::ContactImport::DoneCallback>();
+    qx::ContactImport import(done, [](const std::function<void(int64_t)>& go_on) { go_on(0); });
+    import.ImportVCF({path});
+    const auto& [error, imported, failed] = done.Wait();
+    EXPECT_TRUE(!error && imported > 0 && failed == 0);
+  }
+  // "Group: member, …"
+  std::vector<std::string> Groups() {
+    return client_.OnDb([] {
+      std::vector<std::string> texts;
+      std::vector<entity::ContactEx> groups, contacts;
+      Storage()->contact_ex_provider()->GetContactsByType(kGroup, &groups);
+      Storage()->contact_ex_provider()->GetContactsByType(kPersonal, &contacts);
+      for (const entity::ContactEx& group : groups) {
+        entity::VCard row;
+        Storage()->vcard_provider()->GetVCard(group.CID, &row);
+        const std::set<std::string> members = Storage()->MakeContactDetail(&row)->GetMembers();
+        std::set<std::string> names;
+        for (const entity::ContactEx& contact : contacts) {
+          if (members.contains(contact.Uid)) names.insert(contact.Name);
+        }
+        std::string& text = texts.emplace_back(group.Name + ":");
+        for (const std::string& name : names) text += " " + name;
+      }
+      std::ranges::sort(texts);
+      return texts;
+    });
+  }
+};
+
+TEST_F(ContactImportTest, TheGroupsOfAFileComeWithTheirMembers) {
+  Import(
+      "BEGIN:VCARD\nKIND:group\nFN:Club\nMEMBER:urn:uuid:A-1\nMEMBER:urn:uuid:nobody\nEND:VCARD\n"
+      "BEGIN:VCARD\nFN:Ann\nUID:urn:uuid:a-1\nCATEGORIES:Friends,Ships\\, boats,myContacts\nEND:VCARD\n"
+      "BEGIN:VCARD\nFN:Bob\nCATEGORIES:Friends\nEND:VCARD\n");
+  EXPECT_THAT(Groups(), ElementsAre("Club: Ann", "Friends: Ann Bob", "Ships, boats: Ann"));
+  Import("BEGIN:VCARD\nFN:Cid\nCATEGORIES:Friends\nEND:VCARD\n");
+  EXPECT_THAT(Groups(), ElementsAre("Club: Ann", "Friends: Ann Bob Cid", "Ships, boats: Ann"));
+}
+
+// Each column would be a row of a window.
+TEST_F(ContactImportTest, ATableOfCountlessColumnsIsRefusedBeforeAnyoneIsAsked) {
+  const std::string path = profile_.path() + "/wide.csv";
+  std::string head = "Name";
+  for (int i = 0; i < 100'000; ++i) head += ";c";
+  ASSERT_TRUE(platform::WriteFile(path, head + "\nAnn\n"));
+  const auto done = client_.Expect<qx::ContactImport::DoneCallback>();
+  qx::ContactImport import(done, [](const std::function<void(int64_t)>& go_on) { go_on(0); });
+  import.ImportCSV(path, [](const std::vector<std::string>& columns, const std::function<void(std::vector<int>)>& go_on) {
+    ADD_FAILURE() << columns.size();
+  go_on({});
+});
+const auto& [error, imported, failed] = done.Wait();
+EXPECT_TRUE(error);
+}  // namespace
+
+}  // namespace
