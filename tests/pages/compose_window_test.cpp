@@ -58,6 +58,8 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   TypeText("Yours: ");
   ASSERT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000)) << ReadBody(draft);
   EXPECT_EQ(ReadLocalDrafts().size(), 1u);
+  TypeInto("rch_edt_rcvr", "carl@exam");  // somebody still types
+  EXPECT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts()[0]->Tos.empty(); }, 10000));
 
   GetWindow()->Destroy();  // as the end of the session does
   ASSERT_TRUE(EditMail({account_, draft}));
@@ -96,6 +98,19 @@ TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
   test::act::Click(test::GetVisibleWindows().back(), {kRing + 10 + 4 * 28 + 12, kRing + 10 + 12});
   EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerHTML").contains("#c0322b"); }))
       << Eval("document.querySelector('#text').innerHTML");
+
+  // Switched off at the end of a line, it stays so on the next.
+  Eval("document.getSelection().collapse(document.querySelector('#text b span').firstChild, 9); ''");
+  test::act::Settle();
+  test::Click(window, "btn_box_bold");
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerText").contains("\u200B"); }));
+  Eval(
+      "document.querySelector('#text').dispatchEvent(new InputEvent('beforeinput', "
+      "{inputType: 'insertParagraph', bubbles: true, cancelable: true})); ''");
+  Eval("document.execCommand('insertText', false, 'Plain'); ''");
+  EXPECT_EQ(Eval("[...document.querySelectorAll('#text b')].map(one => one.innerText.trim()).join()"), "Dear Bert")
+      << Eval("document.querySelector('#text').innerHTML");
+
   test::WriteText(profile_ / "plan.txt", "the plan");
   test::act::Drop(window->GetHandle(), {200, 60}, {.files = {profile_ / "plan.txt"}});
   EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#files').innerText").contains("plan.txt"); }));

@@ -266,6 +266,7 @@ entity::MailAttachmentPtr MailWriteController::AddAttachment(const std::string& 
   const entity::MailAttachmentPtr file = MakeFile(account(), path, type);
   if (!file) return nullptr;
   mail_->attachments.push_back(file);
+  not_shown_yet_.insert(file->LocalId);
   mail_->UpdateHasAttachments();
   return file;
 }
@@ -381,9 +382,11 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
 void MailWriteController::PutContent(const EditorContent& content, std::string html,
                                      const std::map<Key, std::string>& pictures,
                                      const std::vector<entity::MailAttachmentPtr>& added) {
+  // The page may have answered before it got a file that was added meanwhile.
+  for (const int64_t id : content.attachments) not_shown_yet_.erase(id);
   const auto is_gone = [&](const entity::MailAttachmentPtr& file) {
-    return file->AttachmentType == kInline && !file->ContentId.empty() ? !pictures.contains(KeyOf(*file))
-                                                                       : !content.attachments.contains(file->LocalId);
+    if (file->AttachmentType == kInline && !file->ContentId.empty()) return !pictures.contains(KeyOf(*file));
+    return !content.attachments.contains(file->LocalId) && !not_shown_yet_.contains(file->LocalId);
   };
   std::erase_if(mail_->attachments, is_gone);
   std::erase_if(mail_->huge_attachments, is_gone);
@@ -438,22 +441,27 @@ void MailWriteController::SaveDraft(bool automatic, Callback saved) {
     copy->meta->OrigDate = copy->meta->ReceivedDate = platform::NowMs();
   }
   LOG(INFO) << "SaveDraftMail " << (automatic ? "Do auto save" : "Do manual save");
-  qx::SaveDraft(automatic, copy, association_,
-                ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
-                  if (!stored) {
-                    LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
-                    return saved(false);
-                  }
-                  (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
-                  // A mail of the outbox stays the one that this replaces.
-                  if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;
-                  mail_->meta->MessageId = stored->meta->MessageId;
-                  Remember(keys, stored);
-                  saved(true);
-                }));
+  const qx::WriteMailCallback did_save = ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
+    if (!stored) {
+      LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
+      return saved(false);
+    }
+    (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
+    // A mail of the outbox stays the one that this replaces.
+    if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;
+    mail_->meta->MessageId = stored->meta->MessageId;
+    Remember(keys, stored);
+    saved(true);
+  });
+  qx::SaveDraft(automatic, copy, association_, [=, unwanted = unwanted_](const entity::MailPtr& stored) {
+    // The user gave the mail up while it was written to the disk.
+    if (stored && automatic && *unwanted) qx::CleanWriteMail(stored->meta->account_id, stored->meta->LocalId, {});
+    did_save(stored);
+  });
 }
 
 entity::MailPtr MailWriteController::GoBackToSaved() {
+  not_shown_yet_.clear();
   if (!last_saved_) return nullptr;
   entity::Mail copy;
   copy.CopyFrom(*last_saved_);
@@ -471,9 +479,10 @@ void MailWriteController::SwitchAccount(entity::AccountKey account, Callback swi
                                if (!stored) return switched(false);
                                TakeAccount(account);
                                mail_->meta->LocalId = stored->meta->LocalId;
-                               association_.auto_draft =
-                                   stored->meta->LocalId != 0 ? stored->meta->key() : entity::MailKey();
-                               if (stored->meta->LocalId != 0) Remember(keys, stored);
+                               if (stored->meta->LocalId != 0) {  // else the next saving replaces the old one
+                                 association_.auto_draft = stored->meta->key();
+                                 Remember(keys, stored);
+                               }
                                switched(true);
                              }));
 }
@@ -501,6 +510,7 @@ void MailWriteController::LeaveAccount(entity::AccountKey other) {
 }
 
 void MailWriteController::CleanLocalDraft() {
+  *unwanted_ = true;
   const entity::MailKey draft = association_.auto_draft;
   if (draft.mail_id != 0) qx::CleanWriteMail(draft.account_id, draft.mail_id, {});
 }

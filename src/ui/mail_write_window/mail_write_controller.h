@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -37,7 +38,8 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailMeta& meta() const { return *mail_->meta; }
   const entity::MailPtr& source() const { return source_; }  // the stored mail that it is made from; null: none
   entity::MailboxType source_mailbox() const { return source_mailbox_; }
-  bool IsNewMail() const;  // nothing binds it to its account
+  entity::MailKey draft() const { return association_.draft; }  // that the user saved
+  bool IsNewMail() const;                                       // nothing binds it to its account
   bool IsStored() const { return association_.auto_draft.mail_id != 0 || association_.draft.mail_id != 0; }
 
   std::string MakeSubject(std::string_view source) const;
@@ -93,7 +95,9 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailPtr source_, last_saved_;
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
-  std::map<Key, Kept> kept_;                // by the stored draft
+  std::map<Key, Kept> kept_;         // by the stored draft
+  std::set<int64_t> not_shown_yet_;  // files on their way to the page
+  const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
   std::map<size_t, std::string> embedded_;  // addresses of embedded pictures, by the hash of these
 };
 

@@ -26,9 +26,8 @@ MailWriteWindow::MailWriteWindow()
 
 MailWriteWindow::~MailWriteWindow() {
   AnswerSaving(false);
-  const entity::MailPtr& source = model_->source();
-  if (source && source->meta->IsScheduleDelivery()) {
-    qx::ScheduleMailChecker::GetInstance()->Resume(source->meta->account_id, source->meta->LocalId);
+  if (suspended_.mail_id != 0) {
+    qx::ScheduleMailChecker::GetInstance()->Resume(suspended_.account_id, suspended_.mail_id);
   }
 }
 
@@ -202,6 +201,7 @@ void MailWriteWindow::SetEditReady(bool ready) {
 void MailWriteWindow::OnRendererGone() {
   LOG(ERROR) << "The page of a mail being written was lost";
   edit_ready_ = false;
+  expected_reports_ = 0;
   UpdateSendButton();
   const entity::MailPtr saved = model_->GoBackToSaved();
   view_->GetController()->Reload(saved);

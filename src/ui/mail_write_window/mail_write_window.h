@@ -202,7 +202,8 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   MailTemplatePtr template_;
   MeetingPanel* meeting_ = nullptr;  // made when the user asks for it
   platform::Timer meeting_mark_;
-  SenderEntry next_sender_;  // of the change that waits
+  SenderEntry next_sender_;    // of the change that waits
+  entity::MailKey suspended_;  // the draft that does not go at its time while it is written on
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;

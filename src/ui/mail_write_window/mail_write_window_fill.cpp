@@ -3,6 +3,7 @@
 #include "platform/base/ascii.h"
 #include "ui/framework/label.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/mail_write_window/recipients/contact_list.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -69,8 +70,13 @@ void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) 
   rows_->SetSeparate(source.ShowOneRcpt);
   LoadMeeting();
   FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
-  if (model_->type() == MailWriteType::Edit && source.IsScheduleDelivery()) {
-    qx::ScheduleMailChecker::GetInstance()->Suspend(source.account_id, source.LocalId);
+  if (model_->type() != MailWriteType::Edit) return;
+  // The source may be a later copy of it, which was saved by itself.
+  suspended_ = model_->draft();
+  if (suspended_.mail_id != 0) {
+    qx::ScheduleMailChecker::GetInstance()->Suspend(suspended_.account_id, suspended_.mail_id);
+  }
+  if (source.IsScheduleDelivery()) {
     timed_panel_->SetTime(source.OrigDate / 1000);
     FindControl<CheckBox>("checkbox_timed_mail")->Selected(true, true);
   }
@@ -93,6 +99,7 @@ void MailWriteWindow::ShowSenderAddress(const std::string& address) {
   label->SetText(FormatSenderAddress(model_->account().id, address, &is_alias));
   label->SetDataID(address);
   FindControl("btnbox_sender")->SetToolTipText(address);
+  if (contact_list_) contact_list_->SetMyself(address);
 }
 
 std::string MailWriteWindow::GetSenderAddress() const {

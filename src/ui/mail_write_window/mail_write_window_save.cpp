@@ -72,6 +72,7 @@ void MailWriteWindow::DidAutoSave(bool saved) {
 }
 
 void MailWriteWindow::ManualSaveMail() {
+  rows_->ConvertTypedText();
   std::string problem;
   if (!CheckAttachValidity(&problem)) {
     ShowTipsBox(problem);

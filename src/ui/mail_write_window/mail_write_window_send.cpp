@@ -14,7 +14,6 @@
 namespace ui {
 
 void MailWriteWindow::StartSendMail() {
-  rows_->ConvertTypedText();  // an address that was typed last
   if (!edit_ready_) return EndStep();
   GetMailContent(true, [this](bool ok) {
     if (ok) return CheckBeforeSendMail();
@@ -54,6 +53,7 @@ bool MailWriteWindow::CheckAttachValidity(std::string* problem) {
 }
 
 bool MailWriteWindow::CheckReceivers() {
+  rows_->ConvertTypedText();  // an address that was typed last, also while the page was read
   std::string broken;
   const int count = rows_->GetCount();
   for (const std::string& text : rows_->GetBroken()) broken += (broken.empty() ? "" : ";") + text;
@@ -138,7 +138,7 @@ void MailWriteWindow::RefreshMail(bool to_send) {
   meta.Froms = {"", sender};
   GetSenderDisplayName(meta.account_id, sender, &meta.Froms.name, &is_alias);
   meta.Subject = subject_->GetText();
-  RecipientRows::People people = rows_->GetPeople();
+  RecipientRows::People people = rows_->GetPeople(!to_send);
   meta.Tos = std::move(people.to);
   meta.Ccs = std::move(people.cc);
   meta.Bccs = std::move(people.bcc);
@@ -156,7 +156,10 @@ void MailWriteWindow::ShowErrorBeforSendMail(const std::string& text, bool asks,
                                              std::function<void(bool yes)> answered) {
   ActivateWindow();
   auto* const tip = new ArrowTipWindow(ArrowWindow::kTop, ArrowWindow::kNearLeft);
-  if (!tip->Create({.owner = GetHandle()})) return;
+  if (!tip->Create({.owner = GetHandle()})) {
+    if (answered) answered(false);  // it ends the step
+    return;
+  }
   tip->SetContent(ToWeakCallback([answered = std::move(answered)](int result, bool) {
                     if (answered) answered(result == ArrowTipWindow::kYes);
                   }),

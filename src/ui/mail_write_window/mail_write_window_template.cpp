@@ -94,14 +94,17 @@ void MailWriteWindow::ApplyTemplate(const MailTemplatePtr& chosen) {
   ++expected_reports_;  // it tells of this change, too
   view_->ChangeMailTemplate(template_ ? template_->content : "");
   FillTemplateFields();
-  if (modified_) unsaved_ = true;
+  if (modified_) SetModified();
   UpdateSendButton();
   SetInitialFocus();
 }
 
 void MailWriteWindow::FillHeaderFromTemplate() {
   rows_->Add({template_->tos, template_->ccs, template_->bccs});
-  if (!template_->subject.empty()) {
+  // A link to an address may bring a subject of its own.
+  const bool is_given =
+      model_->type() == MailWriteType::New && model_->source() && !model_->source()->meta->Subject.empty();
+  if (!template_->subject.empty() && !is_given) {
     subject_->SetText(template_->subject);
     subject_follows_files_ = false;
   }

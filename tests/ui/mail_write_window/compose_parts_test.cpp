@@ -6,7 +6,9 @@
 #include "platform/base/time.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/local_mailboxes.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/recipients/at_match_window.h"
 #include "ui/mail_write_window/recipients/contact_list.h"
 #include "ui/mail_write_window/recipients/regular_mail_panel.h"
@@ -59,6 +61,31 @@ TEST_F(ComposePartsTest, AMailGoesAtTheNextFullHour) {
   EXPECT_EQ(panel->GetScheduledTime() * 1000, at(20, 9, 5)) << "a chosen time stays";
   host_->FindControl("send_time")->SetFocus();
   EXPECT_EQ(TextOf(host_, "time_preview"), "将在2021年5月20日 09:05发出，请保持程序运行");
+}
+
+TEST_F(ComposePartsTest, AFileAddedWhileThePageAnswersStays) {
+  WriteText(profile_ / "plan.txt", "the plan");
+  const auto mail = std::make_shared<ui::MailWriteController>();
+  mail->Init({account_, entity::kImap});
+  const int64_t file = mail->AddAttachment(profile_ / "plan.txt", 2)->LocalId;
+  mail->SetContent({.html = "as it was before"}, [](bool) {});
+  EXPECT_FALSE(mail->HasNoAttachment());
+  mail->SetContent({.html = "with it", .attachments = {file}}, [](bool) {});
+  mail->SetContent({.html = "taken out"}, [](bool) {});
+  EXPECT_TRUE(mail->HasNoAttachment());
+}
+
+TEST_F(ComposePartsTest, AMailGivenUpWhileItIsSavedDoesNotComeBack) {
+  const auto mail = std::make_shared<ui::MailWriteController>();
+  mail->Init({account_, entity::kImap});
+  mail->SetContent({.html = "Dear Bert"}, [](bool) {});
+  std::optional<bool> saved;
+  mail->SaveDraft(true, [&](bool ok) { saved = ok; });
+  mail->CleanLocalDraft();
+  ASSERT_TRUE(RunUntil([&] { return saved.has_value(); }));
+  EXPECT_TRUE(*saved);
+  const std::string drafts = storage::GetLocalDraftMailboxId({account_, entity::kImap});
+  EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account_, drafts).empty(); }));
 }
 
 TEST_F(ComposePartsTest, TheSenderIsChosenFromAllAccounts) {

@@ -509,6 +509,16 @@ std::vector<ContactEditRecord> ContactEdit::GetContacts(const RichEdit* edit) co
   return field ? field->chips.GetContacts() : std::vector<ContactEditRecord>();
 }
 
+std::vector<std::string> ContactEdit::GetTypedTexts(const RichEdit* edit) const {
+  std::vector<std::string> texts;
+  const Field* const field = state_->Find(edit);
+  if (!field) return texts;
+  for (const Range& range : field->chips.GetTexts()) {
+    if (std::string text(Trim(field->chips.GetText(range))); !text.empty()) texts.push_back(std::move(text));
+  }
+  return texts;
+}
+
 int ContactEdit::GetContactCount(const RichEdit* edit) const {
   const Field* const field = state_->Find(edit);
   return field ? field->chips.GetCount() : 0;

@@ -49,6 +49,7 @@ class ContactEdit final : public SupportWeakCallback {
 
   // All in their order, the broken ones too: a check or a draft that left those out would lose them.
   std::vector<ContactEditRecord> GetContacts(const RichEdit* edit) const;
+  std::vector<std::string> GetTypedTexts(const RichEdit* edit) const;  // that are no chips yet
   int GetContactCount(const RichEdit* edit) const;
   int GetContactsWidth(const RichEdit* edit) const;  // on one line, in pixels
 

@@ -56,10 +56,10 @@ void RecipientRows::Replace(const People& people) {
 }
 
 // With separate sending: whoever is still there is where he came from, and all others are direct recipients.
-RecipientRows::People RecipientRows::GetPeople() const {
-  People people{GetFrom(to_), GetFrom(cc_), GetFrom(bcc_)};
+RecipientRows::People RecipientRows::GetPeople(bool with_typed_text) const {
+  People people{GetFrom(to_, with_typed_text), GetFrom(cc_, with_typed_text), GetFrom(bcc_, with_typed_text)};
   if (!separate_) return people;
-  const Addresses shown = GetFrom(each_);
+  const Addresses shown = GetFrom(each_, with_typed_text);
   std::set<std::string> left = GetLowercase(shown), placed;
   for (Addresses* list : {&people.to, &people.cc, &people.bcc}) {
     std::erase_if(*list, [&](const auto& person) { return !left.contains(platform::ToLowerAscii(person.mail)); });
@@ -190,12 +190,14 @@ void RecipientRows::AddTo(RichEdit* edit, const Addresses& people) {
   contacts_.AddContacts(edit, records);
 }
 
-Addresses RecipientRows::GetFrom(const RichEdit* edit) const {
+Addresses RecipientRows::GetFrom(const RichEdit* edit, bool with_typed_text) const {
   Addresses people;
   for (const ContactEditRecord& record : contacts_.GetContacts(edit)) {
     const std::string name = record.name.empty() ? record.address.substr(0, record.address.find('@')) : record.name;
     people.emplace_back(name, record.address);
   }
+  if (!with_typed_text) return people;
+  for (const std::string& text : contacts_.GetTypedTexts(edit)) people.emplace_back("", text);
   return people;
 }
 

@@ -28,7 +28,7 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
 
   void Add(const People& people);
   void Replace(const People& people);
-  People GetPeople() const;
+  People GetPeople(bool with_typed_text = false) const;  // which is no chip yet: for a draft
   void SetSeparate(bool on);
   bool IsSeparate() const { return separate_; }
 
@@ -51,7 +51,7 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
   bool MoveOn(RichEdit* from);
   void ShowRow(const RichEdit* edit, bool shown);
   void AddTo(RichEdit* edit, const std::vector<entity::MailAddress>& people);
-  std::vector<entity::MailAddress> GetFrom(const RichEdit* edit) const;
+  std::vector<entity::MailAddress> GetFrom(const RichEdit* edit, bool with_typed_text) const;
 
   Window* const window_;
   const Events events_;
