@@ -16,6 +16,7 @@ export interface EditorOptions {
 }
 
 const insideMark = ".qx-macro, .qx-at";
+const formatTags = /^(?:B|STRONG|I|EM|U|INS|S|STRIKE|DEL|SUB|SUP|SPAN|FONT)$/;
 
 export class Editor {
   readonly squire: Squire;
@@ -40,6 +41,7 @@ export class Editor {
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
+    this.keepSwitchedOff();
     // A click on a picture is no change: only dragging its handles is one.
     const resizer = this.squire._imageResizer as unknown as Record<string, (...values: unknown[]) => void>;
     for (const name of ["_selectImage", "_deselectImage"]) {
@@ -63,6 +65,30 @@ export class Editor {
     for (const empty of this.root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
     this.squire._ignoreChange = true;
     return this.squire;
+  }
+
+  // A new line begins as the text before the caret is, also where its format was switched off at the end.
+  private keepSwitchedOff(): void {
+    const { squire } = this;
+    const split = squire.splitBlock;
+    const formats = () => {
+      const found: Element[] = [];
+      let one = squire.getSelection().startContainer as Node | null;
+      for (; one && !(one instanceof Element && !formatTags.test(one.nodeName)); one = one.parentNode)
+        if (one instanceof Element) found.push(one);
+      return found;
+    };
+    const isLike = (a: Element) => (b: Element) => a.nodeName === b.nodeName && a.className === b.className;
+    squire.splitBlock = (breakOnly, range) => {
+      const before = formats();
+      split.call(squire, breakOnly, range);
+      // Not as a change of its own: that would take the place of the state before the new line.
+      let caret = squire.getSelection();
+      for (const { nodeName, className } of formats().filter(one => !before.some(isLike(one))))
+        caret = squire._removeFormat(nodeName, className ? { class: className } : {}, caret);
+      squire.setSelection(caret)._updatePath(caret, true);
+      return squire;
+    };
   }
 
   // Changes that are not the user's. They cannot be undone singly.
