@@ -82,5 +82,16 @@ TEST_F(MailTemplateWindowTest, ATemplateIsMadeChangedAndKept) {
   EXPECT_TRUE(test::RunUntil([] { return List() == "Weekly: Minutes;"; })) << List();
 }
 
+// The last one: no other takes its place in the window.
+TEST_F(MailTemplateWindowTest, ATemplateDeletedElsewhereWhileItIsEditedIsKept) {
+  EXPECT_TRUE(Shows("讨论了什么"));
+  Type("rch_edt_sbj", "Minutes");
+  MailTemplateController::DeleteBuiltin();
+  EXPECT_TRUE(Answer("btn_yes"));
+  EXPECT_TRUE(test::RunUntil([] { return List().ends_with(": Minutes;"); })) << List();
+  EXPECT_EQ(window_->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "Minutes");
+  EXPECT_TRUE(test::IsShown(window_, "box_edit_template"));
+}
+
 }  // namespace
 }  // namespace ui

@@ -92,8 +92,11 @@ void MailTemplateWindow::OnRendererGone() {
 void MailTemplateWindow::OnTemplateSelected(bool custom, const std::string& id) {
   if (!id.empty() && id == id_ && custom == custom_) return;
   const auto show = [this, custom, id] { ShowTemplate(custom, id); };
-  if (!modified_ || id.empty()) return show();
-  AskSaveModified(show, [this, show](bool saved) { saved ? show() : SelectShownAgain(); });
+  if (!modified_) return show();
+  AskSaveModified(show, [this, show, id](bool saved) {
+    if (!saved) return SelectShownAgain();
+    if (!id.empty()) show();  // else the one that was shown had gone, and is there again
+  });
 }
 
 void MailTemplateWindow::ShowTemplate(bool custom, const std::string& id) {
