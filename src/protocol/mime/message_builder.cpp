@@ -61,6 +61,26 @@ std::string FormatHeader(const entity::MailMeta& meta, const BuildOptions& optio
   return header + FormatField("MIME-Version", "1.0");
 }
 
+// An invitation names all who are invited. Whoever gets a mail of his own finds only himself there.
+void KeepOneAttendee(const std::string& address, Node* node) {
+  for (Node& child : node->children) KeepOneAttendee(address, &child);
+  if (!node->text || node->type != "text/calendar") return;
+  const std::string own = "mailto:" + platform::ToLowerAscii(address);
+  const std::string_view text = *node->text;
+  std::string kept;
+  for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {
+    std::string field;
+    do {  // it goes on in the lines that begin with a blank
+      const std::string_view line = text.substr(end, text.find('\n', end) - end);
+      field += line.substr(end == begin ? 0 : 1, line.find('\r') - (end == begin ? 0 : 1));
+      end = std::min(end + line.size() + 1, text.size());
+    } while (end < text.size() && (text[end] == ' ' || text[end] == '\t'));
+    field = platform::ToLowerAscii(field);
+    if (!field.starts_with("attendee") || field.ends_with(own)) kept += text.substr(begin, end - begin);
+  }
+  node->text = std::make_shared<const std::string>(std::move(kept));
+}
+
 // Hands a tree to a sink, piece by piece.
 class TreeWriter {
  public:
@@ -97,11 +117,12 @@ MessageBuilder::MessageBuilder(const entity::Mail& mail, BuildOptions options)
 
 int MessageBuilder::WriteTo(const std::function<bool(std::string_view)>& sink) {
   try {
-    const std::optional<Node> root = MakeTree(mail_);
+    std::optional<Node> root = MakeTree(mail_);
     if (!mail_.meta || !root) {
       LOG(ERROR) << "A mail without a body here cannot be built";
       return kBuildFailed;
     }
+    if (!options_.only_to.empty()) KeepOneAttendee(options_.only_to, &*root);
     TreeWriter writer(sink);
     if (writer.Write(*root, FormatHeader(*mail_.meta, options_))) return kBuilt;
     return writer.taken() ? kBuildFile : kBuildFailed;

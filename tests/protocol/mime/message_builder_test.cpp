@@ -147,11 +147,15 @@ TEST_F(Built, HasOnlyTheLevelsThatItNeeds) {
 
 TEST_F(Built, NamesOnlyWhomItShould) {
   AddContent(0, "text");
+  AddContent(2,
+             "BEGIN:VCALENDAR\r\nATTENDEE;CN=Zhang:mailto:zh\r\n ang@example.com\r\n"
+             "ATTENDEE;ROLE=REQ-PARTICIPANT:mailto:Bob@exam\r\n ple.com\r\nEND:VCALENDAR\r\n");
   EXPECT_THAT(Build(), HasSubstr("Bcc: secret@example.com\r\n"));
   EXPECT_THAT(Build({.without_bcc = true}), Not(HasSubstr("secret")));
   const std::string single = Build({.only_to = "bob@example.com"});
   EXPECT_THAT(single, HasSubstr("To: \"O'Neil \\\"Bob\\\"\" <bob@example.com>\r\nSubject"));
-  EXPECT_THAT(single, Not(HasSubstr("zhang")));
+  EXPECT_THAT(single, AllOf(Not(HasSubstr("zhang")), Not(HasSubstr("Zhang"))));
+  EXPECT_THAT(single, HasSubstr("VCALENDAR\r\nATTENDEE;ROLE=REQ-PARTICIPANT:mailto:Bob@exam\r\n ple.com\r\nEND:"));
 }
 
 TEST_F(Built, AHeaderFieldCannotBeSmuggledIn) {
