@@ -26,6 +26,7 @@ const native = {
         is24HoursFormat: true,
         firstDayIsMonday: true,
         calendarDuration: 60,
+        showTodayCalendar: true,
         enableChineseFestival: true,
       };
     if ("queryCalendarViewType" in params) return { viewType: "week" };

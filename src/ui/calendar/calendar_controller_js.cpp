@@ -231,6 +231,7 @@ std::string CalendarController::QueryCalendarSetting() const {
   json.Set("is24HoursFormat", settings.Is24HoursFormat);
   json.Set("firstDayIsMonday", settings.FirstDayIsMonday);
   json.Set("calendarDuration", settings.CalendarDuration);
+  json.Set("showTodayCalendar", settings.ShowTodayCalendar);
   json.Set("enableChineseFestival", settings.EnableChineseFestival);
   return shared::JsonWrite(json);
 }

@@ -17,6 +17,7 @@ let setting: Setting = {
   is24HoursFormat: true,
   firstDayIsMonday: true,
   calendarDuration: 60,
+  showTodayCalendar: true,
   enableChineseFestival: true,
 };
 let accounts: CalendarAccount[] = [];
@@ -216,6 +217,7 @@ async function readCalendars(): Promise<void> {
 
 async function readSetting(): Promise<void> {
   setting = (await request<Setting>("queryCalendarSetting")) ?? setting;
+  byId("grid").classList.toggle("marked", setting.showTodayCalendar);
   const hour12 = !setting.is24HoursFormat;
   grid.batchRendering(() => {
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);

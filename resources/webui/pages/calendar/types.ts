@@ -23,6 +23,7 @@ export interface Setting {
   is24HoursFormat: boolean;
   firstDayIsMonday: boolean;
   calendarDuration: number;
+  showTodayCalendar: boolean; // today is marked
   enableChineseFestival: boolean;
 }
 interface Item {

@@ -73,7 +73,7 @@ export function calendarSection(settings: Settings): HTMLElement[] {
       ),
       flag("is24HoursFormat", "用 24 小时制显示时间"),
       flag("firstDayIsMonday", "一周从星期一开始"),
-      flag("showTodayCalendar", "在主窗口显示今天的日程"),
+      flag("showTodayCalendar", "标出今天"),
       flag("enableChineseFestival", "显示农历"),
     ),
   ];
