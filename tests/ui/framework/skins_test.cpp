@@ -12,6 +12,7 @@
 #include "ui/framework/menu_window.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/framework/splitter.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/tab_box.h"
 #include "ui/framework/tree_view.h"
@@ -66,6 +67,7 @@ class SkinsTest : public test::PackageToolkitTest {
         {"Progress", Is<Progress>},   {"ListBox", Is<ListBox>},
         {"VListBox", Is<ListBox>},    {"ListContainerElement", Is<ListContainerElement>},
         {"TreeNode", Is<TreeNode>},   {"MenuElement", Is<CMenuElementUI>},
+        {"Splitter", Is<Splitter>},
     };
     bool is_there = false;
     const auto fits = [&](Control* control) {
