@@ -16,9 +16,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   const mime::Part root = mime::ParseStructure(text);
   size_t last_end = 0;
+  std::pair<size_t, size_t> message;  // the last one of a digest, which holds texts that come next
   mime::FillMailFromStructure(root, entity::kPop, &mail, [&](const mime::Part& part, auto* content, auto* attachment) {
     // Parts stand one behind the other, inside the text.
-    Expect(last_end <= part.header && part.header <= part.body && part.body <= part.end && part.end <= size);
+    const bool is_within = message.first <= part.header && part.end <= message.second;
+    Expect((last_end <= part.header || is_within) && part.header <= part.body && part.body <= part.end &&
+           part.end <= size);
+    if (!part.children.empty()) message = {part.body, part.end};
     Expect(part.size == part.end - part.body && !content == (attachment != nullptr));
     last_end = part.end;
     std::string decoded = mime::DecodeTransfer(text.substr(part.body, part.end - part.body), part.encoding);

@@ -174,6 +174,7 @@ TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
                                                               {"Quorvane", "LoadMailDataWindow"},
                                                               {"不使用签名", "SignatureManageWindow"},
                                                               {"管理模板", "MailTemplateWindow"},
+                                                              {"开启", "AppLockerWindow1"},
                                                               {"优化", "MsgBox"}};
   const auto find = [](const std::string& name) -> ui::WindowEx* {
     for (ui::WindowEx* window : ui::WindowsManager::GetInstance()->GetWindows()) {
@@ -187,7 +188,8 @@ TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
     SavePicture(find(name)->GetHandle(), std::string("settings_") + name);
     find(name)->Destroy();
   }
-  EXPECT_EQ(Eval("!!document.querySelector('section[aria-label=安全锁]:not([hidden])')"), "false");
+  EXPECT_EQ(Eval("[...document.querySelectorAll('button')].some(one => one.textContent === '检查更新')"), "false")
+      << "nothing answers it";
 }
 
 TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {

@@ -116,12 +116,11 @@ void Dovecot::WriteConfiguration(const std::string& settings) const {
   const bool root = IsRoot();
   std::string text = kConfiguration;
   const auto fill = [&text](const std::string& word, const std::string& value) {
-    for (size_t at; (at = text.find(word)) != text.npos;) text.replace(at, word.size(), value);
+    for (size_t at = 0; (at = text.find(word, at)) != text.npos; at += value.size()) {
+      text.replace(at, word.size(), value);
+    }
   };
   fill("SETTINGS", settings);
-  fill("CERTIFICATE", certificate.file);
-  fill("KEY", certificate.key_file);
-  fill("FOLDER", folder_.path());
   fill("UID", std::to_string(root ? kNobody : getuid()));
   fill("GID", std::to_string(root ? kNobody : getgid()));
   const char* const kPorts[] = {"IMAP_PORT", "IMAPS_PORT", "POP3_PORT", "POP3S_PORT"};
@@ -132,6 +131,10 @@ void Dovecot::WriteConfiguration(const std::string& settings) const {
                      : "default_internal_user = " + user + "\ndefault_login_user = " + user +
                            "\ndefault_internal_group = " + group + "\nservice stats {\n  chroot =\n}\n");
   fill("CHROOT", root ? "" : "chroot =");
+  // The paths come last: their random letters may spell a short word.
+  fill("KEY", certificate.key_file);
+  fill("CERTIFICATE", certificate.file);
+  fill("FOLDER", folder_.path());
   WriteText(folder_ / "dovecot.conf", text);
 }
 

@@ -216,6 +216,9 @@ export function foreignFrame(html: string): HTMLIFrameElement {
   return frame;
 }
 
+// What mail.css says of the text, as far as paper needs it.
+const paperStyle = "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
+
 // A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place.
 export function printable(frames: () => Iterable<HTMLIFrameElement>): void {
   let copies: HTMLElement[] = [];
@@ -224,7 +227,7 @@ export function printable(frames: () => Iterable<HTMLIFrameElement>): void {
       const inside = frame.contentDocument;
       if (!inside?.body) continue;
       const copy = el("div");
-      copy.attachShadow({ mode: "open" }).append(quote(inside.documentElement.outerHTML));
+      copy.attachShadow({ mode: "open" }).append(el("style", null, paperStyle), quote(inside.documentElement.outerHTML));
       frame.after(copy);
       frame.hidden = true;
       copies.push(copy);

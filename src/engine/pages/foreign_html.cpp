@@ -5,6 +5,7 @@
 #include "entity/attachment_scanners.h"
 #include "entity/page_html.h"
 #include "platform/base/ascii.h"
+#include "shared/file_util.h"
 #include "shared/html_entities.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
@@ -25,8 +26,8 @@ Pictures GetPictures(const entity::Mail& mail) {
   for (const auto& part : mail.attachments) {
     if (part->AttachmentType != 1 || part->ContentId.empty() || part->LocalPath.empty()) continue;
     const int64_t account = mail.meta ? mail.meta->account_id : part->account_id;
-    pictures.emplace(part->ContentId,
-                     MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, account, part->LocalId, part->Name));
+    pictures.emplace(part->ContentId, MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, account, part->LocalId,
+                                                            shared::SanitizeFileName(part->Name)));
   }
   return pictures;
 }

@@ -210,7 +210,7 @@ std::string FormatFileNameParameter(std::string_view name) {
 }
 
 std::string CleanFileName(std::string_view name) {
-  name = shared::TrimAscii(name.substr(name.find_last_of("/\\") + 1));
+  name = name.substr(name.find_last_of("/\\") + 1);
   // Marks that change the direction of writing make "exe.fdp" of "pdf.exe".
   std::string result;
   for (size_t i = 0; i < name.size();) {
@@ -219,7 +219,7 @@ std::string CleanFileName(std::string_view name) {
     const bool turns = (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
     if (!turns) result += name.substr(begin, i - begin);
   }
-  return result;
+  return std::string(shared::TrimAscii(result));  // also of blanks that stood behind such a mark
 }
 
 }  // namespace mime

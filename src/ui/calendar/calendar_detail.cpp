@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "entity/event_text.h"
+#include "entity/ical_zone.h"
 #include "ui/calendar/calendar_field.h"
 #include "ui/calendar/reminder_element.h"
 #include "ui/fields/calendar_settings.h"
@@ -94,6 +95,7 @@ void CalendarDetail::SetEvent(const ical::Event& event, int64_t occurrence_start
   all_day_ = event.AllDay;
   if (all_day_) end_ = ToLocalExploded(PreviousDayStart(end_.year, end_.month, end_.day));
   if (CompareDate(end_, begin_) < 0) end_ = begin_;
+  shown_begin_ = begin_;
 
   calendar_->SetCalendar(event.CalendarId);
   if (const CalendarCacheUtil::CalendarPtr stored = CalendarCacheUtil::GetCalendar(event.CalendarId);
@@ -252,6 +254,13 @@ ical::Event CalendarDetail::GetEvent(bool keep_date) const {
   } else {
     event.DTStart = ToSeconds(begin);
     event.DTEnd = LocalTime(begin.year, begin.month, begin.day + days, end_.hour, end_.minute, 0);
+    if (keep_date && !event_.AllDay) {
+      // The clock here may stand otherwise on the first day than on the shown one: the series moves by what was
+      // changed.
+      const auto minutes = [](const Time& time) { return time.hour * 60 + time.minute; };
+      event.DTStart = event_.DTStart + int64_t{minutes(begin_) - minutes(shown_begin_)} * 60;
+      event.DTEnd = event.DTStart + ToSeconds(end_) - ToSeconds(begin_);
+    }
   }
 
   event.alarms.clear();
@@ -261,6 +270,8 @@ ical::Event CalendarDetail::GetEvent(bool keep_date) const {
   if (repeat_chosen_) {
     event.ClearRecurrence();
     event.RRule = MakeRule();
+    const bool has_zone = !event.TimeZone.empty() && event.TimeZone != "UTC";
+    if (!event.RRule.empty() && !event.AllDay && !has_zone) event.TimeZone = ical::GetLocalZone();
   }
   event.TimeStamp = event.last_modified = platform::NowSeconds();
   return event;

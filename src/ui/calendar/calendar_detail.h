@@ -50,6 +50,7 @@ class CalendarDetail final : public VBox {
 
   ical::Event event_;               // as it is stored
   CalendarUtil::Time begin_, end_;  // of whole days the first and the last
+  CalendarUtil::Time shown_begin_;  // before anybody changed it
   bool all_day_ = false;
   CalendarUtil::RepeatKind repeat_ = CalendarUtil::kNoRepeat;
   bool repeat_chosen_ = false;  // else the stored rule stays, with all its parts

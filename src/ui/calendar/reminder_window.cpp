@@ -97,7 +97,12 @@ void ReminderItem::ShowMenu() {
 void ReminderWindow::InitWindow() {
   list_ = FindControl<ListBox>("alert_list");
   FindControl("btn_close_all")->AttachClick([this](const EventArgs&) {
-    CloseAll();
+    ForgetAlerts();
+    Close(1);
+    return true;
+  });
+  FindControl("closebtn")->AttachClick([this](const EventArgs&) {
+    ForgetAlerts();
     return true;
   });
 }
@@ -145,13 +150,12 @@ void ReminderWindow::OnClose() {
   CornerPopup::OnClose();
 }
 
-void ReminderWindow::CloseAll() {
+void ReminderWindow::ForgetAlerts() {
   std::set<int64_t> ids;
   for (const auto& [id, alert] : alerts_) ids.insert(id);
   shared::PostTaskToDb([ids] {
     if (auto* provider = storage::GetCalendarProvider()) provider->DeleteAlerts(ids);
   });
-  Close(1);
 }
 
 }  // namespace ui

@@ -38,8 +38,8 @@ class ReminderItem final : public ButtonBox {
   const DelayCallback delay_;
 };
 
-// In the corner of the screen until each alert was put off, or all were read. Closed in another way it leaves the
-// alerts as they are; they come again with the next start of the client, while their events last.
+// In the corner of the screen until each alert was put off, or all were read. When it goes with the client, the
+// alerts stay as they are, and come again with the next start while their events last.
 class ReminderWindow final : public CornerPopup {
  public:
   static constexpr char kName[] = "ReminderWindow";
@@ -54,7 +54,7 @@ class ReminderWindow final : public CornerPopup {
 
  private:
   void OnAlertDelay(int64_t alert, const std::string& choice);
-  void CloseAll();
+  void ForgetAlerts();
 
   std::map<int64_t, ical::Alert> alerts_;  // by id
   std::map<int64_t, Control*> rows_;

@@ -172,14 +172,14 @@ void ContactMetaList::ClearSelection() {
 }
 
 void ContactMetaList::OnItemClicked(int64_t cid) {
-  const platform::Modifiers held = platform::GetModifiers();
+  const uint32_t held = GetWindow()->GetKeyState();  // with the click, however late it runs
   std::vector<int64_t> cids = {cid};
-  if (held.shift && !selected_.empty()) {
+  if ((held & kHeldShift) && !selected_.empty()) {
     if (selected_.front() == cid) return;
     SelectRange(FindRow(selected_.front()), FindRow(cid));
     return callbacks_.selected();
   }
-  if (held.ctrl) {
+  if (held & kHeldCtrl) {
     cids = selected_;
     if (std::erase(cids, cid) == 0) cids.push_back(cid);
     if (cids.empty()) return;  // the only one stays

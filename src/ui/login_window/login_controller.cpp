@@ -50,7 +50,8 @@ void LoginController::Login(Request request, Callback callback) {
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
-    return DetectConfig(qx::GetAccountServers(*known, request_.password));
+    const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
+    return servers.empty() ? Fail(nullptr) : DetectConfig(servers);  // not every kind of account has any
   }
   search_.emplace(shared::GetMailDomain(request_.address));
   AskForServers();

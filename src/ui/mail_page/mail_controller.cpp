@@ -42,16 +42,35 @@ void MailController::BindCallbacks() {
   };
   BindSearchCallbacks();
   MailOperationScheduler::GetInstance()->AddObserver(
-      this, {.pending =
-                 [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
-                   std::vector<cache::MailId> hidden;
-                   for (const entity::MailMetaPtr& mail : mails) hidden.push_back(mail->key());
-                   view_->RemoveFromList(hidden);
-                 },
-             .undone =
-                 [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
-                   GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : RestoreMails(mails);
-                 }});
+      this,
+      {.pending = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { HideMails(mails); },
+       .undone = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { TakeBack(mails); },
+       .committed = [this](MailOperation::Type, const entity::MailMetas&,
+                           const std::string&) { hidden_selection_.clear(); }});
+}
+
+void MailController::HideMails(const entity::MailMetas& mails) {
+  std::vector<cache::MailId> ids;
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
+  std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
+                       [this](const cache::MailId& mail) { return model_->FindRow(mail) != nullptr; });
+  hidden_selection_ = view_->GetSelectedRows();
+  const bool selected = std::ranges::any_of(hidden_selection_, [&](const MailInfoPtr& row) {
+    return std::ranges::any_of(ids, [&](const cache::MailId& mail) { return row->Contains(mail); });
+  });
+  if (!selected) hidden_selection_.clear();
+  view_->RemoveFromList(ids);
+}
+
+void MailController::TakeBack(const entity::MailMetas& mails) {
+  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : RestoreMails(mails);
+  for (const entity::MailMetaPtr& mail : mails) hidden_.erase(mail->key());
+  const MailInfos selected = std::exchange(hidden_selection_, {});
+  const bool is_back =
+      std::ranges::any_of(selected, [this](const MailInfoPtr& row) { return model_->FindRow(row->id) != nullptr; });
+  if (!is_back) return;  // they went for good meanwhile
+  RestoreSelection(selected);
+  view_->UpdateItemStates();
 }
 
 // As they are now, and not those that went for good meanwhile. A conversation that had left the list has lost its mails
@@ -60,6 +79,10 @@ void MailController::RestoreMails(const entity::MailMetas& mails) {
   std::vector<cache::MailId> ids;
   for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
   const entity::MailMetas known = model_->GetMetas(ids);
+  entity::MailMetas listed;
+  std::ranges::copy_if(known, std::back_inserter(listed),
+                       [this](const entity::MailMetaPtr& mail) { return hidden_.contains(mail->key()); });
+  MergeMails(listed, false);  // the user may have read them before
   MergeMails(known);
   if (!known.empty() && IsConversationMode()) MergeConversations(known);
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -128,9 +129,13 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OnLoadRemoteNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnListMailProgressCallback(int done, int total);
   void DownlinkNewMails(const MailListKey& key);
-  void MergeMails(const entity::MailMetas& mails);
+  void MergeMails(const entity::MailMetas& mails, bool filtered = true);
   void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
-  void RestoreMails(const entity::MailMetas& mails);        // of an operation that was taken back
+
+  // An operation that the user can take back.
+  void HideMails(const entity::MailMetas& mails);
+  void TakeBack(const entity::MailMetas& mails);
+  void RestoreMails(const entity::MailMetas& mails);
 
   // What these steps share.
   entity::AccountKey GetAccount() const;
@@ -163,6 +168,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void SearchAgain();
   void TakeLateMailIds(const SearchMailIds& found);
   void UpdateFoundStates(const entity::MailMetas& mails);
+  void DropFound(const std::set<cache::MailId>& gone);
+  SearchMailIds GetUnreadFound() const;  // in range, whether their mails are loaded or not
   void ClearSearchState();
   void Command(ServerSearchState state);
   void FillWaiting();
@@ -216,6 +223,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool preload_aborted_ = false;
   int summary_cursor_ = 0, content_cursor_ = 0;  // rows before them have been offered
   cache::MailId awaited_;                        // to be selected once it is listed
+  std::set<cache::MailId> hidden_;               // would be listed but for an operation that can be taken back
+  MailInfos hidden_selection_;                   // what was selected before that operation, if it took some of it
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
 

@@ -31,14 +31,28 @@ entity::MailMetas ReadUnreadStarred(int64_t account, const std::set<std::string>
   return mails;
 }
 
+// QX_DB. By account.
+entity::MailMetas ReadMails(const std::map<int64_t, std::vector<int64_t>>& ids) {
+  entity::MailMetas mails;
+  for (const auto& [account, of_account] : ids) {
+    entity::MailMetas read;
+    storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+    if (provider) provider->GetMailMetasByIds(of_account, &read);
+    mails.insert(mails.end(), read.begin(), read.end());
+  }
+  return mails;
+}
+
 }  // namespace
 
 void MailController::MarkAllRead() {
   const MailListKey& key = GetListKey();
   if (key.mode == MailListKey::kMailbox) return MarkAllRead(key.mailbox);
-  entity::MailMetas unread = model_->GetAllMetas();
-  std::erase_if(unread, [](const entity::MailMetaPtr& mail) { return !mail->Unread; });
-  qx::SyncMail::MarkRead(unread);
+  std::map<int64_t, std::vector<int64_t>> unread;
+  for (const qx::SearchMailId& mail : GetUnreadFound()) unread[mail.account_id].push_back(mail.mail_id);
+  shared::PostTaskForResult(
+      shared::QX_DB, [unread] { return ReadMails(unread); },
+      [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
 }
 
 void MailController::MarkAllRead(const entity::Mailbox& mailbox) {

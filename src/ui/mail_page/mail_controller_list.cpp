@@ -82,6 +82,8 @@ void MailController::ResetLoadState() {
   RemoveAllTips();
   PreloadAction(true);
   failed_ids_.clear();
+  hidden_.clear();
+  hidden_selection_.clear();
   preload_aborted_ = false;
   SetBlocked(true);
 }
@@ -209,7 +211,7 @@ void MailController::SyncStates(const entity::MailMetas& mails, entity::AccountK
   qx::SyncMailsStatus(mailbox, mails, kPriority, {});
 }
 
-void MailController::MergeMails(const entity::MailMetas& mails) {
+void MailController::MergeMails(const entity::MailMetas& mails, bool filtered) {
   if (blocked_ || mails.empty()) return;
   const entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
   MailListCacheUtil::AddMails(shown);
@@ -217,7 +219,7 @@ void MailController::MergeMails(const entity::MailMetas& mails) {
   const MailInfos selected = view_->GetSelectedRows();
   const MailList::Anchor anchor = view_->GetScrollAnchor();
   const bool at_top = view_->GetScrollPos().height == 0;
-  if (model_->AddMails(shown)) {
+  if (model_->AddMails(shown, filtered)) {
     RestoreSelection(selected);
     view_->Refresh();
     if (!at_top) view_->RestoreScrollAnchor(anchor);

@@ -54,6 +54,25 @@ cache::SearchResultPtr MakeResult(const cache::SearchMailCache& found, const ent
 void MailController::BindSearchCallbacks() {
   mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { UpdateFoundStates(mails); };
   mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
+  mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) {
+    DropFound({mails.begin(), mails.end()});
+  };
+  mail_events_.mails_moved = mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+    std::set<cache::MailId> gone;
+    for (const entity::MailMetaPtr& mail : mails) gone.insert(mail->key());
+    DropFound(gone);
+  };
+}
+
+// The list drops their rows itself.
+void MailController::DropFound(const std::set<cache::MailId>& gone) {
+  if (GetListKey().mode != MailListKey::kSearch) return;
+  const auto is_gone = [&](const qx::SearchMailId& mail) { return gone.contains({mail.account_id, mail.mail_id}); };
+  for (const cache::MailId& mail : gone) hidden_.erase(mail);
+  std::erase_if(waiting_, is_gone);
+  if (std::erase_if(found_, is_gone) == 0) return;
+  PublishSearchCounts(false, false);
+  NotifyUnreadCount();
 }
 
 void MailController::UpdateFoundStates(const entity::MailMetas& mails) {
@@ -203,6 +222,8 @@ void MailController::ResetFoundList() {
   RemoveAllTips();
   PreloadAction(true);
   failed_ids_.clear();
+  hidden_.clear();
+  hidden_selection_.clear();
   preload_aborted_ = false;
   FillWaiting();
   model_->Clear();
@@ -264,9 +285,13 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
     if (result->meta) metas.push_back(result->meta);
   }
   if (accepts_) std::erase_if(metas, [this](const entity::MailMetaPtr& mail) { return !accepts_(*mail); });
-  metas = MailOperationScheduler::GetInstance()->FilterPendingMails(metas);
+  const entity::MailMetas accepted = metas;
+  metas = MailOperationScheduler::GetInstance()->FilterPendingMails(accepted);
   std::set<cache::MailId> shown;
   for (const entity::MailMetaPtr& mail : metas) shown.insert(mail->key());
+  for (const entity::MailMetaPtr& mail : accepted) {
+    if (!shown.contains(mail->key())) hidden_.insert(mail->key());
+  }
   cache::SearchResults taken;
   std::ranges::copy_if(results, std::back_inserter(taken), [&](const cache::SearchResultPtr& result) {
     return shown.contains({result->account_id, result->mail_id});
@@ -294,8 +319,10 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
 
 void MailController::RestoreFoundMails(const entity::MailMetas& mails) {
   cache::SearchResults results;
-  for (const entity::MailMetaPtr& mail : mails) results.push_back(MakeResult(*model_->found(), mail));
-  AddSearchMails(results);
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (hidden_.contains(mail->key())) results.push_back(MakeResult(*model_->found(), mail));
+  }
+  if (!results.empty()) AddSearchMails(results);
 }
 
 // What the servers have besides.
@@ -418,13 +445,18 @@ void MailController::NoMoreResults() {
 void MailController::NotifyUnreadCount() {
   const MailListKey& key = GetListKey();
   if (key.mode != MailListKey::kSearch || key.filter > MailListKey::kUnread || !command_) return;
+  command_("ActSearchUnread", std::to_string(GetUnreadFound().size()));
+}
+
+MailController::SearchMailIds MailController::GetUnreadFound() const {
   const cache::SearchMailCondition& condition = GetCondition();
   const ReceivedMails received;
-  const auto count = std::ranges::count_if(found_, [&](const qx::SearchMailId& mail) {
+  SearchMailIds unread;
+  std::ranges::copy_if(found_, std::back_inserter(unread), [&](const qx::SearchMailId& mail) {
     return mail.unread && IsInRange(condition, mail.account_id, mail.mailbox_id) &&
            received.Contains(mail.account_id, mail.mailbox_id);
   });
-  command_("ActSearchUnread", std::to_string(count));
+  return unread;
 }
 
 void MailController::PublishSearchCounts(bool force_apply, bool prefer_current_folder) {

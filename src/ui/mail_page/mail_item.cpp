@@ -42,6 +42,17 @@ std::string JoinSenders(const entity::MailMetas& mails) {
   return OrText(text, "STRID_MAIL_NO_FROM");
 }
 
+// Of whom the mail is exchanged with.
+std::string GetCorrespondentAddress(const entity::MailMeta& mail) {
+  if (!qx::MailboxUtil::IsOutgoingMailboxType(qx::MailboxUtil::GetMailboxType(mail.account_id, mail.Mailbox))) {
+    return mail.Froms.mail;
+  }
+  for (const auto* recipients : {&mail.Tos, &mail.Ccs, &mail.Bccs}) {
+    if (!recipients->items().empty()) return recipients->items().front().mail;
+  }
+  return "";
+}
+
 Label::MatchSegments ToSegments(const std::vector<cache::SearchTextPiece>& pieces) {
   Label::MatchSegments segments;
   for (const cache::SearchTextPiece& piece : pieces) segments.emplace_back(piece.text, piece.highlighted);
@@ -156,7 +167,7 @@ void MailItem::ShowTexts(const entity::MailMetas& members) {
   GetLabel("subject")->SetText(title);
   GetLabel("summary")->SetText(summary);
   const bool promotion = row_->type == kPromotionCollection;
-  SetPortrait(promotion ? "" : shown.Froms.mail, promotion ? author : GetMailCorrespondentText(shown));
+  SetPortrait(promotion ? "" : GetCorrespondentAddress(shown), promotion ? author : GetMailCorrespondentText(shown));
 }
 
 void MailItem::ShowSearchResult(const MailInfoPtr& row, const cache::SearchResultEntity& result) {

@@ -104,11 +104,11 @@ void MailList::OnItemClicked(const MailItem* item) {
   if (!row) return;
   controller_->SelectWhenListed({});
   qx::Statistics::IncreaseCount("op_maillist_click");
-  const platform::Modifiers held = platform::GetModifiers();
-  if (held.shift && !selected_.empty()) {
+  const uint32_t held = GetWindow()->GetKeyState();  // with the click, however late it runs
+  if ((held & kHeldShift) && !selected_.empty()) {
     if (selected_.front()->id == row->id) return;
     SelectRange(row);
-  } else if (held.ctrl) {
+  } else if (held & kHeldCtrl) {
     if (!IsSelected(*row)) {
       Select(row);
     } else if (selected_.size() > 1) {

@@ -303,11 +303,11 @@ void MailModel::CollectUnknown(const entity::MailMetas& mails, entity::MailMetas
                        [this](const entity::MailMetaPtr& mail) { return !group_of_.contains(mail->key()); });
 }
 
-bool MailModel::AddMails(const entity::MailMetas& mails) {
+bool MailModel::AddMails(const entity::MailMetas& mails, bool filtered) {
   entity::MailMetas unknown;
   CollectUnknown(mails, &unknown);
   const size_t known = group_of_.size();
-  if (!unknown.empty()) Classify(unknown, true);
+  if (!unknown.empty()) Classify(unknown, filtered);
   return group_of_.size() != known;
 }
 

@@ -88,7 +88,7 @@ class MailModel final : public Model<cache::MailId> {
 
   // Changes. True: the rows are others.
   void ResetMails(const entity::MailMetas& mails);
-  bool AddMails(const entity::MailMetas& mails);
+  bool AddMails(const entity::MailMetas& mails, bool filtered = true);  // false: also those that were read since
   bool AddSearchResults(const cache::SearchResults& results, bool sort);
   bool RemoveMails(const std::vector<cache::MailId>& mails);
   bool UpdateConversationOf(const entity::MailMetaPtr& mail);  // its topic may be another

@@ -177,7 +177,8 @@ void MailPage::InitNotifications() {
     }
   };
   mail_events_.promotion_list_changed = [this, is_inbox_of](int64_t account) {
-    if (is_inbox_of(account)) RefreshInPlace([](MailModel* model) { model->RegroupPromotions(false); });
+    const bool switched = account == 0;  // on or off: what was gathered is to be parted again
+    if (is_inbox_of(account)) RefreshInPlace([=](MailModel* model) { model->RegroupPromotions(switched); });
   };
   import_events_.mail_uploaded = [](const entity::AccountMeta& account, const std::string& mailbox) {
     const entity::Mailbox found = cache::GetMailboxById(account.id, mailbox);

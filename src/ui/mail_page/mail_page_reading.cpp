@@ -10,6 +10,7 @@
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
+#include "ui/mail_page/mail_page_search.h"
 #include "ui/mail_page/move_to_menu.h"
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_window/mail_read_window.h"
@@ -36,6 +37,7 @@ void MailPage::OnMailboxClicked(const entity::Mailbox& mailbox) {
 
 void MailPage::ShowMailbox(const entity::Mailbox& mailbox) {
   if (mailbox.Id.empty() || !controller_->ShowList({.mailbox = mailbox})) return;
+  if (searching_ && search_->GetTextLength() > 0) searching_->Leave();  // the folder was not chosen in the tree
   tool_bar_->Forget();
   filter_ = MailListKey::kAll;
   ShowSelectBox(true);

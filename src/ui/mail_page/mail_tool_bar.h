@@ -91,4 +91,7 @@ class MailToolBar final {
 // Goes on with a draft or with a mail that could not be sent; a sent one is written again as a new mail.
 void ReWriteMail(const entity::MailMeta& mail);
 
+// Sends a mail again that could not be sent. While it is being edited its window comes to the front instead.
+void ResendMail(const entity::MailKey& mail);
+
 }  // namespace ui

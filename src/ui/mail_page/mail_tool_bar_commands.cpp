@@ -11,6 +11,7 @@
 #include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/mail_tool_bar.h"
 #include "ui/mail_write_window/compose.h"
+#include "ui/mail_write_window/mail_write_window.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/sending/send_mail_error_window.h"
 #include "ui/utils/mail_window_util.h"
@@ -33,7 +34,7 @@ bool MailToolBar::OnClicked(const std::string& name) {
     if (promotion) Count("op_promotion_toolbar_button_mark_read");
     qx::SyncMail::MarkRead(selection_.all());
   } else if (name == "bb_resend") {
-    SendMailWithoutWindow(mail->account_id, mail->LocalId, "");
+    ResendMail(mail->key());
   } else if (name == "bb_rewrite") {
     ReWriteMail(*mail);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
@@ -90,6 +91,12 @@ void ReWriteMail(const entity::MailMeta& mail) {
       FormatAccountMailId(mail.account_id, mail.LocalId));
   if (failure) failure->Close(0);
   EditMail(mail.key());
+}
+
+void ResendMail(const entity::MailKey& mail) {
+  const std::string editor = MakeMailWriteWindowId(mail.account_id, mail.mail_id, MailWriteType::Edit);
+  if (WindowsManager::GetInstance()->FindWindow<MailWriteWindow>(editor)) return void(EditMail(mail));
+  SendMailWithoutWindow(mail.account_id, mail.mail_id, "");
 }
 
 void MailToolBar::DeleteSelection() {

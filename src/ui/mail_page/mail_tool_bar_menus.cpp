@@ -11,7 +11,6 @@
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/menu/menu_ex.h"
-#include "ui/sending/main_window_sending.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -144,7 +143,7 @@ void MailToolBar::OnMenuChoice(const std::string& command, const std::string& me
   const MailListKey& key = controller_->GetListKey();
   const WindowId owner = bar_->GetWindow()->GetHandle();
   if (menu_id != "move_to" && command == "resend") {
-    SendMailWithoutWindow(mails.front()->account_id, mails.front()->LocalId, "");
+    ResendMail(mails.front()->key());
   } else if (menu_id != "move_to" && command == "rewrite") {
     ReWriteMail(*mails.front());
   } else if (mails.size() == 1) {

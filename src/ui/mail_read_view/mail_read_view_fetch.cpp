@@ -8,6 +8,7 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "shared/file_util.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
@@ -121,8 +122,8 @@ void MailReadViewController::ResetCalendarSrc(const entity::MailKey& mail) {
 
 void MailReadViewController::DidFetchPicture(const entity::MailKey& mail, const entity::AttachmentPtr& picture) {
   if (!picture || picture->ContentId.empty()) return;  // the list of files shows it
-  const std::string url =
-      qx::MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, mail.account_id, picture->LocalId, picture->Name);
+  const std::string url = qx::MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, mail.account_id, picture->LocalId,
+                                                    shared::SanitizeFileName(picture->Name));
   Call(PageCall("resetInlineAttachment",
                 {JsonText(picture->ContentId), JsonText(url), IdText(mail.account_id), IdText(mail.mail_id)}),
        mail);

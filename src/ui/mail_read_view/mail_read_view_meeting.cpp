@@ -5,6 +5,8 @@
 #include "shared/json.h"
 #include "ui/framework/window.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_write_window/compose.h"
+#include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/toast_window.h"
 
@@ -31,6 +33,15 @@ void Reply(platform::WindowId window, const entity::MailKey& mail, qx::MeetingRe
       });
 }
 
+void WriteMeetingChange(const entity::MailKey& mail) {
+  constexpr int kModified = 2;
+  MailWriteWindow* const window = BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::MeetingChange);
+  if (!window) return;
+  window->SetSendResultCallback([mail](bool sent) {
+    if (sent) TellMeetingStatus(mail, kModified, true);
+  });
+}
+
 }  // namespace
 
 void MailReadViewController::ReplyMeeting(const Json& request, const Query& query) {
@@ -50,6 +61,7 @@ void MailReadViewController::ChangeMeeting(const Json& request, const Query& que
   entity::MailKey mail;
   if (!MailReadViewHelper::ParseMailKey(request, &mail)) return query->Failure(-1, " Get param failed.");
   query->Success();
+  if (!cancels) return WriteMeetingChange(mail);
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_METTING_CHECK_CANCEL_MEETING");

@@ -1,5 +1,7 @@
 #include "ui/mail_read_window/mail_read_window.h"
 
+#include <algorithm>
+
 #include "engine/listing/mail_util.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
@@ -38,7 +40,7 @@ MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, b
   EnableShadow();
   const auto change = [this](bool shown) {
     return [this, shown](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
-      if (shown) return ShowMails();
+      if (shown) return TakeBack(mails);
       std::map<int64_t, std::set<int64_t>> ids;
       for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
       view_->GetController()->RemoveShownMails(ids);
@@ -116,6 +118,21 @@ void MailReadWindow::ShowMails() {
                    .mailbox_id = mails.front()->Mailbox,
                    .data = {.session_type = data_.session_type, .key = data_.key, .mails = mails}});
   UpdateToolbar();
+}
+
+// Those of this window. What has come or gone otherwise since it was opened stays so.
+void MailReadWindow::TakeBack(const entity::MailMetas& undone) {
+  const auto holds = [](const entity::MailMetas& mails, const entity::MailMetaPtr& mail) {
+    return std::ranges::any_of(mails, [&](const entity::MailMetaPtr& other) { return other->key() == mail->key(); });
+  };
+  entity::MailMetas mails = view_->GetController()->model().mails();
+  const size_t count = mails.size();
+  for (const entity::MailMetaPtr& mail : undone) {
+    if (holds(data_.mails, mail) && !holds(mails, mail)) mails.push_back(mail);
+  }
+  if (mails.size() == count) return;
+  data_.mails = std::move(mails);
+  ShowMails();
 }
 
 // The view drops mails that have gone.
@@ -263,7 +280,7 @@ bool MailReadWindow::OnShortcut(const platform::KeyEvent& event) {
     view_->FindText();
   } else if (event.key == platform::kKeyDelete && FindControl("bb_delete")->IsVisible()) {
     DeleteMails();
-  } else {
+  } else if (event.key != platform::kKeyEscape || !view_->CloseFindBar()) {
     return WindowEx::OnShortcut(event);
   }
   return true;

@@ -38,6 +38,7 @@ class MailReadWindow final : public WindowEx {
   void InitView();
   void LoadConversation();
   void ShowMails();
+  void TakeBack(const entity::MailMetas& undone);
   void ShowShortcutTips();
   void UpdateToolbar();
   bool OnToolbarClicked(const std::string& name);

@@ -44,7 +44,6 @@ EditToolbar::EditToolbar(Window* window, std::set<int> absent, PicturesCallback 
       add_pictures_(std::move(add_pictures)),
       bar_(window->FindControl<Box>("box_toolbar")) {
   window_->FindControl<Label>("label_font")->SetText(GetDefaultFontFamily());
-  font_ = GetDefaultFontFamily();
   for (const int kind : absent_) GetToolbarButtonByKind(bar_, kind)->SetVisible(false);
   bar_->AttachResize([this](const EventArgs&) {
     shared::PostTaskToMain(ToWeakCallback([this] { Layout(); }));
@@ -147,7 +146,6 @@ void EditToolbar::Place(MenuEx* menu, const std::string& current) {
 void EditToolbar::OnMenuItem(const std::string& item, const std::string& id) {
   MailWriteConfigs& configs = GetMailWriteConfigs();
   if (id == "font") {
-    font_ = item;
     window_->FindControl<Label>("label_font")->SetText(item);
     view_->SetFont(item);
   } else if (id == "fontsize") {
@@ -161,7 +159,7 @@ void EditToolbar::OnMenuItem(const std::string& item, const std::string& id) {
   } else if (item == "btn_form_more") {
     ShowTableWindow();
   } else {
-    if (item == "set_default_font") configs.DefaultFontName = font_;
+    if (item == "set_default_font") configs.DefaultFontName = window_->FindControl<Label>("label_font")->GetText();
     if (item == "set_default_fontsize")
       configs.DefaultFontSize = shared::JsonRead(state_).Get("fontSize", std::string());
     view_->SetEditFocus();

@@ -46,7 +46,7 @@ class EditToolbar final : public SupportWeakCallback {
   const PicturesCallback add_pictures_;
   Box* const bar_;
   EditorView* view_ = nullptr;
-  std::string state_, link_, font_;
+  std::string state_, link_;
   std::vector<int> hidden_;  // for want of room
   WeakCallbackFlag state_task_;
 };

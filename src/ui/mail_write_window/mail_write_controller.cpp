@@ -217,6 +217,7 @@ void MailWriteController::MakeFrom(const std::shared_ptr<entity::Mail>& source) 
     meta.Subject = from.Subject;
     meta.RoravReferenceInfo = MakeReference(type_, from, source_mailbox_);
     if (type_ >= MailWriteType::Edit) {
+      meta.Froms = from.Froms;  // the window takes it only when it is the user's own
       meta.ExtraInfos = from.ExtraInfos;
       meta.ShowOneRcpt = from.ShowOneRcpt;
       meta.DispositionNotifycationTos = from.DispositionNotifycationTos;
@@ -289,6 +290,14 @@ int64_t MailWriteController::GetAttachmentTotal() const {
 bool MailWriteController::HasNoAttachment() const {
   return mail_->huge_attachments.empty() &&
          std::ranges::none_of(mail_->attachments, [](const auto& file) { return file->AttachmentType == kListed; });
+}
+
+int MailWriteController::CountExpiredHugeAttachments() const {
+  const int64_t now = platform::NowSeconds();
+  return static_cast<int>(std::ranges::count_if(mail_->huge_attachments, [now](const auto& file) {
+    const auto* const huge = dynamic_cast<const entity::HugeMailAttachment*>(file.get());
+    return huge && huge->HudgeAttachExpiredDate > 0 && huge->HudgeAttachExpiredDate <= now;
+  }));
 }
 
 std::string MailWriteController::GetAttachmentSubject() const {

@@ -51,6 +51,7 @@ class MailWriteController final : public SupportWeakCallback {
   void RemoveAttachments(const std::vector<std::string>& ids);
   int64_t GetAttachmentTotal() const;  // bytes
   bool HasNoAttachment() const;
+  int CountExpiredHugeAttachments() const;   // which nobody could download any more
   std::string GetAttachmentSubject() const;  // the name of the first file, without its extension; "" for none
   // True in the second: its file is gone. Names in the order of the mail.
   std::vector<std::pair<entity::MailAttachmentPtr, bool>> CheckFiles() const;

@@ -82,6 +82,14 @@ void MailWriteWindow::InitWindow() {
       });
     }
   }
+  sender_name_.sender_name_changed = [this](int64_t account, const std::string& address, const std::string&) {
+    OnSenderNameChanged(account, address);
+  };
+  spell_check_.spell_check_changed = [this](bool on) {
+    if (edit_ready_) view_->EnableSpellingChk(on);  // else it learns it when it is ready
+  };
+  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  ShowShortcutTips();
   SetTextId("STRID_MAIL_WRITE_NEWMAIL");
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/lock/shortcut_notification_delegate.h"
 #include "engine/pages/js_module.h"
 #include "entity/mail.h"
 #include "model/notify/delegates.h"
@@ -110,6 +111,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   std::string GetSenderAddress() const;
   void ShowSenderMenu();
   void ChooseSender(const SenderEntry& sender);
+  void OnSenderNameChanged(int64_t account, const std::string& address);
   void SwitchAccount();
   void DidSwitchAccount(bool switched);
   void SetInitialFocus();
@@ -147,6 +149,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void ShowDeleteTableWindow(const qx::JsQueryPtr& query);
 
   // Input.
+  void ShowShortcutTips();
   bool OnClick(const EventArgs& args);
   bool OnTextChange(const EventArgs& args);
   bool OnKey(const platform::KeyEvent& event) override;
@@ -224,6 +227,9 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   std::function<void(bool sent)> sent_;
   std::shared_ptr<void> kept_alive_;
   notify::AccountNotificationDelegate account_events_;
+  notify::SenderNameNotificationDelegate sender_name_;
+  notify::SpellCheckNotificationDelegate spell_check_;
+  win::ShortcutNotificationDelegate shortcut_events_;
 };
 
 }  // namespace ui

@@ -9,6 +9,16 @@
 
 namespace ui {
 
+void MailWriteWindow::ShowShortcutTips() {
+  constexpr std::tuple<const char*, const char*, int> kTips[] = {
+      {"btnbox_send", "TIPID_MAIL_SEND", qx::kShortcutSend},
+      {"btn_box_screenshot", "STRID_TOOLTIPS_SCREENSHOT", qx::kShortcutScreenShot}};
+  for (const auto& [name, text_id, shortcut] : kTips) {
+    const std::string keys = qx::ShortcutManager::GetInstance()->GetHotkeyText(shortcut);
+    FindControl(name)->SetToolTipText(GetStringById(text_id) + (keys.empty() ? "" : "（" + keys + "）"));
+  }
+}
+
 bool MailWriteWindow::OnClick(const EventArgs& args) {
   const std::string name = args.sender->GetName();
   if (toolbar_->OnClick(args) || rows_->OnClick(name)) return true;

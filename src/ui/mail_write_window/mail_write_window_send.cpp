@@ -23,6 +23,11 @@ void MailWriteWindow::StartSendMail() {
 }
 
 void MailWriteWindow::CheckBeforeSendMail() {
+  if (const int expired = model_->CountExpiredHugeAttachments()) {
+    ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_HAVE_EXPIRE_ATTACH"), expired), false,
+                           [this](bool) { view_->LocateAtAttachmentArea(); });
+    return EndStep();
+  }
   if (!IsTimedMailTimeValid()) {
     ShowTipsBox(GetStringById("STRID_MAIL_WRITE_INVALID_TIMED_MAIL_TIME"));
     return EndStep();

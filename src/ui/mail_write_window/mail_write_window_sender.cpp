@@ -1,4 +1,5 @@
 #include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/utils/mail_window_util.h"
@@ -39,7 +40,13 @@ void MailWriteWindow::ChooseSender(const SenderEntry& sender) {
     return steps_.Request(WriteSteps::kSwitchAccount);
   }
   ShowSenderAddress(sender.address);
+  if (edit_ready_) FillTemplateFields();
   SetModified();
+}
+
+void MailWriteWindow::OnSenderNameChanged(int64_t account, const std::string& address) {
+  const std::string shown = GetSenderAddress();
+  if (account == model_->account().id && platform::EqualsIgnoringCase(address, shown)) ShowSenderAddress(shown);
 }
 
 void MailWriteWindow::SwitchAccount() {

@@ -233,6 +233,28 @@ TEST_F(CalendarTest, OneOccurrenceOrTheWholeSeriesChanges) {
   EXPECT_EQ(Describe(), "晨会 4 11:30-12:30\n长会 5 9:00-10:00\n晨会 7 11:30-12:30\n晨会 8 11:30-12:30\n");
 }
 
+// Its clock is changed on other days than ours.
+TEST_F(CalendarTest, ASeriesOfAnotherZoneKeepsItsHourWhenOnlyItsTitleChanges) {
+  constexpr int64_t kHour = 3600, kInWinter = 1767621600, kInSummer = 1783342800;  // 9:00 there
+  ical::Event event;
+  event.CalendarId = calendar_;
+  event.Summary = "电话会";
+  event.TimeZone = "America/New_York";
+  event.DTStart = kInWinter;
+  event.DTEnd = kInWinter + kHour;
+  event.RRule = "FREQ=WEEKLY";
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+  ui::CalendarEditWindow* const window = Edit(event.Id, kInSummer, kInSummer + kHour);
+  window->FindControl<ui::RichEdit>("re_job")->SetText("周会");
+  Click(window, "btn_edit_event");
+  Click(FindOpen<ui::MsgBox>(), "btn_no");
+  ASSERT_TRUE(IsClosed());
+  const ical::Event stored = GetEvent(event.Id);
+  EXPECT_EQ(stored.Summary, "周会");
+  EXPECT_EQ(stored.DTStart, kInWinter);
+  EXPECT_EQ(stored.DTEnd, kInWinter + kHour);
+}
+
 // Drawn over two hours, it lasts two hours; the bubble that looks at it can delete it.
 TEST_F(CalendarTest, ADrawnEventIsMadeAndDeletedInBubbles) {
   ui::MainWindow* const main = ui::GetOrCreateMainWindow();

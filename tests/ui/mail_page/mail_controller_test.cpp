@@ -203,6 +203,7 @@ TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
   EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "inbox 0") << "the next one takes its place";
   scheduler->Undo();
   EXPECT_EQ(Count(), 6);
+  EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "question 0") << "selected again";
   EXPECT_TRUE(test::RunUntil([&] { return talk() == 3; })) << "with the answer in the folder of sent mails";
 
   move(asked);

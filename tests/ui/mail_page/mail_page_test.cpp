@@ -101,6 +101,7 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   test::SavePicture(window_->GetHandle(), "mail_page_undo");
   test::Click(window_, "btn_undo");
   EXPECT_EQ(Count(), 12);
+  EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔") << "it is read on";
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
 }
 

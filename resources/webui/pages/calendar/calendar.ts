@@ -111,8 +111,9 @@ const grid = new FullCalendar(byId("grid"), {
 });
 
 const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
+const nextDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
 const endOf = (one: EventApi) =>
-  one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
+  one.end ?? (one.allDay ? nextDay(one.start!) : new Date(one.start!.getTime() + setting.calendarDuration * 6e4));
 const times = (one: EventApi) => ({ eventId: idOf(one), startDate: seconds(one.start), endDate: seconds(endOf(one)) });
 
 function createEvent({ start, end, jsEvent }: DateSelectArg): void {

@@ -23,7 +23,8 @@ static_assert(std::size(kNames) == kToolbarButtonCount);
 struct Switch {
   const char *key, *control;
 };
-constexpr Switch kPushed[] = {{"bold", "btn_box_bold"},
+constexpr Switch kPushed[] = {{"enableFormatPainter", "btn_box_brush"},
+                              {"bold", "btn_box_bold"},
                               {"underline", "btn_box_underline"},
                               {"italic", "btn_box_italics"},
                               {"strikeThrough", "btn_box_textdelete"},
