@@ -89,7 +89,7 @@ TEST_F(TrayMenuTest, OffersWhatAccountsAndLockAllow) {
   window_->ShowWindow(false);
   OpenMenu("tray_menu");
   Click(menu_, "setting");
-  EXPECT_TRUE(IsOnDesktop() && window_->IsCurrentTab(ui::kTabSettings));
+  EXPECT_TRUE(RunUntil([&] { return IsOnDesktop() && window_->IsCurrentTab(ui::kTabSettings); }));
 }
 
 class QuitTest : public ShellTest {
