@@ -60,7 +60,7 @@ class OtherClient {
                         "\"\n[pair c]\na = \"far\"\nb = \"near\"\ncollections = null\n[storage far]\ntype = "
                         "\"caldav\"\nurl = \"http://" +
                         server.address() +
-                        "/anna/work/\"\nusername = \"anna\"\npassword = \"secret\"\n[storage near]\ntype = "
+                        "/anna/office/\"\nusername = \"anna\"\npassword = \"secret\"\n[storage near]\ntype = "
                         "\"filesystem\"\nfileext = \".ics\"\npath = \"" +
                         folder_ / "events" + "\"\n");
     std::filesystem::create_directories(folder_ / "events");
@@ -85,10 +85,10 @@ class OtherClient {
 int main() {
   test::Radicale server;
   server.AddUser("anna", "secret");
-  server.AddCalendar("/anna/work/");
+  server.AddCalendar("/anna/office/");
   std::vector<std::pair<std::string, std::string>> files;
   for (int i = 0; i < kEvents; ++i) files.emplace_back("event" + std::to_string(i) + ".ics", MakeFile(i));
-  server.Fill("/anna/work/", files);
+  server.Fill("/anna/office/", files);
   OtherClient(server).Sync();  // the server reads its files once
 
   std::vector<double> ours, other;

@@ -174,7 +174,7 @@ int main(int argc, char** argv) {
   std::optional<test::Radicale> calendars;
   if (fs::exists("/usr/bin/radicale")) {
     calendars.emplace().AddUser(kUser, kPassword);
-    calendars->AddCalendar("/" + std::string(kUser) + "/work/", "读书会");
+    calendars->AddCalendar("/" + std::string(kUser) + "/office/", "读书会");
   }
 
   mkdir((home / "run").c_str(), 0700);

@@ -14,7 +14,7 @@
 namespace qx {
 namespace {
 
-const std::string kWork = "/anna/work/";
+const std::string kWork = "/anna/office/";
 
 std::string MakeFile(const std::string& uid, const std::string& lines, const std::string& more = "") {
   return "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:-//Other//Client\r\n" + more + "BEGIN:VEVENT\r\nUID:" + uid +
