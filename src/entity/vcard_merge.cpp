@@ -54,14 +54,18 @@ std::string WriteCard(const Lines& lines) {
   return card;
 }
 
-// Programs differ in whether they escape a colon, and in the empty components that they write at the end.
+// Programs differ in what they escape, and in the empty components that they write at the end.
 std::string MakeComparable(std::string_view value) {
+  constexpr char kBetween = '\0';
   std::string text;
   for (size_t i = 0; i < value.size(); ++i) {
-    if (value[i] == '\\' && i + 1 < value.size() && value[++i] != ':') text += '\\';
-    text += value[i];
+    if (value[i] == '\\' && i + 1 < value.size()) {
+      text += Unescape(value.substr(i++, 2));
+    } else {
+      text += value[i] == ';' ? kBetween : value[i];
+    }
   }
-  while (text.ends_with(';') && !text.ends_with("\\;")) text.pop_back();
+  while (text.ends_with(kBetween)) text.pop_back();
   return text;
 }
 

@@ -19,6 +19,7 @@
 #include "platform/files/path.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
+#include "tests/demo/contacts.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/radicale.h"
 
@@ -115,19 +116,24 @@ void MakeCalendars(test::Client* client) {
   });
 }
 
-// The account's own calendar, on a server that other clients may use, too.
-void ConnectCalendar(test::Client* client, int64_t account, const test::Radicale& server) {
-  const auto config = std::make_shared<entity::CalendarConfig>();
-  config->host = server.address();
-  client->OnDb([&] { return storage::GetAccountConfigProvider(account)->SetCalendarConfig(config); });
+// The account's own calendar and address book, on a server that other clients may use, too.
+void ConnectServer(test::Client* client, int64_t account, const test::Radicale& server) {
+  const auto calendars = std::make_shared<entity::CalendarConfig>();
+  const auto contacts = std::make_shared<entity::ContactConfig>();
+  calendars->host = contacts->host = server.address();
+  client->OnDb([&] {
+    storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
+    return provider->SetCalendarConfig(calendars) && provider->SetContactConfig(contacts);
+  });
 }
 
 void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending,
-                 const test::Radicale* calendars) {
+                 const test::Radicale* dav) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
   const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, sending);
   MakeCalendars(&client);
-  if (calendars) ConnectCalendar(&client, account, *calendars);
+  if (dav) ConnectServer(&client, account, *dav);
+  MakeContacts(&client, account);
   config::SysSettingConfigValue seen = config::GetSysSetting();
   seen.ShowFeaturesWindow = std::numeric_limits<int32_t>::max();  // no window lies over the first one
   config::StoreSysSetting(seen);
@@ -171,16 +177,17 @@ int main(int argc, char** argv) {
   DeliverSamples(&server, options.mails);
   std::optional<test::Postfix> sending;
   if (test::Postfix::IsAvailable()) sending.emplace(server);
-  std::optional<test::Radicale> calendars;
+  std::optional<test::Radicale> dav;
   if (fs::exists("/usr/bin/radicale")) {
-    calendars.emplace().AddUser(kUser, kPassword);
-    calendars->AddCalendar("/" + std::string(kUser) + "/office/", "读书会");
+    dav.emplace().AddUser(kUser, kPassword);
+    dav->AddCalendar("/" + std::string(kUser) + "/office/", "读书会");
+    dav->AddAddressBook("/" + std::string(kUser) + "/contacts/");
   }
 
   mkdir((home / "run").c_str(), 0700);
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
   if (options.has_account) {
-    MakeAccount(home.path(), server, sending ? &*sending : nullptr, calendars ? &*calendars : nullptr);
+    MakeAccount(home.path(), server, sending ? &*sending : nullptr, dav ? &*dav : nullptr);
   }
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
@@ -188,8 +195,8 @@ int main(int argc, char** argv) {
   std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP "
             << (sending ? std::to_string(sending->smtp_port()) : "none (Postfix starts as root only)")
-            << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV "
-            << (calendars ? std::to_string(calendars->port()) : "none (without Radicale)")
+            << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
+            << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
             << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;

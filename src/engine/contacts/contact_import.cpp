@@ -116,7 +116,8 @@ void StoreGroups(Storing* storing) {
   }
   std::map<std::string, int64_t> known;
   for (const entity::ContactEx& row : rows) {
-    if (row.AccountId == kLocalBook) known.emplace(row.Name, row.CID);
+    int64_t& group = known[row.Name];
+    if (group == 0 || row.AccountId == kLocalBook) group = row.CID;
   }
   std::set<std::string> imported;
   for (const ContactInfoPtr& contact : storing->stored.contacts) imported.insert(contact->contact.Uid);

@@ -26,23 +26,28 @@ void Change(std::function<bool(ContactsStorage*)> work, uint32_t code, const cha
   });
 }
 
-// The server's card with what the user has written into ours and it lacks. When it lacks nothing they are in step.
-void JoinEditedText(const std::string& edited, entity::VCard* card) {
-  std::string joined = vcard::MergeCards(card->Raw, {edited});
+// The server's card with what the user has done to ours since both were alike. When it has that already they are in
+// step.
+void JoinEdits(const std::string& base, const std::string& edited, entity::VCard* card) {
+  std::string joined =
+      base.empty() ? vcard::MergeCards(card->Raw, {edited}) : vcard::MergeEdits(base, card->Raw, edited);
   if (joined == vcard::MergeCards(card->Raw, {})) return;
   card->Raw = std::move(joined);
   card->Status = kToBeUploaded;
 }
 
 bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts* stored) {
+  storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::string etag;
   entity::VCard old;
-  if (card.CID > 0 && !storage->vcard_provider()->GetEtag(card.CID, &etag)) return true;  // its account has just gone
+  if (card.CID > 0 && !provider->GetEtag(card.CID, &etag)) return true;  // its account has just gone
   card.Status = kInStep;
-  if (card.CID > 0 && storage->vcard_provider()->GetVCard(card.CID, &old) && old.Status == kToBeUploaded) {
-    JoinEditedText(old.Raw, &card);
+  const std::string there = card.Raw;
+  if (card.CID > 0 && provider->GetVCard(card.CID, &old) && old.Status == kToBeUploaded) {
+    JoinEdits(provider->GetBase(card.CID), old.Raw, &card);
   }
   if (!storage->SaveContact(&card, false)) return false;
+  if (card.Status == kToBeUploaded && !provider->SetBase(card.CID, there)) return false;
   ReadStoredContact(card.CID, stored);  // one that cannot be read is kept, and not shown
   return true;
 }
@@ -60,7 +65,7 @@ bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string&
   if (now.Raw != edited) {
     now.Etag = card.Etag;
     now.Href = card.Href;  // it may have got another name
-    return provider->Save(&now);
+    return provider->Save(&now) && provider->SetBase(now.CID, card.Raw);
   }
   card.Status = kInStep;
   return card.Raw == edited ? provider->Save(&card) : storage->SaveContact(&card, false);

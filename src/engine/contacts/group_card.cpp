@@ -5,6 +5,8 @@
 #include "entity/vcard.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
 
@@ -13,6 +15,18 @@ namespace {
 
 constexpr uint8_t kGroup = 3;         // entity::VCard::Type
 constexpr uint8_t kToBeUploaded = 1;  // …::Status
+constexpr int64_t kLocalBook = -1;
+
+int64_t FindBook(const std::set<std::string>& members) {
+  std::set<int64_t> accounts;
+  storage::ContactExProvider* const contacts = storage::ContactsStorage::GetInstance()->contact_ex_provider();
+  if (members.empty() || !contacts || !contacts->GetAccountsByUids(members, &accounts) || accounts.size() != 1)
+    return kLocalBook;
+  storage::AccountConfigProvider* const account = storage::GetAccountConfigProvider(*accounts.begin());
+  std::shared_ptr<const entity::ContactConfig> server;
+  const bool has_server = account && account->GetContactConfig(&server) && server && !server->host.empty();
+  return has_server ? *accounts.begin() : kLocalBook;
+}
 
 }  // namespace
 
@@ -29,13 +43,13 @@ bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail
     return false;
   }
   edit(card.get());
+  if (row.AccountId == kLocalBook && row.Etag.empty()) row.AccountId = FindBook(card->GetMembers());
   vcard::WriteVCard(*card, &row.Raw);
   row.Status = kToBeUploaded;
   return storage->SaveContact(&row, true) && ReadStoredContact(group, stored);
 }
 
 bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored) {
-  constexpr int64_t kLocalBook = -1;
   entity::ContactDetail card(kGroup);
   const std::string uid = platform::NewGuid();
   card.SetUid(uid);
@@ -43,7 +57,7 @@ bool CreateGroupCard(const std::string& name, const std::set<std::string>& membe
   card.SetName(name);
   card.SetKind("group");
   for (const std::string& member : members) card.AddMember(member);
-  entity::VCard row{.AccountId = kLocalBook, .Status = kToBeUploaded, .Type = kGroup, .Href = uid + ".vcf"};
+  entity::VCard row{.AccountId = FindBook(members), .Status = kToBeUploaded, .Type = kGroup, .Href = uid + ".vcf"};
   vcard::WriteVCard(card, &row.Raw);
   return storage::ContactsStorage::GetInstance()->SaveContact(&row, true) && ReadStoredContact(row.CID, stored);
 }

@@ -9,11 +9,14 @@
 
 namespace qx {
 
+// Groups lie in the address book of the account whose contacts they hold, and travel to its server with them. One that
+// holds none, or contacts of several books, or of a book without a server, lies in the local one until that changes.
+
 // Changes the card of a group, marks it for the next synchronisation and adds the group to `stored`. False: there is no
 // such group, or it was not stored. QX_DB.
 bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail* card)>& edit, StoredContacts* stored);
 
-// A new one in the local address book. False: it was not stored. QX_DB.
+// A new one. False: it was not stored. QX_DB.
 bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored);
 
 void AddGroupMember(const std::string& uid, entity::ContactDetail* card);  // once

@@ -56,6 +56,14 @@ bool ContactExProvider::GetUidsByType(bool groups, std::map<int64_t, std::string
   return read;
 }
 
+bool ContactExProvider::GetAccountsByUids(const std::set<std::string>& uids, std::set<int64_t>* account_ids) {
+  account_ids->clear();
+  const StatementPtr statement = table_->PrepareSelect({"AccountId", "Uid"}, "WHERE ContactType=1");
+  return ReadRows(statement.get(), [&](const Statement& row) {
+    if (uids.contains(std::string(row.GetText(1)))) account_ids->insert(row.GetInt64(0));
+  });
+}
+
 bool ContactExProvider::GetContactEmails(std::vector<std::pair<int64_t, std::string>>* cid_and_email) {
   cid_and_email->clear();
   const StatementPtr statement =

@@ -23,9 +23,11 @@ class ContactExProvider {  // table ContactEx; reads ContactExData for names and
   bool Initialize();
   bool GetByCid(int64_t cid, entity::ContactEx* contact);  // false: none
   bool GetContactsByType(int type, std::vector<entity::ContactEx>* contacts);
-  bool GetAllContacts(std::vector<entity::ContactEx>* contacts);                       // types 1 and 2
-  bool GetUidPairs(std::vector<std::pair<int64_t, std::string>>* cid_and_uid);         // every contact
-  bool GetUidsByType(bool groups, std::map<int64_t, std::string>* uids_by_cid);        // type 3, or the rest
+  bool GetAllContacts(std::vector<entity::ContactEx>* contacts);                 // types 1 and 2
+  bool GetUidPairs(std::vector<std::pair<int64_t, std::string>>* cid_and_uid);   // every contact
+  bool GetUidsByType(bool groups, std::map<int64_t, std::string>* uids_by_cid);  // type 3, or the rest
+  // Whose address books have personal contacts with these UIDs.
+  bool GetAccountsByUids(const std::set<std::string>& uids, std::set<int64_t>* account_ids);
   bool GetContactEmails(std::vector<std::pair<int64_t, std::string>>* cid_and_email);  // types 1, 2
   bool GetEmailsByCid(int64_t cid, std::vector<std::string>* emails);
   // Name rows (MimeId 1), newest first; limit 0: all.

@@ -19,6 +19,16 @@ class VCardTable final : public RecordTable<entity::VCard> {
   bool Upgrade20To30();
 };
 
+// What the server has of cards that were edited here, until it gets the edits.
+class VCardBaseTable final : public SchemaTable {
+ public:
+  explicit VCardBaseTable(Connection2* connection) : SchemaTable(connection, "VCardBase", "CID") {}
+  bool CreateTable() override { return connection()->Execute(kSchema); }
+
+ private:
+  static constexpr char kSchema[] = "CREATE TABLE IF NOT EXISTS VCardBase(CID INTEGER PRIMARY KEY,Raw TEXT)";
+};
+
 class ContactExTable final : public RecordTable<entity::ContactEx> {
  public:
   explicit ContactExTable(Connection2* connection);

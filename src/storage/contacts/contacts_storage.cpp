@@ -206,7 +206,9 @@ bool ContactsStorage::DetachAccounts(const std::set<int64_t>& account_ids) {
 
 bool ContactsStorage::ClearEtags(const std::vector<int64_t>& cids) {
   return cids.empty() || ExecuteInTransaction([&] {
-           return std::ranges::all_of(cids, [&](int64_t cid) { return vcard_provider_->SetEtag(cid, ""); });
+           return std::ranges::all_of(cids, [&](int64_t cid) {
+             return vcard_provider_->SetEtag(cid, "") && vcard_provider_->SetBase(cid, "");
+           });
          });
 }
 

@@ -11,12 +11,14 @@ constexpr uint8_t kToBeUploaded = 1, kDeleted = 2;
 }  // namespace
 
 VCardSyncProvider::VCardSyncProvider(Connection2* connection)
-    : connection_(connection), table_(std::make_unique<VCardTable>(connection)) {}
+    : connection_(connection),
+      table_(std::make_unique<VCardTable>(connection)),
+      bases_(std::make_unique<VCardBaseTable>(connection)) {}
 
 VCardSyncProvider::~VCardSyncProvider() = default;
 
 bool VCardSyncProvider::Initialize() {
-  return table_->CreateTable();
+  return table_->CreateTable() && bases_->CreateTable();
 }
 
 bool VCardSyncProvider::GetVCard(int64_t cid, entity::VCard* vcard) {
@@ -51,9 +53,32 @@ bool VCardSyncProvider::HasUnprocessedRows() {
 }
 
 bool VCardSyncProvider::Save(entity::VCard* vcard) {
-  if (!table_->WriteRecord(*vcard)) return false;
+  if ((vcard->CID > 0 && !KeepBase(*vcard)) || !table_->WriteRecord(*vcard)) return false;
   vcard->CID = connection_->last_insert_id();
   return true;
+}
+
+bool VCardSyncProvider::KeepBase(const entity::VCard& card) {
+  if (card.Status != kToBeUploaded) return SetBase(card.CID, "");
+  const StatementPtr keep = bases_->PrepareStatement(
+      "INSERT OR IGNORE INTO VCardBase SELECT CID,Raw FROM VCard WHERE CID=? AND Status=0 AND Etag<>''");
+  return RunWith(keep.get(), card.CID);
+}
+
+std::string VCardSyncProvider::GetBase(int64_t cid) {
+  std::string text;
+  const StatementPtr statement = bases_->PrepareSelectByKey({"Raw"});
+  if (statement && statement->BindInt64(0, cid)) ReadFirstValue(statement.get(), &text);
+  return text;
+}
+
+bool VCardSyncProvider::SetBase(int64_t cid, const std::string& text) {
+  if (text.empty()) return bases_->DeleteByKey(cid);
+  return RunWith(bases_->PrepareInsert({"CID", "Raw"}, InsertMode::kReplace).get(), cid, text);
+}
+
+bool VCardSyncProvider::DeleteBases(int64_t account_id) {
+  return RunWith(bases_->PrepareDelete("WHERE CID IN (SELECT CID FROM VCard WHERE AccountId=?)").get(), account_id);
 }
 
 bool VCardSyncProvider::GetEtag(int64_t cid, std::string* etag) {
@@ -74,11 +99,11 @@ bool VCardSyncProvider::SetProcessed(int64_t cid) {
 }
 
 bool VCardSyncProvider::DeleteByCid(int64_t cid) {
-  return table_->DeleteByKey(cid);
+  return SetBase(cid, "") && table_->DeleteByKey(cid);
 }
 
 bool VCardSyncProvider::DeleteByAccount(int64_t account_id) {
-  return RunWith(table_->PrepareDelete("WHERE AccountId=?").get(), account_id);
+  return DeleteBases(account_id) && RunWith(table_->PrepareDelete("WHERE AccountId=?").get(), account_id);
 }
 
 bool VCardSyncProvider::DetachAccounts(const std::set<int64_t>& account_ids) {
@@ -89,6 +114,7 @@ bool VCardSyncProvider::DetachAccounts(const std::set<int64_t>& account_ids) {
                [&](int64_t id) {
                  return RunWith(table_->PrepareDelete("WHERE Type=1 AND AccountId=? AND Status=?").get(), id,
                                 kDeleted) &&
+                        DeleteBases(id) &&
                         RunWith(table_->PrepareUpdate({"Status", "Etag"}, "WHERE Type=1 AND AccountId=?").get(),
                                 kToBeUploaded, "", id);
                }) &&

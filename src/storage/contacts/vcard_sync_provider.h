@@ -12,6 +12,7 @@
 namespace storage {
 
 class Connection2;
+class VCardBaseTable;
 class VCardTable;
 
 class VCardSyncProvider {  // table VCard
@@ -25,7 +26,11 @@ class VCardSyncProvider {  // table VCard
                           std::vector<entity::VCard>* vcards);
   bool GetUnprocessedRows(std::vector<entity::VCardPtr>* vcards);  // Type 1, ProcessFlag 0
   bool HasUnprocessedRows();
-  bool Save(entity::VCard* vcard);  // CID 0: new, sets it; else updates the row
+  // CID 0: new, sets it; else updates the row. One that was in step remembers its text when it is edited.
+  bool Save(entity::VCard* vcard);
+  // The text that the server had before a card was edited here. "": not known, or in step.
+  std::string GetBase(int64_t cid);
+  bool SetBase(int64_t cid, const std::string& text);
   bool GetEtag(int64_t cid, std::string* etag);
   bool SetEtag(int64_t cid, const std::string& etag);
   bool SetStatus(int64_t cid, uint8_t status);
@@ -36,8 +41,12 @@ class VCardSyncProvider {  // table VCard
   bool DetachAccounts(const std::set<int64_t>& account_ids);
 
  private:
+  bool KeepBase(const entity::VCard& card);
+  bool DeleteBases(int64_t account_id);
+
   Connection2* const connection_;
   const std::unique_ptr<VCardTable> table_;
+  const std::unique_ptr<VCardBaseTable> bases_;
 };
 
 }  // namespace storage

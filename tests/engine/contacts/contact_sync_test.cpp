@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/contacts/group_card.h"
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "entity/settings.h"
@@ -20,6 +21,7 @@ namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 // Our client and another one with the same address book on a real server.
 class ContactSyncTest : public test::ContactTest {
@@ -134,18 +136,54 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
 }
 
+TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;");
+  PutThere("b", "FN:Bob\r\nN:;Bob;;;");
+  ASSERT_EQ(Sync(), nullptr);
+  SaveContact("Local", {"l@x"});  // u1
+  const auto create = [&](const std::string& name, const std::set<std::string>& members) {
+    StoredContacts stored;
+    EXPECT_TRUE(client_.OnDb([&] { return CreateGroupCard(name, members, &stored); }));
+    return stored.groups.empty() ? 0 : stored.groups[0]->cid;
+  };
+  const auto add = [&](int64_t group, const std::string& member) {
+    StoredContacts stored;
+    const auto edit = [&](entity::ContactDetail* card) { AddGroupMember(member, card); };
+    EXPECT_TRUE(client_.OnDb([&] { return EditGroupCard(group, edit, &stored); }));
+  };
+  const int64_t friends = create("Friends", {}), mixed = create("Mixed", {"a", "u1"});
+  add(friends, "a");
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(mixed).AccountId, -1);
+  const std::string path = Path(ReadHere(friends).Href);
+  std::string there = server_.Get(path);
+  EXPECT_THAT(there, AllOf(HasSubstr("FN:Friends"), HasSubstr("X-QX-ADDRESSBOOK-MEMBER:a\r\n")));
+
+  // Both change it.
+  there.insert(there.find("END:VCARD"), "X-QX-ADDRESSBOOK-MEMBER:b\r\n");
+  server_.Put(path, there);
+  add(friends, "u1");
+  ASSERT_EQ(Sync(), nullptr);
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(cache_->GetGroup(friends)->members, (std::set<std::string>{"a", "b", "u1"}));
+  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:b"), HasSubstr("MEMBER:u1")));
+  DeleteHere(friends);
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(server_.List(Path()).size(), 2u);
+}
+
 TEST_F(ContactSyncTest, AConflictLosesNoField) {
-  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1");
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:0\r\nTEL:1\r\nTITLE:Cook");
   PutThere("b", "FN:Bob\r\nN:;Bob;;;");
   PutThere("c", "FN:Cid\r\nN:;Cid;;;");
   PutThere("d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn\r\nNOTE:at 9:00");
   ASSERT_EQ(Sync(), nullptr);
   ASSERT_EQ(Sync(), nullptr);
-  SaveHere(CidOf("a"), "a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nEMAIL:ann@x\r\nNOTE:mine");
+  SaveHere(CidOf("a"), "a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nEMAIL:ann@x\r\nNOTE:mine\r\nTITLE:Chef");
   DeleteHere(CidOf("b"));
   SaveHere(CidOf("c"), "c", "FN:Cid\r\nN:;Cid;;;\r\nNOTE:new");
   SaveHere(CidOf("d"), "d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn;\r\nNOTE:at 9\\:00\r\nTEL:1");  // as our editor writes
-  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nTEL:2\r\nNOTE:theirs");
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:0\r\nTEL:1\r\nTEL:2\r\nNOTE:theirs\r\nTITLE:Cook");
   PutThere("b", "FN:Bob\r\nN:;Bob;;;\r\nTEL:3");
   PutThere("d", "FN:Dan\r\nN:;Dan;;;\r\nORG:Inn\r\nNOTE:at 9:00\r\nTEL:2");
   server_.Delete(Path("c.vcf"));
@@ -154,13 +192,16 @@ TEST_F(ContactSyncTest, AConflictLosesNoField) {
   EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid d=Dan ");  // what somebody still works on is not deleted
   EXPECT_EQ(Sync(), nullptr);
   const std::string there = server_.Get(Path("a.vcf"));
-  for (const char* line : {"TEL:1", "TEL:2", "EMAIL:ann@x", "mine", "theirs"}) EXPECT_THAT(there, HasSubstr(line));
+  for (const char* line : {"TEL:1", "TEL:2", "EMAIL:ann@x", "mine", "theirs", "TITLE:Chef"}) {
+    EXPECT_THAT(there, HasSubstr(line));
+  }
+  for (const char* line : {"TEL:0", "Cook"}) EXPECT_THAT(there, Not(HasSubstr(line)));  // deleted and changed here
   EXPECT_THAT(server_.Get(Path("b.vcf")), HasSubstr("TEL:3"));
   EXPECT_THAT(server_.Get(Path("c.vcf")), HasSubstr("NOTE:new"));
   for (const char* line : {"\r\nORG:Inn\r\n", "\r\nNOTE:at 9:00\r\n", "TEL:1", "TEL:2"}) {
     EXPECT_THAT(ReadHere(CidOf("d")).Raw, HasSubstr(line));
   }
-  EXPECT_THAT(ReadHere(CidOf("d")).Raw, testing::Not(HasSubstr("ORG:Inn;")));
+  EXPECT_THAT(ReadHere(CidOf("d")).Raw, Not(HasSubstr("ORG:Inn;")));
   for (const char* uid : {"a", "b", "c", "d"}) EXPECT_EQ(ReadHere(CidOf(uid)).Status, 0) << uid;
 }
 
@@ -179,7 +220,7 @@ TEST_F(ContactSyncTest, AnOpenEditorDoesNotUndoWhatOthersChanged) {
   ASSERT_EQ(Sync(), nullptr);
   const std::string there = server_.Get(Path("a.vcf"));
   for (const char* line : {"TEL:1", "TEL:2", "TITLE:Chef"}) EXPECT_THAT(there, HasSubstr(line));
-  for (const char* line : {"TEL:0", "Cook"}) EXPECT_THAT(there, testing::Not(HasSubstr(line)));
+  for (const char* line : {"TEL:0", "Cook"}) EXPECT_THAT(there, Not(HasSubstr(line)));
 }
 
 // Whatever a server says instead of an answer, the address book stays.
