@@ -35,8 +35,7 @@ bool ReadSinglePart(const std::vector<IMAPValue>& fields, mime::Part* part) {
   const std::string type = ToLowerAscii(fields[0].text);
   part->type = type.empty() ? "text/plain" : type + "/" + ToLowerAscii(fields[1].text);
   part->parameters = ReadParameters(fields[2]);
-  const std::vector<std::string> ids = mime::ParseMessageIds(fields[3].text);
-  if (!ids.empty()) part->content_id = ids.front();
+  part->content_id = mime::ParseContentId(fields[3].text);
   part->description = mime::DecodeHeaderText(fields[4].text);
   part->encoding = mime::ParseTransferEncoding(fields[5].text);
   part->size = fields[6].Number();
@@ -56,13 +55,16 @@ bool ReadSinglePart(const std::vector<IMAPValue>& fields, mime::Part* part) {
 
 bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part);
 
-// What a message in a digest holds. One that cannot be read stays closed.
+// What a message holds that is read in its place: in a digest, and as the whole mail. One that cannot be read stays
+// closed.
 void OpenMessage(const IMAPValue& value, mime::Part* message) {
   const IMAPValue& structure = At(value.list, 8);
   if (message->type != "message/rfc822" || structure.kind != IMAPValue::List || structure.list.empty()) return;
   const bool is_single = structure.list[0].kind != IMAPValue::List;
   mime::Part root;
-  if (ReadPart(structure, message->id + (is_single ? ".1" : ""), &root)) message->children.push_back(std::move(root));
+  if (!ReadPart(structure, message->id + (is_single ? ".1" : ""), &root)) return;
+  if (is_single) OpenMessage(structure, &root);
+  message->children.push_back(std::move(root));
 }
 
 bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part) {
@@ -92,7 +94,9 @@ bool ReadPart(const IMAPValue& value, const std::string& id, mime::Part* part) {
 
 // Values nest 1,000 deep at most, so that each level may be a call.
 bool ReadBodyStructure(const IMAPValue& value, mime::Part* root) {
-  return ReadPart(value, "", root);
+  if (!ReadPart(value, "", root)) return false;
+  if (root->kind == mime::Part::Kind::Single) OpenMessage(value, root);
+  return true;
 }
 
 }  // namespace mail

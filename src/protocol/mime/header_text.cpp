@@ -272,6 +272,14 @@ std::vector<std::string> ParseMessageIds(std::string_view raw) {
   return ids;
 }
 
+std::string ParseContentId(std::string_view raw) {
+  const std::vector<std::string> ids = ParseMessageIds(raw);
+  if (!ids.empty()) return ids.front();
+  std::string id(raw);  // "my-picture": any word that the HTML text names as well
+  std::erase_if(id, CannotStandInId);
+  return shared::ToValidUtf8(id);
+}
+
 std::string FormatMessageIds(const std::vector<std::string>& ids) {
   std::string result;
   for (std::string id : ids) {

@@ -38,6 +38,7 @@ std::string FormatFileNameParameter(std::string_view name);
 std::string CleanFileName(std::string_view name);
 
 std::vector<std::string> ParseMessageIds(std::string_view raw);  // without angle brackets
+std::string ParseContentId(std::string_view raw);                // the same, for the one of a part
 std::string FormatMessageIds(const std::vector<std::string>& ids);
 int64_t ParseDate(std::string_view raw);  // ms; 0 when there is none
 std::string FormatDate(int64_t ms);       // local zone: Tue, 1 Jul 2025 09:05:00 +0800

@@ -11,7 +11,8 @@ namespace {
 
 struct Leaf {
   const Part* part;
-  bool must_be_body;  // if it is a text, whatever its name: it is all there is, or stands beside other forms of itself
+  // If it is a text, whatever its name: it is all there is, comes first, or stands beside other forms of itself.
+  bool must_be_body;
   bool is_other_form = false;  // a reader sees another one in its place
   bool is_in_message = false;  // of a digest: its text is read here, its files where the message is opened
   bool IsBody() const { return !part->is_attachment && !part->IsCalendar() && part->IsText(must_be_body); }
@@ -49,6 +50,11 @@ bool IsResource(const Part& parent, const Part& child) {
          !(child.content_id.empty() && child.content_location.empty());
 }
 
+// With a name or without, it is what the sender writes; the other parts go along with it.
+bool IsOpening(const Part& parent, const Part& child) {
+  return &child == &parent.children.front() && (child.IsHTML() || child.type == "text/plain");
+}
+
 std::vector<Leaf> CollectLeaves(const Part& root) {
   std::vector<Leaf> leaves, waiting{{&root, true}};
   while (!waiting.empty()) {
@@ -63,7 +69,8 @@ std::vector<Leaf> CollectLeaves(const Part& root) {
     const Part* const best = alternative ? FindBestForm(*next.part) : nullptr;
     for (auto child = next.part->children.rbegin(); child != next.part->children.rend(); ++child) {
       const bool is_other = (alternative && &*child != best) || IsResource(*next.part, *child);
-      waiting.push_back({&*child, alternative, next.is_other_form || is_other, next.is_in_message});
+      const bool must_be_body = alternative || IsOpening(*next.part, *child);
+      waiting.push_back({&*child, must_be_body, next.is_other_form || is_other, next.is_in_message});
     }
   }
   return leaves;
@@ -96,6 +103,8 @@ std::string GetExtension(std::string_view type) {
       {"image/svg+xml", ".svg"},
       {"image/tiff", ".tif"},
       {"image/webp", ".webp"},
+      {"message/delivery-status", ".txt"},
+      {"message/disposition-notification", ".txt"},
       {"message/rfc822", ".eml"},
       {"text/calendar", ".ics"},
       {"text/csv", ".csv"},

@@ -22,6 +22,10 @@ std::string Part::GetName() const {
 }
 
 bool Part::IsText(bool force) const {
+  // Programs read these.
+  for (const char* data : {"text/rfc822-headers", "text/vcard", "text/x-vcard"}) {
+    if (EqualsIgnoringCase(type, data)) return false;
+  }
   return type.size() >= 6 && EqualsIgnoringCase(std::string_view(type).substr(0, 5), "text/") &&
          (force || GetName().empty());
 }

@@ -116,8 +116,7 @@ class StructureParser {
     if (const auto name = disposition.parameters.find("filename"); name != disposition.parameters.end()) {
       part->filename = name->second;
     }
-    const std::vector<std::string> ids = ParseMessageIds(GetField("Content-ID"));
-    if (!ids.empty()) part->content_id = ids.front();
+    part->content_id = ParseContentId(GetField("Content-ID"));
     part->content_location = DecodeHeaderText(GetField("Content-Location"));
     part->description = DecodeHeaderText(GetField("Content-Description"));
     const std::string_view encoding = shared::TrimAscii(GetField("Content-Transfer-Encoding"));
@@ -189,7 +188,8 @@ class StructureParser {
 
   void EndLeaf(size_t end) {
     if (leaf_) EndPart(end, leaf_);
-    if (leaf_ && !open_.empty() && open_.back().part->kind == Part::Kind::Digest) OpenMessage(leaf_);
+    // A message is read in its place where there is nothing else: in a digest, and as the whole mail.
+    if (leaf_ && (open_.empty() || open_.back().part->kind == Part::Kind::Digest)) OpenMessage(leaf_);
     leaf_ = nullptr;
   }
 
