@@ -24,6 +24,8 @@ class SelectAllBench : public bench::ListPage {
       }));
       if (Count() != 0) exit(1);
       ui::MailOperationScheduler::GetInstance()->Undo();
+      const ui::MailList* const list = page_->GetMailList();  // they come back in parts, the selection last
+      if (!test::RunUntil([&] { return list->GetSelectedRows().size() == kMails; }, 60'000)) exit(1);
     }
     const double all = (bench::Median(selecting) + bench::Median(deleting)) * 1e3;
     printf("select-all: %.0f ms (goal at most %g ms): selecting %.0f ms, deleting %.0f ms\n", all, kGoalMs,

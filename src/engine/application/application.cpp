@@ -8,6 +8,7 @@
 #include "engine/application/session_end_monitor.h"
 #include "engine/application/startup_works.h"
 #include "engine/pages/scheme_handler.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
@@ -245,6 +246,7 @@ void Application::DispatchFinalizationWorks() {
   if (run_mode_ == kRelocation) {
     CloseWorks({{shared::QX_DB, {}, [] { storage::RelocationStorage::GetInstance()->Close(); }}});
   } else if (run_mode_ == kNormal) {
+    ChangesInParts::GetInstance()->Finish();
     config::ConfigServiceManager::GetInstance()->FlushAll();
     GetServices().import->Quit();
     cache::GetPhotoCache()->Save();

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/people/promotion_filter.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/uplink_service.h"
 #include "entity/mailbox.h"
 #include "model/lookup/mail_cache_util.h"
@@ -84,6 +85,26 @@ void QueueFlagChange(const entity::MailMetas& mails, entity::SyncType type) {
   }
 }
 
+template <class Wanted>
+void ChangeInParts(const entity::MailMetas& mails, entity::SyncType type, Wanted wanted) {
+  ChangesInParts::GetInstance()->Run(
+      mails, [=](const entity::MailMetas& part) { QueueFlagChange(Select(part, wanted), type); });
+}
+
+void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& target) {
+  const entity::MailMetas moved =
+      Select(mails, [&](const entity::MailMeta& mail) { return mail.account_id == account && mail.Mailbox != target; });
+  if (moved.empty()) return;
+  std::vector<entity::SyncInfo> changes;
+  for (const entity::MailMetaPtr& mail : moved) {
+    changes.push_back(MakeChange(*mail, entity::kMoveMail));
+    changes.back().MailboxDest = target;
+  }
+  Sync(changes);
+  search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
 bool IsNumber(const std::string& text) {
   int64_t number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -97,23 +118,23 @@ void NotifyPromotionListChanged(int64_t account) {
 }  // namespace
 
 void SyncMail::MarkFlagged(const entity::MailMetas& mails) {
-  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return !mail.Starred; }), entity::kStarMail);
+  ChangeInParts(mails, entity::kStarMail, [](const entity::MailMeta& mail) { return !mail.Starred; });
 }
 
 void SyncMail::MarkUnflagged(const entity::MailMetas& mails) {
-  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return mail.Starred; }), entity::kUnstarMail);
+  ChangeInParts(mails, entity::kUnstarMail, [](const entity::MailMeta& mail) { return mail.Starred; });
 }
 
 void SyncMail::MarkRead(const entity::MailMetas& mails) {
-  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return mail.Unread; }), entity::kReadMail);
+  ChangeInParts(mails, entity::kReadMail, [](const entity::MailMeta& mail) { return mail.Unread; });
 }
 
 void SyncMail::MarkUnread(const entity::MailMetas& mails) {
-  QueueFlagChange(Select(mails, [](const entity::MailMeta& mail) { return !mail.Unread; }), entity::kUnreadMail);
+  ChangeInParts(mails, entity::kUnreadMail, [](const entity::MailMeta& mail) { return !mail.Unread; });
 }
 
 void SyncMail::DeleteMails(const entity::MailMetas& mails) {
-  QueueFlagChange(Select(mails, [](const entity::MailMeta&) { return true; }), entity::kDeleteMail);
+  ChangeInParts(mails, entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
 }
 
 void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
@@ -125,18 +146,8 @@ void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
   if (mails.front()->account_kind == entity::kWebmail && !IsNumber(target)) {
     LOG(ERROR) << "MarkMoved: Error mailbox " << target;
   }
-  const int64_t account = mails.front()->account_id;
-  const entity::MailMetas moved =
-      Select(mails, [&](const entity::MailMeta& mail) { return mail.account_id == account && mail.Mailbox != target; });
-  if (moved.empty()) return;
-  std::vector<entity::SyncInfo> changes;
-  for (const entity::MailMetaPtr& mail : moved) {
-    changes.push_back(MakeChange(*mail, entity::kMoveMail));
-    changes.back().MailboxDest = target;
-  }
-  Sync(changes);
-  search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
-  MailboxUtil::GetMailboxUnreads(account);
+  ChangesInParts::GetInstance()->Run(mails, [account = mails.front()->account_id, target](
+                                                const entity::MailMetas& part) { MovePart(account, part, target); });
 }
 
 void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails) {

@@ -1,5 +1,7 @@
 #include "model/cache/mail_list_cache.h"
 
+#include "platform/base/free_elsewhere.h"
+
 namespace cache {
 
 const MailListCache::MailsById& MailListCache::GetMailsOfMailbox(std::string_view mailbox) const {
@@ -44,6 +46,8 @@ void MailListCache::RemoveMails(const std::vector<int64_t>& mail_ids) {
 }
 
 void MailListCache::Clear() {
+  constexpr size_t kMany = 1000;
+  if (entries_.size() > kMany) platform::FreeElsewhere(std::move(entries_), std::move(by_mailbox_));
   entries_.clear();
   by_mailbox_.clear();
 }

@@ -14,6 +14,7 @@ class PendingMailSet {
   void Insert(const cache::MailId& mail) { mails_.insert(mail); }
   void Erase(const cache::MailId& mail) { mails_.erase(mail); }
   bool Contains(const cache::MailId& mail) const { return mails_.contains(mail); }
+  const std::set<cache::MailId>& mails() const { return mails_; }
 
  private:
   std::set<cache::MailId> mails_;

@@ -164,14 +164,15 @@ void CorrespondencesWindow::LoadMails(Kind kind) {
 void CorrespondencesWindow::ShowSelection() {
   tool_bar_->ReadSelection();
   const MailSelection& selection = tool_bar_->selection();
-  if (selection.mails.size() == 1) tool_bar_->OnMailShown(selection.mails.front()->key());
-  FindControl("box_choose")->SetVisible(selection.mails.empty());
-  view_->SetVisible(!selection.mails.empty());
-  if (selection.mails.empty()) return view_->Clear();
+  const entity::MailMetaPtr first = selection.first();
+  if (first && selection.count == 1) tool_bar_->OnMailShown(first->key());
+  FindControl("box_choose")->SetVisible(!first);
+  view_->SetVisible(first != nullptr);
+  if (!first) return view_->Clear();
   view_->ShowMail({.fixed_set = true,
-                   .account_id = selection.mails.front()->account_id,
-                   .mailbox_id = selection.mails.front()->Mailbox,
-                   .data = {.session_type = selection.type, .mails = selection.mails}});
+                   .account_id = first->account_id,
+                   .mailbox_id = first->Mailbox,
+                   .data = GetReadViewData(selection)});
 }
 
 // Keys.

@@ -4,6 +4,7 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
+#include "shared/thread_manager.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_list_cache_util.h"
 #include "ui/mail_page/mail_operation.h"
@@ -35,9 +36,8 @@ void MailController::BindCallbacks() {
     if (CanPreload(&key) && key.id == account.id) PreloadAction(false);
   };
   mail_events_.topic_id_changed = [this](const entity::MailMetaPtr& mail) {
-    const MailInfos selected = view_->GetSelectedRows();
     if (!model_->UpdateConversationOf(mail)) return;
-    RestoreSelection(selected);
+    RestoreSelection(view_->GetSelectedRows());
     view_->Refresh();
   };
   BindSearchCallbacks();
@@ -51,25 +51,42 @@ void MailController::BindCallbacks() {
 
 void MailController::HideMails(const entity::MailMetas& mails) {
   std::vector<cache::MailId> ids;
-  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
-  std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
-                       [this](const cache::MailId& mail) { return model_->FindRow(mail) != nullptr; });
-  hidden_selection_ = view_->GetSelectedRows();
-  const bool selected = std::ranges::any_of(hidden_selection_, [&](const MailInfoPtr& row) {
-    return std::ranges::any_of(ids, [&](const cache::MailId& mail) { return row->Contains(mail); });
-  });
-  if (!selected) hidden_selection_.clear();
+  ids.reserve(mails.size());
+  hidden_.reserve(hidden_.size() + mails.size());
+  bool selected = false;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const cache::MailId id = ids.emplace_back(mail->key());
+    if (!model_->Contains(id)) continue;
+    hidden_.insert(id);
+    selected = selected || view_->IsSelected(*model_->FindRow(id));
+  }
+  hidden_selection_ = selected ? view_->GetSelectedRows() : MailInfos();
   view_->RemoveFromList(ids);
 }
 
 void MailController::TakeBack(const entity::MailMetas& mails) {
-  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(mails) : RestoreMails(mails);
-  for (const entity::MailMetaPtr& mail : mails) hidden_.erase(mail->key());
-  const MailInfos selected = std::exchange(hidden_selection_, {});
-  const bool is_back =
-      std::ranges::any_of(selected, [this](const MailInfoPtr& row) { return model_->FindRow(row->id) != nullptr; });
-  if (!is_back) return;  // they went for good meanwhile
-  RestoreSelection(selected);
+  TakeBackPart(std::make_shared<Return>(
+      Return{.mails = mails, .selected = std::exchange(hidden_selection_, {}), .since = view_->GetSelectedRows()}));
+}
+
+// Many come back in parts, each in a task of its own, so that the window stays fluid.
+void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
+  constexpr size_t kPart = 1000;
+  const size_t end = std::min(back->done + kPart, back->mails.size());
+  const entity::MailMetas part(back->mails.begin() + back->done, back->mails.begin() + end);
+  back->done = end;
+  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(part) : RestoreMails(part);
+  for (const entity::MailMetaPtr& mail : part) hidden_.erase(mail->key());
+  if (end < back->mails.size()) {
+    shared::PostTaskToMain(taking_back_.ToWeakCallback([=, this] { TakeBackPart(back); }));
+    return;
+  }
+  const auto is_listed = [this](const MailInfoPtr& row) { return model_->Contains(row->id); };
+  if (std::ranges::none_of(back->selected, is_listed)) return;  // they went for good meanwhile
+  // Who has chosen another mail while they came back stays with it.
+  const MailInfos& now = view_->GetSelectedRows();
+  if (end > kPart && !std::ranges::equal(now, back->since, {}, &MailInfo::id, &MailInfo::id)) return;
+  RestoreSelection(back->selected);
   view_->UpdateItemStates();
 }
 
@@ -92,15 +109,25 @@ bool MailController::IsBusy(const cache::MailId& mail) const {
   return model_->GetListEntry(mail).send_state == kBeingSent || qx::PendingMailSet::GetInstance()->Contains(mail);
 }
 
+// A hundred thousand mails may be selected, but few are being uploaded, and those that are sent lie in the outbox.
+bool MailController::IsSelectionBusy() const {
+  const bool uploaded = std::ranges::any_of(qx::PendingMailSet::GetInstance()->mails(), [this](const auto& mail) {
+    const MailInfoPtr row = model_->FindRow(mail);
+    return row && view_->IsSelected(*row);
+  });
+  if (uploaded || (GetListKey().mode == MailListKey::kMailbox && GetListKey().mailbox.Type != entity::kOutbox)) {
+    return uploaded;
+  }
+  return std::ranges::any_of(view_->GetSelectedRows(), [this](const MailInfoPtr& row) { return IsBusy(row->id); });
+}
+
 // The rows are other objects than before; the mails are the same.
 void MailController::RestoreSelection(const MailInfos& selected) {
   MailInfos rows;
-  for (const MailInfoPtr& old : selected) {
-    const MailInfoPtr row = model_->FindRow(old->id);
-    if (row && std::ranges::find(rows, row) == rows.end()) rows.push_back(row);
-  }
+  rows.reserve(selected.size());
+  for (const MailInfoPtr& old : selected) rows.push_back(model_->FindRow(old->id));
   const std::vector<cache::MailId> before = view_->GetSelectedMailIds();
-  view_->SetSelectedRows(rows);
+  view_->SetSelectedRows(std::move(rows));
   if (view_->GetSelectedMailIds() != before) view_->FireSelection(MailList::kBothTold);
 }
 

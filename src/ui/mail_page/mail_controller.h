@@ -6,6 +6,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/search/search_manager.h"
@@ -84,6 +85,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OpenMails(const OpenRequest& request);
   void ShowListMenu();
   bool IsBusy(const cache::MailId& mail) const;  // it is being sent, or a change of it waits: hands off
+  bool IsSelectionBusy() const;                  // one of its mails is
 
   // Found mails. The page has put what is searched for into the search cache.
   using SearchMailIds = std::vector<qx::SearchMailId>;
@@ -135,6 +137,13 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // An operation that the user can take back.
   void HideMails(const entity::MailMetas& mails);
   void TakeBack(const entity::MailMetas& mails);
+  struct Return {
+    entity::MailMetas mails;
+    MailInfos selected;  // before the operation
+    MailInfos since;     // by the list, in the place of those
+    size_t done = 0;
+  };
+  void TakeBackPart(const std::shared_ptr<Return>& back);
   void RestoreMails(const entity::MailMetas& mails);
 
   // What these steps share.
@@ -223,8 +232,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool preload_aborted_ = false;
   int summary_cursor_ = 0, content_cursor_ = 0;  // rows before them have been offered
   cache::MailId awaited_;                        // to be selected once it is listed
-  std::set<cache::MailId> hidden_;               // would be listed but for an operation that can be taken back
-  MailInfos hidden_selection_;                   // what was selected before that operation, if it took some of it
+  // Would be listed but for an operation that can be taken back.
+  std::unordered_set<cache::MailId, MailIdHash> hidden_;
+  MailInfos hidden_selection_;  // what was selected before that operation, if it took some of it
+  WeakCallbackFlag taking_back_;
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
 

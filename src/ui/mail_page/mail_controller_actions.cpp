@@ -2,6 +2,7 @@
 
 #include "engine/folders/empty_mailbox_flow.h"
 #include "engine/rules/aggregation_rules.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/lookup/listable_mailbox.h"
@@ -83,7 +84,8 @@ void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
     UpdateListTips();
     notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox, 0);
   }
-  std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({});
+  qx::ChangesInParts::GetInstance()->RunBehind(
+      [=] { std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({}); });
 }
 
 entity::MailMetas MailController::GetFreeMails(const std::vector<cache::MailId>& mails) const {
@@ -117,8 +119,7 @@ void MailController::OpenMails(const OpenRequest& request) {
 void MailController::ShowListMenu() {
   constexpr auto kFrom = MailMenuHandler::kMailListMenu;
   const MailInfos rows = view_->GetSelectedRows();
-  const std::vector<cache::MailId> ids = view_->GetSelectedMailIds();
-  if (rows.empty() || std::ranges::any_of(ids, [this](const cache::MailId& mail) { return IsBusy(mail); })) return;
+  if (rows.empty() || IsSelectionBusy()) return;
   const WindowId owner = view_->GetWindow()->GetHandle();
   const MailListKey& key = GetListKey();
   const bool in_mailbox = key.mode == MailListKey::kMailbox;
@@ -130,7 +131,7 @@ void MailController::ShowListMenu() {
     return MailMenuHandler::ShowMultiMenu(owner, !in_mailbox, items, key.mailbox, kFrom);
   }
   const MailInfo& row = *rows.front();
-  const entity::MailMetas mails = model_->GetMetas(ids);
+  const entity::MailMetas mails = model_->GetMetas(row.GetMailIds());
   if (mails.empty()) return;
   if (row.type == kPromotionCollection) return MailMenuHandler::ShowPromotionMenu(owner, mails, key.mailbox);
   if (row.type == kRuleCollection) {

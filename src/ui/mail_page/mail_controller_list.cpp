@@ -5,6 +5,7 @@
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "ui/base/sys_setting.h"
@@ -84,6 +85,7 @@ void MailController::ResetLoadState() {
   failed_ids_.clear();
   hidden_.clear();
   hidden_selection_.clear();
+  taking_back_.Cancel();
   preload_aborted_ = false;
   SetBlocked(true);
 }
@@ -109,11 +111,12 @@ void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
   constexpr int kPage = 50;
   step->Cancel();
   const int count = kPage + MailOperationScheduler::GetInstance()->GetPendingCount();
-  const entity::Mailbox& mailbox = GetListKey().mailbox;
-  IsConversationMode()
-      ? qx::ListSessionService::ListSessions(mailbox, before, count, GetStoreFilter(),
-                                             step->ToWeakCallback(std::move(callback)))
-      : qx::ListLocalMails(mailbox, before, count, GetStoreFilter(), step->ToWeakCallback(std::move(callback)));
+  auto list = [mailbox = GetListKey().mailbox, before, count, filter = GetStoreFilter(), talks = IsConversationMode(),
+               listed = step->ToWeakCallback(std::move(callback))] {
+    talks ? qx::ListSessionService::ListSessions(mailbox, before, count, filter, listed)
+          : qx::ListLocalMails(mailbox, before, count, filter, listed);
+  };
+  qx::ChangesInParts::GetInstance()->RunBehind(std::move(list));  // else it would bring mails that are leaving
 }
 
 void MailController::LoadLocalNewMails() {
@@ -216,11 +219,11 @@ void MailController::MergeMails(const entity::MailMetas& mails, bool filtered) {
   const entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;
-  const MailInfos selected = view_->GetSelectedRows();
+  const uint64_t replacements = model_->replacements();
   const MailList::Anchor anchor = view_->GetScrollAnchor();
   const bool at_top = view_->GetScrollPos().height == 0;
   if (model_->AddMails(shown, filtered)) {
-    RestoreSelection(selected);
+    if (replacements != model_->replacements()) RestoreSelection(view_->GetSelectedRows());
     view_->Refresh();
     if (!at_top) view_->RestoreScrollAnchor(anchor);
     UpdateListTips();

@@ -224,6 +224,7 @@ void MailController::ResetFoundList() {
   failed_ids_.clear();
   hidden_.clear();
   hidden_selection_.clear();
+  taking_back_.Cancel();
   preload_aborted_ = false;
   FillWaiting();
   model_->Clear();
@@ -302,12 +303,10 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
     }
   }
   model_->found()->AddResults(taken);
-  const MailInfos selected = view_->GetSelectedRows();
   const MailList::Anchor anchor = view_->GetScrollAnchor();
   const bool at_top = view_->GetScrollPos().height == 0;
   if (model_->AddSearchResults(taken, true)) {
-    RestoreSelection(selected);
-    view_->Refresh();
+    view_->Refresh();  // found mails only join: the selected rows are the same
     if (!at_top) view_->RestoreScrollAnchor(anchor);
     UpdateListTips();
     QueryFailMails(metas);

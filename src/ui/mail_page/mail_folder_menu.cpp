@@ -1,6 +1,7 @@
 #include "engine/care/mail_size_util.h"
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
@@ -212,12 +213,17 @@ void MailFolderNode::DeleteFolder() {
   box->SetButtonTexts("STRID_FOLDER_MBOX_BTN_DEL", "", "STRID_CANCEL");
   box->SetIconType(MsgBox::kIconWarning);
   box->ShowModal(owner, ToWeakCallback([this](int result) {
-                   if (result == MsgBox::kYes) DoDeleteFolder();
+                   if (result == MsgBox::kYes) DeleteFolderWhenLeft();
                  }));
 }
 
+// What the user has just taken out of it stays.
+void MailFolderNode::DeleteFolderWhenLeft() {
+  MailOperationScheduler::GetInstance()->Flush();
+  qx::ChangesInParts::GetInstance()->RunBehind(ToWeakCallback([this] { DoDeleteFolder(); }));
+}
+
 void MailFolderNode::DoDeleteFolder() {
-  MailOperationScheduler::GetInstance()->Flush();  // what the user has just taken out of it stays
   const WindowId owner = GetWindow()->GetHandle();
   if (mailbox().SyncState != entity::kNotOnServer) {
     return qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName},

@@ -75,6 +75,7 @@ class MailFolderNode final : public TreeNode {
   void CreateFolder(bool below);
   void RenameFolder();
   void DeleteFolder();
+  void DeleteFolderWhenLeft();
   void DoDeleteFolder();
   void SyncLocalFolder();
 

@@ -43,9 +43,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::vector<cache::MailId> GetSelectedMailIds() const;  // with all members
   entity::MailMetas GetSelectedMetas() const;
   bool HasNoSelection() const { return selected_.empty(); }
-  void SetSelectedRows(const MailInfos& rows);  // tells nobody
-  void ClearSelection();                        // tells when there was one
-  void ClearSelectionAndReset();                // the list is empty now; tells always
+  bool IsSelected(const MailInfo& row) const { return selected_ids_.contains(row.id); }
+  void SetSelectedRows(MailInfos rows);  // each once; tells nobody
+  void ClearSelection();                 // tells when there was one
+  void ClearSelectionAndReset();         // the list is empty now; tells always
   enum Told { kSelectionChanged = 1, kSelectionReplaced, kBothTold };
   void FireSelection(Told told);
 
@@ -89,16 +90,9 @@ class MailList final : public VListBox2, public DragMailHandler {
   WindowId GetWindowHandle() const override;
 
  private:
-  struct Hash {
-    size_t operator()(const cache::MailId& mail) const {
-      return std::hash<int64_t>()(mail.mail_id * 64 + mail.account_id);
-    }
-  };
-
   // Selection.
   void Select(const MailInfoPtr& row);
   void Deselect(const MailInfoPtr& row);
-  bool IsSelected(const MailInfo& row) const { return selected_ids_.contains(row.id); }
   void OnItemClicked(const MailItem* item);
   void SelectOnly(const MailInfoPtr& row);
   void SelectRange(const MailInfoPtr& to);
@@ -115,7 +109,8 @@ class MailList final : public VListBox2, public DragMailHandler {
   WeakReference<MailFolderTreeView> tree_;
   std::function<void()> on_changed_, on_replaced_, on_clicked_;
   MailInfos selected_;
-  std::unordered_set<cache::MailId, Hash> selected_ids_;  // their faces
+  uint64_t seen_replacements_ = 0;  // of rows, by the model; since then the selected ones are the same objects
+  std::unordered_set<cache::MailId, MailIdHash> selected_ids_;  // their faces
   bool moved_by_keys_ = false, drop_accepted_ = false;
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none

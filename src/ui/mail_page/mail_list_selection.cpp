@@ -20,18 +20,17 @@ void MailList::Deselect(const MailInfoPtr& row) {
   std::erase_if(selected_, [&](const MailInfoPtr& other) { return other->id == row->id; });
 }
 
-void MailList::SetSelectedRows(const MailInfos& rows) {
-  selected_.clear();
+void MailList::SetSelectedRows(MailInfos rows) {
   selected_ids_.clear();
-  for (const MailInfoPtr& row : rows) Select(row);
+  selected_ids_.reserve(rows.size());
+  std::erase_if(rows, [this](const MailInfoPtr& row) { return !row || !selected_ids_.insert(row->id).second; });
+  selected_ = std::move(rows);
 }
 
 std::vector<cache::MailId> MailList::GetSelectedMailIds() const {
   std::vector<cache::MailId> ids;
-  for (const MailInfoPtr& row : selected_) {
-    const std::vector<cache::MailId> members = row->GetMailIds();
-    ids.insert(ids.end(), members.begin(), members.end());
-  }
+  ids.reserve(selected_.size());
+  for (const MailInfoPtr& row : selected_) row->AppendMailIds(&ids);
   return ids;
 }
 
@@ -66,16 +65,17 @@ void MailList::UpdateItemStates(bool) {
 
 // The rows are others: the selected mails are in them.
 void MailList::Refresh() {
-  if (controller_ && !selected_.empty()) {
+  const uint64_t replacements = controller_ ? controller_->GetModel()->replacements() : 0;
+  if (std::exchange(seen_replacements_, replacements) != replacements) {
     const MailModel& model = *controller_->GetModel();
     const MailInfos old = std::exchange(selected_, {});
     selected_ids_.clear();
     for (const MailInfoPtr& row : old) {
-      for (const cache::MailId& mail : row->GetMailIds()) {
-        const MailInfoPtr now = model.FindRow(mail);
-        if (now) Select(now);
-        if (now) break;
+      MailInfoPtr now = model.FindRow(row->id);
+      for (size_t i = 0; !now && row->children && i < row->children->size(); ++i) {
+        now = model.FindRow((*row->children)[i].id);
       }
+      Select(now);
     }
   }
   VListBox2::Refresh();
@@ -179,8 +179,7 @@ void MailList::FocusIfForeground() {
 
 void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   const std::shared_ptr<MailModel> model = controller_->GetModel();
-  int first = INT_MAX;
-  for (const MailInfoPtr& row : selected_) first = std::min(first, model->IndexOf(row->id));
+  const int first = model->GetFirstIndex(selected_);
   const MailInfos old = selected_;
   const Anchor anchor = GetScrollPos().height > 0 ? GetScrollAnchor() : Anchor();
   if (!model->RemoveMails(mails)) return;

@@ -57,6 +57,7 @@ class MailMenuHandler {
   static void ShowSingleMailMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
                                  PromotionState promotion, MenuCallback callback);
   static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
+  static bool GathersPromotions(const entity::Mailbox& mailbox);
 
   // Commands. False: it is none of these, and the caller's own.
   static bool OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,

@@ -37,11 +37,24 @@ void Ask(platform::WindowId owner, const char* question, const char* yes, std::f
   });
 }
 
-bool IsDeletedForEver(const entity::MailMeta& mail) {
-  const int type = cache::GetMailboxById(mail.account_id, mail.Mailbox).Type;
-  return type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
-         type == entity::kOutbox;
-}
+// Whether deleting a mail is for ever. Many come in runs of one folder.
+class ThrownAway {
+ public:
+  bool Contains(const entity::MailMeta& mail) {
+    if (mail.account_id == account_ && mail.Mailbox == mailbox_) return contains_;
+    account_ = mail.account_id;
+    mailbox_ = mail.Mailbox;
+    const int type = cache::GetMailboxById(account_, mailbox_).Type;
+    contains_ = type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
+                type == entity::kOutbox;
+    return contains_;
+  }
+
+ private:
+  int64_t account_ = 0;
+  std::string mailbox_;
+  bool contains_ = false;
+};
 
 using Operations = std::vector<std::unique_ptr<MailOperation>>;
 
@@ -72,13 +85,14 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
     entity::MailMetas to_trash, for_ever;
   };
   std::map<int64_t, Groups> accounts;
+  ThrownAway thrown_away;
   for (const entity::MailMetaPtr& mail : mails) {
     Groups& groups = accounts[mail->account_id];
-    (IsDeletedForEver(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
+    (thrown_away.Contains(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
   }
   const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
   Operations moves;
-  for (const auto& [account, groups] : accounts) {
+  for (auto& [account, groups] : accounts) {
     const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
     if (groups.to_trash.empty()) {
       Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
@@ -87,7 +101,7 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
         if (!for_ever.empty()) qx::SyncMail::DeleteMails(for_ever);
         count();
       };
-      moves.push_back(std::make_unique<MailOperationMove>(groups.to_trash, trash, true, done));
+      moves.push_back(std::make_unique<MailOperationMove>(std::move(groups.to_trash), trash, true, done));
     }
   }
   if (moves.size() == 1) return Schedule(std::move(moves.front()));

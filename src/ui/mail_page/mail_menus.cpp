@@ -93,9 +93,13 @@ void ShowMenu(const Json& items, Point screen, MenuEx::ClickCallback callback) {
 
 }  // namespace
 
+bool MailMenuHandler::GathersPromotions(const entity::Mailbox& mailbox) {
+  return mailbox.Type == entity::kInbox && GetSysSettingConfig().AggregationPromotion;
+}
+
 Handler::PromotionState MailMenuHandler::GetPromotionState(const entity::MailMetaPtr& mail) {
   const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
-  if (mailbox.Type != entity::kInbox || !GetSysSettingConfig().AggregationPromotion) return kNoPromotion;
+  if (!GathersPromotions(mailbox)) return kNoPromotion;
   return qx::PromotionFilter::GetInstance()->CheckMail(mail) ? kCanRemovePromotion : kCanSetPromotion;
 }
 
@@ -189,8 +193,7 @@ void AddMailboxItems(const entity::MailMetas& mails, const entity::Mailbox& show
   AddMoveTo(shown.account_id, items);
   if (IsSameSenderMails(mails)) Handler::AddMoveAllItem(items, shown, mails.front());
   AddStateItems(mails, items);
-  const bool gathers = shown.Type == entity::kInbox && GetSysSettingConfig().AggregationPromotion;
-  if (gathers) Handler::AddItem(items, Handler::kSetPromotion);
+  if (Handler::GathersPromotions(shown)) Handler::AddItem(items, Handler::kSetPromotion);
   AddSpamItem(shown, items);
   AddDeletion(shown, items);
   Handler::AddItem(items, Handler::kExportMail);
@@ -211,8 +214,9 @@ void MailMenuHandler::ShowMultiMenu(platform::WindowId owner, bool several_mailb
   entity::MailMetas mails;
   for (const SelectionItem& item : items) mails.insert(mails.end(), item.mails.begin(), item.mails.end());
   ShowMenu(BuildMultiMenu(mails, several_mailboxes, shown), platform::GetCursorPosition(),
-           [=](const std::string& command, const std::string& menu_id) {
-             OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
+           [=, chosen = std::make_shared<const SelectionItems>(items)](const std::string& command,
+                                                                       const std::string& menu_id) {
+             OnMenuMultiCallback(owner, *chosen, shown, from, command, menu_id);
            });
 }
 

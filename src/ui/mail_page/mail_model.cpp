@@ -7,6 +7,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_manage_rules_cache.h"
 #include "model/lookup/mail_util.h"
+#include "platform/base/free_elsewhere.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_page/mail_list_cache_util.h"
 
@@ -36,11 +37,14 @@ bool IsOneOf(int type, std::initializer_list<int> types) {
 // A row.
 
 std::vector<cache::MailId> MailInfo::GetMailIds() const {
-  if (!children) return {id};
   std::vector<cache::MailId> ids;
-  ids.reserve(children->size());
-  for (const MailInfo& child : *children) ids.push_back(child.id);
+  AppendMailIds(&ids);
   return ids;
+}
+
+void MailInfo::AppendMailIds(std::vector<cache::MailId>* ids) const {
+  if (!children) return ids->push_back(id);
+  for (const MailInfo& child : *children) ids->push_back(child.id);
 }
 
 bool MailInfo::Contains(const cache::MailId& mail) const {
@@ -95,6 +99,11 @@ int MailModel::FindIndex(const MailInfo& row) const {
 int MailModel::IndexOf(const cache::MailId& mail) const {
   const MailInfoPtr row = FindRow(mail);
   return row ? FindIndex(*row) : -1;
+}
+
+int MailModel::GetFirstIndex(const MailInfos& rows) const {
+  const auto first = std::ranges::min_element(rows, IsRowBefore);
+  return first == rows.end() ? -1 : IndexOf((*first)->id);
 }
 
 void MailModel::FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const {
@@ -187,7 +196,11 @@ void MailModel::Join(const GroupPtr& group, const entity::MailMetas& mails, Grou
   for (const entity::MailMetaPtr& mail : mails) {
     if (group_of_.emplace(mail->key(), group).second) group->mails.push_back(mail->key());
   }
-  touched->insert(group);
+  if (!std::exchange(group->touched, true)) touched->push_back(group);
+}
+
+void MailModel::JoinAlone(const entity::MailMetaPtr& mail, Groups* touched) {
+  Join(std::make_shared<Group>(), {mail}, touched);
 }
 
 void MailModel::Classify(entity::MailMetas mails, bool filtered) {
@@ -220,8 +233,7 @@ void MailModel::Classify(entity::MailMetas mails, bool filtered) {
     if (!topic.empty()) {
       topics["c" + topic].push_back(mail);
     } else if (BelongsHere(*mail, filtered)) {
-      const std::string name = "m" + std::to_string(mail->account_id) + "+" + std::to_string(mail->LocalId);
-      Join(GetGroup(kMailRow, name), {mail}, &touched);
+      JoinAlone(mail, &touched);
     }
   }
   for (const auto& [name, members] : topics) {
@@ -262,6 +274,7 @@ MailInfoPtr MailModel::BuildRow(const Group& group) const {
 void MailModel::RebuildRows(const Groups& touched) {
   MailInfos old_rows, new_rows;
   for (const GroupPtr& group : touched) {
+    group->touched = false;
     if (group->row) old_rows.push_back(group->row);
     group->row = BuildRow(*group);
     if (group->row) {
@@ -275,10 +288,26 @@ void MailModel::RebuildRows(const Groups& touched) {
 }
 
 void MailModel::ReplaceRows(const MailInfos& old_rows, MailInfos new_rows) {
+  constexpr size_t kFew = 16;
   std::vector<int> indexes;  // found while all rows are there
-  for (const MailInfoPtr& row : old_rows) indexes.push_back(FindIndex(*row));
-  for (const int index : indexes) rows_[index].reset();
-  std::erase(rows_, nullptr);
+  int next = 0;              // mostly they follow each other
+  for (const MailInfoPtr& row : old_rows) {
+    const int index = next < GetCount() && rows_[next] == row ? next : FindIndex(*row);
+    indexes.push_back(index);
+    next = index + 1;
+  }
+  if (!indexes.empty()) {
+    for (const int index : indexes) rows_[index].reset();
+    std::erase(rows_, nullptr);
+    ++replacements_;
+  }
+  if (new_rows.size() <= kFew) {  // without a look at every row
+    for (MailInfoPtr& row : new_rows) {
+      const auto place = std::ranges::upper_bound(rows_, row, IsRowBefore);
+      rows_.insert(place, std::move(row));
+    }
+    return;
+  }
   std::ranges::sort(new_rows, IsRowBefore);
   const auto middle = static_cast<std::ptrdiff_t>(rows_.size());
   rows_.insert(rows_.end(), new_rows.begin(), new_rows.end());
@@ -288,9 +317,14 @@ void MailModel::ReplaceRows(const MailInfos& old_rows, MailInfos new_rows) {
 // Changes.
 
 void MailModel::Clear() {
+  constexpr int kMany = 1000;
+  if (GetCount() > kMany) {
+    platform::FreeElsewhere(std::exchange(rows_, {}), std::exchange(groups_, {}), std::exchange(group_of_, {}));
+  }
   rows_.clear();
   groups_.clear();
   group_of_.clear();
+  ++replacements_;
 }
 
 void MailModel::ResetMails(const entity::MailMetas& mails) {
@@ -315,27 +349,62 @@ bool MailModel::AddSearchResults(const cache::SearchResults& results, bool) {
   Groups touched;
   for (const cache::SearchResultPtr& result : results) {
     if (!result->meta || group_of_.contains(result->meta->key())) continue;
-    const cache::MailId id = result->meta->key();
-    Join(GetGroup(kMailRow, "m" + std::to_string(id.account_id) + "+" + std::to_string(id.mail_id)), {result->meta},
-         &touched);
+    JoinAlone(result->meta, &touched);
   }
   RebuildRows(touched);
   return !touched.empty();
 }
 
 bool MailModel::RemoveMails(const std::vector<cache::MailId>& mails) {
+  Groups gone = TakeMails(mails), changed;
+  if (gone.empty()) return false;
+  MailInfos rows;
+  for (const GroupPtr& group : gone) {
+    if (group->gone < group->mails.size()) {
+      std::erase_if(group->mails, [this](const cache::MailId& mail) { return !group_of_.find(mail)->second; });
+      group->gone = 0;
+      changed.push_back(group);
+    } else if (group->row) {
+      rows.push_back(std::move(group->row));
+    }
+  }
+  std::erase_if(gone, [](const GroupPtr& group) { return group->gone == 0; });
+  ReplaceRows(rows, {});
+  ForgetMails(mails, std::move(gone));
+  RebuildRows(changed);
+  return true;
+}
+
+// The groups of these mails, which have none afterwards.
+MailModel::Groups MailModel::TakeMails(const std::vector<cache::MailId>& mails) {
   Groups touched;
   for (const cache::MailId& mail : mails) {
-    const auto group = group_of_.find(mail);
-    if (group == group_of_.end()) continue;
-    touched.insert(group->second);
-    group_of_.erase(group);
+    const auto known = group_of_.find(mail);
+    if (known == group_of_.end() || !known->second) continue;
+    const GroupPtr group = std::move(known->second);
+    if (++group->gone == 1) touched.push_back(group);
   }
-  for (const GroupPtr& group : touched) {
-    std::erase_if(group->mails, [this](const cache::MailId& mail) { return !group_of_.contains(mail); });
+  return touched;
+}
+
+// When most of them go, those that stay move to new tables, which is less work.
+void MailModel::ForgetMails(const std::vector<cache::MailId>& mails, Groups gone) {
+  if (mails.size() <= group_of_.size() / 2) {
+    for (const GroupPtr& group : gone) groups_.erase(group->name);
+    for (const cache::MailId& mail : mails) {
+      const auto known = group_of_.find(mail);
+      if (known != group_of_.end() && !known->second) group_of_.erase(known);
+    }
+    return;
   }
-  RebuildRows(touched);
-  return !touched.empty();
+  auto groups = std::exchange(groups_, {});
+  auto group_of = std::exchange(group_of_, {});
+  for (const auto& [mail, group] : group_of) {
+    if (!group) continue;
+    group_of_.emplace(mail, group);
+    if (!group->name.empty()) groups_.emplace(group->name, group);
+  }
+  platform::FreeElsewhere(std::move(groups), std::move(group_of), std::move(gone));
 }
 
 bool MailModel::UpdateConversationOf(const entity::MailMetaPtr& mail) {
@@ -346,6 +415,7 @@ bool MailModel::UpdateConversationOf(const entity::MailMetaPtr& mail) {
   if (topic.empty() || old->name == "c" + topic) return false;
   group_of_.erase(found);
   std::erase(old->mails, mail->key());
+  old->touched = true;
   Groups touched{old};
   Join(GetGroup(kMailRow, "c" + topic), {mail}, &touched);
   RebuildRows(touched);

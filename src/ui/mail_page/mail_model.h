@@ -14,6 +14,12 @@
 
 namespace ui {
 
+struct MailIdHash {  // neighbours lie side by side, so that a walk over a long list is quick
+  size_t operator()(const cache::MailId& mail) const {
+    return static_cast<size_t>(mail.mail_id) + static_cast<size_t>(mail.account_id) * 0x9E3779B97F4A7C15u;
+  }
+};
+
 // What a row stands for, and what several selected rows are together.
 enum MailCollectionType : int {
   kMailRow = 1,          // a mail, or a conversation
@@ -41,6 +47,7 @@ struct MailListKey {
 struct MailInfo {
   bool IsCollection() const { return children && children->size() >= 2; }
   std::vector<cache::MailId> GetMailIds() const;  // of its members, newest first; of a plain mail its own
+  void AppendMailIds(std::vector<cache::MailId>* ids) const;
   bool Contains(const cache::MailId& mail) const;
   void AppendChildren(const std::vector<MailInfo>& rows);
   void SortChildren();  // newest first
@@ -73,9 +80,12 @@ class MailModel final : public Model<cache::MailId> {
   cache::MailId GetKey(int index) const override;         // {}: no such row
   int IndexOf(const cache::MailId& mail) const override;  // also of a member
   bool NotifyQuery(const cache::MailId&, int) override { return false; }
-  MailInfoPtr GetRow(int index) const;                   // null: none
-  const MailInfos& GetRows() const;                      // until the next change
-  MailInfoPtr FindRow(const cache::MailId& mail) const;  // that contains it; null
+  MailInfoPtr GetRow(int index) const;  // null: none
+  const MailInfos& GetRows() const;     // until the next change
+  bool Contains(const cache::MailId& mail) const { return group_of_.contains(mail); }
+  uint64_t replacements() const { return replacements_; }  // grows when a row goes, or another takes its place
+  MailInfoPtr FindRow(const cache::MailId& mail) const;    // that contains it; null
+  int GetFirstIndex(const MailInfos& rows) const;          // of those that are in the list; -1: none is
   void FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const;
 
   // Records.
@@ -109,18 +119,15 @@ class MailModel final : public Model<cache::MailId> {
   // What one row stands for. A conversation also has its mails of other folders, but never one of those as its face.
   struct Group {
     MailCollectionType type = kMailRow;
-    std::string name;  // of groups_
+    std::string name;  // of groups_; "": of a single mail, which nobody looks up
     std::string key;   // of the rule
     std::vector<cache::MailId> mails;
     MailInfoPtr row;
+    bool touched = false;  // it is among those whose rows are made anew
+    size_t gone = 0;       // so many of its mails are being removed
   };
   using GroupPtr = std::shared_ptr<Group>;
-  struct Hash {
-    size_t operator()(const cache::MailId& mail) const {
-      return std::hash<int64_t>()(mail.mail_id * 64 + mail.account_id);
-    }
-  };
-  using Groups = std::set<GroupPtr>;
+  using Groups = std::vector<GroupPtr>;
 
   bool PromotionsApply() const;
   bool RulesApply() const;
@@ -131,6 +138,9 @@ class MailModel final : public Model<cache::MailId> {
   void Classify(entity::MailMetas mails, bool filtered);
   GroupPtr GetGroup(MailCollectionType type, const std::string& name, const std::string& key = {});
   void Join(const GroupPtr& group, const entity::MailMetas& mails, Groups* touched);
+  void JoinAlone(const entity::MailMetaPtr& mail, Groups* touched);
+  Groups TakeMails(const std::vector<cache::MailId>& mails);
+  void ForgetMails(const std::vector<cache::MailId>& mails, Groups gone);
   void RebuildRows(const Groups& touched);
   MailInfoPtr BuildRow(const Group& group) const;
   void ReplaceRows(const MailInfos& old_rows, MailInfos new_rows);
@@ -139,8 +149,9 @@ class MailModel final : public Model<cache::MailId> {
   cache::SearchMailCache* const found_;
   MailListKey key_;
   MailInfos rows_;  // sorted
+  uint64_t replacements_ = 0;
   std::unordered_map<std::string, GroupPtr> groups_;
-  std::unordered_map<cache::MailId, GroupPtr, Hash> group_of_;  // every mail that is known
+  std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;  // every mail that is known
   int64_t oldest_time_ = INT64_MAX;
 };
 

@@ -15,12 +15,6 @@
 namespace ui {
 namespace {
 
-std::set<cache::MailId> CollectIds(const entity::MailMetas& mails) {
-  std::set<cache::MailId> ids;
-  for (const entity::MailMetaPtr& mail : mails) ids.insert(mail->key());
-  return ids;
-}
-
 void CountUndo(const char* event) {
   qx::Statistics::IncreaseCount(event);
 }
@@ -73,7 +67,15 @@ void MoveIntoFolder(MailOperation::Type type, const entity::MailMetas& mails, co
 }  // namespace
 
 MailOperation::MailOperation(entity::MailMetas mails, std::function<void()> done)
-    : mails_(std::move(mails)), ids_(CollectIds(mails_)), done_(std::move(done)) {}
+    : mails_(std::move(mails)), done_(std::move(done)) {}
+
+bool MailOperation::Holds(const cache::MailId& mail) const {
+  if (ids_.empty()) {
+    ids_.reserve(mails_.size());
+    for (const entity::MailMetaPtr& held : mails_) ids_.insert(held->key());
+  }
+  return ids_.contains(mail);
+}
 
 // For good.
 

@@ -4,13 +4,14 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
+#include <unordered_set>
 
 #include "entity/mail_meta.h"
 #include "model/cache/search_mail_cache.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
+#include "ui/mail_page/mail_model.h"
 
 namespace ui {
 
@@ -32,12 +33,14 @@ class MailOperation {
   virtual Type GetType() const = 0;
 
   const entity::MailMetas& mails() const { return mails_; }
-  bool Holds(const cache::MailId& mail) const { return ids_.contains(mail); }
+  bool Holds(const cache::MailId& mail) const;
 
  protected:
   const entity::MailMetas mails_;
-  const std::set<cache::MailId> ids_;
   const std::function<void()> done_;
+
+ private:
+  mutable std::unordered_set<cache::MailId, MailIdHash> ids_;  // filled when it is asked for
 };
 
 // For good. It runs at once.

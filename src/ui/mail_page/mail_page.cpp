@@ -116,7 +116,7 @@ void MailPage::InitFolderTree() {
   list_->SetFolderTree(tree_);
   columns_.emplace(this, [this] {
     const MailListKey& key = controller_->GetListKey();
-    return MailPageColumns::Selection{key.mode == MailListKey::kSearch, key.mailbox};
+    return MailPageColumns::Selection{key.mode == MailListKey::kSearch, key.mailbox, CanFilter()};
   });
   tree_->Init();
 }

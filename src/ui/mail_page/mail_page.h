@@ -120,6 +120,7 @@ class MailPage final : public MailTabPage {
   enum Column { kFolderColumn, kListColumn };
   void ResizeColumn(Column column, int width);
   bool OnSplitter(Column column, const EventArgs& args);
+  bool CanFilter() const;
   void ShowSelectBox(bool show);
   void ShowFilterMenu();
   void ShowUnreadControls(int count);

@@ -47,6 +47,7 @@ void MailPageColumns::SetFixedLayoutControlsVisible(bool visible) {
   splitter_->SetVisible(visible);
   if (visible) return top_view_->SetVisible(false);
   const Selection selection = get_selection_();
+  list_bar_->SetVisible(selection.has_filters);
   ShowAccountHeader(selection);
   ShowTopView(selection.is_search);
 }

@@ -15,6 +15,7 @@ class MailPageColumns {
   struct Selection {
     bool is_search = false;
     entity::Mailbox mailbox;
+    bool has_filters = true;  // else the bar above the list is empty
   };
   MailPageColumns(Box* page, std::function<Selection()> get_selection);
 

@@ -1,6 +1,9 @@
 #include <algorithm>
 
 #include "engine/usage/statistics.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/search_mail_cache.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
 #include "ui/framework/global_resources.h"
@@ -128,9 +131,17 @@ void MailPage::SetFilter(MailListKey::Filter filter, bool force) {
   if (HasFilters(key.mailbox)) qx::MailboxUtil::GetMailboxUnreads(key.mailbox);
 }
 
-void MailPage::ShowSelectBox(bool show) {
+bool MailPage::CanFilter() const {
+  constexpr int kOneMailbox = 2;
   const MailListKey& key = controller_->GetListKey();
-  const bool possible = key.mode == MailListKey::kSearch || HasFilters(key.mailbox);
+  if (key.mode == MailListKey::kMailbox) return HasFilters(key.mailbox);
+  const cache::SearchMailCondition& condition = cache::GetSearchMailCache()->GetCondition();
+  return condition.range != kOneMailbox ||
+         HasFilters(cache::GetMailboxById(condition.account_id, condition.mailbox_id));
+}
+
+void MailPage::ShowSelectBox(bool show) {
+  const bool possible = CanFilter();
   FindSubControl("select_box")->SetVisible(show && possible);
   FindSubControl("box_mark_all_read")->SetVisible(false);
   if (!show) return;
@@ -158,10 +169,14 @@ void MailPage::ShowFilterMenu() {
       {MailListKey::kStarred, "starred", "op_select_mail_select_starred"},
       {MailListKey::kWithAttachments, "attachment", "op_select_mail_select_attachment"},
       {MailListKey::kAtMe, "at_me", ""}};
+  constexpr int kAttachmentNames = 7;  // see storage::MatchInScope
+  const cache::SearchMailCondition& condition = cache::GetSearchMailCache()->GetCondition();
   shared::Json items = shared::Json::MakeArray();
   for (const auto& [filter, name, event] : kItems) {
     if (filter == MailListKey::kAtMe && key.mode == MailListKey::kSearch) continue;
     if (filter == MailListKey::kStarred && key.mailbox.Type == entity::kStarred) continue;
+    const bool all_have_files = key.mode == MailListKey::kSearch && condition.scope == kAttachmentNames;
+    if (filter == MailListKey::kWithAttachments && all_have_files) continue;
     items.Add(BuildMenuItem({.menu_name = name,
                              .menu_id = name,
                              .text_id = kFilterTexts[filter],

@@ -90,7 +90,7 @@ void MailPage::MakeReadView() {
   read_view_->Start(
       {.on_key = view_params_->on_key,
        .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) { tool_bar_->OnMailShown(mail); })});
-  read_view_->SetVisible(!GetSelection().mails.empty());
+  read_view_->SetVisible(GetSelection().IsValid());
   tool_bar_->SetReadView(read_view_);
 }
 
@@ -107,18 +107,17 @@ void MailPage::UpdateReadPane() {
   UpdateReadTips();
   const MailSelection& selection = GetSelection();
   FindSubControl("box_choose")->SetVisible(!selection.IsValid());  // below "box_empty"
-  if (selection.mails.size() == 1) tool_bar_->OnMailShown(selection.mails.front()->key());
-  if (!selection.mails.empty()) MakeReadView();
+  if (selection.count == 1 && selection.IsValid()) tool_bar_->OnMailShown(selection.first()->key());
+  if (selection.IsValid()) MakeReadView();
   if (!read_view_) return;
-  read_view_->SetVisible(!selection.mails.empty());
-  if (selection.mails.empty()) return read_view_->Clear();
-  static_assert(int{kMailRow} == kConversationSession && int{kSeveralRows} == kSelectionSession);
+  read_view_->SetVisible(selection.IsValid());
+  if (!selection.IsValid()) return read_view_->Clear();
   const MailListKey& key = controller_->GetListKey();
   const bool grows = key.mode == MailListKey::kMailbox && GetSysSettingConfig().ApplySession;
   read_view_->ShowMail({.fixed_set = !grows,
-                        .account_id = selection.mails.front()->account_id,
+                        .account_id = selection.first()->account_id,
                         .mailbox_id = key.mailbox.Id,
-                        .data = {.session_type = selection.type, .key = selection.key, .mails = selection.mails}});
+                        .data = GetReadViewData(selection)});
 }
 
 // Why the mail is not like others.
@@ -126,7 +125,7 @@ void MailPage::UpdateReadTips() {
   send_error_query_.Invalidate();
   read_tips_.Hide();
   const MailSelection& selection = GetSelection();
-  const entity::MailMetaPtr mail = selection.mails.size() == 1 ? selection.mails.front() : nullptr;
+  const entity::MailMetaPtr mail = selection.count == 1 ? selection.first() : nullptr;
   if (selection.type == kPromotionCollection && GetSysSettingConfig().ShowPromotionTip) {
     read_tips_.ShowPromotionTip();
   } else if (mail && qx::PendingMailSet::GetInstance()->Contains(mail->key()) &&

@@ -59,21 +59,49 @@ void MailToolBar::ShowShortcutTips() {
 
 // The selection.
 
+entity::MailMetaPtr MailSelection::first() const {
+  if (single || rows.empty()) return single;
+  const std::vector<cache::MailId> ids = rows.front()->GetMailIds();
+  const entity::MailMetas known = model->GetMetas(ids);
+  if (!known.empty()) return known.front();
+  const entity::MailMetas others = rows.size() > 1 ? mails() : entity::MailMetas();
+  return others.empty() ? nullptr : others.front();
+}
+
+entity::MailMetas MailSelection::mails() const {
+  return GetLastMails(rows.size());
+}
+
+entity::MailMetas MailSelection::GetLastMails(size_t most) const {
+  std::vector<cache::MailId> ids;
+  ids.reserve(std::min(most, rows.size()));
+  for (size_t i = rows.size() - std::min(most, rows.size()); i < rows.size(); ++i) rows[i]->AppendMailIds(&ids);
+  return model ? model->GetMetas(ids) : entity::MailMetas();
+}
+
+MailReadViewData GetReadViewData(const MailSelection& selection) {
+  constexpr size_t kPile = 10;
+  static_assert(int{kMailRow} == kConversationSession && int{kSeveralRows} == kSelectionSession);
+  const bool several = selection.type == kSeveralRows;
+  return {.session_type = selection.type,
+          .key = selection.key,
+          .mails = several ? selection.GetLastMails(kPile) : selection.mails(),
+          .selected = selection.count};
+}
+
 void MailToolBar::ReadSelection() {
   const entity::MailMetaPtr single = selection_.single;
-  selection_ = {.mails = list_->GetSelectedMetas()};
   const MailInfos& rows = list_->GetSelectedRows();
+  selection_ = {.model = controller_->GetModel(), .rows = rows};
+  for (const MailInfoPtr& row : rows) selection_.count += row->children ? row->children->size() : 1;
   if (rows.size() > 1) {
     selection_.type = kSeveralRows;
   } else if (!rows.empty()) {
     selection_.type = rows.front()->type;
     selection_.key = rows.front()->key;
+    // What is read goes on being read while it belongs to the selection.
+    if (single && rows.front()->Contains(single->key())) selection_.single = single;
   }
-  // What is read goes on being read while it belongs to the selection.
-  const bool still_there = single && std::ranges::any_of(selection_.mails, [&](const entity::MailMetaPtr& mail) {
-                             return mail->key() == single->key();
-                           });
-  if (still_there && rows.size() == 1) selection_.single = single;
 }
 
 // A bar without buttons stays a moment longer: mostly the next mail brings the same ones.
@@ -82,13 +110,13 @@ void MailToolBar::Update() {
   reset_.Start(kResetMs, [this] { SetButtons({}, kDeleteIntoTrash); });
   ReadSelection();
   if (!selection_.IsValid()) return;
-  if (selection_.mails.size() == 1 || selection_.single) {
+  if (selection_.count == 1 || selection_.single) {
     ShowSingleMail(selection_.first());
   } else if (selection_.type == kSeveralRows) {
     ShowSeveralMails();
   } else if (selection_.type == kPromotionCollection) {
     ToolButtons buttons{kDelete, kMove, kMore};
-    if (!AreAllMailsRead(selection_.mails)) buttons.insert(kRead);
+    if (!AreAllMailsRead(selection_.mails())) buttons.insert(kRead);
     SetButtons(buttons, kDeleteAll);
   } else {
     ShowCollection();
@@ -100,23 +128,17 @@ void MailToolBar::OnMailShown(const entity::MailKey& mail) {
   selection_.single ? ShowSingleMail(selection_.single) : Update();
 }
 
-// The selection holds records, and a command looks at what they say now.
 void MailToolBar::OnMailsChanged(const entity::MailMetas& mails) {
-  std::map<entity::MailKey, entity::MailMetaPtr> changed;
-  for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail;
-  const auto renew = [&](entity::MailMetaPtr* mail) {
-    const auto found = *mail ? changed.find((*mail)->key()) : changed.end();
-    if (found == changed.end()) return false;
-    *mail = found->second;
-    return true;
-  };
-  bool selected = false;
-  for (entity::MailMetaPtr& mail : selection_.mails) selected |= renew(&mail);
-  if (renew(&selection_.single)) {
-    ShowSingleMail(selection_.single);
-  } else if (!selection_.single && selected) {
-    Update();
+  if (selection_.single) {
+    const auto changed = std::ranges::find(mails, selection_.single->key(), &entity::MailMeta::key);
+    if (changed != mails.end()) ShowSingleMail(selection_.single = *changed);
+    return;
   }
+  const bool selected = std::ranges::any_of(mails, [this](const entity::MailMetaPtr& mail) {
+    const MailInfoPtr row = controller_->GetModel()->FindRow(mail->key());
+    return row && list_->IsSelected(*row);
+  });
+  if (selected) Update();
 }
 
 // The buttons.
@@ -140,17 +162,16 @@ void MailToolBar::ShowSingleMail(const entity::MailMetaPtr& mail) {
 
 void MailToolBar::ShowSeveralMails() {
   const MailListKey& key = controller_->GetListKey();
-  const bool busy =
-      std::ranges::any_of(selection_.mails, [this](const auto& mail) { return controller_->IsBusy(mail->key()); });
-  if (busy) return reset_.Stop();
+  if (controller_->IsSelectionBusy()) return reset_.Stop();
   ToolButtons buttons{kDelete};
   if (key.mode == MailListKey::kSearch) {
     const auto own = SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
-    const bool with_own = std::ranges::any_of(selection_.mails, [&](const entity::MailMetaPtr& mail) {
+    const entity::MailMetas mails = selection_.mails();
+    const bool with_own = std::ranges::any_of(mails, [&](const entity::MailMetaPtr& mail) {
       const auto account = own.find(mail->account_id);
       return account != own.end() && account->second.contains(mail->Mailbox);
     });
-    const MailSelectionScope scope = GetMailSelectionScope(selection_.mails);
+    const MailSelectionScope scope = GetMailSelectionScope(mails);
     if (!with_own) buttons.insert(kMore);
     if (!with_own && scope.one_account && HasMoveTargets(scope.account.id)) buttons.insert(kMove);
     return SetButtons(buttons, kDeleteIntoTrash);

@@ -9,6 +9,7 @@
 #include "platform/base/weak.h"
 #include "shared/json.h"
 #include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_read_view/mail_read_types.h"
 
 namespace ui {
 
@@ -18,19 +19,27 @@ class MailController;
 class MailList;
 class MailReadView;
 
-// What is selected in the list, and what of it is read.
+// What is selected in the list, and what of it is read. Records are looked up when they are asked for: they say what
+// holds now, and a selection of a hundred thousand mails costs little until something is done with it.
 struct MailSelection {
-  bool IsValid() const { return single || !mails.empty(); }
+  bool IsValid() const { return first() != nullptr; }
   // The mail that a command for one mail means. Null: nothing is selected.
-  entity::MailMetaPtr first() const { return single ? single : mails.empty() ? nullptr : mails.front(); }
-  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails; }
-  bool IsConversation() const { return type == kMailRow && mails.size() > 1; }
+  entity::MailMetaPtr first() const;
+  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails(); }
+  entity::MailMetas mails() const;                    // of all selected rows
+  entity::MailMetas GetLastMails(size_t rows) const;  // of the last of them
+  bool IsConversation() const { return type == kMailRow && count > 1; }
 
   entity::MailMetaPtr single;  // that the read view says it shows
-  entity::MailMetas mails;     // of all selected rows
+  std::shared_ptr<const MailModel> model;
+  MailInfos rows;
+  size_t count = 0;  // of their mails
   MailCollectionType type = kMailRow;
   std::string key;  // of the rule that gathers the row
 };
+
+// For the read view: of several rows it shows only the last ones, and how many there are.
+MailReadViewData GetReadViewData(const MailSelection& selection);
 
 // The buttons above what is read, and the menus behind them: all that can be done with the mails that are selected in a
 // list. Buttons for which the bar has no room go into the menu of the last one. UI thread.

@@ -114,7 +114,7 @@ void MailToolBar::DeleteSelection() {
   } else if (selection_.IsConversation()) {
     Count("op_session_toolbar_delete_all");
     if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeleteConversation);
-  } else if (std::ranges::none_of(mails, [this](const auto& mail) { return controller_->IsBusy(mail->key()); })) {
+  } else if (!controller_->IsSelectionBusy()) {
     Count("op_readmail_delete");
     controller_->DeleteMails(mails);
   }

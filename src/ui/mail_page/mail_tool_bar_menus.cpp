@@ -107,6 +107,7 @@ void MailToolBar::ShowMoreMenu() {
   Handler::AddItem(&items, HasStarredMail(mails) ? Handler::kUnflag : Handler::kFlag);
   Handler::AddItem(&items, Handler::kSeparator);
   if (several_rows && key.mode == MailListKey::kMailbox) {
+    if (Handler::GathersPromotions(key.mailbox)) Handler::AddItem(&items, Handler::kSetPromotion);
     const SpamCommand spam = GetSpamCommandState(key.mailbox);
     if (spam == kMarkAsSpam) Handler::AddItem(&items, Handler::kSetAsSpam);
     if (spam == kMarkAsNotSpam) Handler::AddItem(&items, Handler::kNotSpam);
@@ -151,7 +152,11 @@ void MailToolBar::OnMenuChoice(const std::string& command, const std::string& me
     const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);
     if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command, menu_id);
   } else if (selection_.type == kSeveralRows) {
-    Handler::OnMenuMultiCallback(owner, {{kMailRow, mails}}, key.mailbox, Handler::kToolbarMenu, command, menu_id);
+    Handler::SelectionItems rows;
+    for (const MailInfoPtr& row : selection_.rows) {
+      Handler::AppendSelectionItem(row->type, controller_->GetModel()->GetMetas(row->GetMailIds()), &rows);
+    }
+    Handler::OnMenuMultiCallback(owner, rows, key.mailbox, Handler::kToolbarMenu, command, menu_id);
   } else if (selection_.type == kPromotionCollection) {
     Handler::OnPromotionMenuCallback(owner, mails, command, menu_id);
   } else {

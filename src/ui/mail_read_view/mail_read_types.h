@@ -20,6 +20,7 @@ struct MailReadViewData {
   int session_type = kNoSession;
   std::string key;  // of the rule, with kRuleSession
   entity::MailMetas mails;
+  size_t selected = 0;  // with kSelectionSession: so many mails are, if `mails` are only the last of them
 };
 
 // What a read view is to show.

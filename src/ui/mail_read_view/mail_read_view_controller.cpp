@@ -176,7 +176,7 @@ void MailReadViewController::UpdateMultiView() {
     call(PageCall("multiViewAddPages",
                   {shared::JsonWrite(MailReadViewHelper::BuildMailKeysJson(changes.pages_to_add))}));
   }
-  call(PageCall("changeTotalMailsNum", {std::to_string(model_->mails().size())}));
+  call(PageCall("changeTotalMailsNum", {std::to_string(model_->selected())}));
   shared::Json email = shared::Json::MakeObject();
   email.Set("accountId", top->account_id);
   email.Set("mailId", top->LocalId);

@@ -45,6 +45,7 @@ bool MailReadViewModel::SetData(const MailReadViewShowRequest& request, bool new
   mailbox_ = request.mailbox_id;
   session_type_ = data.session_type;
   key_ = data.key;
+  selected_ = std::max(data.selected, data.mails.size());
   if (session_type_ == kSelectionSession) {
     SelectSeveral(data.mails, new_page || changes_.other_kind);
   } else {
@@ -85,8 +86,9 @@ void MailReadViewModel::SelectSeveral(const entity::MailMetas& mails, bool new_p
   load_states_.clear();
   mails_ = mails;
   const std::set<entity::MailKey> old_keys = KeysOf(before), new_keys = KeysOf(mails);
-  for (const entity::MailMetaPtr& mail : mails) {
-    if (!old_keys.contains(mail->key())) changes_.pages_to_add.push_back(mail->key());
+  for (const entity::MailMetaPtr& mail : mails) {  // those above a new one are laid on it again
+    const bool above_new = !changes_.pages_to_add.empty();
+    if (above_new || !old_keys.contains(mail->key())) changes_.pages_to_add.push_back(mail->key());
   }
   for (const entity::MailMetaPtr& mail : before) {
     if (!new_keys.contains(mail->key())) changes_.pages_to_remove.push_back(mail->key());

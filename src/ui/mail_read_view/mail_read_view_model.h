@@ -40,6 +40,7 @@ class MailReadViewModel {
   void ReplaceMail(const entity::MailMetaPtr& mail);                // by another record of it
   const entity::MailMetas& mails() const { return mails_; }
   bool empty() const { return mails_.empty(); }
+  size_t selected() const { return selected_; }  // see MailReadViewData
   const Changes& changes() const { return changes_; }
 
   int64_t account() const { return account_; }
@@ -67,6 +68,7 @@ class MailReadViewModel {
   int session_type_ = kNoSession;
   int page_mode_;
   entity::MailMetas mails_;
+  size_t selected_ = 0;
   std::map<entity::MailKey, LoadState> load_states_;
   Changes changes_;
   int batch_size_ = 20, cursor_ = 0, item_height_ = 50;

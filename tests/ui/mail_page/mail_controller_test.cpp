@@ -9,6 +9,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_list_cache_util.h"
 #include "ui/mail_page/mail_operation.h"
 
 namespace {
@@ -211,6 +212,39 @@ TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
   scheduler->Undo();
   test::act::Settle();
   EXPECT_EQ(SubjectOf(0), "inbox 0");
+}
+
+// More than one task changes at a time.
+TEST_F(MailControllerTest, ThousandsGoAndComeBackInTheirOrder) {
+  constexpr int kMails = 2500;
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ui::MailListCacheUtil::AddMails(mails);
+  ui::MailModel& model = *controller_->GetModel();
+  model.AddMails(mails);
+  list_->Refresh();
+  list_->SetSelectedRows(model.GetRows());
+
+  auto* const scheduler = ui::MailOperationScheduler::GetInstance();
+  const std::string target = Folder(entity::kUserFolder).Id;
+  const auto move_all = [&] {
+    scheduler->SetOperation(std::make_unique<ui::MailOperationMove>(list_->GetSelectedMetas(), target, false));
+  };
+  move_all();
+  EXPECT_EQ(Count(), 0);
+  scheduler->Undo();
+  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << Count();
+  for (const int row : {0, 1, kMails / 2, kMails - 1}) EXPECT_EQ(SubjectOf(row), "inbox " + std::to_string(row));
+
+  move_all();
+  scheduler->Flush();
+  qx::SyncMail::MarkFlagged({mails.back()});  // waits until that one has moved
+  ASSERT_TRUE(Show(entity::kUserFolder, "inbox 0")) << "the store is read behind them";
+  const entity::MailMetas moved = client_.ReadStoredMails(account_, target);
+  ASSERT_EQ(moved.size(), size_t{kMails});
+  EXPECT_EQ(std::ranges::count_if(moved, &entity::MailMeta::Starred), 1);
+  EXPECT_TRUE(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).empty());
 }
 
 TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {

@@ -55,6 +55,14 @@ TEST_F(MailModelTest, ConversationsAreRowsOfTheirNewestMailHere) {
   EXPECT_EQ(Rows(), "3/3");
 }
 
+TEST_F(MailModelTest, WhenMostGoTheRestStays) {
+  Add({Mail(1, "a"), Mail(2), Mail(3, "b"), Mail(4, "b"), Mail(5), Mail(6), Mail(7, "c")});
+  EXPECT_TRUE(model_.RemoveMails({{account_, 7}, {account_, 6}, {account_, 6}, {account_, 5}, {account_, 4}, {2, 1}}));
+  EXPECT_EQ(Rows(), "3 2 1");
+  EXPECT_TRUE(Add({Mail(8, "b"), Mail(9, "a")}));
+  EXPECT_EQ(Rows(), "9/2 8/2 2");
+}
+
 TEST_F(MailModelTest, RulesGatherAndLetGo) {
   Add({Mail(1), Mail(2), Mail(3), Mail(5)});
   qx::AddSenderAggregationRule(account_, "odd@b.example");

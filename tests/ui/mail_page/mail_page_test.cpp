@@ -85,8 +85,8 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
   EXPECT_EQ(reading->GetCount(), without_browser + 1) << "the browser engine comes with the first mail that is read";
-  ASSERT_EQ(page_->GetSelection().mails.size(), 1u);
-  EXPECT_EQ(page_->GetSelection().mails[0]->Froms.name, "沈青禾");
+  ASSERT_EQ(page_->GetSelection().mails().size(), 1u);
+  EXPECT_EQ(page_->GetSelection().mails()[0]->Froms.name, "沈青禾");
   test::act::Press(platform::kKeyDown);
   EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔");
   ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "bb_move"); }));

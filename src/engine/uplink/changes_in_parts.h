@@ -1,0 +1,38 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+
+#include "entity/mail_meta.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
+
+namespace qx {
+
+// Changes of many mails are made in parts, each in a task of its own, so that windows stay fluid. What comes later
+// waits behind them, as it may be about the same mails. UI thread.
+class ChangesInParts {
+ public:
+  using Change = std::function<void(const entity::MailMetas& mails)>;
+
+  static ChangesInParts* GetInstance() { return platform::Lazy<ChangesInParts>::Get(); }
+
+  void Run(const entity::MailMetas& mails, Change change);  // at once when they are few and nothing waits
+  void RunBehind(std::function<void()> task);               // for what reads the store and has to see them
+  void Finish();                                            // whatever waits, before the client ends
+
+ private:
+  struct Job {
+    entity::MailMetas mails;
+    Change change;
+    size_t done = 0;
+  };
+  void Add(Job job);
+  void RunPart();
+
+  std::deque<Job> jobs_;
+  bool posted_ = false;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx
