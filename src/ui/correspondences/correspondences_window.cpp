@@ -45,7 +45,6 @@ bool HasAnyOf(const std::set<std::string>& addresses, const entity::MailMeta& ma
 
 CorrespondencesWindow::CorrespondencesWindow() {
   SetWindowId(kClass);
-  EnableShadow();
 }
 
 CorrespondencesWindow::~CorrespondencesWindow() = default;
@@ -69,11 +68,6 @@ void CorrespondencesWindow::InitWindow() {
       return true;
     });
   }
-  FindControl("max_restore_btn")->AttachClick([this](const EventArgs&) {
-    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
-    return true;
-  });
   FindControl("split_cef")->AttachAllEvents([this](const EventArgs& args) { return OnSplitter(args); });
   account_events_.account_removed = [this](auto&&...) { Close(0); };
 }
@@ -177,24 +171,17 @@ void CorrespondencesWindow::ShowSelection() {
 
 // Keys.
 
-bool CorrespondencesWindow::OnKey(const platform::KeyEvent& event) {
-  return OnShortcut(event) || WindowEx::OnKey(event);
+bool CorrespondencesWindow::RunShortcut(int shortcut) {
+  return tool_bar_->RunShortcut(shortcut);
 }
 
-bool CorrespondencesWindow::OnShortcut(const platform::KeyEvent& event) {
-  const qx::ShortcutManager* const shortcuts = qx::ShortcutManager::GetInstance();
-  if (!event.down || shortcuts->IsEditing()) return false;
-  const auto [ctrl, shift, alt] = event.modifiers;
-  const int shortcut = shortcuts->FindHotkey(ctrl, shift, alt, event.key);
-  if (tool_bar_->RunShortcut(shortcut)) return true;
-  if (event.key == platform::kKeyDelete) {
-    tool_bar_->DeleteSelection();
-  } else if (event.key == 'F' && ctrl && !shift && !alt) {
-    if (tool_bar_->selection().IsValid()) view_->FindText();
-  } else if (event.key != platform::kKeyEscape || !view_->CloseFindBar()) {
-    return WindowEx::OnShortcut(event);
-  }
+bool CorrespondencesWindow::DeleteByKey() {
+  tool_bar_->DeleteSelection();
   return true;
+}
+
+bool CorrespondencesWindow::HasText() const {
+  return tool_bar_->selection().IsValid();
 }
 
 // Sizes.
@@ -203,10 +190,7 @@ void CorrespondencesWindow::InitSizes() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   const int stored = sizes.CorrespondenceWindowListWidth;
   column_->SetFixedWidth(stored > 0 ? std::max(stored, kLeastList) : kUsualList);
-  if (sizes.CorrespondenceWindowPos.empty()) return;
-  const Rect place = GetPos();
-  const Rect& size = sizes.CorrespondenceWindowPos;
-  SetPos({place.left, place.top, place.left + ScaleInt(size.width()), place.top + ScaleInt(size.height())});
+  InitFrame(sizes.CorrespondenceWindowPos);
 }
 
 void CorrespondencesWindow::ResizeList(int width) {
@@ -232,16 +216,10 @@ bool CorrespondencesWindow::OnSplitter(const EventArgs& args) {
 
 // The text keeps what it needs; then the list has to give.
 void CorrespondencesWindow::OnSize(Size size, platform::WindowState state) {
-  WindowEx::OnSize(size, state);
-  Control* const button = FindControl("max_restore_btn");
-  if (!button || state == platform::WindowState::kMinimized) return;
-  const bool maximized = state == platform::WindowState::kMaximized;
-  button->SetClass(maximized ? "btn_white_restore" : "btn_white_max");
-  button->SetToolTipTextId(maximized ? "TOOLTIP_MAIN_RESTORE" : "TOOLTIP_MAIN_MAXIMIZE");
-  if (!column_ || !view_) return;
+  ReadingWindow::OnSize(size, state);
+  if (!column_ || !view_ || state == platform::WindowState::kMinimized) return;
   const int room = size.width - ScaleInt(kLeastText);
   if (column_->GetWidth() > room) column_->SetFixedWidthInPixels(std::max(room, ScaleInt(kLeastList)));
-  view_->GetController()->NotifyFullScreen(maximized);
 }
 
 void CorrespondencesWindow::OnClose() {

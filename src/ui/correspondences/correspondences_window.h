@@ -5,20 +5,19 @@
 #include <string>
 
 #include "model/notify/delegates.h"
-#include "ui/base/window_ex.h"
+#include "ui/mail_read_window/reading_window.h"
 
 namespace ui {
 
 class Box;
 class MailController;
 class MailList;
-class MailReadView;
 class MailToolBar;
 class UndoTipsBar;
 
 // All mails that were exchanged with one person, whichever account and folder they are in. List, buttons and text are
 // those of the mail page. There is one such window, for the last person that was asked for. UI thread.
-class CorrespondencesWindow final : public WindowEx {
+class CorrespondencesWindow final : public ReadingWindow {
  public:
   CorrespondencesWindow();
   ~CorrespondencesWindow() override;
@@ -28,13 +27,14 @@ class CorrespondencesWindow final : public WindowEx {
   std::string GetSkinFolder() const override { return "correspondences"; }
   std::string GetSkinFile() const override { return "correspondences_window.xml"; }
   void InitWindow() override;
-  bool OnKey(const platform::KeyEvent& event) override;
-  bool OnShortcut(const platform::KeyEvent& event) override;  // also the keys of the page
   void OnSize(Size size, platform::WindowState state) override;
   void OnClose() override;
 
  private:
   enum Kind { kAll, kReceived, kSent };
+  bool RunShortcut(int shortcut) override;
+  bool DeleteByKey() override;
+  bool HasText() const override;
   void InitList();
   void InitReadView();
   void InitSizes();
@@ -48,7 +48,6 @@ class CorrespondencesWindow final : public WindowEx {
   std::set<std::string> addresses_;
   Box *column_ = nullptr, *view_column_ = nullptr;
   MailList* list_ = nullptr;
-  MailReadView* view_ = nullptr;
   std::shared_ptr<MailController> controller_;
   std::unique_ptr<MailToolBar> tool_bar_;
   std::unique_ptr<UndoTipsBar> undo_tips_;

@@ -37,7 +37,6 @@ MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, b
     : data_(std::move(data)),
       whole_conversation_(whole_conversation),
       external_(external ? ExternalMailRegistry::GetInstance()->Hold(data_.mails.front()->key()) : nullptr) {
-  EnableShadow();
   const auto change = [this](bool shown) {
     return [this, shown](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
       if (shown) return TakeBack(mails);
@@ -66,18 +65,13 @@ std::string MailReadWindow::MakeWindowId(const MailReadViewData& data) {
 void MailReadWindow::InitWindow() {
   platform::SetTitle(GetHandle(), MailReadViewHelper::MakeReadViewTitle(data_));
   CloseOnAccountEvent(data_.mails.front()->account_id);
-  for (const char* name :
-       {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_more", "max_restore_btn"}) {
+  for (const char* name : {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_more"}) {
     FindControl(name)->AttachClick(
         [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
   }
   shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
-  const Rect stored = GetWindowSizeConfig().MailReadWindowPos;
-  if (!stored.empty()) {
-    const Rect place = GetPos();
-    SetPos({place.left, place.top, place.left + ScaleInt(stored.width()), place.top + ScaleInt(stored.height())});
-  }
+  InitFrame(GetWindowSizeConfig().MailReadWindowPos);
   InitView();
   LoadConversation();
 }
@@ -182,12 +176,8 @@ void MailReadWindow::ShowShortcutTips() {
 
 bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   const entity::MailMetaPtr mail = GetMail();
-  if (name == "max_restore_btn") {
-    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
-  } else if (!mail) {
-    return true;
-  } else if (name == "bb_rewrite") {
+  if (!mail) return true;
+  if (name == "bb_rewrite") {
     EditMail(mail->key());
     Close(1);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
@@ -255,45 +245,25 @@ Point MailReadWindow::GetMenuPlace(const char* button) const {
   return platform::ToScreen(GetHandle(), {place.left, place.bottom + 2});
 }
 
-// Keys and size.
+// Keys.
 
-bool MailReadWindow::OnKey(const platform::KeyEvent& event) {
-  return OnShortcut(event) || WindowEx::OnKey(event);
-}
-
-bool MailReadWindow::OnShortcut(const platform::KeyEvent& event) {
-  const qx::ShortcutManager* const shortcuts = qx::ShortcutManager::GetInstance();
-  if (!event.down || shortcuts->IsEditing()) return false;
-  const auto [ctrl, shift, alt] = event.modifiers;
+bool MailReadWindow::RunShortcut(int shortcut) {
   constexpr std::tuple<int, const char*, int> kAnswers[] = {{qx::kShortcutReply, "bb_reply", kReply},
                                                             {qx::kShortcutReplyAll, "bb_reply_all", kReplyAll},
                                                             {qx::kShortcutForward, "bb_forward", kForward}};
-  const int shortcut = shortcuts->FindHotkey(ctrl, shift, alt, event.key);
   for (const auto& [known, button, write_type] : kAnswers) {
     if (shortcut != known || !FindControl(button)->IsVisible()) continue;
     AnswerMail(write_type);
     return true;
   }
-  if (shortcut == qx::kShortcutUndo) {
-    MailOperationScheduler::GetInstance()->Undo();
-  } else if (event.key == 'F' && ctrl && !shift && !alt) {
-    view_->FindText();
-  } else if (event.key == platform::kKeyDelete && FindControl("bb_delete")->IsVisible()) {
-    DeleteMails();
-  } else if (event.key != platform::kKeyEscape || !view_->CloseFindBar()) {
-    return WindowEx::OnShortcut(event);
-  }
-  return true;
+  if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();
+  return shortcut == qx::kShortcutUndo;
 }
 
-void MailReadWindow::OnSize(Size size, platform::WindowState state) {
-  WindowEx::OnSize(size, state);
-  Control* const button = FindControl("max_restore_btn");
-  if (!button || state == platform::WindowState::kMinimized) return;
-  const bool maximized = state == platform::WindowState::kMaximized;
-  button->SetClass(maximized ? "btn_white_restore" : "btn_white_max");
-  button->SetToolTipTextId(maximized ? "TOOLTIP_MAIN_RESTORE" : "TOOLTIP_MAIN_MAXIMIZE");
-  if (view_) view_->GetController()->NotifyFullScreen(maximized);
+bool MailReadWindow::DeleteByKey() {
+  if (!FindControl("bb_delete")->IsVisible()) return false;
+  DeleteMails();
+  return true;
 }
 
 void MailReadWindow::OnClose() {

@@ -7,9 +7,9 @@
 
 #include "engine/lock/shortcut_notification_delegate.h"
 #include "platform/base/timer.h"
-#include "ui/base/window_ex.h"
 #include "ui/mail_read_view/external_mail_holder.h"
 #include "ui/mail_read_view/mail_read_types.h"
+#include "ui/mail_read_window/reading_window.h"
 
 namespace ui {
 
@@ -17,7 +17,7 @@ class MailReadView;
 class MailReadViewController;
 
 // Mails in a window of their own, outside the main window. It goes with the last of them. UI thread.
-class MailReadWindow final : public WindowEx {
+class MailReadWindow final : public ReadingWindow {
  public:
   // whole_conversation: what else belongs to the first mail is read from the store.
   MailReadWindow(MailReadViewData data, bool whole_conversation, bool external);
@@ -29,12 +29,11 @@ class MailReadWindow final : public WindowEx {
   std::string GetSkinFolder() const override { return "read_mail_window"; }
   std::string GetSkinFile() const override { return "read_mail_window.xml"; }
   void InitWindow() override;
-  bool OnKey(const platform::KeyEvent& event) override;
-  bool OnShortcut(const platform::KeyEvent& event) override;  // also the keys of the page
-  void OnSize(Size size, platform::WindowState state) override;
   void OnClose() override;
 
  private:
+  bool RunShortcut(int shortcut) override;
+  bool DeleteByKey() override;
   void InitView();
   void LoadConversation();
   void ShowMails();
@@ -53,8 +52,7 @@ class MailReadWindow final : public WindowEx {
   MailReadViewData data_;
   const bool whole_conversation_;
   const std::shared_ptr<ExternalMailHolder> external_;  // null: the mails are in folders
-  MailReadView* view_ = nullptr;
-  entity::MailKey selected_;  // of several; the page chooses the newest at first
+  entity::MailKey selected_;                            // of several; the page chooses the newest at first
   platform::Timer close_timer_;
   win::ShortcutNotificationDelegate shortcut_events_;
 };

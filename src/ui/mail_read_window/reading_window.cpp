@@ -1,0 +1,46 @@
+#include "ui/mail_read_window/reading_window.h"
+
+#include "engine/lock/shortcut_manager.h"
+#include "ui/base/max_button.h"
+#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
+
+namespace ui {
+
+void ReadingWindow::InitFrame(const Rect& stored) {
+  FindControl("max_restore_btn")->AttachClick([this](const EventArgs&) {
+    ToggleMaximized(this);
+    return true;
+  });
+  if (stored.empty()) return;
+  const Rect place = GetPos();
+  SetPos({place.left, place.top, place.left + ScaleInt(stored.width()), place.top + ScaleInt(stored.height())});
+}
+
+bool ReadingWindow::OnKey(const platform::KeyEvent& event) {
+  return OnShortcut(event) || WindowEx::OnKey(event);
+}
+
+bool ReadingWindow::OnShortcut(const platform::KeyEvent& event) {
+  const qx::ShortcutManager* const shortcuts = qx::ShortcutManager::GetInstance();
+  if (!event.down || shortcuts->IsEditing()) return false;
+  const auto [ctrl, shift, alt] = event.modifiers;
+  if (RunShortcut(shortcuts->FindHotkey(ctrl, shift, alt, event.key))) return true;
+  if (event.key == 'F' && ctrl && !shift && !alt) {
+    if (HasText()) view_->FindText();
+    return true;
+  }
+  if (event.key == platform::kKeyDelete && DeleteByKey()) return true;
+  return (event.key == platform::kKeyEscape && view_->CloseFindBar()) || WindowEx::OnShortcut(event);
+}
+
+void ReadingWindow::OnSize(Size size, platform::WindowState state) {
+  const WeakFlag alive = GetWeakFlag();
+  WindowEx::OnSize(size, state);
+  if (alive.expired()) return;
+  ShowMaxButton(this, "btn_white", state);
+  const bool minimized = state == platform::WindowState::kMinimized;
+  if (view_ && !minimized) view_->GetController()->NotifyFullScreen(state == platform::WindowState::kMaximized);
+}
+
+}  // namespace ui
