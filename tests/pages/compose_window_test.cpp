@@ -66,6 +66,7 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   ASSERT_TRUE(WaitForPage());
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
   EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  EXPECT_EQ(FindMailWriteWindow({account_, draft}), GetWindow()) << "nobody else may send it meanwhile";
   test::act::Close(GetWindow()->GetHandle());
   ASSERT_TRUE(test::FindOpen<MsgBox>()) << "it was never saved by the user";
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
@@ -189,6 +190,7 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   TypeInto("rch_edt_rcvr", "dora@example.com");
   const test::ReceivedMail forwarded = send(2);
   EXPECT_TRUE(forwarded.data.contains("Content-ID: <moon@x>") && forwarded.data.contains("dGhlIHBsYW4="));
+  EXPECT_TRUE(forwarded.data.contains("References: <first@x>"));
   EXPECT_FALSE(forwarded.data.contains("In-Reply-To"));
 }
 

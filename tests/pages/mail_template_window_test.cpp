@@ -82,6 +82,30 @@ TEST_F(MailTemplateWindowTest, ATemplateIsMadeChangedAndKept) {
   EXPECT_TRUE(test::RunUntil([] { return List() == "Weekly: Minutes;"; })) << List();
 }
 
+TEST_F(MailTemplateWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
+  EXPECT_TRUE(Shows("讨论了什么"));
+  Eval("document.getElementById('text').focus(); document.execCommand('insertText', false, 'My words'); ''");
+  Type("rch_edt_sbj", "Minutes");
+  const auto is_kept = [] {
+    const MailTemplatePtr draft = MailTemplateController::GetDraft();
+    return draft && draft->content.contains("My words") && draft->subject == "Minutes";
+  };
+  ASSERT_TRUE(test::RunUntil(is_kept, 20000));
+  ASSERT_GT(test::KillRenderers(), 0);
+  EXPECT_TRUE(Shows("My words"));
+
+  window_->Destroy();  // as the end of the session does
+  RecoverMailTemplate();
+  window_ = GetMailTemplateWindow();
+  ASSERT_TRUE(window_);
+  view_ = static_cast<MailTemplateView*>(window_->FindControl<Box>("cef_browser_box")->GetItemAt(0));
+  EXPECT_TRUE(Shows("My words"));
+  EXPECT_EQ(window_->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "Minutes");
+  window_->Close();
+  EXPECT_TRUE(Answer("btn_no"));
+  EXPECT_FALSE(MailTemplateController::GetDraft());
+}
+
 // The last one: no other takes its place in the window.
 TEST_F(MailTemplateWindowTest, ATemplateDeletedElsewhereWhileItIsEditedIsKept) {
   EXPECT_TRUE(Shows("讨论了什么"));

@@ -28,6 +28,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"AccountListStatus", ""},
       {"AccountSetting", ""},
       {"MailWriteConfigs", ""},
+      {"MailTemplateDraft", ""},
       {"CaldavGuideUrl", "https://www.brellin.example/tavik/guide/qqmail-cardDAV-pc.html"},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},

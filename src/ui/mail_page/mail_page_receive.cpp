@@ -95,12 +95,12 @@ void MailPage::OnSendingStarted() {
   MainWindow* const window = GetMainWindow();
   const bool seen = window && window->IsMailTabActive() && platform::IsVisible(window->GetHandle()) &&
                     platform::GetState(window->GetHandle()) != platform::WindowState::kMinimized;
-  const WindowId active = platform::GetActiveWindow();
+  // It hides while its mail goes to the outbox.
   const auto composes = WindowsManager::GetInstance()->GetWindowsByName("MailWriteWindow");
-  const bool composed =
-      std::ranges::any_of(composes, [active](const WindowEx* compose) { return compose->GetHandle() == active; });
-  if (!seen || !composed) return BeginSending();
-  const Rect place = platform::GetRect(active);
+  const auto compose = std::ranges::find_if(
+      composes, [](const WindowEx* one) { return one->GetHandle() && !platform::IsVisible(one->GetHandle()); });
+  if (!seen || compose == composes.end()) return BeginSending();
+  const Rect place = platform::GetRect((*compose)->GetHandle());
   LetPlaneFly({(place.left + place.right) / 2, (place.top + place.bottom) / 2});
 }
 

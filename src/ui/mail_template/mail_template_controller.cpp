@@ -11,6 +11,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
+#include "shared/json.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/global_resources.h"
 
@@ -21,6 +22,7 @@ using Observer = notify::CloudDataNotificationObserver;
 using Event = void (Observer::*)(const std::vector<std::string>& ids, int count);
 
 constexpr char kBuiltin[] = "funny_write_mail_temp";
+constexpr char kDraftSetting[] = "MailTemplateDraft";
 constexpr char kBuiltinName[] = "Quorvane会议纪要";
 constexpr int kOwn = 0, kCommon = 1;
 
@@ -91,6 +93,27 @@ bool MailTemplateController::IsNameUsedByOther(const std::string& id, const std:
 bool MailTemplateController::IsFull() {
   const int most = config::GetAppInt("Templates");
   return most > 0 && static_cast<int>(GetCache()->GetAllItems().size()) >= most;
+}
+
+void MailTemplateController::StoreDraft(const cloud::MailTemplate& record) {
+  shared::Json json = record.ToJson();
+  json.Set("uid", record.uid);
+  json.Set("content", record.content);
+  config::StoreAppText(kDraftSetting, shared::JsonWrite(json));
+}
+
+MailTemplatePtr MailTemplateController::GetDraft() {
+  const std::string text = config::GetAppString(kDraftSetting);
+  const auto record = std::make_shared<cloud::MailTemplate>();
+  const shared::Json json = text.empty() ? shared::Json() : shared::JsonRead(text);
+  if (!record->FromJson(json) || !json.Get("uid", &record->uid) || !json.Get("content", &record->content)) {
+    return nullptr;
+  }
+  return record;
+}
+
+void MailTemplateController::ForgetDraft() {
+  if (!config::GetAppString(kDraftSetting).empty()) config::StoreAppText(kDraftSetting, "");
 }
 
 bool MailTemplateController::IsBuiltin(const std::string& id) {

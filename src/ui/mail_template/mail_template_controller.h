@@ -24,6 +24,11 @@ class MailTemplateController {
   static bool IsNameUsedByOther(const std::string& id, const std::string& name);
   static bool IsFull();  // no more may be made
 
+  // What is being written in the template window, until it is saved there or given up: it outlives the client.
+  static void StoreDraft(const cloud::MailTemplate& record);
+  static MailTemplatePtr GetDraft();  // null: none
+  static void ForgetDraft();
+
   // The example that is there from the start. It is stored only when the user changes it, as any other then.
   static bool IsBuiltin(const std::string& id);
   static void DeleteBuiltin();  // for good

@@ -37,6 +37,10 @@ void MailTemplateView::InsertMacros(Macro macro) {
   Run(PageCall("mailtemplate.insertMacro", {std::to_string(macro)}));
 }
 
+void MailTemplateView::Remember(const std::string& html) {
+  controller_->Remember(html);
+}
+
 void MailTemplateView::Reload() {
   controller_->Reload();
 }

@@ -21,7 +21,8 @@ class MailTemplateView final : public EditorView {
   void GetMailContent();                                        // the page answers with "saveMailTemplateContent"
   enum Macro { kCursor, kSignature, kName, kDate, kTime, kReceiver };
   void InsertMacros(Macro macro);
-  void Reload();  // after its renderer has died: what was shown last
+  void Remember(const std::string& html);  // what is written there now
+  void Reload();                           // after its renderer has died: what was shown or remembered last
 
  private:
   WebViewControllerBase* GetScripts() const override;
@@ -34,6 +35,7 @@ class MailTemplateViewController final : public WebViewController<MailTemplateVi
   using WebViewController::WebViewController;
   void StartPage();
   void Show(bool custom, const std::string& html);
+  void Remember(const std::string& html) { html_ = html; }
   void Reload();
 
  private:

@@ -1,6 +1,5 @@
 #include "ui/mail_template/mail_template_window.h"
 
-#include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
 #include "engine/usage/statistics.h"
 #include "platform/base/log.h"
@@ -19,29 +18,18 @@
 
 namespace ui {
 
-MailTemplateWindow::MailTemplateWindow() {
+MailTemplateWindow::MailTemplateWindow()
+    : snapshots_([this] {
+        if (snapshots_.Begin()) view_->GetMailContent();
+      }) {
   SetWindowId(kName);
-  EnableShadow();
 }
 
 void MailTemplateWindow::InitWindow() {
   constexpr int kLongestName = 20;
   name_ = FindControl<RichEdit>("rchedt_template_name");
   name_->SetLimitText(kLongestName);
-  subject_ = FindControl<RichEdit>("rch_edt_sbj");
-  rows_ = std::make_unique<RecipientRows>(
-      this, RecipientRows::Events{.changed = [this] { SetModified(); }, .left = [this] { subject_->SetFocus(); }});
-  const auto go_to_text = [this] {
-    view_->SetEditFocus();
-    rows_->HideEmptyRows();
-    return false;
-  };
-  subject_->AttachReturn([=](const EventArgs&) { return go_to_text(); });
-  subject_->AttachEvent(kEventTab,
-                        [=](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || go_to_text(); });
-  toolbar_ = std::make_unique<EditToolbar>(
-      this, std::set<int>{kToolAttachment, kToolScreenshot, kToolFaces, kToolSignature},
-      ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+  InitHead({kToolAttachment, kToolScreenshot, kToolFaces, kToolSignature});
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) {
@@ -49,41 +37,30 @@ void MailTemplateWindow::InitWindow() {
     return true;
   });
   CreateEditorView();
-  spell_check_.spell_check_changed = [this](bool on) { view_->EnableSpellingChk(on); };
+  const MailTemplatePtr draft = MailTemplateController::GetDraft();
   list_ = new MailTemplateTreeview(
       ToWeakCallback([this](bool custom, const std::string& id) { OnTemplateSelected(custom, id); }),
       ToWeakCallback([this] { CreateTemplate(); }));
   FindControl<Box>("box_template_list")->Add(list_);
+  if (!draft) return;
+  MailTemplateController::StoreDraft(*draft);
+  ShowTemplate(true, draft->uid, draft);
+  SetModified();
 }
 
 void MailTemplateWindow::CreateEditorView() {
-  const auto host = std::make_shared<qx::AppHost>();
   const auto page = std::make_shared<qx::JsUIModule>();
-  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) {
-    toolbar_->ShowState(state);
-    rows_->HideEmptyRows();
-  }));
-  page->SetMailTemplateContentCallback(ToWeakCallback([this](const std::string& html) { SaveTemplateContent(html); }));
+  page->SetMailTemplateContentCallback(ToWeakCallback([this](const std::string& html) { DidGetContent(html); }));
   page->SetEditTextChangedCallback(ToWeakCallback([this] { SetModified(); }));
-  host->RegisterModule(page);
-  host->RegisterModule(std::make_shared<qx::JsStorageModule>());
   view_ = new MailTemplateView;
-  toolbar_->SetView(view_);
-  FindControl<Box>("cef_browser_box")->Add(view_);
-  view_->CreateBrowser({
-      .app_host = host,
-      .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback([this] { OnRendererGone(); })),
-      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
-      .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
-        InsertPictures(paths);
-        return true;
-      }),
-  });
+  ShowEditor(view_, page);
 }
 
 void MailTemplateWindow::OnRendererGone() {
   LOG(ERROR) << "The page of a template was lost";
+  saving_ = false;
   view_->Reload();
+  if (modified_) snapshots_.DidChange();
   DidSave(false);
 }
 
@@ -99,12 +76,13 @@ void MailTemplateWindow::OnTemplateSelected(bool custom, const std::string& id) 
   });
 }
 
-void MailTemplateWindow::ShowTemplate(bool custom, const std::string& id) {
+// `draft`: as it was when the last run ended.
+void MailTemplateWindow::ShowTemplate(bool custom, const std::string& id, const MailTemplatePtr& draft) {
   ++loading_;
   custom_ = custom;
   id_ = id;
-  ClearModified();
-  const MailTemplatePtr shown = GetMailTemplate(custom, id);
+  if (!draft) ClearModified();
+  const MailTemplatePtr shown = draft ? draft : GetMailTemplate(custom, id);
   FindControl("box_empty_tips")->SetVisible(!shown);
   FindControl("box_edit_template")->SetVisible(shown != nullptr);
   FindControl("box_edit_head")->SetVisible(custom);
@@ -118,6 +96,7 @@ void MailTemplateWindow::ShowTemplate(bool custom, const std::string& id) {
 }
 
 void MailTemplateWindow::ShowHead(const cloud::MailTemplate& shown) {
+  rows_->Unfold();
   name_->SetText(shown.name);
   subject_->SetText(shown.subject);
   rows_->SetSeparate(false);
@@ -132,11 +111,14 @@ void MailTemplateWindow::SelectShownAgain() {
 void MailTemplateWindow::SetModified() {
   if (loading_ > 0 || !custom_ || id_.empty()) return;
   modified_ = true;
+  snapshots_.DidChange();
   FindControl("btn_save_template")->SetEnabled(true);
 }
 
 void MailTemplateWindow::ClearModified() {
   modified_ = false;
+  snapshots_.Forget();
+  MailTemplateController::ForgetDraft();
   FindControl("btn_save_template")->SetEnabled(false);
 }
 
@@ -183,7 +165,8 @@ void MailTemplateWindow::OnDeleteClick() {
 }
 
 void MailTemplateWindow::OnSaveClick() {
-  CheckTemplateName() ? view_->GetMailContent() : DidSave(false);
+  saving_ = CheckTemplateName();
+  saving_ ? view_->GetMailContent() : DidSave(false);
 }
 
 bool MailTemplateWindow::CheckTemplateName() {
@@ -201,12 +184,18 @@ bool MailTemplateWindow::CheckTemplateLimit() {
   return false;
 }
 
-void MailTemplateWindow::SaveTemplateContent(const std::string& html) {
-  if (!custom_ || id_.empty()) return DidSave(false);
+void MailTemplateWindow::DidGetContent(const std::string& html) {
+  if (std::exchange(saving_, false)) return SaveTemplateContent(html);
+  if (!modified_) return;
+  view_->Remember(html);
+  MailTemplateController::StoreDraft(ReadTemplate(html));
+}
+
+cloud::MailTemplate MailTemplateWindow::ReadTemplate(const std::string& html) {
   const MailTemplatePtr stored = GetMailTemplate(true, id_);
   cloud::MailTemplate record = stored ? *stored : cloud::MailTemplate();
-  rows_->ConvertTypedText();
-  const RecipientRows::People people = rows_->GetPeople();
+  const RecipientRows::People people = rows_->GetPeople(true);
+  record.uid = id_;
   record.tos = people.to;
   record.ccs = people.cc;
   record.bccs = people.bcc;
@@ -214,6 +203,14 @@ void MailTemplateWindow::SaveTemplateContent(const std::string& html) {
   record.name = Trim(name_->GetText());
   record.subject = subject_->GetText();
   record.content = html;
+  return record;
+}
+
+void MailTemplateWindow::SaveTemplateContent(const std::string& html) {
+  if (!custom_ || id_.empty()) return DidSave(false);
+  rows_->ConvertTypedText();
+  const MailTemplatePtr stored = GetMailTemplate(true, id_);
+  const cloud::MailTemplate record = ReadTemplate(html);
   ClearModified();
   if (stored && !MailTemplateController::IsBuiltin(id_)) {
     MailTemplateController::UpdateTemplate(record);
@@ -246,20 +243,11 @@ void MailTemplateWindow::AskSaveModified(std::function<void()> no, Saved saved) 
                  }));
 }
 
-void MailTemplateWindow::ShowTipsBox(const std::string& text) {
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(text);
-  box->SetIconType(MsgBox::kIconWarning);
-  box->SetButtonTexts("STRID_OK", "", "");
-  box->ShowModal(GetHandle());
-}
-
 // Input.
 
 bool MailTemplateWindow::OnClick(const EventArgs& args) {
   const std::string name = args.sender->GetName();
-  if (toolbar_->OnClick(args) || rows_->OnClick(name)) return true;
+  if (OnHeadClick(args)) return true;
   if (name == "btn_save_template") {
     OnSaveClick();
   } else if (name == "btn_delete_template") {
@@ -268,11 +256,6 @@ bool MailTemplateWindow::OnClick(const EventArgs& args) {
     AppendToMyTemplates();
   } else if (name == "btnbox_insert_macros") {
     ShowMacroMenu(args.sender);
-  } else if (name == "btn_close") {
-    Close();
-  } else if (name == "max_restore_btn") {
-    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
   }
   return true;
 }
@@ -314,17 +297,10 @@ bool MailTemplateWindow::OnShortcut(const platform::KeyEvent& event) {
   return saves;  // nor does Escape close it
 }
 
-void MailTemplateWindow::OnSize(Size size, platform::WindowState state) {
-  WindowEx::OnSize(size, state);
-  if (state == platform::WindowState::kMinimized || !subject_) return;
-  FindControl("max_restore_btn")
-      ->SetClass(state == platform::WindowState::kMaximized ? "btn_black1_restore" : "btn_black1_max");
-}
-
 bool MailTemplateWindow::OnCloseRequest() {
-  if (!modified_ || discard_) return false;
+  if (!modified_) return false;
   const auto close = [this] {
-    discard_ = true;
+    ClearModified();
     Close();
   };
   AskSaveModified(close, [close](bool saved) {
@@ -336,7 +312,11 @@ bool MailTemplateWindow::OnCloseRequest() {
 void MailTemplateWindow::SaveBeforeQuitApp(std::function<void()> go_on) {
   const auto go = [go_on = std::move(go_on)] { shared::PostTaskToMain([go_on] { go_on(); }); };
   if (!modified_) return go();
-  AskSaveModified(go, [go](bool saved) {
+  const auto give_up = [this, go] {
+    ClearModified();
+    go();
+  };
+  AskSaveModified(give_up, [go](bool saved) {
     if (saved) go();
   });
 }
@@ -356,6 +336,10 @@ MailTemplateWindow* ShowMailTemplateWindow() {
   RestorePlace(window, {}, kFirstSize);
   window->ShowWindow();
   return window;
+}
+
+void RecoverMailTemplate() {
+  if (MailTemplateController::GetDraft()) ShowMailTemplateWindow();
 }
 
 }  // namespace ui

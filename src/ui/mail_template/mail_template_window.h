@@ -5,20 +5,19 @@
 #include <string>
 #include <vector>
 
-#include "model/notify/delegates.h"
-#include "ui/base/window_ex.h"
 #include "ui/mail_template/mail_template_controller.h"
 #include "ui/mail_template/mail_template_view.h"
-#include "ui/mail_write_window/edit_toolbar.h"
-#include "ui/mail_write_window/recipients/recipient_rows.h"
+#include "ui/mail_write_window/snapshots.h"
+#include "ui/mail_write_window/writing_window.h"
 
 namespace ui {
 
 class MailTemplateTreeview;
 
 // The window in which the user keeps his mail templates: the list, and the template that is selected there. Those of
-// the product can only be read and taken over. There is one at most. UI thread.
-class MailTemplateWindow final : public WindowEx {
+// the product can only be read and taken over. What is written is kept meanwhile, so that it outlives its page and the
+// client. There is one such window at most. UI thread.
+class MailTemplateWindow final : public WritingWindow {
  public:
   static constexpr char kName[] = "MailTemplateWindow";
   MailTemplateWindow();
@@ -35,11 +34,11 @@ class MailTemplateWindow final : public WindowEx {
 
   void InitWindow() override;
   void CreateEditorView();
-  void OnRendererGone();
+  void OnRendererGone() override;
 
   // What is shown.
   void OnTemplateSelected(bool custom, const std::string& id);
-  void ShowTemplate(bool custom, const std::string& id);
+  void ShowTemplate(bool custom, const std::string& id, const MailTemplatePtr& draft = nullptr);
   void ShowHead(const cloud::MailTemplate& shown);
   void SelectShownAgain();
   void SetModified();
@@ -52,35 +51,36 @@ class MailTemplateWindow final : public WindowEx {
   void OnSaveClick();
   bool CheckTemplateName();
   bool CheckTemplateLimit();
+  void DidGetContent(const std::string& html);
+  cloud::MailTemplate ReadTemplate(const std::string& html);
   void SaveTemplateContent(const std::string& html);
   void Save(Saved saved);
   void DidSave(bool saved);
   void AskSaveModified(std::function<void()> no, Saved saved);
-  void ShowTipsBox(const std::string& text);
 
   bool OnClick(const EventArgs& args);
   void ShowMacroMenu(const Control* button);
-  void InsertPictures(const std::vector<std::string>& paths);
-  bool OnPageKey(const platform::KeyEvent& event);
+  void InsertPictures(const std::vector<std::string>& paths) override;
+  void TakeDroppedFiles(const std::vector<std::string>& paths) override { InsertPictures(paths); }
+  void DidChangePeople() override { SetModified(); }
+  bool OnPageKey(const platform::KeyEvent& event) override;
   bool OnCloseRequest() override;
   bool OnShortcut(const platform::KeyEvent& event) override;
-  void OnSize(Size size, platform::WindowState state) override;
 
   bool custom_ = true;
   std::string id_;  // of the template that is shown; "": none
   bool modified_ = false;
-  int loading_ = 0;  // changes are the program's own
-  bool discard_ = false;
+  int loading_ = 0;      // changes are the program's own
+  bool saving_ = false;  // the page is asked for its text, and not for a snapshot
   std::vector<Saved> after_save_;
-  std::unique_ptr<RecipientRows> rows_;
-  std::unique_ptr<EditToolbar> toolbar_;
+  Snapshots snapshots_;
   MailTemplateView* view_ = nullptr;
   MailTemplateTreeview* list_ = nullptr;
-  RichEdit *name_ = nullptr, *subject_ = nullptr;
-  notify::SpellCheckNotificationDelegate spell_check_;
+  RichEdit* name_ = nullptr;
 };
 
 MailTemplateWindow* GetMailTemplateWindow();   // null: it is not open
 MailTemplateWindow* ShowMailTemplateWindow();  // the one that is open, or a new one. Null: it cannot be made
+void RecoverMailTemplate();                    // at the start: what was being written when the last run ended
 
 }  // namespace ui

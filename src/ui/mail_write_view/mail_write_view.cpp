@@ -3,6 +3,7 @@
 #include "entity/mail_json.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/timer.h"
 #include "shared/json.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
@@ -69,14 +70,29 @@ WebViewControllerBase* MailWriteView::GetScripts() const {
   return controller_.get();
 }
 
+// A page that hangs must not keep its window from saving for ever.
 void MailWriteView::GetMailContent(bool to_send, ContentCallback callback) {
+  constexpr int64_t kPatienceMs = 30'000;
+  struct Question {
+    void Answer(std::optional<EditorContent> content) {
+      patience.Stop();
+      if (const ContentCallback answered = std::exchange(callback, {})) answered(std::move(content));
+    }
+    ContentCallback callback;
+    platform::Timer patience;
+  };
+  const auto question = std::make_shared<Question>();
+  question->callback = std::move(callback);
+  question->patience.Start(kPatienceMs, [waiting = std::weak_ptr(question)] {
+    if (const auto held = waiting.lock()) held->Answer(std::nullopt);
+  });
   shared::Json param;
   param.Set("format", to_send ? 0 : 1);
   controller_->ExecuteScriptWithResultCallback(
       WebAppCall("getMailContent", ToText(param)),
-      [callback = std::move(callback)](bool ok, const std::string& text) {
+      [question](bool ok, const std::string& text) {
         if (!ok) LOG(ERROR) << "Get mail content failed";
-        callback(ok ? ReadContent(text) : std::nullopt);
+        question->Answer(ok ? ReadContent(text) : std::nullopt);
       },
       kDefaultWebReadyKey);
 }

@@ -64,6 +64,14 @@ std::string MakeMailWriteWindowId(int64_t account, int64_t mail, MailWriteType t
   return FormatAccountMailId(account, mail) + ":" + std::to_string(static_cast<int>(type));
 }
 
+MailWriteWindow* FindMailWriteWindow(const entity::MailKey& mail) {
+  for (WindowEx* const window : WindowsManager::GetInstance()->GetWindowsByName(MailWriteWindow::kName)) {
+    auto* const writing = dynamic_cast<MailWriteWindow*>(window);
+    if (writing && writing->Writes(mail)) return writing;
+  }
+  return nullptr;
+}
+
 MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteType type,
                                       const std::vector<entity::MailAddress>& recipients,
                                       const std::vector<int64_t>& stored_attachments) {

@@ -31,6 +31,9 @@ bool ReEditMail(const entity::MailKey& mail);  // a sent one, as a new mail
 bool CanWriteFeedback();
 bool WriteFeedback(int64_t account);
 
+// The window that writes this draft or failed mail, and will replace it. Null: none does.
+MailWriteWindow* FindMailWriteWindow(const entity::MailKey& mail);
+
 // The same by type, for whoever waits for the outcome (MailWriteWindow::SetSendResultCallback). Null: no window.
 MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteType type,
                                       const std::vector<entity::MailAddress>& recipients = {},

@@ -7,6 +7,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "entity/attachment_file.h"
 #include "entity/attachment_scanners.h"
+#include "entity/ical.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -22,9 +23,11 @@
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mail_text.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_write_window/mail_subject.h"
 #include "ui/utils/embedded_pictures.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -61,11 +64,11 @@ std::shared_ptr<entity::Mail> MakeMail(entity::AccountKey account) {
   return mail;
 }
 
-// By which mail programs put the answer below what it answers.
-void SetThread(const entity::MailMeta& source, entity::MailMeta* meta) {
+// By which mail programs put a mail below the one that it answers or passes on. Only an answer says what it answers.
+void SetThread(const entity::MailMeta& source, bool answers, entity::MailMeta* meta) {
   std::vector<std::string> references = source.ReferenceIds.items();
   if (!source.MessageId.empty()) {
-    meta->InReplyTos = std::vector<std::string>{source.MessageId};
+    if (answers) meta->InReplyTos = std::vector<std::string>{source.MessageId};
     if (references.empty() || references.back() != source.MessageId) references.push_back(source.MessageId);
   }
   meta->Topicid = !source.Topicid.empty() ? source.Topicid : !references.empty() ? references.front() : "";
@@ -109,9 +112,17 @@ entity::MailAttachmentPtr Convert(const entity::MailAttachment& file, entity::Ac
   return converted;
 }
 
+std::string ReadInvitation(const entity::Mail& mail) {
+  std::string text, charset;
+  const entity::MailContentPtr part = mail.GetCalendarContent();
+  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
+  return text;
+}
+
 struct StoredMail {
   std::shared_ptr<entity::Mail> mail;
   int64_t ref_type = 0, ref = 0, draft = 0;
+  bool forwards_invitation = false;
 };
 
 StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
@@ -119,6 +130,11 @@ StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
   if (storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(account)) {
     properties->GetReference(id, &stored.ref_type, &stored.ref);
     properties->GetDraftId(id, &stored.draft);
+  }
+  const std::string invitation = stored.mail ? ReadInvitation(*stored.mail) : "";
+  if (stored.ref_type == GetAssociationType(MailWriteType::Forward) && !invitation.empty()) {
+    const std::shared_ptr<entity::Mail> forwarded = storage::LoadFullMail(account, stored.ref);
+    stored.forwards_invitation = forwarded && ReadInvitation(*forwarded) == invitation;
   }
   return stored;
 }
@@ -201,6 +217,8 @@ void MailWriteController::Load(entity::AccountKey account, int64_t mail, MailWri
           association_.ref = key;
         }
         MakeFrom(stored.mail);
+        forwards_invitation_ = stored.forwards_invitation;
+        ExamineInvitation();
         loaded(true);
       }));
 }
@@ -223,7 +241,8 @@ void MailWriteController::MakeFrom(const std::shared_ptr<entity::Mail>& source) 
       meta.DispositionNotifycationTos = from.DispositionNotifycationTos;
       meta.SetScheduleDelivery(false);
     }
-    if (IsReply(type_) || type_ == MailWriteType::MeetingChange) SetThread(from, &meta);
+    const bool answers = IsReply(type_) || type_ == MailWriteType::MeetingChange;
+    if (answers || type_ == MailWriteType::Forward) SetThread(from, answers, &meta);
   }
   CopyContent(*source);
 }
@@ -245,11 +264,17 @@ void MailWriteController::CopyContent(const entity::Mail& source) {
 
 void MailWriteController::TakeFetchedMail(const entity::Mail& mail) {
   CopyContent(mail);
+  ExamineInvitation();
 }
 
 bool MailWriteController::IsNewMail() const {
   return source_mailbox_ != entity::kOutbox && source_mailbox_ != entity::kLocalDrafts &&
          association_.draft.mail_id == 0 && association_.type == 0;
+}
+
+bool MailWriteController::Writes(const entity::MailKey& mail) const {
+  const bool is_source = type_ == MailWriteType::Edit && source_ && source_->meta->key() == mail;
+  return is_source || association_.draft == mail || association_.auto_draft == mail;
 }
 
 std::string MailWriteController::MakeSubject(std::string_view source) const {
@@ -319,7 +344,22 @@ std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::Che
   return files;
 }
 
+std::string MailWriteController::GetInvitation() const {
+  return ReadInvitation(*mail_);
+}
+
+void MailWriteController::ExamineInvitation() {
+  const bool goes_on = type_ == MailWriteType::Edit || type_ == MailWriteType::ReEdit;
+  passes_invitation_on_ = type_ == MailWriteType::Forward || (goes_on && forwards_invitation_);
+  ical::Calendar calendar;
+  const std::string text = GetInvitation();
+  if (passes_invitation_on_ || !goes_on || !calendar.Parse(text) || calendar.events.empty()) return;
+  const std::string organizer = calendar.events.front()->GetOrganizerEmail();
+  passes_invitation_on_ = !organizer.empty() && !IsOwnAddress(account().id, organizer);
+}
+
 void MailWriteController::SetInvitation(std::string text) {
+  passes_invitation_on_ = false;
   std::erase_if(mail_->contents, [](const auto& part) { return part->ContentType == kCalendar; });
   meta().has_calendar = !text.empty();
   if (text.empty()) return;

@@ -40,7 +40,7 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailboxType source_mailbox() const { return source_mailbox_; }
   entity::MailKey draft() const { return association_.draft; }  // that the user saved
   bool IsNewMail() const;                                       // nothing binds it to its account
-  bool IsStored() const { return association_.auto_draft.mail_id != 0 || association_.draft.mail_id != 0; }
+  bool Writes(const entity::MailKey& mail) const;               // a draft or a failed one, which this will replace
 
   std::string MakeSubject(std::string_view source) const;
   bool UseEnglishPrefix() const;
@@ -58,6 +58,8 @@ class MailWriteController final : public SupportWeakCallback {
 
   // For the calendars of the others. "": the mail invites to nothing.
   void SetInvitation(std::string text);
+  std::string GetInvitation() const;
+  bool PassesInvitationOn() const { return passes_invitation_on_; }  // somebody else's, or one that was sent already
   bool IsMeetingUpdate() const { return type_ == MailWriteType::MeetingChange || association_.type == 4; }
 
   // Takes over what the page holds. Pictures within become parts of the mail; those of another mail are read first.
@@ -83,6 +85,7 @@ class MailWriteController final : public SupportWeakCallback {
 
   void TakeAccount(entity::AccountKey account);
   void MakeFrom(const std::shared_ptr<entity::Mail>& source);
+  void ExamineInvitation();
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
   void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
@@ -99,6 +102,8 @@ class MailWriteController final : public SupportWeakCallback {
   std::map<Key, Kept> kept_;         // by the stored draft
   std::set<int64_t> not_shown_yet_;  // files on their way to the page
   const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
+  bool forwards_invitation_ = false;  // the draft of a forwarded one
+  bool passes_invitation_on_ = false;
   std::map<size_t, std::string> embedded_;  // addresses of embedded pictures, by the hash of these
 };
 

@@ -1,13 +1,14 @@
 #include "ui/mail_write_window/mail_write_window.h"
 
-#include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "ui/base/sys_setting.h"
+#include "ui/contacts/photo_helper.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/mail_read_view/external_mail_holder.h"
 #include "ui/mail_write_view/mail_write_view_controller.h"
 #include "ui/mail_write_window/js_ui_writer_module.h"
 #include "ui/mail_write_window/meeting_panel.h"
@@ -19,8 +20,9 @@
 namespace ui {
 
 MailWriteWindow::MailWriteWindow()
-    : model_(std::make_shared<MailWriteController>()), steps_([this](WriteSteps::Step step) { RunStep(step); }) {
-  EnableShadow();
+    : model_(std::make_shared<MailWriteController>()),
+      steps_([this](WriteSteps::Step step) { RunStep(step); }),
+      snapshots_([this] { steps_.Request(WriteSteps::kAutoSave); }) {
   account_events_.account_removed = [this](const entity::AccountMeta& account) { OnAccountDeleted(account.id); };
 }
 
@@ -32,23 +34,8 @@ MailWriteWindow::~MailWriteWindow() {
 }
 
 void MailWriteWindow::InitWindow() {
-  subject_ = FindControl<RichEdit>("rch_edt_sbj");
-  rows_ = std::make_unique<RecipientRows>(this, RecipientRows::Events{.changed =
-                                                                          [this] {
-                                                                            SetModified();
-                                                                            UpdateSendButton();
-                                                                          },
-                                                                      .left = [this] { subject_->SetFocus(); }});
-  const auto go_to_text = [this] {
-    view_->SetEditFocus();
-    rows_->HideEmptyRows();
-    return false;
-  };
-  subject_->AttachReturn([=](const EventArgs&) { return go_to_text(); });
-  subject_->AttachEvent(kEventTab,
-                        [=](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || go_to_text(); });
-  toolbar_ = std::make_unique<EditToolbar>(
-      this, std::set<int>(), ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+  InitHead({});
+  portrait_ = std::make_unique<PhotoHelper>(FindControl("icon_avatar"), 2, "../public/portrait/default32x32.svg");
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
@@ -56,6 +43,12 @@ void MailWriteWindow::InitWindow() {
     if (HasMeeting()) meeting_->ShowEditPage(true);
     return true;
   });
+  for (const char* rows : {"box_contact_edits", "box_show_one_rcpt"}) {
+    FindControl<Box>(rows)->AttachBubbledEvent(kEventSetFocus, [this](const EventArgs&) {
+      FoldMeetingPanel();
+      return true;
+    });
+  }
   SetAcceptsDrops(true);
   root->AttachEvent(kEventDrop, [this](const EventArgs& args) {
     std::vector<std::string> files;
@@ -85,9 +78,6 @@ void MailWriteWindow::InitWindow() {
   sender_name_.sender_name_changed = [this](int64_t account, const std::string& address, const std::string&) {
     OnSenderNameChanged(account, address);
   };
-  spell_check_.spell_check_changed = [this](bool on) {
-    if (edit_ready_) view_->EnableSpellingChk(on);  // else it learns it when it is ready
-  };
   shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
   SetTextId("STRID_MAIL_WRITE_NEWMAIL");
@@ -106,6 +96,8 @@ void MailWriteWindow::StartWithMail(entity::AccountKey account, const entity::Ma
 }
 
 void MailWriteWindow::StartWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored) {
+  FindControl("ctl_arrow")->SetVisible(false);  // the files are that account's
+  FindControl("btnbox_sender")->SetEnabled(false);
   model_->InitWithAttachments(account, stored, ToWeakCallback([this](bool loaded) {
                                 modified_ = loaded;
                                 subject_follows_files_ = true;
@@ -114,6 +106,7 @@ void MailWriteWindow::StartWithAttachments(entity::AccountKey account, const std
 }
 
 void MailWriteWindow::StartWithStoredMail(entity::AccountKey account, int64_t mail, MailWriteType type) {
+  external_ = ExternalMailRegistry::GetInstance()->Find({account.id, mail});
   model_->Load(account, mail, type, ToWeakCallback([this](bool loaded) { DidLoadMail(loaded); }));
 }
 
@@ -126,6 +119,7 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
     LoadSenderAddress();
     FillHeader(preset_recipients_);
     InitSidePanel();
+    ShowFirstUseTips();
   }
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   ShowWindow(true, sizes.MailWriteWindowMaximize ? platform::Show::kMaximized : platform::Show::kNormal);
@@ -134,7 +128,6 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
 }
 
 void MailWriteWindow::CreateEditorView() {
-  const auto host = std::make_shared<qx::AppHost>();
   const auto page = std::make_shared<qx::JsUIModule>();
   page->SetEditTextChangedCallback(ToWeakCallback([this] {
     if (expected_reports_ > 0) {
@@ -146,12 +139,9 @@ void MailWriteWindow::CreateEditorView() {
   }));
   page->SetAttachmentRemovedCallback(
       ToWeakCallback([this](const std::vector<std::string>& ids) { OnAttachmentsRemoved(ids); }));
-  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
   page->SetWriteMailEventCallback(
       ToWeakCallback([this](const std::string& request, const qx::JsQueryPtr& query) { OnPageEvent(request, query); }));
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
-  host->RegisterModule(page);
-  host->RegisterModule(std::make_shared<qx::JsStorageModule>());
 
   const entity::MailPtr& source = model_->source();
   const bool is_stored = source && source->meta->LocalId != 0;
@@ -172,17 +162,7 @@ void MailWriteWindow::CreateEditorView() {
   }));
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);
-  toolbar_->SetView(view_);
-  FindControl<Box>("cef_browser_box")->Add(view_);
-  view_->CreateBrowser({
-      .app_host = host,
-      .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback([this] { OnRendererGone(); })),
-      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
-      .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
-        AddAttachments(paths);
-        return true;
-      }),
-  });
+  ShowEditor(view_, page);
 }
 
 void MailWriteWindow::SetEditReady(bool ready) {
@@ -224,8 +204,7 @@ void MailWriteWindow::OnAccountDeleted(int64_t account) {
     if (other.id == account) continue;
     model_->LeaveAccount(other);
     LoadSenderAddress();
-    unsaved_ = true;
-    StartSaveTimer(0);
+    snapshots_.DidChange();
     break;
   }
   ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ACCOUNT_REMOVED"));

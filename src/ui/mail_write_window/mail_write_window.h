@@ -13,23 +13,24 @@
 #include "entity/mail.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
-#include "ui/base/window_ex.h"
 #include "ui/mail_template/mail_template_controller.h"
 #include "ui/mail_write_view/mail_write_view.h"
-#include "ui/mail_write_window/edit_toolbar.h"
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
-#include "ui/mail_write_window/recipients/recipient_rows.h"
 #include "ui/mail_write_window/recipients/regular_mail_panel.h"
 #include "ui/mail_write_window/recipients/sender_list_menu.h"
+#include "ui/mail_write_window/snapshots.h"
 #include "ui/mail_write_window/write_steps.h"
+#include "ui/mail_write_window/writing_window.h"
 #include "ui/main_window/unsaved_mails.h"
 
 namespace ui {
 
+class ExternalMailHolder;
 class MailTemplateTreeview;
 class MailWriteContactList;
 class MeetingPanel;
+class PhotoHelper;
 
 // The window in which a mail is written; compose.h opens it. It owns the mail being written (MailWriteController) and
 // the page of the editor (MailWriteView). Saving, sending and a change of the sender are steps that run one after the
@@ -46,7 +47,7 @@ class MeetingPanel;
 //   mail_write_window_files.cpp       attachments and pictures
 //   mail_write_window_save.cpp        reading the page, saving, closing
 //   mail_write_window_send.cpp        the checks, and the way to the outbox
-class MailWriteWindow final : public WindowEx, public ComposeWindow {
+class MailWriteWindow final : public WritingWindow, public ComposeWindow {
  public:
   static constexpr char kName[] = "MailWriteWindow";
 
@@ -69,13 +70,14 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   enum FileKind { kPictureWithin = 1, kListedFile = 2 };
   std::vector<std::string> GetWaitingFiles(FileKind kind) const;  // that come in when the page is ready
   entity::AccountKey GetAccount() const { return model_->account(); }
+  bool Writes(const entity::MailKey& mail) const { return model_->Writes(mail); }  // sending puts this in its place
 
   // For whoever opened it.
   void SetSendResultCallback(std::function<void(bool sent)> callback) { sent_ = std::move(callback); }
   void SetKeepAlive(std::shared_ptr<void> object) { kept_alive_ = std::move(object); }  // lives as long as the window
   void AddAttachments(const std::vector<std::string>& paths);
   void InsertClipboardPicture();  // a screenshot, at the caret
-  void InsertPictures(const std::vector<std::string>& paths);
+  void InsertPictures(const std::vector<std::string>& paths) override;
   void TakeScreenshot();
 
   std::string GetWindowClassName() const override { return kName; }
@@ -100,7 +102,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void DidLoadMail(bool loaded);
   void CreateEditorView();
   void SetEditReady(bool ready);
-  void OnRendererGone();
+  void OnRendererGone() override;
   void OnAccountDeleted(int64_t account);
 
   // What stands above the text.
@@ -108,9 +110,11 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void FillRecipientsByWriteType(const entity::MailMeta& source);
   void LoadSenderAddress();
   void ShowSenderAddress(const std::string& address);
+  void ShowFirstUseTips();
   std::string GetSenderAddress() const;
   void ShowSenderMenu();
   void ChooseSender(const SenderEntry& sender);
+  void EditSenderName();
   void OnSenderNameChanged(int64_t account, const std::string& address);
   void SwitchAccount();
   void DidSwitchAccount(bool switched);
@@ -120,6 +124,7 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void UpdateSendButton();
   void InitSidePanel();
   void ToggleSidePanel(std::string_view box, bool shown);
+  void SlideRightSide(bool shown);
   void CreateContactList();
 
   // Templates.
@@ -154,12 +159,14 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   bool OnTextChange(const EventArgs& args);
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnShortcut(const platform::KeyEvent& event) override;
-  bool OnPageKey(const platform::KeyEvent& event);
-  void OnSize(Size size, platform::WindowState state) override;
+  bool OnPageKey(const platform::KeyEvent& event) override;
+  void DidChangePeople() override;
+  void FoldHead() override;
   void SetModified();
 
   // Files.
   void ChooseAttachments();
+  void TakeDroppedFiles(const std::vector<std::string>& paths) override { AddAttachments(paths); }
   void AddFiles(const std::vector<std::string>& paths, FileKind kind);
   void DoAddFiles(const std::vector<std::string>& paths, FileKind kind);
   void OnAttachmentsRemoved(const std::vector<std::string>& ids);
@@ -169,7 +176,6 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   void EndStep();
   void GetMailContent(bool to_send, std::function<void(bool ok)> next);
   void RefreshMail(bool to_send = false);
-  void StartSaveTimer(int64_t ms);
   void AutoSaveMail();
   void DidAutoSave(bool saved);
   void ManualSaveMail();
@@ -192,19 +198,17 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   bool IsTimedMailTimeValid() const;
   void ShowTimedMailRemind();
   void ShowErrorBeforSendMail(const std::string& text, bool asks, std::function<void(bool yes)> answered);
-  void ShowTipsBox(const std::string& text, std::function<void()> closed = {});
 
   const std::shared_ptr<MailWriteController> model_;
-  std::unique_ptr<RecipientRows> rows_;
-  std::unique_ptr<EditToolbar> toolbar_;
   MailWriteView* view_ = nullptr;
-  RichEdit* subject_ = nullptr;
+  std::unique_ptr<PhotoHelper> portrait_;  // of the sender
   RegularMailPanel* timed_panel_ = nullptr;
   MailWriteContactList* contact_list_ = nullptr;   // made when it is first shown
   MailTemplateTreeview* template_list_ = nullptr;  // so is this
   MailTemplatePtr template_;
   MeetingPanel* meeting_ = nullptr;  // made when the user asks for it
   platform::Timer meeting_mark_;
+  SmoothProgress slide_;
   SenderEntry next_sender_;    // of the change that waits
   entity::MailKey suspended_;  // the draft that does not go at its time while it is written on
   std::vector<entity::MailAddress> preset_recipients_;
@@ -212,23 +216,21 @@ class MailWriteWindow final : public WindowEx, public ComposeWindow {
   WriteSteps steps_;
   bool edit_ready_ = false;
   bool modified_ = false;      // by the user, or it was opened with content of its own
-  bool unsaved_ = false;       // since the last saving by itself
   bool discard_ = false;       // closes without a question
   bool handing_over_ = false;  // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;
   bool subject_follows_files_ = false;
   int program_changes_ = 0;
   int expected_reports_ = 0;  // of changes that the page made for us
-  int64_t last_save_ms_ = 0;  // how long it took
-  platform::Timer save_timer_, answer_timer_;
+  Snapshots snapshots_;
   WeakCallbackFlag content_request_;
   std::map<FileKind, std::vector<std::string>> waiting_files_;  // until the page is ready
   std::function<void(bool saved)> saving_done_;
   std::function<void(bool sent)> sent_;
   std::shared_ptr<void> kept_alive_;
+  std::shared_ptr<ExternalMailHolder> external_;  // of a mail from a file, which is answered or forwarded
   notify::AccountNotificationDelegate account_events_;
   notify::SenderNameNotificationDelegate sender_name_;
-  notify::SpellCheckNotificationDelegate spell_check_;
   win::ShortcutNotificationDelegate shortcut_events_;
 };
 

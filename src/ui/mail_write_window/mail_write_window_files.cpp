@@ -3,6 +3,7 @@
 #include "engine/usage/statistics.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_size_limit.h"
@@ -17,9 +18,24 @@ namespace {
 
 constexpr int64_t kLargestFile = int64_t{3} << 30;
 
+// "a.zip","b.zip": as many as a message has room for.
+std::string ListNames(const std::vector<std::string>& paths) {
+  constexpr int kMost = 55;
+  std::string names;
+  for (const std::string& path : paths) {
+    names += (names.empty() ? "\"" : "\",\"") + platform::NameOf(path);
+    const std::string_view shown = shared::Utf16Prefix(names, kMost);
+    if (shown.size() < names.size()) {
+      return std::string(shown.substr(0, shown.size() - shown.ends_with(','))) + "\"...等附件,";
+    }
+  }
+  return names + "\"";
+}
+
 }  // namespace
 
 void MailWriteWindow::ChooseAttachments() {
+  qx::Statistics::IncreaseCount("stat_add_as_normal_attach_count");
   const WeakReference<MailWriteWindow> alive(this);
   const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
   if (alive && !files.empty()) AddAttachments(files);
@@ -33,7 +49,7 @@ void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
   AddFiles(paths, kPictureWithin);
 }
 
-// Folders and what is gone are left out, files that no mail can carry too; what is larger than the mail server takes is
+// All of them or none: nobody should have to find out which are missing. What is larger than the mail server takes is
 // the user's choice.
 void MailWriteWindow::AddFiles(const std::vector<std::string>& paths, FileKind kind) {
   if (!edit_ready_) {
@@ -41,36 +57,28 @@ void MailWriteWindow::AddFiles(const std::vector<std::string>& paths, FileKind k
     waiting.insert(waiting.end(), paths.begin(), paths.end());
     return;
   }
-  std::vector<std::string> fitting;
-  std::string too_large;
+  if (paths.empty()) return;
+  std::vector<std::string> too_large;
   int64_t total = model_->GetAttachmentTotal();
-  bool refused = false;
   for (const std::string& path : paths) {
     const std::optional<platform::FileInfo> info =
         platform::IsFolder(path) ? std::nullopt : platform::GetFileInfo(path);
-    if (!info) {
-      refused = true;
-    } else if (info->size > kLargestFile) {
-      too_large += "“" + platform::NameOf(path) + "”";
-      qx::Statistics::IncreaseCount("stat_out_limit_attachment_count");
-    } else {
-      fitting.push_back(path);
-      total += info->size;
-    }
+    if (!info) return ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+    if (info->size > kLargestFile) too_large.push_back(path);
+    total += info->size;
   }
-  if (refused) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
   if (!too_large.empty()) {
-    ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), too_large));
+    qx::Statistics::IncreaseCount("stat_out_limit_attachment_count", static_cast<int>(too_large.size()));
+    return ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), ListNames(too_large)));
   }
-  if (fitting.empty()) return;
-  if (!IsOverSizeLimit(model_->account().id, total)) return DoAddFiles(fitting, kind);
+  if (!IsOverSizeLimit(model_->account().id, total)) return DoAddFiles(paths, kind);
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(DescribeSizeLimit(model_->account().id));
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_CONTINUE", "STRID_CANCEL", "");
-  box->ShowModal(GetHandle(), ToWeakCallback([this, fitting, kind](int result) {
-                   if (result == MsgBox::kYes) DoAddFiles(fitting, kind);
+  box->ShowModal(GetHandle(), ToWeakCallback([this, paths, kind](int result) {
+                   if (result == MsgBox::kYes) DoAddFiles(paths, kind);
                  }));
 }
 
@@ -87,9 +95,14 @@ void MailWriteWindow::DoAddFiles(const std::vector<std::string>& paths, FileKind
   if (added.size() < paths.size()) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
   if (added.empty()) return;
   SetModified();
-  if (kind == kPictureWithin) return view_->InsertInlineAttachment(added, true);
+  if (kind == kPictureWithin) {
+    qx::Statistics::IncreaseCount("op_writemail_add_pic", static_cast<int>(added.size()));
+    return view_->InsertInlineAttachment(added, true);
+  }
+  for (const entity::MailAttachmentPtr& file : added) qx::Statistics::CountAttachmentType(file->Name);
   view_->InsertExtendAttachment(added);
-  if (!subject_->GetText().empty() && !subject_follows_files_) return;
+  const bool has_own_subject = !subject_->GetText().empty() && !subject_follows_files_;
+  if (model_->type() != MailWriteType::New || has_own_subject) return;
   const ProgramChange change(this);
   subject_follows_files_ = true;
   subject_->SetText(model_->GetAttachmentSubject());

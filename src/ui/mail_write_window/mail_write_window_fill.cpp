@@ -1,7 +1,9 @@
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
+#include "ui/contacts/photo_helper.h"
 #include "ui/framework/label.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/recipients/contact_list.h"
 #include "ui/utils/mail_window_util.h"
@@ -46,7 +48,7 @@ void MailWriteWindow::FillHeader(const std::vector<entity::MailAddress>& recipie
   template_ = GetUsualTemplate();
   if (template_) FillHeaderFromTemplate();
   if (subject_follows_files_) subject_->SetText(model_->GetAttachmentSubject());
-  rows_->HideEmptyRows();
+  rows_->Fold();
   UpdateSendButton();
 }
 
@@ -98,8 +100,18 @@ void MailWriteWindow::ShowSenderAddress(const std::string& address) {
   bool is_alias = false;
   label->SetText(FormatSenderAddress(model_->account().id, address, &is_alias));
   label->SetDataID(address);
+  std::string name;
+  GetSenderDisplayName(model_->account().id, address, &name, &is_alias);
+  portrait_->Load(name, address);
   FindControl("btnbox_sender")->SetToolTipText(address);
   if (contact_list_) contact_list_->SetMyself(address);
+}
+
+// Dots beside what the user has never tried.
+void MailWriteWindow::ShowFirstUseTips() {
+  const MailWriteConfigs& configs = GetMailWriteConfigs();
+  FindControl("icon_first_edit_senders")->SetVisible(configs.FirstTimeSelectSenderList);
+  FindControl("icon_first_click_contact_list_switch")->SetVisible(configs.FirstTimeClickContactListSwitch);
 }
 
 std::string MailWriteWindow::GetSenderAddress() const {

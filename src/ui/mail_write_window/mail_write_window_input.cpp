@@ -21,7 +21,7 @@ void MailWriteWindow::ShowShortcutTips() {
 
 bool MailWriteWindow::OnClick(const EventArgs& args) {
   const std::string name = args.sender->GetName();
-  if (toolbar_->OnClick(args) || rows_->OnClick(name)) return true;
+  if (OnHeadClick(args)) return true;
   if (name == "btnbox_send") {
     steps_.Request(WriteSteps::kSend);
   } else if (name == "btnbox_sender") {
@@ -35,11 +35,6 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
   } else if (name == "btn_mail_template_manager") {
     ShowMailTemplateWindow();
     qx::Statistics::IncreaseCount("op_write_mail_template_clicked_count");
-  } else if (name == "btn_close") {
-    Close();
-  } else if (name == "max_restore_btn") {
-    const bool maximized = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    ShowWindow(true, maximized ? platform::Show::kRestore : platform::Show::kMaximized);
   } else if (name == "btn_box_atchmt") {
     ChooseAttachments();
   } else if (name == "btn_box_screenshot") {
@@ -95,17 +90,20 @@ bool MailWriteWindow::OnPageKey(const platform::KeyEvent& event) {
   return true;
 }
 
-void MailWriteWindow::OnSize(Size size, platform::WindowState state) {
-  WindowEx::OnSize(size, state);
-  if (state == platform::WindowState::kMinimized || !subject_) return;
-  FindControl("max_restore_btn")
-      ->SetClass(state == platform::WindowState::kMaximized ? "btn_black1_restore" : "btn_black1_max");
+void MailWriteWindow::DidChangePeople() {
+  SetModified();
+  UpdateSendButton();
+}
+
+void MailWriteWindow::FoldHead() {
+  WritingWindow::FoldHead();
+  FoldMeetingPanel();
 }
 
 void MailWriteWindow::SetModified() {
   if (program_changes_ > 0) return;
-  modified_ = unsaved_ = true;
-  if (!save_timer_.IsRunning()) StartSaveTimer(0);
+  modified_ = true;
+  snapshots_.DidChange();
 }
 
 }  // namespace ui

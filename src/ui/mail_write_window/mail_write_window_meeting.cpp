@@ -1,5 +1,4 @@
 #include "model/cache/accounts.h"
-#include "storage/mail/mail_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/meeting_panel.h"
@@ -58,17 +57,15 @@ void MailWriteWindow::FoldMeetingPanel() {
 
 // Of a mail that is written on.
 void MailWriteWindow::LoadMeeting() {
-  const entity::MailContentPtr part = model_->mail().GetCalendarContent();
-  std::string text, charset;
-  if (!part || !part->OrigBody) return;
-  storage::ConvertContentToText({part}, &text, &charset);
+  const std::string text = model_->PassesInvitationOn() ? "" : model_->GetInvitation();
+  if (text.empty()) return;
   ToggleMeetingPanel();
   meeting_->LoadInvitation(text, model_->IsMeetingUpdate(), model_->type() == MailWriteType::ReEdit);
 }
 
 void MailWriteWindow::BuildMeetingContent(bool to_send) {
   if (!HasMeeting()) {
-    if (model_->type() != MailWriteType::Forward) model_->SetInvitation("");  // a forwarded invitation is still one
+    if (!model_->PassesInvitationOn()) model_->SetInvitation("");
     return;
   }
   constexpr int kNeedsAction = 1, kIsRequired = 3;

@@ -19,13 +19,36 @@ void MailWriteWindow::ToggleSidePanel(std::string_view box, bool shown) {
     FindControl("box_contact_list")->SetVisible(is_contacts);
     FindControl("box_template_panel")->SetVisible(!is_contacts);
   }
-  FindControl("box_right_side")->SetVisible(shown);
-  FindControl("room_for_window_buttons")->SetVisible(!shown);
+  SlideRightSide(shown);
   GetMailWriteConfigs().MailWriteRightListOpen = !shown        ? MailWriteConfigs::kNoList
                                                  : is_contacts ? MailWriteConfigs::kContactList
                                                                : MailWriteConfigs::kTemplateList;
   if (!is_contacts || program_changes_ > 0) return;
+  GetMailWriteConfigs().FirstTimeClickContactListSwitch = false;
+  ShowFirstUseTips();
   qx::Statistics::IncreaseCount(shown ? "op_writemail_open_contact_list" : "op_writemail_close_contact_list");
+}
+
+// Only what is painted moves: the page beside it is laid out once.
+void MailWriteWindow::SlideRightSide(bool shown) {
+  constexpr int kWidth = 220, kStepIn = 15, kStepOut = 30;
+  Control* const side = FindControl("box_right_side");
+  const auto finish = [=, this] {
+    side->SetRenderOffsetX(0);
+    side->SetVisible(shown);
+    FindControl("room_for_window_buttons")->SetVisible(!shown);
+  };
+  const bool moves = side->IsVisible() != shown && program_changes_ == 0;
+  slide_.Stop();
+  if (shown || !moves) finish();
+  if (!moves) return;
+  const auto slide = [=](int value) {
+    side->SetRenderOffsetX(shown ? value - kWidth : -value);
+    if (value == kWidth) finish();
+  };
+  slide(0);
+  slide_.Start(0, kWidth, slide, shown ? kStepIn : kStepOut);
+  if (Control* const search = FindControl("search_edit"); shown && search->IsVisible()) search->SetFocus();
 }
 
 void MailWriteWindow::InitSidePanel() {

@@ -7,13 +7,6 @@
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
-namespace {
-
-constexpr int64_t kSaveDelayMs = 2500;     // so that what was typed is never older than five seconds
-constexpr int64_t kRetryDelayMs = 10'000;  // the disk is full, or the like
-constexpr int64_t kPageAnswerMs = 30'000;  // a page that hangs must not keep the window from saving for ever
-
-}  // namespace
 
 void MailWriteWindow::RunStep(WriteSteps::Step step) {
   switch (step) {
@@ -32,29 +25,20 @@ void MailWriteWindow::RunStep(WriteSteps::Step step) {
 
 void MailWriteWindow::EndStep() {
   steps_.Finish();
-  if (unsaved_ && !save_timer_.IsRunning() && steps_.current() == WriteSteps::kNone) StartSaveTimer(0);
+  if (steps_.current() == WriteSteps::kNone) snapshots_.GoOn();
 }
 
 void MailWriteWindow::GetMailContent(bool to_send, std::function<void(bool ok)> next) {
   content_request_.Cancel();
-  const MailWriteView::ContentCallback answer = content_request_.ToWeakCallback([this, next](auto content) {
-    answer_timer_.Stop();
-    content_request_.Cancel();
+  view_->GetMailContent(to_send, content_request_.ToWeakCallback([this, next](auto content) {
     if (!content) return next(false);
     speaks_of_attachment_ = content->speaks_of_attachment;
     model_->SetContent(std::move(*content), ToWeakCallback(next));
-  });
-  answer_timer_.Start(kPageAnswerMs, [answer] { answer(std::nullopt); });
-  view_->GetMailContent(to_send, answer);
-}
-
-void MailWriteWindow::StartSaveTimer(int64_t least_ms) {
-  save_timer_.Start(std::max(least_ms, kSaveDelayMs), [this] { steps_.Request(WriteSteps::kAutoSave); });
+  }));
 }
 
 void MailWriteWindow::AutoSaveMail() {
-  if (!edit_ready_ || !unsaved_) return EndStep();
-  unsaved_ = false;
+  if (!edit_ready_ || !snapshots_.Begin()) return EndStep();
   GetMailContent(false, [this](bool ok) {
     if (!ok) return DidAutoSave(false);
     RefreshMail();
@@ -63,10 +47,7 @@ void MailWriteWindow::AutoSaveMail() {
 }
 
 void MailWriteWindow::DidAutoSave(bool saved) {
-  if (!saved) {
-    unsaved_ = true;
-    StartSaveTimer(kRetryDelayMs);
-  }
+  snapshots_.DidSave(saved);
   FindControl("lab_save_error")->SetVisible(!saved);
   EndStep();
 }

@@ -75,7 +75,10 @@ bool MailWriteWindow::CheckReceivers() {
 void MailWriteWindow::CheckSubject() {
   if (!Trim(subject_->GetText()).empty()) return CheckAttachmentMentioned();
   ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_SUBJECT_EMPTY"), true, [this](bool yes) {
-    if (yes) return CheckAttachmentMentioned();
+    if (yes) {
+      subject_->SetText("");  // blanks are none
+      return CheckAttachmentMentioned();
+    }
     EndStep();
     subject_->SetFocus();
   });
@@ -91,7 +94,7 @@ void MailWriteWindow::CheckAttachmentMentioned() {
 }
 
 void MailWriteWindow::DoSendMail() {
-  save_timer_.Stop();
+  snapshots_.Pause();
   RefreshMail(true);
   SaveWindowPos();
   handing_over_ = true;
@@ -109,7 +112,13 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
     return EndStep();
   }
   qx::Statistics::IncreaseCount("op_writemail_succeed_count");
-  if (FindControl("box_timed_mail")->IsVisible()) ShowTimedMailRemind();
+  if (HasMeeting()) qx::Statistics::IncreaseCount("op_send_meeting_count");
+  if (FindControl("box_timed_mail")->IsVisible()) {
+    const bool by_server = model_->account().kind == entity::kWebmail;
+    qx::Statistics::IncreaseCount(by_server ? "stat_schedule_mail_rorav_count" : "stat_schedule_mail_not_rorav_count");
+    qx::Statistics::SetValue(by_server ? "op_schedule_mail_rorav" : "op_schedule_mail_not_rorav", true);
+    ShowTimedMailRemind();
+  }
   discard_ = true;
   AnswerSaving(true);
   CloseWindow();
@@ -173,18 +182,6 @@ void MailWriteWindow::ShowErrorBeforSendMail(const std::string& text, bool asks,
   const Rect window = GetPos(true);
   tip->ShowAt(
       {window.left + button.left, window.top + button.top, window.left + button.right, window.top + button.bottom});
-}
-
-void MailWriteWindow::ShowTipsBox(const std::string& text, std::function<void()> closed) {
-  ActivateWindow();
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(text);
-  box->SetIconType(MsgBox::kIconWarning);
-  box->SetButtonTexts("STRID_OK", "", "");
-  box->ShowModal(GetHandle(), [closed = std::move(closed)](int) {
-    if (closed) closed();
-  });
 }
 
 }  // namespace ui

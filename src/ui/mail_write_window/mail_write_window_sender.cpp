@@ -1,7 +1,9 @@
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "ui/framework/global_resources.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/main_window/main_window.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -29,9 +31,20 @@ void MailWriteWindow::ShowSenderMenu() {
   }
   const Rect button = FindControl("btnbox_sender")->GetPos(), window = GetPos(true);
   auto* const menu = new SenderListMenu;
-  menu->SetSenderCallback(ToWeakCallback([this](const SenderEntry& sender) { ChooseSender(sender); }));
+  menu->SetSenderCallback(ToWeakCallback([this](const SenderEntry& sender) { ChooseSender(sender); }),
+                          ToWeakCallback([this] { EditSenderName(); }));
   menu->ShowMenu({window.left + button.left, window.top + button.bottom + ScaleInt(2)},
                  {model_->account().id, GetSenderAddress()}, senders);
+  GetMailWriteConfigs().FirstTimeSelectSenderList = false;
+  ShowFirstUseTips();
+}
+
+// It is the account's, for all its mails.
+void MailWriteWindow::EditSenderName() {
+  MainWindow* const window = GetMainWindow();
+  if (!window) return;
+  window->ShowMainWindow();
+  window->ShowAccountSettings(model_->account().id);
 }
 
 void MailWriteWindow::ChooseSender(const SenderEntry& sender) {

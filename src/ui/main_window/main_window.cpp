@@ -14,7 +14,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
-#include "ui/mail_template/mail_template_controller.h"
+#include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/disk_check.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -49,6 +49,7 @@ void RecoverDrafts() {
   qx::RecoverMailFlow::Recover([](const std::vector<cache::MailId>& drafts) {
     for (const cache::MailId& draft : drafts) EditMail({draft.account_id, draft.mail_id});
   });
+  RecoverMailTemplate();
 }
 
 }  // namespace

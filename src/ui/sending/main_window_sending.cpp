@@ -18,6 +18,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/compose.h"
+#include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
@@ -85,7 +86,11 @@ void MainWindowSending::SendWaitingMails(int64_t account) {
   std::set<entity::MailKey> mails;
   std::swap(mails, wait_for_login_);
   for (const entity::MailKey& mail : mails) {
-    mail.account_id == account ? SendMail(mail, "") : void(wait_for_login_.insert(mail));
+    if (mail.account_id != account) {
+      wait_for_login_.insert(mail);
+    } else if (!FindMailWriteWindow(mail)) {
+      SendMail(mail, "");
+    }
   }
 }
 
@@ -152,6 +157,7 @@ void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::
 }
 
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code) {
+  if (MailWriteWindow* const writing = FindMailWriteWindow({account, mail})) return writing->ActivateWindow();
   if (MainWindow* const window = GetMainWindow()) window->SendMail({account, mail}, verify_code);
 }
 

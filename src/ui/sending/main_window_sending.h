@@ -44,8 +44,8 @@ class MainWindowSending {
   platform::WeakBinder weak_;
 };
 
-// Sends a draft or a mail that has failed, and no other, with the date of now. `verify_code`: when the server has asked
-// for one.
+// Sends a draft or a mail that has failed, and no other, with the date of now. One that somebody is writing on is shown
+// to him instead. `verify_code`: when the server has asked for one.
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code);
 
 }  // namespace ui

@@ -7,10 +7,13 @@
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/local_mailboxes.h"
+#include "storage/mail/save_mail.h"
+#include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/recipients/at_match_window.h"
 #include "ui/mail_write_window/recipients/contact_list.h"
+#include "ui/mail_write_window/recipients/recipient_rows.h"
 #include "ui/mail_write_window/recipients/regular_mail_panel.h"
 #include "ui/mail_write_window/recipients/sender_list_menu.h"
 
@@ -86,6 +89,64 @@ TEST_F(ComposePartsTest, AMailGivenUpWhileItIsSavedDoesNotComeBack) {
   EXPECT_TRUE(*saved);
   const std::string drafts = storage::GetLocalDraftMailboxId({account_, entity::kImap});
   EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account_, drafts).empty(); }));
+}
+
+// Only an invitation of the user's own is one that he still writes on.
+TEST_F(ComposePartsTest, ADraftThatForwardsAnInvitationKeepsItAsItIs) {
+  for (const auto& [organizer, is_passed_on] : {std::pair("bert@x.org", true), {"me@x.org", false}}) {
+    const auto draft = MakeIMAPMail(account_, "Plans");
+    draft->meta->Mailbox = storage::GetLocalDraftMailboxId({account_, entity::kImap});
+    draft->contents.push_back(entity::CreateMailContentForAccountType(entity::kImap));
+    draft->contents.back()->ContentType = 2;
+    draft->contents.back()->OrigBody = std::make_shared<std::string>(
+        "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:u\r\nDTSTART:20300101T100000Z\r\nORGANIZER:mailto:" +
+        std::string(organizer) + "\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
+    ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(draft); }));
+    const auto mail = std::make_shared<ui::MailWriteController>();
+    std::optional<bool> loaded;
+    mail->Load({account_, entity::kImap}, draft->meta->LocalId, ui::MailWriteType::Edit, [&](bool ok) { loaded = ok; });
+    ASSERT_TRUE(RunUntil([&] { return loaded.has_value(); }));
+    EXPECT_EQ(mail->PassesInvitationOn(), is_passed_on) << organizer;
+    EXPECT_TRUE(mail->GetInvitation().contains(organizer));
+  }
+}
+
+TEST_F(ComposePartsTest, RecipientsFoldToOneLineAndTheirNumber) {
+  auto* const window = HostWindow::Open(R"(<VBox bkcolor="bk_white" padding="20,20,20,20">
+      <Include source="mail_write_window/recipient_rows.xml" /><RichEdit name="text" /></VBox>)");
+  ui::RecipientRows rows(window, {.changed = [] {}, .left = [] {}});
+  std::vector<entity::MailAddress> people;
+  for (int i = 0; i < 12; ++i) people.emplace_back("Person " + std::to_string(i), std::to_string(i) + "@x.org");
+  const auto get_height = [&] {
+    act::Settle();
+    return window->FindControl("rch_edt_rcvr")->GetHeight();
+  };
+  rows.Add({.to = people, .cc = {{"Carl", "carl@x.org"}}});
+  const int open = get_height();
+  EXPECT_GT(open, 24);
+  rows.SetFocus();
+  rows.Fold();
+  EXPECT_EQ(get_height(), open) << "somebody is at work there";
+  window->FindControl("text")->SetFocus();
+  rows.Fold();
+  EXPECT_EQ(get_height(), 24);
+  EXPECT_TRUE(IsShown(window, "box_number_recv"));
+  EXPECT_EQ(TextOf(window, "label_number_rcvr"), "共12人");
+  EXPECT_FALSE(IsShown(window, "label_number_cc")) << "he is to be seen";
+  SavePicture(window->GetHandle(), "recipients_folded");
+  Hover(window, "rch_edt_rcvr");
+  EXPECT_TRUE(RunUntil([&] { return window->FindControl("hbox_recv_btns")->GetAlpha() == 255; }));
+  SavePicture(window->GetHandle(), "recipients_hovered");
+  rows.Add({.to = {{"Dora", "dora@x.org"}}});
+  EXPECT_EQ(get_height(), open) << "whoever comes in is seen";
+  EXPECT_TRUE(RunUntil([&] { return get_height() == 24; }));
+  EXPECT_EQ(TextOf(window, "label_number_rcvr"), "共13人");
+  rows.SetFocus();
+  EXPECT_EQ(get_height(), open);
+  EXPECT_FALSE(IsShown(window, "box_number_recv"));
+  window->FindControl("rch_edt_cc")->SetFocus();
+  rows.AddToLast({{"Emil", "emil@x.org"}});
+  EXPECT_EQ(rows.GetPeople().cc.size(), 2u);
 }
 
 TEST_F(ComposePartsTest, TheSenderIsChosenFromAllAccounts) {

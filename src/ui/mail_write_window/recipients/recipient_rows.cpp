@@ -33,11 +33,13 @@ RecipientRows::RecipientRows(Window* window, Events events)
     edit->AttachReturn([this, edit](const EventArgs&) { return MoveOn(edit); });
     edit->AttachEvent(
         kEventTab, [this, edit](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || MoveOn(edit); });
-    edit->AttachEvent(kEventFocusGained, [this, edit](const EventArgs&) {
+    edit->AttachSetFocus([this, edit](const EventArgs&) {
       last_ = edit;
+      Unfold();
       return true;
     });
   }
+  InitFolding();
 }
 
 void RecipientRows::Add(const People& people) {
@@ -136,6 +138,7 @@ void RecipientRows::SetFocus() {
 
 bool RecipientRows::OnClick(const std::string& button) {
   if (button == "btn_open_show_one_rcpt" || button == "btn_close_show_one_rcpt") {
+    if (button == "btn_open_show_one_rcpt") qx::Statistics::IncreaseCount("op_writemail_show_one_rcpt_btn");
     SetSeparate(button == "btn_open_show_one_rcpt");
     SetFocus();
     return true;

@@ -6,14 +6,19 @@
 #include <vector>
 
 #include "entity/mail_address.h"
+#include "platform/base/timer.h"
 #include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/utils/value_animations.h"
 
 namespace ui {
 
+class Box;
 class Window;
 
 // The recipients of a mail or of a template: rows for To, Cc and Bcc, the latter two shown when they are used. With
 // separate sending one row has them all, and each gets a mail of his own; each comes back to his row afterwards.
+// While somebody writes elsewhere each row is one line, which says how many there are when it cannot show them all
+// (recipient_rows_fold.cpp).
 // The window includes "mail_write_window/recipient_rows.xml" and passes clicks on. UI thread.
 class RecipientRows final : public SupportWeakCallback, private ContactEditDelegate {
  public:
@@ -40,18 +45,39 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
 
   void AddToLast(const std::vector<entity::MailAddress>& people);  // to the row that had the focus last
   void HideEmptyRows();
+  void Fold();  // unless somebody is at work there, or has just come in
+  void Unfold();
   bool HasFocus() const;
   void SetFocus();
   bool OnClick(const std::string& button);  // true: it was one of these rows
   bool Owns(const Control* edit) const;
 
  private:
+  struct Row {
+    RichEdit* edit;
+    Box* row;
+    Box* buttons;  // null: it has none
+    Control* count;
+    Control* count_text;
+  };
+
   void OnContactCountChanged(int count, RichEdit* edit) override;
+  void UnfoldContactEdit(RichEdit* edit) override;
+  void SetContactMenuShowing(bool showing) override { menu_shown_ = showing; }
   std::vector<RichEdit*> GetShownEdits() const;
   bool MoveOn(RichEdit* from);
   void ShowRow(const RichEdit* edit, bool shown);
   void AddTo(RichEdit* edit, const std::vector<entity::MailAddress>& people);
   std::vector<entity::MailAddress> GetFrom(const RichEdit* edit, bool with_typed_text) const;
+
+  void InitFolding();
+  void FoldAtOnce();
+  void ShowCounts();
+  bool IsHovered() const;
+  void OnHover();
+  void EnableButtons(bool enabled);
+  void ShowButtons(bool shown, bool fades);
+  void SetButtonsAlpha(int alpha);
 
   Window* const window_;
   const Events events_;
@@ -59,6 +85,11 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
   RichEdit *const to_, *const cc_, *const bcc_, *const each_;
   RichEdit* last_ = nullptr;
   bool separate_ = false;
+
+  std::vector<Row> rows_;
+  bool folded_ = false, buttons_shown_ = true, menu_shown_ = false;
+  platform::Timer newcomers_, hover_;
+  SmoothProgress fade_;
 };
 
 }  // namespace ui

@@ -1,15 +1,10 @@
 #include "ui/mail_write_window/recipients/sender_list_menu.h"
 
-#include "model/cache/account_cache.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/photo_cache.h"
-#include "platform/files/files.h"
-#include "shared/thread_manager.h"
-#include "shared/utf8.h"
+#include "ui/contacts/photo_helper.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/photo_creator.h"
 
 namespace ui {
 namespace {
@@ -23,16 +18,19 @@ std::string GetRowName(const SenderEntry& sender) {
 
 }  // namespace
 
+SenderListMenu::SenderListMenu() = default;
+SenderListMenu::~SenderListMenu() = default;
+
 bool SenderListMenu::ShowMenu(Point screen, const SenderEntry& current, const std::vector<SenderEntry>& senders) {
   if (!Init("mail_write_account_list.xml", screen)) return false;
-  photos_.photo_ready = [this](const std::string& address, const std::string& path) { SetPhoto(address, path); };
-  photos_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
-    if (!not_found) SetPhoto(address, path);
-  };
   auto* const list = FindControl<ListBox>("menu_frame");
   int width = list->GetFixedWidth();
   for (const SenderEntry& sender : senders) width = std::max(width, AddSenderItem(sender, sender == current));
   list->SetFixedWidthInPixels(width);
+  if (offers_name_) {
+    AppendSeparator();
+    AppendItem("edit_sender_name", "edit_sender_name", GetStringById("STRID_MAIL_WRITE_EDIT_SENDER_NAME"));
+  }
   FitShadow();
   const WeakFlag alive = GetWeakFlag();
   AdjustPosition();
@@ -40,11 +38,15 @@ bool SenderListMenu::ShowMenu(Point screen, const SenderEntry& current, const st
   return true;
 }
 
-void SenderListMenu::SetSenderCallback(std::function<void(const SenderEntry&)> chosen) {
-  SetCallback([chosen = std::move(chosen)](const std::string& name, const std::string&) {
-    const size_t colon = name.find(':');
-    if (colon != std::string::npos) chosen({std::stoll(name), name.substr(colon + 1)});
-  });
+void SenderListMenu::SetSenderCallback(std::function<void(const SenderEntry&)> chosen,
+                                       std::function<void()> edit_name) {
+  offers_name_ = edit_name != nullptr;
+  SetCallback(
+      [chosen = std::move(chosen), edit_name = std::move(edit_name)](const std::string& name, const std::string&) {
+        const size_t colon = name.find(':');
+        if (colon != std::string::npos) return chosen({std::stoll(name), name.substr(colon + 1)});
+        if (edit_name) edit_name();
+      });
 }
 
 int SenderListMenu::AddSenderItem(const SenderEntry& sender, bool is_current) {
@@ -73,29 +75,13 @@ int SenderListMenu::AddSenderItem(const SenderEntry& sender, bool is_current) {
   });
   row->AttachClick([this](const EventArgs& args) { return OnItemClick(args); });
 
-  Control* const portrait = row->FindSubControl("icon_avatar");
-  portraits_.emplace(sender.address, portrait);
   std::string name;
   GetSenderDisplayName(sender.account, sender.address, &name, &is_alias);
-  PhotoCreator::GetInstance()->Create(
-      std::string(shared::Utf16Prefix(name, 1)), kPortraitKind, GetDpi(),
-      ToWeakCallback([portrait = WeakReference<Control>(portrait)](const std::string& path) {
-        if (portrait && portrait->GetBkImage().empty() && !path.empty()) portrait->SetBkImage(path);
-      }));
-  cache::GetPhotoCache()->RequestContactPhoto(sender.address);
+  portraits_.push_back(std::make_unique<PhotoHelper>(row->FindSubControl("icon_avatar"), kPortraitKind,
+                                                     "../public/portrait/default32x32.svg"));
+  portraits_.back()->Load(name, sender.address);
   return platform::MeasureText(text, GetFont(label->GetFont()), platform::kTextSingleLine).width +
          ScaleInt(kRowFrame + kPortraitSide);
-}
-
-void SenderListMenu::SetPhoto(const std::string& address, const std::string& path) {
-  if (path.empty() || !platform::PathExists(path)) return;
-  const auto [first, last] = portraits_.equal_range(address);
-  for (auto portrait = first; portrait != last; ++portrait) {
-    if (!portrait->second) continue;
-    portrait->second->SetBkImage(path);
-    portrait->second->SetBorderRound(kPortraitSide, kPortraitSide);
-    portrait->second->SetClip(true);
-  }
 }
 
 }  // namespace ui

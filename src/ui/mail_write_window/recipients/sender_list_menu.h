@@ -1,14 +1,16 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "model/notify/delegates.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {
+
+class PhotoHelper;
 
 // An address from which an account writes.
 struct SenderEntry {
@@ -21,15 +23,17 @@ struct SenderEntry {
 // deletes itself.
 class SenderListMenu final : public MenuEx {
  public:
+  SenderListMenu();
+  ~SenderListMenu() override;
   bool ShowMenu(Point screen, const SenderEntry& current, const std::vector<SenderEntry>& senders);
-  void SetSenderCallback(std::function<void(const SenderEntry& sender)> chosen);
+  // Before it is shown. `edit_name`: the name of the current sender; none: it is not offered.
+  void SetSenderCallback(std::function<void(const SenderEntry& sender)> chosen, std::function<void()> edit_name = {});
 
  private:
   int AddSenderItem(const SenderEntry& sender, bool is_current);  // answers the width that it needs
-  void SetPhoto(const std::string& address, const std::string& path);
 
-  std::multimap<std::string, WeakReference<Control>> portraits_;  // by address
-  notify::PhotoNotificationDelegate photos_;
+  bool offers_name_ = false;
+  std::vector<std::unique_ptr<PhotoHelper>> portraits_;
 };
 
 }  // namespace ui
