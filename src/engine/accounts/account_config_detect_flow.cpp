@@ -53,20 +53,21 @@ DetectInfo MakeCandidate(int type, const std::string& host, int port, entity::Co
 }
 
 std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
-  const int best = std::max({servers.imap_count, servers.pop3_count, servers.exchange_count});
-  if (best <= 0) return {};
+  const int best = std::max(servers.imap_count, servers.pop3_count);
+  if (best <= 0 && servers.exchange_count <= 0) return {};
   const DetectInfo smtp = MakeCandidate(DetectInfo::kSMTP, servers.smtp_server, servers.smtp_port,
                                         servers.smtp_security, servers.smtp_account_type);
-  if (servers.imap_count == best) {
+  if (best > 0 && servers.imap_count == best) {
     return {MakeCandidate(DetectInfo::kIMAP, servers.imap_server, servers.imap_port, servers.imap_security,
                           servers.imap_account_type),
             smtp};
   }
-  if (servers.pop3_count == best) {
+  if (best > 0) {
     return {MakeCandidate(DetectInfo::kPOP3, servers.pop3_server, servers.pop3_port, servers.pop3_security,
                           servers.pop3_account_type),
             smtp};
   }
+  // Only where nothing else is offered: it is refused with its own words.
   DetectInfo exchange =
       MakeCandidate(DetectInfo::kActiveSync, servers.exchange_server, servers.exchange_port,
                     servers.exchange_ssl ? entity::ConnectionSecurity::TLS : entity::ConnectionSecurity::Clear,
@@ -168,7 +169,7 @@ void AccountConfigDetectFlow::DetectSMTP() {
 
 void AccountConfigDetectFlow::RefuseActiveSync() {
   LOG(WARNING) << "Accounts of an Exchange server cannot be added.";
-  error_ = shared::MakeLogicError(0, "Account Detect Exchange Error Domain", "Exchange is not supported.");
+  error_ = shared::MakeLogicError(0, kExchangeErrorDomain, "Exchange is not supported.");
 }
 
 template <class Operation>

@@ -29,6 +29,8 @@ struct DetectInfo {
 int GetUsualPort(const DetectInfo& server);  // of its type and security
 void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config);
 
+inline constexpr char kExchangeErrorDomain[] = "Account Detect Exchange Error Domain";  // only such a server is known
+
 // Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
 // the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is. Lives
 // on the UI thread with its owner; who drops it hears nothing more.

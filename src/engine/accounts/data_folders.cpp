@@ -1,11 +1,13 @@
 #include "engine/accounts/data_folders.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/accounts/account_life_span.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/log.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -16,7 +18,10 @@
 namespace qx {
 namespace {
 
-bool HoldsFiles(const std::string& folder, std::initializer_list<const char*> names) {
+constexpr std::array kRootFiles = {"app.db", "calendar.db", "contacts.db"};
+constexpr std::array kAccountFiles = {"mail.db", "content.db", "search.db"};
+
+bool HoldsFiles(const std::string& folder, const std::array<const char*, 3>& names) {
   return std::ranges::all_of(names, [&](const char* name) {
     const auto file = platform::GetFileInfo(platform::JoinPath(folder, name));
     return file && !file->folder;
@@ -24,7 +29,7 @@ bool HoldsFiles(const std::string& folder, std::initializer_list<const char*> na
 }
 
 bool IsAccountDataFolder(const std::string& folder) {
-  return HoldsFiles(folder, {"mail.db", "content.db", "search.db"});
+  return HoldsFiles(folder, kAccountFiles);
 }
 
 std::vector<std::string> ListVisibleFolders(const std::string& folder) {
@@ -56,7 +61,23 @@ std::vector<std::string> FindOnThisComputer(bool accounts_only) {
 }  // namespace
 
 bool IsDataRootFolder(const std::string& folder) {
-  return HoldsFiles(folder, {"app.db", "calendar.db", "contacts.db"});
+  return HoldsFiles(folder, kRootFiles);
+}
+
+std::string FindDataRoot(const std::string& folder) {
+  const std::string inner = platform::JoinPath(folder, "data");
+  return !IsDataRootFolder(folder) && IsDataRootFolder(inner) ? inner : folder;
+}
+
+DataRootState CheckDataRoot(const std::string& folder) {
+  const bool can_write = platform::CanCreateIn(folder);
+  if (!IsDataRootFolder(folder)) {  // a closed folder does not show what it holds
+    return can_write || !platform::ListFolder(folder).empty() ? DataRootState::kNoData : DataRootState::kNoRights;
+  }
+  const auto is_read_only = [&](const char* name) { return platform::IsReadOnly(platform::JoinPath(folder, name)); };
+  if (!can_write || std::ranges::any_of(kRootFiles, is_read_only)) return DataRootState::kNoRights;
+  const bool used = platform::FileLock().Take(platform::JoinPath(folder, "lock")) == platform::FileLock::kHeldByOther;
+  return used ? DataRootState::kInUse : DataRootState::kUsable;
 }
 
 std::vector<std::string> ListAccountDataFolders(const std::string& folder) {

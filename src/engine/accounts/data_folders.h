@@ -9,7 +9,12 @@
 namespace qx {
 
 // These block.
-bool IsDataRootFolder(const std::string& folder);                                // of a whole client
+bool IsDataRootFolder(const std::string& folder);  // of a whole client
+// The data root that the user means by this folder: itself, or the one in it.
+std::string FindDataRoot(const std::string& folder);
+// A client that is started on a folder without rights, or on one that another client uses, does not start.
+enum class DataRootState { kUsable, kNoData, kNoRights, kInUse };
+DataRootState CheckDataRoot(const std::string& folder);
 std::vector<std::string> ListAccountDataFolders(const std::string& folder);      // in it; else itself, if it is one
 std::vector<std::string> FindDataRoots(const std::vector<std::string>& places);  // two levels deep
 

@@ -114,7 +114,10 @@ std::span<const std::string_view> GetCounterKeys() {
       "op_read_guide_cloud_login_click_count", "op_read_guide_open_web_click_count", "op_mail_send_as_attachment_count",
       "op_delete_undo_clicked_count", "op_move_to_undo_clicked_count", "op_mark_as_spam_undo_clicked_count",
       "op_mark_not_spam_undo_clicked_count", "op_skin_setting_click_count", "op_format_paint_used_count",
-      "op_enable_spellcheck_count", "op_disable_spellcheck_count",
+      "op_enable_spellcheck_count", "op_disable_spellcheck_count", "op_pop_delete_mail_modified_count_1",
+      "op_pop_delete_mail_modified_count_2", "op_pop_delete_mail_modified_count_3",
+      "op_pop_delete_mail_modified_count_4", "op_pop_delete_mail_modified_count_5",
+      "op_pop_delete_mail_modified_count_6",
   };
   // clang-format on
   return keys;

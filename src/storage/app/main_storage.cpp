@@ -91,6 +91,7 @@ bool MainStorage::Initialize() {
     return false;
   }
   SetAppConfigProvider(app_config_provider_.get());
+  FollowMovedAccounts(&accounts);
   LoadAccounts(accounts);
   return true;
 }
@@ -141,6 +142,23 @@ bool MainStorage::Upgrade20To37(int* version) {
   }
   *version = 2;
   return true;
+}
+
+// The user may have brought the whole data folder along from another place, with the accounts in it.
+void MainStorage::FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts) {
+  for (entity::AccountMeta& account : *accounts) {
+    if (account.valid == kDeleted || platform::PathExists(account.data_path)) continue;
+    const std::string folder =
+        platform::JoinPath(shared::GetPath(shared::paths::DIR_DATA), platform::NameOf(account.data_path));
+    const auto is_taken = [&](const entity::AccountMeta& other) { return IsSameFolder(other.data_path, folder); };
+    entity::AccountConfig config;
+    if (!platform::IsFolder(folder) || std::ranges::any_of(*accounts, is_taken) || !ReadAccount(folder, &config) ||
+        !platform::EqualsIgnoringCase(config.Email, account.email)) {
+      continue;
+    }
+    LOG(INFO) << "Account " << account.id << " has moved with the data to " << folder;
+    if (account_meta_provider_->UpdateDataPath(account.id, folder)) account.data_path = folder;
+  }
 }
 
 void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts) {

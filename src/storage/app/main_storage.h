@@ -62,6 +62,7 @@ class MainStorage final : public SingleThreadStorage {
   bool Upgrade20To37(int* version);
   bool InitializeProviders();
   void CloseProviders();
+  void FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts);
   void LoadAccounts(const std::vector<entity::AccountMeta>& accounts);
   std::unique_ptr<AccountStorage> LoadAccount(const entity::AccountMeta& account);
   // A new row and its storage, or neither; the row gets its id.

@@ -61,6 +61,7 @@ void LoadMailDataWindow::EnterState(State state, const std::string& text) {
   for (int i = 0; i < kStateCount; ++i) FindControl(kPages[i])->SetVisible(i == state);
   if (auto* const result = static_cast<Label*>(FindInPage("lab_result"))) result->SetText(text);
   FindControl("closebtn")->SetEnabled(state != kLoadZephyrine);
+  if (Control* const button = FindInPage("btn_ok")) button->SetFocus();
 }
 
 // Looking.
@@ -91,6 +92,7 @@ void LoadMailDataWindow::DidSearch(const std::vector<std::string>& folders) {
   path->SetText(several || folders.empty() ? "" : folders.front());
   filling_ = false;
   FindControl(folders.empty() ? "btn_select" : "btn_load")->SetFocus();
+  if (PlaceNow()) CenterWindow();  // it is higher now, and the desktop may not have placed it yet
 }
 
 void LoadMailDataWindow::OnPathChanged() {
@@ -126,9 +128,7 @@ void LoadMailDataWindow::Load() {
   if (mode_ == kLoadAccounts) return LoadAccounts();
   const std::string folder = candidates_.front();
   if (!IsLastingFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
-  if (mode_ == kEarlierProduct) return StartImport(folder);
-  if (!qx::IsDataRootFolder(folder)) return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
-  UseFolder(folder);
+  mode_ == kEarlierProduct ? StartImport(folder) : UseFolder(qx::FindDataRoot(folder));
 }
 
 void LoadMailDataWindow::StartImport(const std::string& folder) {
@@ -140,6 +140,16 @@ void LoadMailDataWindow::StartImport(const std::string& folder) {
 }
 
 void LoadMailDataWindow::UseFolder(const std::string& folder) {
+  switch (qx::CheckDataRoot(folder)) {
+    case qx::DataRootState::kNoData:
+      return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
+    case qx::DataRootState::kNoRights:
+      return ShowError("STRID_LMD_LOAD_NO_RIGHTS");
+    case qx::DataRootState::kInUse:
+      return ShowError("STRID_LMD_LOAD_IN_USE");
+    case qx::DataRootState::kUsable:
+      break;
+  }
   LOG(INFO) << "LoadQuorvaneData from " << folder;
   if (!WriteDataPath(folder)) return EnterState(kFailure, GetStringById("STRID_LMD_SAVE_PATH_FAILED"));
   closed_ = nullptr;
@@ -153,7 +163,8 @@ void LoadMailDataWindow::LoadAccounts() {
       error = "STRID_LMD_LOAD_PATH_ERROR";
       continue;
     }
-    for (std::string& account : qx::ListAccountDataFolders(folder)) waiting_.push_back(std::move(account));
+    for (std::string& account : qx::ListAccountDataFolders(qx::FindDataRoot(folder)))
+      waiting_.push_back(std::move(account));
   }
   if (waiting_.empty()) return ShowError(error);
   EnterState(kLoadQuorvane);

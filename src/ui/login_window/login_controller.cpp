@@ -51,7 +51,7 @@ void LoginController::Login(Request request, Callback callback) {
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
     const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
-    return servers.empty() ? Fail(nullptr) : DetectConfig(servers);  // not every kind of account has any
+    return servers.empty() ? Finish({.failure = {.text_id = kUnsupportedAccountText}}) : DetectConfig(servers);
   }
   search_.emplace(shared::GetMailDomain(request_.address));
   AskForServers();

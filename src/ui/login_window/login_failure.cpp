@@ -67,6 +67,11 @@ bool WantsAppPassword(std::string_view service) {
 LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view service) {
   LoginFailure failure;
   failure.service = service;
+  if (error && error->domain == qx::kExchangeErrorDomain) {
+    failure.text_id = kUnsupportedAccountText;
+    failure.help = LoginFailure::kServers;  // many of them speak IMAP, too
+    return failure;
+  }
   if (!error || error->category != shared::Error::kNet) {
     failure.text_id = "STRID_LOGIN_ERROR_DEFAULT";
     return failure;

@@ -217,6 +217,9 @@ bool LoginWindow::OnKey(const platform::KeyEvent& event) {
     on_proxy_page ? ShowProxyPage(false) : ShowServerPage(false);  // what is typed stays
     return true;
   }
+  if (event.down && event.key == platform::kKeyEscape && FindControl("bb_to_entrance")->IsVisible()) {
+    return busy_ || OnClick("bb_to_entrance");  // closing would end the client
+  }
   if (event.down && !event.repeated && event.key == platform::kKeyReturn) {
     Control* const focus = GetFocusControl();
     if (on_proxy_page && dynamic_cast<RichEdit*>(focus)) {

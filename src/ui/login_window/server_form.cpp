@@ -3,6 +3,7 @@
 #include <charconv>
 #include <iterator>
 
+#include "engine/usage/statistics.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -66,6 +67,13 @@ int32_t RetentionIdToDays(std::string_view id) {
   return found == std::end(kRetentions) ? -1 : found->days;
 }
 
+void CountNewRetention(int32_t days) {
+  const auto* const found = std::ranges::find(kRetentions, days, &Retention::days);
+  if (found == std::end(kRetentions)) return;
+  const auto number = found - std::begin(kRetentions) + 1;
+  qx::Statistics::IncreaseCount("op_pop_delete_mail_modified_count_" + std::to_string(number));
+}
+
 ServerFields::ServerFields(int type, RichEdit* host, RichEdit* port, ComboBox* security, RichEdit* user,
                            RichEdit* password)
     : type(type), host(host), port(port), security(security), user(user), password(password) {
@@ -85,6 +93,23 @@ void ServerFields::Fill(const std::string& new_host, int new_port, ConnectionSec
 void ServerFields::SetLogin(const std::string& new_user, const std::string& new_password) {
   user->SetText(new_user);
   password->SetText(new_password);
+}
+
+bool ServerFields::Suggest(const std::string& new_host, int new_port, ConnectionSecurity new_security) {
+  const std::string old_host = GetTrimmedText(host);
+  if (!old_host.empty() && GetServerText() != suggested_server_) return false;
+  Fill(new_host, new_port, new_security);
+  suggested_server_ = GetServerText();
+  return new_host != old_host;
+}
+
+void ServerFields::SuggestUser(const std::string& new_user) {
+  if (user->GetText() == suggested_user_) user->SetText(new_user);
+  suggested_user_ = new_user;
+}
+
+std::string ServerFields::GetServerText() const {
+  return GetTrimmedText(host) + ' ' + GetTrimmedText(port) + ' ' + std::to_string(static_cast<int>(GetSecurity()));
 }
 
 ConnectionSecurity ServerFields::GetSecurity() const {

@@ -25,6 +25,7 @@ void FillSecurityChoices(ComboBox* box);
 void FillRetentionItems(ComboBox* box);
 std::string RetentionDaysToId(int32_t days);  // "" when there is no such choice
 int32_t RetentionIdToDays(std::string_view id);
+void CountNewRetention(int32_t days);  // the user has chosen another one
 
 // The fields of one server. `type` is that of DetectInfo.
 class ServerFields {
@@ -35,6 +36,9 @@ class ServerFields {
 
   void Fill(const std::string& host, int port, entity::ConnectionSecurity security);
   void SetLogin(const std::string& user, const std::string& password);
+  // What the user has typed stays; else they follow the suggestion. True: it is now another server.
+  bool Suggest(const std::string& host, int port, entity::ConnectionSecurity security);
+  void SuggestUser(const std::string& user);
   entity::ConnectionSecurity GetSecurity() const;
   qx::DetectInfo Read() const;  // as typed; without a port the usual one
 
@@ -47,6 +51,9 @@ class ServerFields {
 
  private:
   void FollowSecurity();
+  std::string GetServerText() const;  // differs when anything of the server does
+
+  std::string suggested_server_, suggested_user_;
 };
 
 // A message box over the window, for a field that has to be filled; afterwards it has the focus.

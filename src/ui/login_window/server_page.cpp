@@ -58,29 +58,29 @@ void ServerPage::SelectProtocol(bool pop) {
 }
 
 void ServerPage::Suggest(const std::string& address, const std::string& password, const ServerConfig* servers) {
-  const bool same_password = std::exchange(suggested_password_, password) == password;
-  if (!servers && suggested_for_ == address) {
-    for (Protocol* protocol : {&imap_, &pop_}) {
-      if (!same_password) protocol->receiving->password->SetText(password);  // else one may have been typed here
-    }
-    return;
+  const bool new_password = std::exchange(suggested_password_, password) != password;
+  const bool new_address = std::exchange(suggested_for_, address) != address;
+  for (Protocol* protocol : {&imap_, &pop_}) {
+    protocol->receiving->SuggestUser(address);
+    if (new_password) protocol->receiving->password->SetText(password);  // else one may have been typed here
   }
-  suggested_for_ = address;
-  const ServerConfig none;
-  const ServerConfig& s = servers ? *servers : none;
+  if (servers || new_address) SuggestServers(servers ? *servers : ServerConfig());
+}
+
+void ServerPage::SuggestServers(const ServerConfig& s) {
   const auto security = [](const std::string& host, entity::ConnectionSecurity known) {
     return host.empty() ? entity::ConnectionSecurity::TLS : known;
   };
-  imap_.receiving->Fill(s.imap_server, s.imap_port, security(s.imap_server, s.imap_security));
-  pop_.receiving->Fill(s.pop3_server, s.pop3_port, security(s.pop3_server, s.pop3_security));
+  imap_.receiving->Suggest(s.imap_server, s.imap_port, security(s.imap_server, s.imap_security));
+  pop_.receiving->Suggest(s.pop3_server, s.pop3_port, security(s.pop3_server, s.pop3_security));
   for (Protocol* protocol : {&imap_, &pop_}) {
-    protocol->receiving->SetLogin(address, password);
-    protocol->sending->Fill(s.smtp_server, s.smtp_port, security(s.smtp_server, s.smtp_security));
-    protocol->sending->SetLogin("", "");
+    ServerFields& sending = *protocol->sending;
+    const bool other = sending.Suggest(s.smtp_server, s.smtp_port, security(s.smtp_server, s.smtp_security));
+    if (other) sending.SetLogin("", "");  // which was for the server before
   }
-  retention_->SelectItemByKey(RetentionDaysToId(-1));
-  const bool pop = s.imap_server.empty() && !s.pop3_server.empty();
-  static_cast<Option*>(FindSubControl(pop ? "protocol2" : "protocol1"))->Selected(true, true);
+  const auto is_empty = [](const Protocol& protocol) { return GetTrimmedText(protocol.receiving->host).empty(); };
+  if (!is_empty(current()) || is_empty(imap_) == is_empty(pop_)) return;
+  static_cast<Option*>(FindSubControl(uses_pop_ ? "protocol1" : "protocol2"))->Selected(true, true);
 }
 
 std::optional<std::vector<DetectInfo>> ServerPage::Read(const std::string& address, const std::string& password) {

@@ -14,7 +14,7 @@ namespace ui {
 // window's.
 class ServerPage : public VBox {
  public:
-  // The servers that failed; null: none are known. What the user has typed for this address stays.
+  // The servers that failed; null: none are known. What the user has typed stays, also when he mends the address.
   void Suggest(const std::string& address, const std::string& password, const ServerConfig* servers);
   // Both servers as typed, the receiving one first. Nothing: a field is missing, which a message box tells.
   std::optional<std::vector<qx::DetectInfo>> Read(const std::string& address, const std::string& password);
@@ -35,6 +35,7 @@ class ServerPage : public VBox {
   };
   void InitProtocol(const std::string& prefix, int type, Protocol* protocol);
   void SelectProtocol(bool pop);
+  void SuggestServers(const ServerConfig& servers);
   Protocol& current() { return uses_pop_ ? pop_ : imap_; }
 
   Protocol imap_, pop_;

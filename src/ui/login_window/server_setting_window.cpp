@@ -4,18 +4,32 @@
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
+#include "ui/base/windows_manager.h"
 #include "ui/fields/combo_box.h"
 #include "ui/fields/form_fields.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_failure.h"
+#include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
 
 constexpr char kDelete[] = "delete", kKeep[] = "leave_as_local";
+
+// One of an earlier client, whose mails can be read here.
+void ShowUnsupportedAccount(const std::string& address) {
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) return open->ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetWindowId(address);
+  box->SetIconType(MsgBox::kIconWrong);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(address + "\n" + GetStringById(kUnsupportedAccountText));
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->ShowModal(GetMainWindowHWND(), {});
+}
 
 }  // namespace
 
@@ -69,7 +83,8 @@ void ServerSettingWindow::ShowDeletion(const entity::AccountConfig& config) {
   if (pop) {
     auto* const days = FindControl<ComboBox>("pop_delete_time");
     FillRetentionItems(days);
-    days->SelectItemByKey(RetentionDaysToId(config.POPServerConfig ? config.POPServerConfig->retentionTime : -1));
+    if (config.POPServerConfig) pop_retention_ = config.POPServerConfig->retentionTime;
+    days->SelectItemByKey(RetentionDaysToId(pop_retention_));
     return;
   }
   auto* const days = FindControl<ComboBox>("delete_time");
@@ -154,13 +169,17 @@ void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   }
   const WeakFlag alive = GetWeakFlag();
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+  if (receiving_->type == qx::DetectInfo::kPOP3) {
+    if (const int32_t days = ReadDays("pop_delete_time"); days != pop_retention_) CountNewRetention(days);
+  }
   if (verified_ && config && config->Authentication) verified_();
   if (!alive.expired()) Close(1);
 }
 
 void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || (meta->type != entity::kImap && meta->type != entity::kPop)) return;
+  if (!meta) return;
+  if (meta->type != entity::kImap && meta->type != entity::kPop) return ShowUnsupportedAccount(meta->email);
   if (DialogWindow::ActivateOpen(ServerSettingWindow::kName)) return;
   auto* const window = new ServerSettingWindow(account, std::move(verified));
   if (window->CreateOver(GetMainWindowHWND())) window->ShowAsModal();

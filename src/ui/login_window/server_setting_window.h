@@ -36,6 +36,7 @@ class ServerSettingWindow final : public DialogWindow {
   const std::function<void()> verified_;
   ServerSettingController controller_;
   std::optional<ServerFields> receiving_, sending_;
+  int32_t pop_retention_ = -1;  // before the user changed it
 };
 
 // There is one at most. `verified` may be empty; it runs when the servers have accepted the login.

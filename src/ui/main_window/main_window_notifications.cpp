@@ -151,7 +151,7 @@ void MainWindowNotifications::OnNetworkChanged(bool offline) {
     for (const int64_t account : cache::GetAccountIds()) {
       qx::FlowManager::GetInstance()->Get<qx::MailNotificationFlowScheduler>()->StartFetch(account, false);
     }
-    SyncCalendarHelper::SyncAll();
+    SyncCalendarHelper::FindAndSyncAll();
     if (MailTabPage* page = window_->GetMailPage()) page->ReloadReadView();
   }
   window_->ShowNetBrokenTip(offline);

@@ -36,6 +36,13 @@ void SyncCalendarHelper::SyncAll() {
   for (const int64_t account : cache::GetAccountIds()) SyncAccount(account);
 }
 
+void SyncCalendarHelper::FindAndSyncAll() {
+  for (const int64_t account : cache::GetAccountIds()) {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+    if (config && config->EnableCalendar) CalendarUtil::SyncAccountCalendars(account, false);
+  }
+}
+
 void SyncCalendarHelper::SyncAccount(int64_t account) {
   if (HasCalendar(account)) CalendarUtil::SyncAccountCalendars(account, false);
 }

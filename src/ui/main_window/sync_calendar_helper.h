@@ -11,6 +11,7 @@ class SyncCalendarHelper {
   static void DoSync(bool shown);           // starts the period anew
 
   static void SyncAll();
+  static void FindAndSyncAll();  // also looks for calendars that were never found, as after a start without network
   static void SyncAccount(int64_t account);
   static bool HasCalendar(int64_t account);  // on its server, and the user wants it
 };

@@ -118,6 +118,22 @@ TEST_F(MainStorageTest, AMissingFolderIsNoDeletedAccount) {
   EXPECT_TRUE(main_->ActivateAccount(id));
 }
 
+TEST_F(MainStorageTest, AccountsFollowADataFolderThatWasBroughtAlong) {
+  entity::AccountInfo inside = MakeAccount("li@example.com"), other = MakeAccount("bo@example.com");
+  inside.meta.data_path = folder_ / "data/li@example.com_0";
+  ASSERT_TRUE(main_->AddAccount(&inside) && main_->AddAccount(&other));
+  main_->Close();
+  ASSERT_TRUE(platform::MovePath(folder_ / "data", folder_ / "new"));
+  ASSERT_TRUE(platform::MovePath(other.meta.data_path, folder_ / "unmounted"));
+  // What has the name of the other one there is a folder of somebody else.
+  platform::CreateFolder(folder_ / "new/bo@example.com");
+  shared::RegisterPathProvider(folder_ / "new");
+  ASSERT_TRUE(main_->Initialize());
+  ASSERT_TRUE(GetAccountStorage(inside.meta.id));
+  EXPECT_EQ(GetAccountStorage(inside.meta.id)->folder(), folder_ / "new/li@example.com_0");
+  EXPECT_EQ(GetAccountStorage(other.meta.id), nullptr);
+}
+
 TEST_F(MainStorageTest, AnAccountIsAddedWholeOrNotAtAll) {
   entity::AccountInfo account = MakeAccount("li@example.com");
   test::WriteText(folder_ / "file", "");

@@ -148,6 +148,40 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
   EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_NET_LINK"));
 }
 
+TEST_F(LoginWindowTest, TypedServersStayWhenTheUserGoesBack) {
+  PutIntoTable(1, ConnectionSecurity::TLS);
+  ui::LoginWindow* const window = Open();
+  window->SetAddress("ana@example.org");
+  act::Type("secret");
+  Click(window, "btn_open_severs_config");
+  window->FindControl<ui::RichEdit>("imap_edit_receive")->SetText("mail.typed.test");
+  window->FindControl<ui::RichEdit>("imap_receive_port_edit")->SetText("1993");
+  window->FindControl<ui::RichEdit>("imap_receive_password_edit")->SetText("other");
+  act::Press(platform::kKeyEscape);
+  window->SetAddress(kAddress);  // it was misspelt
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([&] { return !IsBusy() && IsShown(window, "error_box"); }, 60000));
+  Click(window, "btn_open_severs_config");
+  const std::pair<const char*, std::string> fields[] = {{"imap_edit_receive", "mail.typed.test"},
+                                                        {"imap_receive_port_edit", "1993"},
+                                                        {"imap_receive_account_edit", kAddress},
+                                                        {"imap_receive_password_edit", "other"},
+                                                        {"imap_edit_sent", "127.0.0.1"}};  // that was found
+  for (const auto& [name, text] : fields) EXPECT_EQ(TextOf(window, name), text) << name;
+}
+
+TEST_F(LoginWindowTest, AServerWithoutImapIsNamedAsWhatItIs) {
+  ServerConfig servers;
+  servers.exchange_server = "127.0.0.1";
+  servers.exchange_count = 1;
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", servers}});
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  LogIn("secret");
+  EXPECT_EQ(TextOf(window, "lab_config_error_tips"), ui::GetStringById("STRID_LOGIN_ERROR_UNSUPPORTED"));
+  EXPECT_TRUE(IsShown(window, "imap_edit_receive"));
+}
+
 TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
   if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   const Postfix postfix(server_);

@@ -147,10 +147,12 @@ TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
   Open();
   LoseNetwork();
   EXPECT_EQ(TakeCalls(), Calls{});
+  const FakeServices services = FakeServices::Install();
+  services.calendars->sync = [this](int64_t) { calls_.push_back("calendars"); };  // though none was ever found
   SetNetwork(true);
-  EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "mail reload"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "calendars", "mail reload"}));
 
-  FakeServices::Install().calendars->other = [this](const std::string& what) { calls_.push_back(what); };
+  services.calendars->other = [this](const std::string& what) { calls_.push_back(what); };
   hooks_.reload_store_config = Record("store");
   auto* const clock = notify::TimeChangedNotification::GetList();
   using Observer = notify::TimeChangedNotification::Observer;
