@@ -151,14 +151,49 @@ int SessionWatch::OnLoginSignal(sd_bus_message* message, void* watch, sd_bus_err
   auto* const self = static_cast<SessionWatch*>(watch);
   if (std::string_view(sd_bus_message_get_member(message)) == "PrepareForShutdown") {
     if (begins) self->End();
-  } else if (!begins) {
-    self->observers.Notify([](SessionObserver& observer) { observer.OnSessionResumed(); });
+  } else {
+    self->observers.Notify(
+        [begins](SessionObserver& observer) { begins ? observer.OnSessionSleeping() : observer.OnSessionResumed(); });
   }
   return 0;
 }
 
-// logind waits until this is closed.
-std::atomic<int> inhibitor = -1;
+// logind waits until what it gave for the request is closed. -1: there is nothing.
+class Inhibitor {
+ public:
+  explicit Inhibitor(const char* what) : what_(what) {}
+  bool Hold(const std::string& reason);
+  void Release() { Replace(-1); }
+
+ private:
+  void Replace(int held) {
+    if (const int before = held_.exchange(held); before >= 0) close(before);
+  }
+
+  const char* const what_;
+  std::atomic<int> held_ = -1;
+};
+
+bool Inhibitor::Hold(const std::string& reason) {
+  const Bus bus = OpenBus(BusKind::kSystem);
+  if (!bus) return false;
+  sd_bus_error error = SD_BUS_ERROR_NULL;
+  sd_bus_message* answer = nullptr;
+  int held = -1;
+  if (sd_bus_call_method(bus.get(), kLoginService, kLoginPath, kLoginInterface, "Inhibit", &error, &answer, "ssss",
+                         what_, "Quorvane", reason.c_str(), "delay") >= 0 &&
+      sd_bus_message_read(answer, "h", &held) >= 0) {
+    held = fcntl(held, F_DUPFD_CLOEXEC, 3);  // the message closes its own
+  } else {
+    LOG(WARNING) << "logind does not wait for " << what_ << ": " << (error.message ? error.message : "no answer");
+  }
+  sd_bus_message_unref(answer);
+  sd_bus_error_free(&error);
+  if (held >= 0) Replace(held);
+  return held >= 0;
+}
+
+Inhibitor session_end("shutdown"), machine_sleep("sleep");
 
 }  // namespace
 
@@ -168,27 +203,19 @@ SharedObserverList<SessionObserver>& SessionObservers() {
 
 bool HoldSessionEnd(const std::string& reason) {
   WatchSessionManager([] { SessionObservers().Notify([](SessionObserver& observer) { observer.OnSaveRequested(); }); });
-  const Bus bus = OpenBus(BusKind::kSystem);
-  if (!bus) return false;
-  sd_bus_error error = SD_BUS_ERROR_NULL;
-  sd_bus_message* answer = nullptr;
-  int held = -1;
-  if (sd_bus_call_method(bus.get(), kLoginService, kLoginPath, kLoginInterface, "Inhibit", &error, &answer, "ssss",
-                         "shutdown", "Quorvane", reason.c_str(), "delay") >= 0 &&
-      sd_bus_message_read(answer, "h", &held) >= 0) {
-    held = fcntl(held, F_DUPFD_CLOEXEC, 3);  // the message closes its own
-  } else {
-    LOG(WARNING) << "The session's end cannot be held: " << (error.message ? error.message : "no answer");
-  }
-  sd_bus_message_unref(answer);
-  sd_bus_error_free(&error);
-  if (held < 0) return false;
-  if (const int before = inhibitor.exchange(held); before >= 0) close(before);
-  return true;
+  return session_end.Hold(reason);
 }
 
 void ReleaseSessionEnd() {
-  if (const int held = inhibitor.exchange(-1); held >= 0) close(held);
+  session_end.Release();
+}
+
+bool HoldSleep(const std::string& reason) {
+  return machine_sleep.Hold(reason);
+}
+
+void ReleaseSleep() {
+  machine_sleep.Release();
 }
 
 }  // namespace platform

@@ -1,6 +1,8 @@
 #include "ui/tray/tray_events.h"
 
+#include "platform/base/worker_pool.h"
 #include "platform/window/window.h"
+#include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/main_window/main_window.h"
@@ -23,11 +25,17 @@ MainWindow* GetOpenMainWindow() {
   return open ? window : nullptr;
 }
 
+// logind may be slow to answer.
+void DelaySleep() {
+  platform::WorkerPool::Post([] { platform::HoldSleep("Quorvane正在锁定..."); });
+}
+
 }  // namespace
 
 TrayEvents::TrayEvents(TrayIcon* icon) : icon_(icon) {
   qx::AppLocker::GetInstance()->AddObserver(this);
   platform::SessionObservers().Add(this);
+  DelaySleep();
   mail_.new_mails = [this](const entity::Mailbox&, const entity::MailMetas&) { OnNewMails(); };
   migration_.migrate_finished = [this](const shared::ErrorPtr& error) { OnMigrationEnded(error); };
   proxy_.proxy_connected = [this] { icon_->RestoreState(); };
@@ -39,6 +47,7 @@ TrayEvents::TrayEvents(TrayIcon* icon) : icon_(icon) {
 
 TrayEvents::~TrayEvents() {
   platform::SessionObservers().Remove(this);
+  platform::ReleaseSleep();
   qx::AppLocker::GetInstance()->RemoveObserver(this);
 }
 
@@ -88,9 +97,18 @@ void TrayEvents::OnTimeChanged() {
   notify::TimeChangedNotification::GetList()->NotifyTimeChanged();
 }
 
-// The user's input is not counted while the machine sleeps, so the lock's own clock would let it pass.
-void TrayEvents::OnSessionResumed() {
+// Locked before, so that nothing of the user's is on the screen that the machine wakes with.
+void TrayEvents::OnSessionSleeping() {
+  constexpr int64_t kPaintMs = 300;  // the desktop paints what lay below the windows
   qx::AppLocker::GetInstance()->Lock();
+  shared::PostDelayedTask(shared::QX_MAIN, platform::ReleaseSleep, kPaintMs);
+}
+
+// The machine may have slept without a word. The user's input is not counted meanwhile, so the lock's own clock would
+// let that pass.
+void TrayEvents::OnSessionResumed() {
+  if (!qx::AppLocker::GetInstance()->IsLocked()) qx::AppLocker::GetInstance()->Lock();
+  DelaySleep();
   notify::TimeChangedNotification::GetList()->NotifyResumed();
 }
 

@@ -31,6 +31,7 @@ class TrayEvents final : private qx::AppLockerObserver, private platform::Sessio
   void OnAppUnlocked() override;
   void OnAppLockDisabled() override { OnAppUnlocked(); }
   void OnTimeChanged() override;
+  void OnSessionSleeping() override;
   void OnSessionResumed() override;
 
   TrayIcon* const icon_;

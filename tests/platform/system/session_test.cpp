@@ -16,6 +16,7 @@ namespace {
 struct Observer final : SessionObserver {
   void OnSaveRequested() override { seen += "save "; }
   void OnSessionEnding() override { seen += "end "; }
+  void OnSessionSleeping() override { seen += "sleeping "; }
   void OnSessionResumed() override { seen += "resumed "; }
   void OnTimeChanged() override { seen += "time "; }
   std::string seen;
@@ -58,6 +59,38 @@ TEST(SessionTest, LogindWaitsUntilEverythingIsSaved) {
   ReleaseSessionEnd();
   EXPECT_EQ(poll(&held, 1, 5000), 1);
   EXPECT_TRUE(held.revents & POLLHUP);
+  close(ends[0]);
+  SessionObservers().Remove(&observer);
+}
+
+TEST(SessionTest, LogindWaitsBeforeItSleeps) {
+  test::OwnBus own_bus;
+  int ends[2] = {};
+  ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+  std::string asked;
+  test::BusService logind("org.freedesktop.login1", [&](sd_bus_message* call) {
+    const char* what;
+    if (sd_bus_message_read(call, "s", &what) < 0) return -1;
+    asked = what;
+    const int result = sd_bus_reply_method_return(call, "h", ends[1]);
+    close(ends[1]);
+    return result;
+  });
+
+  ExitManager exit_manager;
+  PlainLoop loop;
+  Observer observer;
+  SessionObservers().Add(&observer);
+  ASSERT_TRUE(HoldSleep("The client locks itself"));
+  EXPECT_EQ(asked, "sleep");
+  pollfd held = {ends[0], 0, 0};
+  EXPECT_EQ(poll(&held, 1, 50), 0);
+  EXPECT_TRUE(test::RunUntil([&] {
+    logind.SendSignal(kPath, kManager, "PrepareForSleep", true);
+    return observer.seen.starts_with("sleeping ");
+  }));
+  ReleaseSleep();
+  EXPECT_EQ(poll(&held, 1, 5000), 1);
   close(ends[0]);
   SessionObservers().Remove(&observer);
 }

@@ -118,6 +118,17 @@ TEST_F(AppLockerWindowTest, AfterFiveWrongCodesOnlyAnAccountOpensTheClient) {
   EXPECT_TRUE(RunUntil([] { return FindOpen<AppLockerWindow>() != nullptr; }));
 }
 
+// It is locked before, so that the machine does not wake with the mails on its screen; and after it when nobody told.
+TEST_F(AppLockerWindowTest, TheMachineSleepsWithALockedClient) {
+  ASSERT_TRUE(Locker()->EnableLock("1234"));
+  platform::SessionObservers().Notify(&platform::SessionObserver::OnSessionSleeping);
+  ASSERT_TRUE(RunUntil([] { return Locker()->IsLocked(); }));
+  EXPECT_FALSE(IsOnDesktop());
+  platform::SessionObservers().Notify(&platform::SessionObserver::OnSessionResumed);
+  ASSERT_TRUE(RunUntil([] { return GetVisibleWindows().size() == 1; }));
+  EXPECT_TRUE(IsOnlyWindow(FindOpen<AppLockerWindow>()));
+}
+
 TEST_F(AppLockerWindowTest, AfterSleepNothingIsThereButTheCode) {
   ASSERT_TRUE(Locker()->EnableLock("1234"));
   Open(AppLockerWindow::kChangeCode);
