@@ -28,9 +28,34 @@ bool IsWhole(const entity::Mail& mail) {
          std::ranges::all_of(mail.attachments, [](const auto& file) { return entity::HasWholeFile(*file); });
 }
 
+// Until then a listing does not take the message for a new mail, and a client that ends goes on with it at its next
+// start. POP3 knows by itself what it has fetched.
+bool QueueDeletion(storage::AccountStorage* storage, const storage::ServerPlace& place) {
+  if (storage->account().kind != entity::kImap) return true;
+  entity::SyncInfo deletion{.account_id = storage->account().id,
+                            .account_kind = storage->account().kind,
+                            .MailId = place.mail_id,
+                            .RemoteId = place.remote_id,
+                            .Mailbox = place.mailbox,
+                            .Type = entity::kDeleteMail};
+  return storage->sync_provider()->InsertUntold(&deletion);
+}
+
+bool DropDeletion(int64_t account, const storage::ServerPlace& place) {
+  storage::SyncProvider* const queue = storage::GetSyncProvider(account);
+  std::vector<entity::SyncInfo> changes;
+  if (!queue || !queue->ReadByMail(place.mail_id, &changes)) return false;
+  std::vector<int64_t> done;
+  for (const entity::SyncInfo& change : changes) {
+    if (change.Type == entity::kDeleteMail && change.Mailbox == place.mailbox) done.push_back(change.LocalId);
+  }
+  return queue->RemoveSyncInfos(done);
+}
+
 // The server still has it.
 bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  DropDeletion(account, place);
   entity::MailMetaPtr mail;
   if (!storage || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll))
     return false;
@@ -162,9 +187,13 @@ void MailFreeFlow::SetAsBackup(const storage::ServerPlace& place) {
 bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) {
   const Loaded now = LoadMail(account, place.mail_id);
   if (!now.mail || !now.is_whole || now.is_changing) return false;
-  return now.place.remote_id == place.remote_id && now.place.mailbox == place.mailbox &&
-         now.place.uid_validity == place.uid_validity &&
-         storage::GetMailMetaProvider(account)->SetAsBackup({place.mail_id});
+  if (now.place.remote_id != place.remote_id || now.place.mailbox != place.mailbox ||
+      now.place.uid_validity != place.uid_validity) {
+    return false;
+  }
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  return storage->ExecuteInTransaction(
+      [&] { return storage->mailmeta_provider()->SetAsBackup({place.mail_id}) && QueueDeletion(storage, place); });
 }
 
 void MailFreeFlow::AddToGroup(const storage::ServerPlace& place) {
@@ -184,6 +213,7 @@ void MailFreeFlow::DidDeleteGroup(const std::vector<Outcome>& outcomes, const sh
     if (outcomes[i] == Outcome::kGone) {
       CountFreed(*mail.meta);
       gone.push_back({account_.id, mail.meta->LocalId});
+      shared::PostTaskToDb([account = account_.id, place = mail.place] { DropDeletion(account, place); });
       continue;
     }
     failed_.push_back(mail.meta);

@@ -180,6 +180,12 @@ bool SyncProvider::ReadStoredId(const entity::SyncInfo& change, std::string* rem
 }
 
 bool SyncProvider::Insert(entity::SyncInfo* change) {
+  const bool inserted = InsertUntold(change);
+  if (inserted) Touch(change->LocalId);
+  return inserted;
+}
+
+bool SyncProvider::InsertUntold(entity::SyncInfo* change) {
   entity::SyncInfo row = *change;
   if (!MakeId(&row.LocalId)) return false;
   if (row.RemoteId == entity::kIdLost && row.Type != entity::kSaveDraft) row.RemoteId = entity::kIdOnItsWay;
@@ -189,7 +195,6 @@ bool SyncProvider::Insert(entity::SyncInfo* change) {
   }
   const StatementPtr statement = table_->PrepareInsertRecord();
   if (!statement || !table_->BindRecord(statement.get(), row) || !statement->Run()) return false;
-  Touch(row.LocalId);
   *change = std::move(row);
   return true;
 }

@@ -41,6 +41,9 @@ class SyncProvider {
   // Each sets LocalId. A change that waits for its mail's id ("-1") gets it when it is known by now.
   bool Insert(entity::SyncInfo* change);
   bool AddSyncInfo(entity::SyncInfo* change);  // takes out the mail's queued change to the contrary
+  // One that the caller carries out himself and removes then. Listings know it; the queue takes it over when the client
+  // has ended before.
+  bool InsertUntold(entity::SyncInfo* change);
   bool RemoveSyncInfos(const std::vector<int64_t>& local_ids);
   // Before the server hears of a move: keeps the target's UIDVALIDITY and next UID until the move leaves the queue.
   // When it was begun before, the values of then come back.

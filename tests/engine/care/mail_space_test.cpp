@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "engine/care/mail_backup_manager.h"
+#include "engine/care/mail_free_flow.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -146,6 +148,36 @@ TEST_F(MailSpaceTest, AfterARefusalAMovedMailGetsNoIdOfItsOldFolder) {
   relay.Repair();
   EXPECT_EQ(std::get<0>(done.Wait()), MailSpaceResult::kServerError);
   EXPECT_EQ(ReadBackups("Elsewhere").size(), 1u);
+}
+
+TEST_F(MailSpaceTest, AClientThatEndsInTheMiddleDoesNotShowTheMailTwice) {
+  test::IMAPRelay relay(server_.imap_port());
+  account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+  std::vector<entity::MailSizeMetaPtr> old;
+  for (const entity::MailMetaPtr& mail : List("INBOX")) {
+    if (mail->Subject != "old1") continue;
+    old.push_back(std::make_shared<entity::MailSizeMeta>(entity::MailSizeMeta{.LocalId = mail->LocalId}));
+  }
+  relay.Arm({.command = "\\Deleted", .runs_as = "\\Seen", .late = true});  // the server does not get to it
+  auto flow = MailFreeFlow::Create(cache::GetAccountMeta(account_)->key());
+  flow->Start(
+      old, [](uint64_t, uint64_t) {}, [](const shared::ErrorPtr&) { ADD_FAILURE(); });
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  flow = nullptr;
+  relay.Repair();
+  List("INBOX");
+  EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").size(), 4u);
+  EXPECT_EQ(ServerSubjects().size(), 4u);
+
+  client_.reset();
+  client_ = std::make_unique<test::Client>(profile_.path());
+  List("INBOX");
+  const auto replayed = client_->Expect<std::function<void()>>();
+  StartSyncUplinkLoop(account_, 1, replayed);
+  replayed.Wait();
+  EXPECT_THAT(ServerSubjects(), UnorderedElementsAre("old2", "old3", "new"));
+  EXPECT_THAT(ReadBackups("INBOX"), ElementsAre("old1"));
+  EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").size(), 4u);
 }
 
 TEST_F(MailSpaceTest, APop3ServerKeepsWhatIsNotHereWhole) {
