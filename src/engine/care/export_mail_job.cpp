@@ -98,7 +98,7 @@ void ExportMailJob::FetchFromServer() {
 
 void ExportMailJob::DidFetchFile(const shared::ErrorPtr& error, const std::string& path) {
   if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
-  if (error) return FetchStoredMail();
+  if (error) return Rebuild();
   Write([path](const std::string& target) {
     const bool moved = platform::MovePath(path, target);
     if (!moved) platform::DeletePath(path, false);
@@ -107,8 +107,13 @@ void ExportMailJob::DidFetchFile(const shared::ErrorPtr& error, const std::strin
 }
 
 void ExportMailJob::DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message) {
-  if (error || !message) return FetchStoredMail();
+  if (error || !message) return Rebuild();
   Write([message](const std::string& target) { return platform::WriteFile(target, *message); });
+}
+
+void ExportMailJob::Rebuild() {
+  rebuilt_ = true;
+  FetchStoredMail();
 }
 
 void ExportMailJob::FetchStoredMail() {
@@ -139,7 +144,7 @@ void ExportMailJob::Write(std::function<bool(const std::string& path)> write) {
 }
 
 void ExportMailJob::Finish(const std::string& path) {
-  std::exchange(callback_, nullptr)(!path.empty(), path.empty() ? target_ : path);
+  std::exchange(callback_, nullptr)(!path.empty(), path.empty() ? target_ : path, rebuilt_);
 }
 
 }  // namespace qx

@@ -17,8 +17,9 @@ std::string MakeMailFileName(const std::string& subject);
 // more, or cannot be reached, the message is built of what is stored here. UI thread.
 class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
  public:
-  // With the file that was written; after a failure with the target.
-  using Callback = std::function<void(bool exported, const std::string& path)>;
+  // With the file that was written; after a failure with the target. rebuilt: the server has the mail's own bytes, but
+  // did not give them.
+  using Callback = std::function<void(bool exported, const std::string& path, bool rebuilt)>;
   // target: a file "….eml", which is replaced, or a folder, where it gets a name of its own. Answers once, unless the
   // client ends.
   static void Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback);
@@ -33,6 +34,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   void FetchFromServer();
   void DidFetchFile(const shared::ErrorPtr& error, const std::string& path);
   void DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message);
+  void Rebuild();
   void FetchStoredMail();
   void DidFetchStoredMail(const entity::MailPtr& mail, const shared::ErrorPtr& error);
   // `write` runs on QX_FILE with the path that the mail gets.
@@ -43,7 +45,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   const std::string target_;
   Callback callback_;
   storage::ServerPlace place_;
-  bool sought_ = false;
+  bool sought_ = false, rebuilt_ = false;
   IMAPFetchPartJob fetch_imap_;
   POPFetchMessageJob fetch_pop_;
 };

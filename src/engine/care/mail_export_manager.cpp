@@ -25,7 +25,9 @@ void MailExportManager::ExportMails(const std::string& folder, const entity::Mai
 
 void MailExportManager::ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
                                            std::function<void(bool, const std::string&)> callback) {
-  ExportMailJob::Run(mail, folder, std::move(callback));
+  ExportMailJob::Run(mail, folder, [callback = std::move(callback)](bool exported, const std::string& path, bool) {
+    callback(exported, path);
+  });
 }
 
 void MailExportManager::Cancel() {
@@ -35,6 +37,7 @@ void MailExportManager::Cancel() {
 void MailExportManager::StartOrContinue() {
   if (started_) return Notify(&Observer::OnMailExportProgress);
   started_ = true;
+  rebuilt_ = 0;
   notify::MailExportNotification::GetList()->Notify(&Observer::OnMailExportStarted, total_);
   if (!in_flight_) FetchNextMail();
 }
@@ -50,16 +53,20 @@ void MailExportManager::FetchNextMail() {
   mails.pop_back();
   VLOG(1) << "FetchNextMail : mail_id=" << mail->LocalId;
   in_flight_ = true;
-  ExportMailJob::Run(mail, std::string(target), weak_.Bind([this, run = run_](bool exported, const std::string&) {
-    DidExportMail(run, exported);
-  }));
+  ExportMailJob::Run(mail, std::string(target),
+                     weak_.Bind([this, run = run_](bool exported, const std::string&, bool rebuilt) {
+                       DidExportMail(run, exported, rebuilt);
+                     }));
   Notify(&Observer::OnMailExportProgress);
 }
 
-void MailExportManager::DidExportMail(int run, bool exported) {
+void MailExportManager::DidExportMail(int run, bool exported, bool rebuilt) {
   in_flight_ = false;
   // One of a cancelled run does not count in the next.
-  if (run == run_ || !started_) ++(exported ? done_ : failed_);
+  if (run == run_ || !started_) {
+    ++(exported ? done_ : failed_);
+    rebuilt_ += exported && rebuilt;
+  }
   FetchNextMail();
 }
 

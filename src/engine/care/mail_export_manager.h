@@ -24,7 +24,8 @@ class MailExportManager {
   // Outside of the run: nobody is told but the callback.
   void ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
                           std::function<void(bool exported, const std::string& path)> callback);
-  void Cancel();  // the mail that is on its way is still written
+  int32_t rebuilt() const { return rebuilt_; }  // of the last run: mails that are not byte for byte the server's
+  void Cancel();                                // the mail that is on its way is still written
 
  private:
   using Observer = notify::MailExportNotification::Observer;
@@ -32,12 +33,12 @@ class MailExportManager {
 
   void StartOrContinue();
   void FetchNextMail();
-  void DidExportMail(int run, bool exported);
+  void DidExportMail(int run, bool exported, bool rebuilt);
   void RemoveMailsOf(int64_t account);
   void Notify(Event event) const;
   void End(Event event);
 
-  int32_t total_ = 0, done_ = 0, failed_ = 0;
+  int32_t total_ = 0, done_ = 0, failed_ = 0, rebuilt_ = 0;
   bool started_ = false;
   bool in_flight_ = false;  // one mail at a time, also when a run follows a cancelled one
   int run_ = 0;

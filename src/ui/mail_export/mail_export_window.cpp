@@ -39,6 +39,7 @@ void MailExportWindow::Reset(int32_t total) {
   bar_->SetVisible(true);
   ok_->SetVisible(false);
   cancel_->SetVisible(true);
+  FindControl("label_rebuilt")->SetVisible(false);
   UpdateProgress(total, 0, 0);
 }
 
@@ -49,12 +50,16 @@ void MailExportWindow::UpdateProgress(int32_t total, int32_t done, int32_t faile
 }
 
 void MailExportWindow::OnFinished(int32_t done, int32_t failed) {
-  if (failed > 0) {
+  const int32_t rebuilt = qx::MailExportManager::GetInstance()->rebuilt();
+  if (failed > 0 || rebuilt > 0) {
     delayed_show_.Stop();
     bar_->SetVisible(false);
     ok_->SetVisible(true);
     cancel_->SetVisible(false);
-    tips_->SetText(FormatString(GetStringById("STRID_EXPORT_MAIL_EXPORT_FINISHED").c_str(), done, failed));
+    tips_->SetText(failed > 0 ? FormatString(GetStringById("STRID_EXPORT_MAIL_EXPORT_FINISHED"), done, failed)
+                              : GetStringById("STRID_EXPORT_MAIL_EXPORT_SUCCESS"));
+    FindControl<Label>("label_rebuilt")->SetText(FormatString(GetStringById("STRID_EXPORT_MAIL_REBUILT"), rebuilt));
+    FindControl("label_rebuilt")->SetVisible(rebuilt > 0);
     CenterWindow();
     ActivateWindow();
     ok_->SetFocus();

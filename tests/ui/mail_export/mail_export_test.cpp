@@ -1,4 +1,5 @@
 #include "engine/care/mail_export_manager.h"
+#include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/timer.h"
@@ -75,6 +76,23 @@ TEST_F(MailExportTest, FailuresAreShownAndANewRunKeepsTheWindow) {
   SavePicture(window->GetHandle(), "mail_export");
   Click(window, "btn_cancel");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailExportWindow>(); }));
+}
+
+TEST_F(MailExportTest, WhatIsNotTheServersOwnIsSaidToBeSo) {
+  bool fetched = false;
+  qx::FetchMail(account_, mails_[0]->LocalId, false, 1,
+                {.fetch_done = [&](const entity::MailPtr&, const shared::ErrorPtr&) { fetched = true; }});
+  ASSERT_TRUE(RunUntil([&] { return fetched; }));
+  server_.Kill();
+  qx::MailExportManager::GetInstance()->ExportMails(folder_, {mails_[0]});
+  ASSERT_TRUE(RunUntil([] {
+    auto* const window = FindOpen<ui::MailExportWindow>();
+    return window && IsShown(window, "label_rebuilt");
+  }));
+  EXPECT_TRUE(TextOf(FindOpen<ui::MailExportWindow>(), "label_rebuilt").starts_with("1封"));
+  EXPECT_EQ(TextOf(FindOpen<ui::MailExportWindow>(), "label_tips"), "邮件已导出");
+  EXPECT_TRUE(Exists(mails_[0]->Subject + ".eml"));
+  SavePicture(FindOpen<ui::MailExportWindow>()->GetHandle(), "mail_export_rebuilt");
 }
 
 TEST_F(MailExportTest, MailsBecomeAttachmentsOfANewOne) {
