@@ -145,8 +145,11 @@ bool Application::CheckDBOptimization() {
   const auto job = GetDBOptimization(platform::CommandLine::ForProcess());
   if (!job) return false;
   run_mode_ = kDBOptimization;
-  ui_started_ = true;
-  frontend_.show_db_optimization(job->kind, job->value);
+  const auto show = [this, job](const storage::RelocationInfo& info) {
+    ui_started_ = true;
+    frontend_.show_db_optimization(info, job->kind, job->value);
+  };
+  shared::PostTaskForResult(shared::QX_DB, ReadLook, weak_.Bind(show));
   return true;
 }
 

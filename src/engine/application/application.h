@@ -39,7 +39,8 @@ struct Frontend {
   // starts as always.
   // Moves the accounts and the rest of the data. destination "": tells the user that they cannot go there.
   std::function<void(const storage::RelocationInfo& info, const std::string& destination)> show_relocation;
-  std::function<void(int kind, const std::string& value)> show_db_optimization;  // see GetDBOptimization
+  // Compacts the databases. kind, value: see GetDBOptimization.
+  std::function<void(const storage::RelocationInfo& info, int kind, const std::string& value)> show_db_optimization;
 };
 
 // Runs the client in the main process: loop, threads, works of the start, windows, and all of it back in order. Main

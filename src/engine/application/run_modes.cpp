@@ -46,6 +46,14 @@ storage::RelocationInfo QueryRelocation() {
   return info;
 }
 
+storage::RelocationInfo ReadLook() {
+  storage::RelocationInfo info;
+  auto* const storage = storage::RelocationStorage::GetInstance();
+  if (storage->Open()) storage->GetRelocationInfo(&info);
+  storage->Close();
+  return info;
+}
+
 bool CanRelocate(const storage::RelocationInfo& info, const std::string& destination) {
   if (info.accounts.empty()) LOG(ERROR) << "No accounts.";
   for (const auto& account : info.accounts) {

@@ -12,6 +12,7 @@ namespace qx {
 // Where the data shall move. "": nowhere, or to a place that cannot take it.
 std::string GetRelocationDestination(const platform::CommandLine& line);
 storage::RelocationInfo QueryRelocation();  // QX_DB; without accounts when it fails
+storage::RelocationInfo ReadLook();         // QX_DB. Skin and scale; the databases stay closed
 bool CanRelocate(const storage::RelocationInfo& info, const std::string& destination);
 
 struct DBOptimization {

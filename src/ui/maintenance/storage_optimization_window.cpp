@@ -61,9 +61,9 @@ void ShowStorageOptimizationWindow(std::function<void()> closed, int kind, const
   window->ShowWindow();
 }
 
-void ShowStorageOptimization(int kind, const std::string& value) {
-  qx::ApplyDisplayScale(0);
-  qx::SelectSkin("");
+void ShowStorageOptimization(const storage::RelocationInfo& info, int kind, const std::string& value) {
+  qx::ApplyDisplayScale(info.custom_dpi);
+  qx::SelectSkin(info.skin);
   if (!qx::InitUIResources()) return ReLaunchApp();
   ShowStorageOptimizationWindow(ReLaunchApp, kind, value);
 }

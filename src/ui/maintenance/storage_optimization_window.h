@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "storage/app/relocation_storage.h"
 #include "ui/base/dialog_window.h"
 
 namespace ui {
@@ -31,6 +32,6 @@ class StorageOptimizationWindow final : public DialogWindow {
 void ShowStorageOptimizationWindow(std::function<void()> closed, int kind, const std::string& value);
 
 // For a start that only does this: it opens what windows need, and then starts the client as always.
-void ShowStorageOptimization(int kind, const std::string& value);
+void ShowStorageOptimization(const storage::RelocationInfo& info, int kind, const std::string& value);
 
 }  // namespace ui

@@ -151,6 +151,23 @@ TEST_F(ApplicationTest, DataMovesWhileTheDatabasesAreClosed) {
   EXPECT_FALSE(storage::RelocationStorage::GetInstance()->account_meta_provider());
 }
 
+TEST_F(ApplicationTest, DatabasesAreCompactedInTheUsersSkin) {
+  storage::MainStorage* const main = storage::MainStorage::GetInstance();
+  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->Set("SelectSkin", std::string("night")) &&
+              storage::GetAppConfigProvider()->Set("SysSetting", std::string(R"({"CustomDpi":144})")));
+  main->Close();
+  std::string asked;
+  Frontend frontend;
+  frontend.start_ui = [] { ADD_FAILURE() << "A normal start"; };
+  frontend.show_db_optimization = [&](const storage::RelocationInfo& info, int kind, const std::string& value) {
+    EXPECT_FALSE(storage::RelocationStorage::GetInstance()->app_config_provider()) << "it would be in the way";
+    asked = info.skin + std::to_string(info.custom_dpi) + "/" + std::to_string(kind) + value;
+    Application::GetCurrent()->Quit();
+  };
+  EXPECT_EQ(Run(frontend, "--account-db-optimization=7"), 0);
+  EXPECT_EQ(asked, "night144/17");
+}
+
 TEST_F(ApplicationTest, DataDoesNotMoveIntoItself) {
   for (const char* name : {"data/inner", "database", "li/inner"}) platform::CreateFolder(folder_ / name);
   std::filesystem::create_directory_symlink(folder_ / "li/inner", folder_ / "link");
