@@ -141,6 +141,7 @@ bool MoveRest(const std::string& source, const std::string& destination, const s
   if (!folder.Copy(report)) return false;
   const bool switched = UpdateProfile(destination);
   switched ? folder.DeleteOld() : folder.RollBack();
+  if (switched) platform::DeletePath(platform::JoinPath(source, "lock"), false);  // nobody looks there any more
   return switched;
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "platform/base/time.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/qt_window.h"
 #include "platform/window/screen.h"
@@ -330,8 +331,15 @@ Rect NativeWindow::normal_rect() const {
   return FromQRect(normal_);
 }
 
+// While the desktop puts a new window into its frame, it may tell of another place. Whoever has read that, and only
+// changes the size, does not mean it.
 void NativeWindow::Place(const Rect& rect) {
-  setGeometry(ToQRect(rect));
+  constexpr int64_t kSettleMs = 500;
+  QRect place = ToQRect(rect);
+  const bool settles = isVisible() && TicksMs() - shown_at_ < kSettleMs;
+  if (settles && place.topLeft() == geometry().topLeft()) place.moveTopLeft(placed_);
+  placed_ = place.topLeft();
+  setGeometry(place);
   // The widget would tell its native half only when it shows: too late for the place to which it is restored.
   if (!isVisible()) windowHandle()->setGeometry(geometry());
   TellGeometry();  // a hidden window hears it from us only
@@ -414,7 +422,11 @@ void NativeWindow::changeEvent(QEvent* event) {
 // Minimising hides and shows, too, but only for the desktop: those events are spontaneous.
 void NativeWindow::showEvent(QShowEvent* event) {
   const Calling calling(this);
-  if (!event->spontaneous()) Tell([](WindowClient& client) { client.OnShow(true); });
+  if (!event->spontaneous()) {
+    placed_ = geometry().topLeft();
+    shown_at_ = TicksMs();
+    Tell([](WindowClient& client) { client.OnShow(true); });
+  }
   TellGeometry();
 }
 

@@ -139,6 +139,8 @@ class NativeWindow final : public QWidget {
   // What the client knows.
   bool told_active_ = false, told_focused_ = false;
   QPoint told_position_;
+  QPoint placed_;         // the top left corner that was asked for last
+  int64_t shown_at_ = 0;  // ticks
   QSize told_size_ = {-1, -1};
   WindowState told_state_ = WindowState::kNormal;
   int told_dpi_ = 96;
