@@ -7,21 +7,26 @@
 #include "engine/rules/mail_filter.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
 #include "model/lookup/account_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/win.h"
+#include "storage/account/account_config_provider.h"
+#include "tests/peers/proxy_server.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/application/html_loader.h"
 #include "ui/base/dialog_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/lock/app_locker_window.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
+#include "ui/signature/signature_controller.h"
 
 namespace test {
 namespace {
@@ -51,6 +56,21 @@ class SettingsPageTest : public MainWindowTest {
     rule.conditions = {{.type = 1, .value = sender}};
     rule.operations = {{.type = qx::kRuleStar}};
     return rule;
+  }
+
+  // What some of the settings choose from.
+  void MakeMeans() {
+    const auto letter = std::make_shared<cloud::MailTemplate>();
+    letter->uid = "letter";
+    letter->name = "Letter";
+    cache::GetMailTemplateCache(0)->UpdateItems({letter});
+    const auto signature = entity::MakeHtmlSignature("Anna");
+    cache::GetSignatureCache()->UpdateItems({signature});
+    ui::SignatureController::SetAccountSignature(account_, signature->id);
+    const auto calendar = std::make_shared<entity::CalendarConfig>();
+    calendar->host = "http://127.0.0.1:1";
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.CalendarConfig = calendar; });
+    client_.OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetCalendarConfig(calendar); });
   }
 
   std::string Eval(const std::string& script) {
@@ -98,12 +118,16 @@ class SettingsPageTest : public MainWindowTest {
 };
 
 TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
+  MakeMeans();
+  window_->GetSettingsViewController()->SelectAccount(0);
+  ASSERT_TRUE(WaitFor("!!find('calendar #')", "true"));
   notify::SwitchesNotificationDelegate switches;
   bool shows_photos = true;
   switches.show_mail_photo_changed = [&](bool on) { shows_photos = on; };
   const auto flags = [] { return ui::GetSysSettingConfig(); };
   const auto calendar = [] { return ui::GetCalendarSettings(); };
   const auto account = [this] { return cache::GetAccountMeta(account_)->name; };
+  const auto config = [this] { return cache::GetAccountConfig(account_); };
   const struct {
     const char* act;
     std::function<bool()> holds;
@@ -126,6 +150,14 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
       {"fill('displayName #', ' 书店 ')", [&] { return account() == "书店"; }, "displayName #", "书店"},
       {"fill('cloudSenderName #', '林')", [&] { return qx::GetAccountSenderName(account_) == "林"; },
        "cloudSenderName #", "林"},
+      {"press('停用签名')", [&] { return config()->SignatureInfo.empty(); }, "", ""},
+      {"fill('writeTempId #', 'letter')", [&] { return config()->WriteTemplate == "letter"; }, "writeTempId #",
+       "letter"},
+      {"fill('replyTempId #', 'letter')", [&] { return config()->ReplyTemplate == "letter"; }, "replyTempId #",
+       "letter"},
+      {"fill('forwardTempId #', 'letter')", [&] { return config()->ForwardTemplate == "letter"; }, "forwardTempId #",
+       "letter"},
+      {"click('calendar #')", [&] { return !config()->EnableCalendar; }, "calendar #", "false"},
       {"click('rule # 1')", [&] { return rules()->GetRules(account_)[1].disable; }, "rule # 1", "false"},
       {"click('is24HoursFormat')", [&] { return !calendar().Is24HoursFormat; }, "is24HoursFormat", "false"},
       {"click('firstDayIsMonday')", [&] { return !calendar().FirstDayIsMonday; }, "firstDayIsMonday", "false"},
@@ -159,6 +191,56 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
     }
   }
   EXPECT_EQ(Eval("find('keys writeMail').textContent"), "Ctrl + M");
+  EXPECT_EQ(Eval("find('signature #').textContent"), "不使用签名");
+
+  // And back again.
+  const std::string standard = Eval("find('keys reply').textContent");
+  Eval("press('恢复默认')");
+  EXPECT_TRUE(RunUntil([] { return qx::ShortcutManager::GetInstance()->FindHotkey(true, false, false, 'M') < 0; }));
+  EXPECT_TRUE(WaitFor("find('keys writeMail').textContent !== 'Ctrl + M'", "true"));
+  EXPECT_EQ(Eval("find('keys reply').textContent"), standard);
+  Eval("click('quit false')");
+  EXPECT_TRUE(RunUntil([] { return config::GetAppInt("MainWindowCloseAction") == 0; }));
+  Eval("(fill('proxy type', 0), press('应用'))");
+  EXPECT_TRUE(RunUntil([] { return !proxy::CustomProxyManager::GetInstance()->GetProxyConfig(); }));
+}
+
+TEST_F(SettingsPageTest, AProxyIsTestedBeforeItIsUsed) {
+  Server target([](Peer& peer) { peer.Read(); });
+  const ProxyServer proxy(ProxyServer::kSocks5, "anna", "secret");
+  config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target.port()));
+  Eval("fill('proxy type', 3)");
+  const std::string said = "document.querySelector('[role=status]').textContent";
+  Eval("press('测试')");
+  EXPECT_EQ(Eval(said), "还缺服务器或端口");
+  Eval("(fill('proxy server', '127.0.0.1'), fill('proxy port', " + std::to_string(proxy.port()) +
+       "), fill('proxy username', 'anna'), fill('proxy password', 'wrong'), press('测试'))");
+  EXPECT_TRUE(WaitFor(said + ".startsWith('连不上这个代理')", "true"));
+  Eval("(fill('proxy password', 'secret'), press('测试'))");
+  EXPECT_TRUE(WaitFor(said, "可以使用"));
+  EXPECT_EQ(proxy.targets().size(), 1u);
+  EXPECT_FALSE(proxy::CustomProxyManager::GetInstance()->GetProxyConfig());
+}
+
+TEST_F(SettingsPageTest, TheLockIsSetChangedAndRemoved) {
+  qx::AppLocker* const locker = qx::AppLocker::GetInstance();
+  locker->SetDesktop({.show_unlock_window = [] { ui::ShowAppLockerWindow(0, ui::AppLockerWindow::kUnlock); }});
+  const auto enter = [this](const char* button, const char* digits) {
+    Eval(std::string("press('") + button + "')");
+    ASSERT_TRUE(RunUntil([] { return FindOpen<ui::AppLockerWindow>() != nullptr; })) << button;
+    FindOpen<ui::AppLockerWindow>()->OnText({.text = digits});
+    EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::AppLockerWindow>(); })) << button;
+  };
+  enter("开启", "12341234");
+  EXPECT_TRUE(locker->VerifyCode("1234", nullptr));
+  ASSERT_TRUE(WaitFor("document.body.textContent.includes('安全锁已开启')", "true"));
+  enter("更改锁屏密码", "123456785678");
+  EXPECT_TRUE(locker->VerifyCode("5678", nullptr));
+  Restart();
+  ASSERT_TRUE(WaitFor("document.body.textContent.includes('安全锁已开启')", "true"));
+  enter("关闭", "5678");
+  EXPECT_FALSE(locker->IsEnabled());
+  EXPECT_TRUE(WaitFor("document.body.textContent.includes('安全锁已开启')", "false"));
 }
 
 // Behind each button is what it names; what has no window yet is not there at all.
