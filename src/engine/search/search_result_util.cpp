@@ -104,7 +104,7 @@ SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::
   for (const std::string& keyword : keywords) {
     const std::string word = platform::ToLowerAscii(keyword);
     if (word.empty()) continue;
-    for (size_t at = lower.find(word); at != lower.npos; at = lower.find(word, at + word.size())) {
+    for (size_t at = lower.find(word); at != lower.npos; at = lower.find(word, at + 1)) {
       found.hits.push_back({.pos = static_cast<int32_t>(at), .len = static_cast<int32_t>(word.size())});
     }
   }

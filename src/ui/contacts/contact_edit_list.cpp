@@ -56,6 +56,10 @@ void ContactEditItem::DoInit() {
     if (!read_only_) GetWindow()->SetFocus(nullptr);
     return true;
   });
+  edit_->AttachEvent(kEventKeyDown, [this](const EventArgs& args) {
+    if (!read_only_) GetList()->MoveFocus(this, args.key);
+    return true;
+  });
   AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
   UpdateLook();
 }
@@ -184,6 +188,16 @@ void ContactEditList::RemoveRow(ContactEditItem* row) {
     row->Clear();
   }
   TellModified();
+}
+
+void ContactEditList::MoveFocus(ContactEditItem* row, int key) {
+  const int way = (key == platform::kKeyDown) - (key == platform::kKeyUp), index = GetItemIndex(row) + way;
+  if (way == 0 || index < 0) return;
+  if (index < GetCount()) {
+    GetRow(index)->FocusEdit();
+  } else if (!row->GetText().empty()) {
+    AddRowBehind(row);
+  }
 }
 
 void ContactEditList::Check(ContactEditItem* row) {

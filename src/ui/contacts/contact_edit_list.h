@@ -64,7 +64,8 @@ class ContactEditList final : public VBox {
   // For its rows.
   void AddRowBehind(ContactEditItem* row);
   void RemoveRow(ContactEditItem* row);
-  void Check(ContactEditItem* row);  // it has lost the focus
+  void MoveFocus(ContactEditItem* row, int key);  // by an arrow key; down from the last one to a new one
+  void Check(ContactEditItem* row);               // it has lost the focus
   void TellModified() const { modified_(); }
   void Write(const std::string& address) const { write_(address); }
 

@@ -49,7 +49,7 @@ void CreateAndShowContactImportMapWindow(WindowId parent, const std::vector<std:
 
 ContactImportMapWindow::ContactImportMapWindow(std::vector<std::string> columns, std::vector<int> fields,
                                                ContactFieldsCallback answer)
-    : DialogWindow(kName, "contact", "contact_import_map_window.xml"),
+    : FormWindow(kName, "contact", "contact_import_map_window.xml"),
       columns_(std::move(columns)),
       fields_(std::move(fields)),
       answer_(std::move(answer)) {}

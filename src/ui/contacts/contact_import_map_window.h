@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "ui/base/dialog_window.h"
+#include "ui/contacts/form_window.h"
 
 namespace ui {
 
@@ -18,7 +18,7 @@ void CreateAndShowContactImportMapWindow(WindowId parent, const std::vector<std:
 // The guess for each column. Name (or each part of it), company, department and title are taken once.
 std::vector<int> GuessContactFields(const std::vector<std::string>& columns);
 
-class ContactImportMapWindow final : public DialogWindow {
+class ContactImportMapWindow final : public FormWindow {
  public:
   static constexpr char kName[] = "ContactImportMapWindow";
   ContactImportMapWindow(std::vector<std::string> columns, std::vector<int> fields, ContactFieldsCallback answer);

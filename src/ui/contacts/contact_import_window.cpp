@@ -46,7 +46,7 @@ void ShowContactImportWindow(WindowId parent, ContactFileKind kind) {
 }
 
 ContactImportWindow::ContactImportWindow(ContactFileKind kind)
-    : DialogWindow(kName, "contact", "contact_import_window.xml"), kind_(kind) {}
+    : FormWindow(kName, "contact", "contact_import_window.xml"), kind_(kind) {}
 
 void ContactImportWindow::InitWindow() {
   platform::SetTitle(GetHandle(), GetStringById("STRID_CONTACT_IMPORT_CONTACT"));

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/contacts/contact_import.h"
-#include "ui/base/dialog_window.h"
+#include "ui/contacts/form_window.h"
 
 namespace ui {
 
@@ -14,7 +14,7 @@ enum class ContactFileKind { kVCard, kCsv };
 // Imports contacts from files, into a group if the user likes. There is one such window. UI thread.
 void ShowContactImportWindow(WindowId parent, ContactFileKind kind);
 
-class ContactImportWindow final : public DialogWindow {
+class ContactImportWindow final : public FormWindow {
  public:
   static constexpr char kName[] = "ContactImportWindow";
   explicit ContactImportWindow(ContactFileKind kind);

@@ -86,8 +86,6 @@ void ContactsPage::ObserveContacts() {
   contacts_.contact_changed = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
   contacts_.groups_added = contacts_.groups_removed = [this](const qx::GroupInfos&) { ReloadSoon(); };
   contacts_.group_changed = [this](const qx::GroupInfoPtr&) { ReloadSoon(); };
-  accounts_.account_added =
-      accounts_.account_removed = [](const entity::AccountMeta&) { GroupFactory::CreateGroupAndContact(); };
 }
 
 // The tab.
@@ -112,6 +110,14 @@ void ContactsPage::TakeFocus() {
 
 void ContactsPage::EndEditing() {
   if (edit_) edit_->Save();
+}
+
+bool ContactsPage::LeaveField() {
+  const bool typing = dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl());
+  if (!typing && !IsSearching()) return false;
+  if (!typing || search_->IsFocused()) search_->SetText("");
+  GetWindow()->SetFocus(list_);
+  return true;
 }
 
 // The address book.

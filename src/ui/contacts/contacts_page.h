@@ -29,7 +29,8 @@ class ContactsPage final : public ContactsTabPage {
   void TakeFocus() override;
 
   void EndEditing() override;  // stores what is typed
-  void Relayout() override;    // the columns to the width of the page
+  bool LeaveField() override;
+  void Relayout() override;  // the columns to the width of the page
   void NewContact() override;
   void DeleteSelectedContacts() override;
 
@@ -109,7 +110,6 @@ class ContactsPage final : public ContactsTabPage {
   ContactRows found_;
 
   platform::Timer reload_timer_, repair_timer_;
-  notify::AccountNotificationDelegate accounts_;
   notify::ContactsNotificationDelegate contacts_;
 };
 

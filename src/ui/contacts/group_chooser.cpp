@@ -21,7 +21,7 @@ void ShowGroupChooser(WindowId parent, Point screen, const std::string& contact_
 }
 
 GroupChooser::GroupChooser(std::string contact_uid)
-    : DialogWindow(kName, "contact", "group_chooser.xml"), contact_uid_(std::move(contact_uid)) {}
+    : FormWindow(kName, "contact", "group_chooser.xml"), contact_uid_(std::move(contact_uid)) {}
 
 void GroupChooser::InitWindow() {
   auto* const list = FindControl<Box>("group_list");

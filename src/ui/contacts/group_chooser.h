@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-#include "ui/base/dialog_window.h"
+#include "ui/contacts/form_window.h"
 
 namespace ui {
 
@@ -11,7 +11,7 @@ namespace ui {
 // button. UI thread.
 void ShowGroupChooser(WindowId parent, Point screen, const std::string& contact_uid);
 
-class GroupChooser final : public DialogWindow {
+class GroupChooser final : public FormWindow {
  public:
   static constexpr char kName[] = "GroupChooser";
   explicit GroupChooser(std::string contact_uid);

@@ -12,7 +12,9 @@
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
 #include "model/lookup/contact_util.h"
+#include "model/notify/delegates.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -50,6 +52,19 @@ void EditGroups(std::map<int64_t, Edit> edits) {
 }
 
 // Reading the address book.
+
+class AccountWatch {
+ public:
+  AccountWatch() {
+    accounts_.account_added = accounts_.account_removed = [this](const entity::AccountMeta&) {
+      if (is_read) GroupFactory::CreateGroupAndContact();
+    };
+  }
+  bool is_read = false;
+
+ private:
+  notify::AccountNotificationDelegate accounts_;
+};
 
 StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
   StoredContacts book;
@@ -123,7 +138,12 @@ StoredContacts CopyAll(const std::set<int64_t>& cids, int64_t group) {
 
 }  // namespace
 
+void GroupFactory::EnsureGroupAndContact() {
+  if (!platform::Lazy<AccountWatch>::Get()->is_read) CreateGroupAndContact();
+}
+
 void GroupFactory::CreateGroupAndContact(std::function<void()> done) {
+  platform::Lazy<AccountWatch>::Get()->is_read = true;
   shared::PostTaskForResult(
       shared::QX_DB, [accounts = cache::GetActiveAccountIds(true)] { return ReadAddressBook(accounts); },
       [done = std::move(done)](const StoredContacts& book) {

@@ -14,7 +14,9 @@ namespace ui {
 // other numbers ids of cards. UI thread.
 class GroupFactory {
  public:
-  static void CreateGroupAndContact(std::function<void()> done = {});  // reads the whole address book into the cache
+  // Reads the whole address book into the cache. From then on it is read again when accounts come or go.
+  static void CreateGroupAndContact(std::function<void()> done = {});
+  static void EnsureGroupAndContact();  // unless it has been read: for whoever proposes groups or lists contacts
 
   using CreatedCallback = std::function<void(int64_t cid, const qx::GroupInfoPtr& group)>;  // 0 and null: it failed
   static void CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created = {});

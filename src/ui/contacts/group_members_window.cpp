@@ -148,7 +148,7 @@ void ShowGroupMembersWindow(const qx::GroupInfoPtr& group) {
 }
 
 GroupMembersWindow::GroupMembersWindow(qx::GroupInfoPtr group)
-    : DialogWindow(kName, "contact", "group_members_window.xml"), group_(std::move(group)), members_(group_->members) {}
+    : FormWindow(kName, "contact", "group_members_window.xml"), group_(std::move(group)), members_(group_->members) {}
 
 void GroupMembersWindow::InitWindow() {
   FindControl<Label>("gm_title")->SetText(group_->name);

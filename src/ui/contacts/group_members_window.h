@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "model/notify/contact_records.h"
-#include "ui/base/dialog_window.h"
+#include "ui/contacts/form_window.h"
 
 namespace ui {
 
@@ -23,7 +23,7 @@ struct GroupMemberEntry {
 using GroupMemberEntries = std::vector<GroupMemberEntry>;
 GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts);  // any thread
 
-class GroupMembersWindow final : public DialogWindow {
+class GroupMembersWindow final : public FormWindow {
  public:
   static constexpr char kName[] = "GroupMembersWindow";
   explicit GroupMembersWindow(qx::GroupInfoPtr group);
@@ -31,6 +31,7 @@ class GroupMembersWindow final : public DialogWindow {
  private:
   void InitWindow() override;
   void OnClick(const std::string& name) override;
+  const char* GetMainButton() const override { return "btn_gm_ok"; }
   void DidSort(std::shared_ptr<const GroupMemberEntries> entries);
   void DidSelect(const GroupMemberEntry& entry, bool selected);
   void ShowChosen();

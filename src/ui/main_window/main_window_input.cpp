@@ -79,8 +79,10 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   if (OnKeyShortcut(event)) return true;
   if (event.key != platform::kKeyEscape) return false;
   // A key that is still held from the popup or dialog that it closed does not go on to close the window.
-  MailTabPage* const page = GetMailPage();
-  if (!(page && page->ClosePopups()) && !event.repeated) Close(1);
+  MailTabPage* const mails = GetActiveMailPage();
+  ContactsTabPage* const contacts = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
+  const bool taken = (mails && mails->ClosePopups()) || (contacts && contacts->LeaveField());
+  if (!taken && !event.repeated) Close(1);
   return true;
 }
 

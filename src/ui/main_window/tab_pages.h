@@ -89,6 +89,7 @@ class MailTabPage : public TabPage {
 class ContactsTabPage : public TabPage {
  public:
   virtual void EndEditing() = 0;
+  virtual bool LeaveField() { return false; }  // a search or a field that is typed into; false: there was none
   virtual void Relayout() = 0;
   virtual void NewContact() = 0;
   virtual void DeleteSelectedContacts() = 0;

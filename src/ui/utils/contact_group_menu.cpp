@@ -15,9 +15,7 @@ std::string BuildContactGroupMenu(bool with_none) {
     items.Add(BuildMenuItem({.menu_name = "group_sp_id", .menu_id = "group", .text_id = "STRID_GROUP_NOT"}));
   }
   qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
-  std::ranges::stable_sort(groups, [](const qx::GroupInfoPtr& a, const qx::GroupInfoPtr& b) {
-    return qx::CompareNamesPinyinLast(a->name, b->name);
-  });
+  std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
   for (const qx::GroupInfoPtr& group : groups) {
     items.Add(BuildMenuItem({.menu_name = group->uid, .menu_id = "group", .text = group->name}));
   }

@@ -127,6 +127,30 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   ASSERT_TRUE(WaitForCard("沈青禾"));
 }
 
+TEST_F(ContactsPageTest, KeysAloneMakeAndFindAContact) {
+  OpenTab();
+  test::act::Press('N', {.ctrl = true});
+  const auto type = [](int key, const char* text) {
+    test::act::Press(key);
+    test::act::Type(text);
+  };
+  test::act::Type("Zoe Winter");
+  test::act::Press(platform::kKeyTab);
+  type(platform::kKeyTab, "zoe@example.com");
+  type(platform::kKeyDown, "zoe@example.org");
+  type(platform::kKeyTab, "0171 555");
+  test::act::Press(platform::kKeyEscape);
+  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelection().size() == 1 && list_->IsFocused(); }));
+  EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelection()[0]->emails.size() == 2; }));
+
+  window_->FindControl<ui::RichEdit>("re_search_contact")->SetFocus();
+  test::act::Type("zw");
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "box_placeholder"); }));
+  test::act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(WaitFor({"Z", "Zoe Winter"}));
+  EXPECT_TRUE(platform::IsVisible(handle()));
+}
+
 TEST_F(ContactsPageTest, TenThousandContactsStayFluid) {
   constexpr int kContacts = 10'000;
   const char* const names[] = {"王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴"};

@@ -13,6 +13,7 @@
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "ui/contacts/contact_window.h"
+#include "ui/contacts/group_factory.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/recipients/address_input.h"
@@ -434,6 +435,7 @@ ContactEdit::ContactEdit(ContactEditDelegate* delegate) : state_(std::make_uniqu
 ContactEdit::~ContactEdit() = default;
 
 void ContactEdit::Attach(RichEdit* edit, bool proposes) {
+  if (proposes) GroupFactory::EnsureGroupAndContact();
   State* const state = state_.get();
   if (!state->window) {
     state->window = edit->GetWindow();
