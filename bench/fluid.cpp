@@ -108,6 +108,7 @@ class FluidBench : public bench::ListPage {
     meta->account_id = account_;
     meta->account_kind = entity::kImap;
     meta->LocalId = number;
+    meta->RemoteId = std::to_string(number);
     meta->Mailbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
     page_->GetMailController()->OnNewMails(account_, {meta});
     Expect(test::RunUntil([&] { return page_->GetMailController()->GetModel()->Contains(meta->key()); }, 5000),

@@ -46,6 +46,7 @@ class ListPage : public test::WindowTest {
       meta->account_id = account_;
       meta->account_kind = entity::kImap;
       meta->LocalId = i;
+      meta->RemoteId = std::to_string(i);
       meta->Mailbox = inbox;
       meta->Unread = false;
       meta->Summary = std::make_shared<const std::string>("请查收附件中的会议纪要, the minutes of the meeting");

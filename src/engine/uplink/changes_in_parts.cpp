@@ -25,7 +25,9 @@ void ChangesInParts::RunPart() {
   if (jobs_.empty()) return;
   Job& job = jobs_.front();
   const size_t begin = job.done, end = std::min(begin + kPart, job.mails.size());
-  const entity::MailMetas part(job.mails.begin() + begin, job.mails.begin() + end);
+  // Taken out, so that not all records of a long job die at its end.
+  const entity::MailMetas part(std::move_iterator(job.mails.begin() + begin),
+                               std::move_iterator(job.mails.begin() + end));
   const Change change = job.change;
   job.done = end;
   if (end == job.mails.size()) jobs_.pop_front();

@@ -10,6 +10,11 @@
 #include "ui/mail_page/mail_operation.h"
 
 namespace ui {
+namespace {
+
+constexpr size_t kMany = 1000;  // mails at a time
+
+}  // namespace
 
 MailController::MailController(MailList* list, std::shared_ptr<MailModel> model) : Controller(list, std::move(model)) {}
 
@@ -45,37 +50,49 @@ void MailController::BindCallbacks() {
       this,
       {.pending = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { HideMails(mails); },
        .undone = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { TakeBack(mails); },
-       .committed = [this](MailOperation::Type, const entity::MailMetas&,
-                           const std::string&) { hidden_selection_.clear(); }});
+       .committed =
+           [this](MailOperation::Type, const entity::MailMetas&, const std::string&) {
+             hidden_selection_.clear();
+             all_hidden_ = false;
+           }});
 }
 
 void MailController::HideMails(const entity::MailMetas& mails) {
   std::vector<cache::MailId> ids;
   ids.reserve(mails.size());
-  hidden_.reserve(hidden_.size() + mails.size());
-  bool selected = false;
-  for (const entity::MailMetaPtr& mail : mails) {
-    const cache::MailId id = ids.emplace_back(mail->key());
-    if (!model_->Contains(id)) continue;
-    hidden_.insert(id);
-    selected = selected || view_->IsSelected(*model_->FindRow(id));
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
+  const auto is_selected = [this](const cache::MailId& mail) {
+    const MailInfoPtr row = model_->FindRow(mail);
+    return row && view_->IsSelected(*row);
+  };
+  // So many mails are those that were selected here, and need no look at each of them.
+  all_hidden_ = ids.size() > kMany && is_selected(ids.front()) && is_selected(ids.back());
+  if (!all_hidden_) {
+    std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
+                         [this](const cache::MailId& mail) { return model_->Contains(mail); });
   }
-  hidden_selection_ = selected ? view_->GetSelectedRows() : MailInfos();
+  hidden_selection_ = std::ranges::any_of(ids, is_selected) ? view_->GetSelectedRows() : MailInfos();
   view_->RemoveFromList(ids);
 }
 
 void MailController::TakeBack(const entity::MailMetas& mails) {
-  TakeBackPart(std::make_shared<Return>(
-      Return{.mails = mails, .selected = std::exchange(hidden_selection_, {}), .since = view_->GetSelectedRows()}));
+  if (mails.size() > kMany) model_->Reserve(mails.size());
+  TakeBackPart(std::make_shared<Return>(Return{.mails = mails,
+                                               .all_hidden = std::exchange(all_hidden_, false),
+                                               .selected = std::exchange(hidden_selection_, {}),
+                                               .since = view_->GetSelectedRows()}));
 }
 
 // Many come back in parts, each in a task of its own, so that the window stays fluid.
 void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
-  constexpr size_t kPart = 1000;
-  const size_t end = std::min(back->done + kPart, back->mails.size());
+  const size_t end = std::min(back->done + kMany, back->mails.size());
   const entity::MailMetas part(back->mails.begin() + back->done, back->mails.begin() + end);
   back->done = end;
-  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(part) : RestoreMails(part);
+  entity::MailMetas listed;
+  std::ranges::copy_if(part, std::back_inserter(listed), [&](const entity::MailMetaPtr& mail) {
+    return back->all_hidden || hidden_.contains(mail->key());
+  });
+  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(listed) : RestoreMails(part, listed);
   for (const entity::MailMetaPtr& mail : part) hidden_.erase(mail->key());
   if (end < back->mails.size()) {
     shared::PostTaskToMain(taking_back_.ToWeakCallback([=, this] { TakeBackPart(back); }));
@@ -85,21 +102,21 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
   if (std::ranges::none_of(back->selected, is_listed)) return;  // they went for good meanwhile
   // Who has chosen another mail while they came back stays with it.
   const MailInfos& now = view_->GetSelectedRows();
-  if (end > kPart && !std::ranges::equal(now, back->since, {}, &MailInfo::id, &MailInfo::id)) return;
+  if (end > kMany && !std::ranges::equal(now, back->since, {}, &MailInfo::id, &MailInfo::id)) return;
   RestoreSelection(back->selected);
   view_->UpdateItemStates();
 }
 
 // As they are now, and not those that went for good meanwhile. A conversation that had left the list has lost its mails
 // of other folders, too.
-void MailController::RestoreMails(const entity::MailMetas& mails) {
-  std::vector<cache::MailId> ids;
-  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
-  const entity::MailMetas known = model_->GetMetas(ids);
-  entity::MailMetas listed;
-  std::ranges::copy_if(known, std::back_inserter(listed),
-                       [this](const entity::MailMetaPtr& mail) { return hidden_.contains(mail->key()); });
-  MergeMails(listed, false);  // the user may have read them before
+void MailController::RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed) {
+  const auto get_known = [this](const entity::MailMetas& old) {
+    std::vector<cache::MailId> ids;
+    for (const entity::MailMetaPtr& mail : old) ids.push_back(mail->key());
+    return model_->GetMetas(ids);
+  };
+  const entity::MailMetas known = get_known(mails);
+  MergeMails(get_known(listed), false);  // the user may have read them before
   MergeMails(known);
   if (!known.empty() && IsConversationMode()) MergeConversations(known);
 }

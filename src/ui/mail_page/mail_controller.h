@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -139,12 +140,13 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void TakeBack(const entity::MailMetas& mails);
   struct Return {
     entity::MailMetas mails;
-    MailInfos selected;  // before the operation
-    MailInfos since;     // by the list, in the place of those
+    bool all_hidden = false;  // see all_hidden_
+    MailInfos selected;       // before the operation
+    MailInfos since;          // by the list, in the place of those
     size_t done = 0;
   };
   void TakeBackPart(const std::shared_ptr<Return>& back);
-  void RestoreMails(const entity::MailMetas& mails);
+  void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed);
 
   // What these steps share.
   entity::AccountKey GetAccount() const;
@@ -215,7 +217,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void CheckInline(const entity::MailMetas& mails);
   void MarkToPreload(const entity::MailMetas& mails);
   template <class Wanted>
-  entity::MailKey FindToPreload(int* cursor, Wanted wanted);
+  entity::MailKey FindToPreload(std::deque<cache::MailId>* lacking, Wanted wanted);
   void QueryFailMails(const entity::MailMetas& mails);
 
   Box *tips_ = nullptr, *new_tips_ = nullptr;
@@ -230,9 +232,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there
   bool blocked_ = false;
   bool preload_aborted_ = false;
-  int summary_cursor_ = 0, content_cursor_ = 0;  // rows before them have been offered
-  cache::MailId awaited_;                        // to be selected once it is listed
-  // Would be listed but for an operation that can be taken back.
+  std::deque<cache::MailId> lack_summary_, lack_content_;  // maybe: each is asked when its turn comes
+  cache::MailId awaited_;                                  // to be selected once it is listed
+  // Would be listed but for an operation that can be taken back: all its mails (of a long one), or these.
+  bool all_hidden_ = false;
   std::unordered_set<cache::MailId, MailIdHash> hidden_;
   MailInfos hidden_selection_;  // what was selected before that operation, if it took some of it
   WeakCallbackFlag taking_back_;

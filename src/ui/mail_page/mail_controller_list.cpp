@@ -84,6 +84,9 @@ void MailController::ResetLoadState() {
   PreloadAction(true);
   failed_ids_.clear();
   hidden_.clear();
+  all_hidden_ = false;
+  lack_summary_.clear();
+  lack_content_.clear();
   hidden_selection_.clear();
   taking_back_.Cancel();
   preload_aborted_ = false;

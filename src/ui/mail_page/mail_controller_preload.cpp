@@ -64,11 +64,15 @@ void MailController::PreloadAction(bool suspend) {
   entity::AccountKey account;
   if (!CanPreload(&account) || new_load_.HasUsed() || more_load_.HasUsed() || top_load_.HasUsed()) return;
   preload_aborted_ = false;
-  summary_cursor_ = content_cursor_ = 0;
   GetScheduler()->AddRequester(shared_from_this(), kPriority);
 }
 
 void MailController::MarkToPreload(const entity::MailMetas& mails) {
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (mail->Summary) continue;
+    lack_summary_.push_back(mail->key());
+    lack_content_.push_back(mail->key());  // its pictures come after its text
+  }
   entity::AccountKey account;
   if (!CanPreload(&account)) return;
   if (account.kind == entity::kImap) return PreloadAction(false);
@@ -77,23 +81,24 @@ void MailController::MarkToPreload(const entity::MailMetas& mails) {
     for (const entity::MailMetaPtr& mail : missing) {
       if (const cache::SearchResultPtr found = model_->GetSearchEntry(mail->key())) found->content_ready = false;
       ids.insert(mail->LocalId);
+      lack_content_.push_back(mail->key());
     }
     if (GetListKey().mode == MailListKey::kMailbox) MailListCacheUtil::MarkContentToPreload(account.id, ids);
     PreloadAction(false);
   }));
 }
 
-// What is on the screen comes first, then the rest, from where the last question ended.
+// What is on the screen comes first.
 template <class Wanted>
-entity::MailKey MailController::FindToPreload(int* cursor, Wanted wanted) {
+entity::MailKey MailController::FindToPreload(std::deque<cache::MailId>* lacking, Wanted wanted) {
   const std::vector<cache::MailId> visible = view_->GetVisibleMailIds();
   if (visible.empty()) return {};
   for (const cache::MailId& mail : visible) {
     if (wanted(mail)) return mail;
   }
-  for (const int count = model_->GetCount(); *cursor < count; ++*cursor) {
-    const cache::MailId mail = model_->GetKey(*cursor);
-    if (wanted(mail)) return mail;
+  for (; !lacking->empty(); lacking->pop_front()) {
+    const cache::MailId mail = lacking->front();
+    if (model_->Contains(mail) && wanted(mail)) return mail;
   }
   return {};
 }
@@ -101,7 +106,7 @@ entity::MailKey MailController::FindToPreload(int* cursor, Wanted wanted) {
 entity::MailKey MailController::GetNextSummaryMail() {
   entity::AccountKey account;
   if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
-  return FindToPreload(&summary_cursor_, [this](const cache::MailId& id) {
+  return FindToPreload(&lack_summary_, [this](const cache::MailId& id) {
     const entity::MailMetaPtr mail = model_->GetMeta(id);
     return mail && !mail->Summary && storage::IsValidRemoteId(mail->RemoteId) && !failed_ids_.contains(id);
   });
@@ -110,7 +115,7 @@ entity::MailKey MailController::GetNextSummaryMail() {
 entity::MailKey MailController::GetNextInlineMail() {
   entity::AccountKey account;
   if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
-  return FindToPreload(&content_cursor_, [](const cache::MailId& id) {
+  return FindToPreload(&lack_content_, [](const cache::MailId& id) {
     const cache::MailListEntry entry = MailListCacheUtil::GetMailState(id, true, false);
     return entry.meta && !entry.inline_ready && storage::IsValidRemoteId(entry.meta->RemoteId);
   });
@@ -119,7 +124,7 @@ entity::MailKey MailController::GetNextInlineMail() {
 entity::MailKey MailController::GetNextMail() {
   entity::AccountKey account;
   if (!CanPreload(&account) || (account.kind != entity::kWebmail && account.kind != entity::kActiveSync)) return {};
-  return FindToPreload(&content_cursor_, [this](const cache::MailId& id) {
+  return FindToPreload(&lack_content_, [this](const cache::MailId& id) {
     if (const cache::SearchResultPtr found = model_->GetSearchEntry(id)) {
       return !std::exchange(found->content_ready, true);
     }
@@ -158,6 +163,7 @@ void MailController::CheckInline(const entity::MailMetas& mails) {
       weak_.Bind([this, account = account.id](const std::set<int64_t>& lacking) {
         if (lacking.empty()) return;
         MailListCacheUtil::MarkInlineToPreload(account, lacking);
+        for (const int64_t mail : lacking) lack_content_.push_back({account, mail});
         PreloadAction(false);
       }));
 }

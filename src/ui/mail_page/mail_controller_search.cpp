@@ -223,6 +223,9 @@ void MailController::ResetFoundList() {
   PreloadAction(true);
   failed_ids_.clear();
   hidden_.clear();
+  all_hidden_ = false;
+  lack_summary_.clear();
+  lack_content_.clear();
   hidden_selection_.clear();
   taking_back_.Cancel();
   preload_aborted_ = false;
@@ -311,6 +314,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
     UpdateListTips();
     QueryFailMails(metas);
     CheckInline(metas);
+    MarkToPreload(metas);
   }
   if (model_->GetCount() > 0 && command_) command_("ShowSelect", "");
   NotifyUnreadCount();
@@ -319,7 +323,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
 void MailController::RestoreFoundMails(const entity::MailMetas& mails) {
   cache::SearchResults results;
   for (const entity::MailMetaPtr& mail : mails) {
-    if (hidden_.contains(mail->key())) results.push_back(MakeResult(*model_->found(), mail));
+    results.push_back(MakeResult(*model_->found(), mail));
   }
   if (!results.empty()) AddSearchMails(results);
 }

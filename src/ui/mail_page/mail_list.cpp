@@ -191,8 +191,10 @@ void MailList::BindNotifications() {
     RemoveFromList(gone);
   };
   send_events_.send_status_changed = [this](int64_t account, int64_t mail, int) {
-    RefreshRow(controller_->GetModel()->IndexOf({account, mail}));
-    if (selected_ids_.contains({account, mail})) FireSelection(kSelectionChanged);
+    const MailInfoPtr row = controller_->GetModel()->FindRow({account, mail});
+    if (!row) return;
+    RefreshRow(controller_->GetModel()->IndexOf(row->id));
+    if (IsSelected(*row)) FireSelection(kSelectionChanged);
   };
   contact_events_.contact_views_change_end = [this] { RefreshView(); };
   switch_events_.show_mail_photo_changed = [this](bool on) {

@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <set>
-#include <unordered_set>
 #include <vector>
 
 #include "model/notify/delegates.h"
@@ -43,7 +42,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::vector<cache::MailId> GetSelectedMailIds() const;  // with all members
   entity::MailMetas GetSelectedMetas() const;
   bool HasNoSelection() const { return selected_.empty(); }
-  bool IsSelected(const MailInfo& row) const { return selected_ids_.contains(row.id); }
+  bool IsSelected(const MailInfo& row) const { return row.selection == selection_; }
   void SetSelectedRows(MailInfos rows);  // each once; tells nobody
   void ClearSelection();                 // tells when there was one
   void ClearSelectionAndReset();         // the list is empty now; tells always
@@ -110,7 +109,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::function<void()> on_changed_, on_replaced_, on_clicked_;
   MailInfos selected_;
   uint64_t seen_replacements_ = 0;  // of rows, by the model; since then the selected ones are the same objects
-  std::unordered_set<cache::MailId, MailIdHash> selected_ids_;  // their faces
+  uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
   bool moved_by_keys_ = false, drop_accepted_ = false;
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none

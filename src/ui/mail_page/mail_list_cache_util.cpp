@@ -45,6 +45,18 @@ entity::MailMetaPtr MailListCacheUtil::GetMailMeta(const cache::MailId& mail) {
   return listed ? listed->GetMail(mail.mail_id) : nullptr;
 }
 
+entity::MailMetas MailListCacheUtil::GetMailMetas(const std::vector<cache::MailId>& mails) {
+  entity::MailMetas metas;
+  metas.reserve(mails.size());
+  const cache::MailListCache* listed = nullptr;
+  int64_t account = 0;
+  for (const cache::MailId& mail : mails) {
+    if (mail.account_id != account) listed = cache::GetMailListCache(account = mail.account_id);
+    if (entity::MailMetaPtr meta = listed ? listed->GetMail(mail.mail_id) : nullptr) metas.push_back(std::move(meta));
+  }
+  return metas;
+}
+
 void MailListCacheUtil::AddMails(const entity::MailMetas& mails) {
   std::map<int64_t, entity::MailMetas> accounts;
   for (const entity::MailMetaPtr& mail : mails) accounts[mail->account_id].push_back(mail);

@@ -14,9 +14,10 @@ class MailListCacheUtil {
   static void ClearAll();  // of all accounts
   // The entry as it was. A mark says that the preloader has the mail now.
   static cache::MailListEntry GetMailState(const cache::MailId& mail, bool mark_inline, bool mark_content);
-  static entity::MailMetaPtr GetMailMeta(const cache::MailId& mail);  // null
-  static void AddMails(const entity::MailMetas& mails);               // one that is there stays as it is
-  static void CheckPromotions(entity::MailMetas* mails);              // marks advertising
+  static entity::MailMetaPtr GetMailMeta(const cache::MailId& mail);               // null
+  static entity::MailMetas GetMailMetas(const std::vector<cache::MailId>& mails);  // those that are cached
+  static void AddMails(const entity::MailMetas& mails);                            // one that is there stays as it is
+  static void CheckPromotions(entity::MailMetas* mails);                           // marks advertising
   static void MarkContentToPreload(int64_t account, const std::set<int64_t>& mails);
   static void MarkInlineToPreload(int64_t account, const std::set<int64_t>& mails);
 };

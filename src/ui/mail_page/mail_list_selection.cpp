@@ -12,18 +12,18 @@ namespace ui {
 // The set.
 
 void MailList::Select(const MailInfoPtr& row) {
-  if (row && selected_ids_.insert(row->id).second) selected_.push_back(row);
+  if (row && std::exchange(row->selection, selection_) != selection_) selected_.push_back(row);
 }
 
 void MailList::Deselect(const MailInfoPtr& row) {
-  if (selected_ids_.erase(row->id) == 0) return;
-  std::erase_if(selected_, [&](const MailInfoPtr& other) { return other->id == row->id; });
+  if (IsSelected(*row)) std::erase(selected_, row);
+  row->selection = 0;
 }
 
 void MailList::SetSelectedRows(MailInfos rows) {
-  selected_ids_.clear();
-  selected_ids_.reserve(rows.size());
-  std::erase_if(rows, [this](const MailInfoPtr& row) { return !row || !selected_ids_.insert(row->id).second; });
+  ++selection_;
+  std::erase_if(
+      rows, [this](const MailInfoPtr& row) { return !row || std::exchange(row->selection, selection_) == selection_; });
   selected_ = std::move(rows);
 }
 
@@ -69,8 +69,9 @@ void MailList::Refresh() {
   if (std::exchange(seen_replacements_, replacements) != replacements) {
     const MailModel& model = *controller_->GetModel();
     const MailInfos old = std::exchange(selected_, {});
-    selected_ids_.clear();
+    ++selection_;
     for (const MailInfoPtr& row : old) {
+      if (model.GetCount() == 0) break;
       MailInfoPtr now = model.FindRow(row->id);
       for (size_t i = 0; !now && row->children && i < row->children->size(); ++i) {
         now = model.FindRow((*row->children)[i].id);

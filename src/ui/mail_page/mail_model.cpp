@@ -14,6 +14,8 @@
 namespace ui {
 namespace {
 
+constexpr size_t kMany = 1000;  // to be freed elsewhere
+
 // At equal times: advertising, rules, conversations, single mails.
 int GetRank(const MailInfo& row) {
   return row.type == kPromotionCollection ? 0 : row.type == kRuleCollection ? 1 : row.IsCollection() ? 2 : 3;
@@ -122,6 +124,7 @@ entity::MailMetaPtr MailModel::GetMeta(const cache::MailId& mail) const {
 }
 
 entity::MailMetas MailModel::GetMetas(const std::vector<cache::MailId>& mails) const {
+  if (key_.mode == MailListKey::kMailbox) return MailListCacheUtil::GetMailMetas(mails);
   entity::MailMetas metas;
   metas.reserve(mails.size());
   for (const cache::MailId& mail : mails) {
@@ -317,14 +320,19 @@ void MailModel::ReplaceRows(const MailInfos& old_rows, MailInfos new_rows) {
 // Changes.
 
 void MailModel::Clear() {
-  constexpr int kMany = 1000;
-  if (GetCount() > kMany) {
+  if (rows_.size() > kMany) {
     platform::FreeElsewhere(std::exchange(rows_, {}), std::exchange(groups_, {}), std::exchange(group_of_, {}));
   }
   rows_.clear();
   groups_.clear();
   group_of_.clear();
   ++replacements_;
+}
+
+void MailModel::Reserve(size_t mails) {
+  rows_.reserve(rows_.size() + mails);
+  groups_.reserve(groups_.size() + mails);
+  group_of_.reserve(group_of_.size() + mails);
 }
 
 void MailModel::ResetMails(const entity::MailMetas& mails) {
@@ -356,8 +364,14 @@ bool MailModel::AddSearchResults(const cache::SearchResults& results, bool) {
 }
 
 bool MailModel::RemoveMails(const std::vector<cache::MailId>& mails) {
-  Groups gone = TakeMails(mails), changed;
+  size_t taken = 0;
+  Groups gone = TakeMails(mails, &taken), changed;
   if (gone.empty()) return false;
+  if (taken == group_of_.size()) {
+    Clear();
+    if (gone.size() > kMany) platform::FreeElsewhere(std::move(gone));
+    return true;
+  }
   MailInfos rows;
   for (const GroupPtr& group : gone) {
     if (group->gone < group->mails.size()) {
@@ -376,13 +390,14 @@ bool MailModel::RemoveMails(const std::vector<cache::MailId>& mails) {
 }
 
 // The groups of these mails, which have none afterwards.
-MailModel::Groups MailModel::TakeMails(const std::vector<cache::MailId>& mails) {
+MailModel::Groups MailModel::TakeMails(const std::vector<cache::MailId>& mails, size_t* taken) {
   Groups touched;
   for (const cache::MailId& mail : mails) {
     const auto known = group_of_.find(mail);
     if (known == group_of_.end() || !known->second) continue;
-    const GroupPtr group = std::move(known->second);
-    if (++group->gone == 1) touched.push_back(group);
+    ++*taken;
+    GroupPtr group = std::move(known->second);
+    if (++group->gone == 1) touched.push_back(std::move(group));
   }
   return touched;
 }
@@ -404,7 +419,7 @@ void MailModel::ForgetMails(const std::vector<cache::MailId>& mails, Groups gone
     group_of_.emplace(mail, group);
     if (!group->name.empty()) groups_.emplace(group->name, group);
   }
-  platform::FreeElsewhere(std::move(groups), std::move(group_of), std::move(gone));
+  if (group_of.size() > kMany) platform::FreeElsewhere(std::move(groups), std::move(group_of), std::move(gone));
 }
 
 bool MailModel::UpdateConversationOf(const entity::MailMetaPtr& mail) {

@@ -43,7 +43,7 @@ struct MailListKey {
   }
 };
 
-// One row. It does not change once the model has handed it out.
+// One row. It does not change once the model has handed it out, but for the mark of the list that shows it.
 struct MailInfo {
   bool IsCollection() const { return children && children->size() >= 2; }
   std::vector<cache::MailId> GetMailIds() const;  // of its members, newest first; of a plain mail its own
@@ -57,6 +57,7 @@ struct MailInfo {
   MailCollectionType type = kMailRow;
   std::string key;                                  // of the rule that gathers it
   std::shared_ptr<std::vector<MailInfo>> children;  // null: one mail
+  mutable uint64_t selection = 0;                   // of the list, that it belongs to
 };
 using MailInfoPtr = std::shared_ptr<const MailInfo>;
 using MailInfos = std::vector<MailInfoPtr>;
@@ -105,7 +106,8 @@ class MailModel final : public Model<cache::MailId> {
   void ApplyFilterToAll();                                     // keeps those that the key's filter accepts, one by one
   void RegroupByRules();
   void RegroupPromotions(bool force);
-  void Clear();  // the rows; the key stays
+  void Clear();                // the rows; the key stays
+  void Reserve(size_t mails);  // so many come one after the other
 
   // Of `mails` those that belong in the list, whole conversations last; and those that it does not know.
   entity::MailMetas SelectRelevant(const entity::MailMetas& mails) const;
@@ -139,7 +141,7 @@ class MailModel final : public Model<cache::MailId> {
   GroupPtr GetGroup(MailCollectionType type, const std::string& name, const std::string& key = {});
   void Join(const GroupPtr& group, const entity::MailMetas& mails, Groups* touched);
   void JoinAlone(const entity::MailMetaPtr& mail, Groups* touched);
-  Groups TakeMails(const std::vector<cache::MailId>& mails);
+  Groups TakeMails(const std::vector<cache::MailId>& mails, size_t* taken);
   void ForgetMails(const std::vector<cache::MailId>& mails, Groups gone);
   void RebuildRows(const Groups& touched);
   MailInfoPtr BuildRow(const Group& group) const;

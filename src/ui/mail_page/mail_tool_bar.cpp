@@ -134,6 +134,7 @@ void MailToolBar::OnMailsChanged(const entity::MailMetas& mails) {
     if (changed != mails.end()) ShowSingleMail(selection_.single = *changed);
     return;
   }
+  if (selection_.type == kSeveralRows) return;  // their buttons are the same for all
   const bool selected = std::ranges::any_of(mails, [this](const entity::MailMetaPtr& mail) {
     const MailInfoPtr row = controller_->GetModel()->FindRow(mail->key());
     return row && list_->IsSelected(*row);
