@@ -7,11 +7,40 @@
 #include "platform/window/native_window.h"
 #include "platform/window/show_gate.h"
 
+#include <QtDBus>
+
 namespace platform {
 namespace {
 
 std::map<DialogId, QPointer<QDialog>> dialogs;
 DialogId last_id = 0;
+
+constexpr char kPortalTheme[] = "xdgdesktopportal";
+
+bool UsesPortal() {
+  return qgetenv("QT_QPA_PLATFORMTHEME") == kPortalTheme;
+}
+
+// The portal's dialogs belong to another process, and Qt only forgets its question: they would stay on the screen.
+void ClosePortalDialogs() {
+  const QDBusConnection bus = QDBusConnection::sessionBus();
+  const QString service = QStringLiteral("org.freedesktop.portal.Desktop");
+  const QString requests = QStringLiteral("/org/freedesktop/portal/desktop/request/") +
+                           bus.baseService().mid(1).replace(QLatin1Char('.'), QLatin1Char('_'));
+  QDBusMessage list = QDBusMessage::createMethodCall(
+      service, requests, QStringLiteral("org.freedesktop.DBus.Introspectable"), QStringLiteral("Introspect"));
+  list.setAutoStartService(false);
+  auto* const answer = new QDBusPendingCallWatcher(bus.asyncCall(list), qApp);
+  QObject::connect(answer, &QDBusPendingCallWatcher::finished, [=] {
+    static const QRegularExpression kRequest(QStringLiteral(R"re(<node name="(\w+)")re"));
+    for (const auto& found : kRequest.globalMatch(QDBusPendingReply<QString>(*answer).value())) {
+      bus.send(QDBusMessage::createMethodCall(service, requests + QLatin1Char('/') + found.captured(1),
+                                              QStringLiteral("org.freedesktop.portal.Request"),
+                                              QStringLiteral("Close")));
+    }
+    answer->deleteLater();
+  });
+}
 
 // Qt's own question waits in a loop of its own.
 class FileDialog final : public QFileDialog {
@@ -31,6 +60,10 @@ class FileDialog final : public QFileDialog {
       if (answer == QMessageBox::Yes) QFileDialog::accept();
     });
     question->open();
+  }
+  void done(int result) override {
+    if (result == Rejected && UsesPortal() && !testOption(DontUseNativeDialog)) ClosePortalDialogs();
+    QFileDialog::done(result);
   }
 };
 
@@ -55,8 +88,7 @@ QString GetFirstExtension(const QString& name_filter) {
 bool MustBeOurOwn(FileDialogOptions::Kind kind) {
   constexpr uint32_t kFirst = 1, kWithFolders = 3;
   return kind == FileDialogOptions::kSave ||
-         (qgetenv("QT_QPA_PLATFORMTHEME") == "xdgdesktopportal" &&
-          GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst));
+         (UsesPortal() && GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst));
 }
 
 void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {

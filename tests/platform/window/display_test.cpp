@@ -13,6 +13,7 @@
 #include "platform/base/task_runner.h"
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
+#include "platform/window/dialogs.h"
 #include "platform/window/hotkeys.h"
 #include "platform/window/screen.h"
 #include "platform/window/screen_capture.h"
@@ -464,6 +465,32 @@ TEST(BusPanelTest, GetsTheMenuAsItIsWhenItOpens) {
   const int item = atoi(layout.c_str() + layout.rfind("int32 ") + strlen("int32 "));
   panel.AskMenu("Event int32:" + std::to_string(item) + " string:clicked variant:int32:0 uint32:0");
   EXPECT_TRUE(RunUntil([&] { return chosen == "Unlock"; }));
+}
+
+// Else it would go on showing the user's files beside a locked client.
+TEST(PortalTest, ADialogOfTheDesktopGoesWithOurs) {
+  const Display display;
+  const OwnBus bus;
+  std::atomic<bool> closed = false;
+  const BusService portal("org.freedesktop.portal.Desktop", [&](sd_bus_message* call) {
+    const std::string_view member = sd_bus_message_get_member(call), path = sd_bus_message_get_path(call);
+    constexpr char kFolder[] = "/org/freedesktop/portal/desktop/request/1_1";
+    if (member == "Get") return sd_bus_reply_method_return(call, "v", "u", 4);
+    if (member == "OpenFile") return sd_bus_reply_method_return(call, "o", (std::string(kFolder) + "/qt7").c_str());
+    if (member == "Introspect") return sd_bus_reply_method_return(call, "s", "<node><node name=\"qt7\"/></node>");
+    if (member != "Close") return -1;
+    closed = path.ends_with("/qt7");
+    return sd_bus_reply_method_return(call, "");
+  });
+  const ExitManager exit_manager;
+  const DesktopLoop loop;
+  bool answered = false;
+  ShowFileDialog(0, {.kind = FileDialogOptions::kFolder, .title = "T"},
+                 [&](const std::vector<std::string>& paths) { answered = paths.empty(); });
+  act::Settle();
+  EXPECT_FALSE(closed);
+  CloseDialogs(0);
+  EXPECT_TRUE(RunUntil([&] { return answered && closed; }));
 }
 
 TEST_F(DisplayTest, NoDragBeginsAfterTheButtonIsReleased) {
