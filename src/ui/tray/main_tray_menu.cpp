@@ -3,9 +3,11 @@
 #include "engine/lock/app_locker.h"
 #include "model/cache/accounts.h"
 #include "platform/window/screen.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/popups/corner_popup.h"
 
 namespace ui {
 namespace {
@@ -30,9 +32,18 @@ std::vector<Item> GetItems(bool lock_set, bool locked) {
   };
 }
 
+// They lie above everything, also above the menu, which opens where they are.
+void ClosePopups() {
+  const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindows();
+  for (WindowEx* const window : windows) {
+    if (dynamic_cast<CornerPopup*>(window)) window->Destroy();
+  }
+}
+
 }  // namespace
 
 MenuEx* MainTrayMenu::Show(bool lock_set, bool locked) {
+  ClosePopups();
   auto* menu = new MenuEx;
   menu->SetShownWhenLocked(locked);
   if (!menu->Init("tray/main_tray_menu.xml", platform::GetCursorPosition(), MenuEx::kUpward)) return nullptr;
