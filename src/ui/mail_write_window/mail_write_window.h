@@ -161,6 +161,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool OnShortcut(const platform::KeyEvent& event) override;
   bool OnPageKey(const platform::KeyEvent& event) override;
   void DidChangePeople() override;
+  void DidForgetContact(const std::string& address) override;
   void FoldHead() override;
   void SetModified();
 

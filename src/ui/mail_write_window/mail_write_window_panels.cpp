@@ -61,6 +61,10 @@ void MailWriteWindow::InitSidePanel() {
   }
 }
 
+void MailWriteWindow::DidForgetContact(const std::string& address) {
+  if (contact_list_) contact_list_->RemoveRecent(address);
+}
+
 // What is chosen there goes into the row that had the focus last.
 void MailWriteWindow::CreateContactList() {
   if (contact_list_) return;

@@ -12,7 +12,9 @@ namespace ui {
 void WritingWindow::InitHead(std::set<int> absent_tools) {
   subject_ = FindControl<RichEdit>("rch_edt_sbj");
   rows_ = std::make_unique<RecipientRows>(
-      this, RecipientRows::Events{.changed = [this] { DidChangePeople(); }, .left = [this] { subject_->SetFocus(); }});
+      this, RecipientRows::Events{.changed = [this] { DidChangePeople(); },
+                                  .left = [this] { subject_->SetFocus(); },
+                                  .forgotten = [this](const std::string& address) { DidForgetContact(address); }});
   const auto go_to_text = [this] {
     editor_->SetEditFocus();
     rows_->HideEmptyRows();

@@ -32,7 +32,8 @@ class WritingWindow : public WindowEx {
   void ShowTipsBox(const std::string& text, std::function<void()> closed = {});
 
   virtual void DidChangePeople() = 0;
-  virtual void FoldHead() { rows_->Fold(); }  // somebody writes the text
+  virtual void DidForgetContact(const std::string& address) {}  // it is proposed no more
+  virtual void FoldHead() { rows_->Fold(); }                    // somebody writes the text
   // Of the page: pictures come to the caret, dropped files wherever the window has them.
   virtual void InsertPictures(const std::vector<std::string>& paths) = 0;
   virtual void TakeDroppedFiles(const std::vector<std::string>& paths) = 0;

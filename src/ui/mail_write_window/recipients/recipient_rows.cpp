@@ -159,6 +159,10 @@ void RecipientRows::OnContactCountChanged(int, RichEdit*) {
   events_.changed();
 }
 
+void RecipientRows::OnRecentContactDeleted(const std::string& address) {
+  if (events_.forgotten) events_.forgotten(address);
+}
+
 std::vector<RichEdit*> RecipientRows::GetShownEdits() const {
   return separate_ ? std::vector{each_} : std::vector{to_, cc_, bcc_};
 }

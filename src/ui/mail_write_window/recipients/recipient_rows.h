@@ -26,8 +26,9 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
     std::vector<entity::MailAddress> to, cc, bcc;
   };
   struct Events {
-    std::function<void()> changed;  // by whomever
-    std::function<void()> left;     // with Return or Tab, downwards
+    std::function<void()> changed;                                   // by whomever
+    std::function<void()> left;                                      // with Return or Tab, downwards
+    std::function<void(const std::string& address)> forgotten = {};  // among those whom the user wrote to lately
   };
   RecipientRows(Window* window, Events events);
 
@@ -64,6 +65,7 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
   void OnContactCountChanged(int count, RichEdit* edit) override;
   void UnfoldContactEdit(RichEdit* edit) override;
   void SetContactMenuShowing(bool showing) override { menu_shown_ = showing; }
+  void OnRecentContactDeleted(const std::string& address) override;
   std::vector<RichEdit*> GetShownEdits() const;
   bool MoveOn(RichEdit* from);
   void ShowRow(const RichEdit* edit, bool shown);

@@ -15,6 +15,7 @@ void RegularMailPanel::DoInit() {
   time_ = static_cast<TimeBox*>(FindSubControl("send_time"));
   preview_ = static_cast<Label*>(FindSubControl("time_preview"));
   // The panel stands at the lower edge of its window.
+  date_->SetMinDate(platform::ToLocal(platform::NowMs()));
   date_->SetOpenBelow(false);
   time_->SetOpenBelow(false);
   date_->SetDateChangedCallback([this](const std::string&, const DateBox::Date&) { DidPick(); });
@@ -67,8 +68,10 @@ void RegularMailPanel::UpdatePreview() {
   const bool by_server = account && account->GetAccountInfo()->meta.type == entity::kWebmail;
   const std::string date = FormatString(GetStringById("STRID_CAL_DATE_FORMAT"), time.year, time.month, time.day);
   const std::string clock = FormatString("%02d:%02d", time.hour, time.minute);
-  preview_->SetText(FormatString(
-      GetStringById(by_server ? "STRID_TIMED_MAIL_WILL_SEND_AT" : "STRID_TIMED_MAIL_WILL_SEND_AT_EX"), date, clock));
+  const std::string text = FormatString(
+      GetStringById(by_server ? "STRID_TIMED_MAIL_WILL_SEND_AT" : "STRID_TIMED_MAIL_WILL_SEND_AT_EX"), date, clock);
+  preview_->SetText(text);
+  preview_->SetToolTipText(text);
 }
 
 }  // namespace ui
