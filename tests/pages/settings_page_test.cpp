@@ -9,6 +9,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "model/lookup/account_util.h"
+#include "model/lookup/calendar_sync_error.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -21,7 +22,9 @@
 #include "ui/base/dialog_window.h"
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/framework/global_resources.h"
 #include "ui/lock/app_locker_window.h"
+#include "ui/login_window/server_setting_window.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/settings_page/settings_view.h"
@@ -241,6 +244,25 @@ TEST_F(SettingsPageTest, TheLockIsSetChangedAndRemoved) {
   enter("关闭", "5678");
   EXPECT_FALSE(locker->IsEnabled());
   EXPECT_TRUE(WaitFor("document.body.textContent.includes('安全锁已开启')", "false"));
+}
+
+TEST_F(SettingsPageTest, WhereSomethingIsWrongItsRemedyIsOffered) {
+  MakeMeans();
+  const auto show = [&](const char* trouble) {
+    window_->GetSettingsViewController()->SelectAccount(0);
+    return WaitFor("document.body.textContent.includes('" + std::string(trouble) + "')", "true");
+  };
+  ui::SetCalendarSyncError(account_, shared::MakeNetError(500, "Test", ""));
+  ASSERT_TRUE(show("连不上日历服务器"));
+  Eval("press('重试')");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  EXPECT_EQ(TextOf(FindOpen<ui::MsgBox>(), "subject"), ui::GetStringById("STRID_CAL_SYNC_NET"));
+  FindOpen<ui::MsgBox>()->Destroy();
+
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.Authentication = false; });
+  ASSERT_TRUE(show("登录已失效，需要重新登录"));
+  Eval("press('重新登录')");
+  EXPECT_TRUE(RunUntil([] { return ui::DialogWindow::ActivateOpen(ui::ServerSettingWindow::kName); }));
 }
 
 // Behind each button is what it names; what has no window yet is not there at all.
