@@ -11,6 +11,7 @@
 #include "ui/application/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/webview/page_script.h"
 
 namespace ui {
 namespace {
@@ -48,9 +49,11 @@ class MailReadViewTest : public test::WindowTest {
     view_->ShowMail(
         {.account_id = account_, .mailbox_id = "INBOX", .data = {.session_type = type, .mails = std::move(mails)}});
   }
-  std::string Eval(const std::string& script) {
+  std::string Eval(const std::string& script, CefWebView* view = nullptr) {
     std::optional<std::string> result;
-    view_->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
+    (view ? view : view_)->ExecuteJavaScript(script, [&](bool ok, const std::string& text) {
+      result = ok ? text : "failed";
+    });
     EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
@@ -125,6 +128,66 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
   EXPECT_EQ(Eval("'' + !!" + text + ".querySelector('script[src], meta[http-equiv=refresh], base')"), "false");
   EXPECT_EQ(Eval("'' + " + text + ".getElementById('part')?.naturalWidth"), "0");
   EXPECT_TRUE(test::RunUntil([&] { return selected_ == mail->key(); })) << "the page goes on";
+}
+
+// Where every element of a framed text stands; "" until it is the one with this mark.
+std::string GetPlaces(const std::string& mark) {
+  return R"((() => {
+    const text = [...document.querySelectorAll('iframe')].at(-1)?.contentDocument;
+    if (text?.readyState !== 'complete' || text.querySelector('b')?.textContent !== ')" +
+         mark + R"(') return '';
+    const { x, y } = text.body.getBoundingClientRect();
+    return [...text.body.querySelectorAll('*')].map(one => {
+      const r = one.getBoundingClientRect();
+      return [one.tagName, ...[r.x - x, r.y - y, r.width, r.height].map(Math.round)].join(' ');
+    }).join(', ');
+  })())";
+}
+
+TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
+  const std::string picture =
+      "<img src='data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7' ";
+  const std::pair<std::string, std::string> mails[] = {
+      // The slices of a picture, which meet below an old document type.
+      {"1",
+       "<!DOCTYPE html PUBLIC '-//W3C//DTD XHTML 1.0 Transitional//EN' 'x'><body style='font-family: Arial'>"
+       "<table cellpadding=0 cellspacing=0><tr><td>" +
+           picture + "width=300 height=90></td></tr><tr><td>" + picture + "width=300 height=60></table><b>1"},
+      // A picture that gives its cell the width, and a price that keeps to its line.
+      {"$1099.99", "<!doctype html><style>body, td { font: 13px Arial }</style><table width=100%><tr><td>" + picture +
+                       "width=180 height=40></td><td>Boats and more from the harbour, every Thursday at five in the "
+                       "morning, for all who get up early</td><td width=20><b>$1099.99"},
+      // Lengths that follow the size of letters.
+      {"One",
+       "<!doctype html><style>body { font-family: Arial } div { max-width: 30em; margin: auto }</style>"
+       "<div><table width=100%><tr><td><b>One</b><br>Two</table><hr style='margin: 2em'></div>"},
+  };
+  test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
+  auto* const browser = new CefWebView;
+  window->FindControl<Box>("root")->Add(browser);
+  browser->CreateBrowser({.app_host = std::make_shared<qx::AppHost>()});
+  browser->LoadString("<body>", "quorvane://webui/pages/browser");
+  for (const int width : {420, 900}) {
+    window_->SetPos({0, 0, width, 700});
+    for (const auto& [mark, html] : mails) {
+      Show({Store("News", html)});
+      std::string ours, theirs;
+      EXPECT_TRUE(test::RunUntil([&] { return !(ours = Eval(GetPlaces(mark))).empty(); }, 20000)) << html;
+      const std::string room = Eval("'' + document.querySelector('iframe').parentElement.clientWidth");
+      // As wide with the margin that a browser gives.
+      Eval("document.body.innerHTML = '<iframe width=' + (" + room + " + 16) + '></iframe>'; { const text = " +
+               "document.querySelector('iframe').contentDocument; text.write(" + JsonText(html) + "); text.close(); }",
+           browser);
+      EXPECT_TRUE(test::RunUntil([&] { return !(theirs = Eval(GetPlaces(mark), browser)).empty(); }, 20000)) << html;
+      EXPECT_EQ(ours, theirs) << width << ": " << html;
+    }
+  }
+  // Where there is no layout to keep, a large picture finds room, in its own shape.
+  Show({Store("Photo", "<p>Look at <b>this</b><br>" + picture + "width=1200 height=600>")});
+  EXPECT_TRUE(test::RunUntil([&] { return !Eval(GetPlaces("this")).empty(); }, 20000));
+  EXPECT_EQ(Eval("(() => { const { offsetWidth: w, offsetHeight: h } = document.querySelector('iframe').contentDocument"
+                 ".images[0]; return w < 900 && w === 2 * h ? 'fits' : w + ' x ' + h; })()"),
+            "fits");
 }
 
 TEST_F(MailReadViewTest, AReceiptIsTheUsersChoice) {

@@ -131,6 +131,28 @@ function guardLinks(inside: Document, onLink: (url: string) => void): void {
   inside.addEventListener("submit", event => event.preventDefault(), true);
 }
 
+// A picture that is narrower here than its sender made it, and has a height of its own, keeps its shape.
+function keepShape(picture: HTMLImageElement): void {
+  const { style, offsetWidth: width } = picture;
+  const limit = style.maxWidth;
+  style.maxWidth = "none";
+  const [wide, high] = [picture.offsetWidth, picture.offsetHeight];
+  style.maxWidth = limit;
+  if (width >= wide || !high) return;
+  style.aspectRatio = `${wide} / ${high}`;
+  style.height = "auto";
+}
+
+const withHeight = "img:is([height], [style*='height']):not(table img)";
+
+function keepShapes(inside: Document): void {
+  for (const picture of inside.querySelectorAll<HTMLImageElement>(withHeight)) keepShape(picture);
+  const loaded = ({ target }: Event) => {
+    if (target instanceof inside.defaultView!.HTMLImageElement && target.matches(withHeight)) keepShape(target);
+  };
+  inside.addEventListener("load", loaded, true);
+}
+
 // As high as its content, and as wide where that is wider than its place.
 function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
@@ -189,7 +211,10 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     clearInterval(timer);
     guardLinks(inside, onLink);
     fitFrame(frame, inside);
-    const stands = () => frame.dispatchEvent(new Event("ready"));
+    const stands = () => {
+      keepShapes(inside);
+      frame.dispatchEvent(new Event("ready"));
+    };
     if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
     else stands();
   };

@@ -1,5 +1,7 @@
 #include "engine/pages/foreign_html.h"
 
+#include <gumbo.h>
+
 #include <string_view>
 
 #include "entity/attachment_scanners.h"
@@ -9,6 +11,7 @@
 #include "shared/html_entities.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
+#include "shared/html_tokens.h"
 #include "shared/scheme_url.h"
 #include "shared/text.h"
 #include "shared/url_text.h"
@@ -91,41 +94,78 @@ std::string LinkPicturesEverywhere(const Pictures& pictures, const std::string& 
   return result.append(html, copied);
 }
 
-std::string MakeCleanBody(const entity::Mail& mail) {
-  const std::string html = mail.GetBodyAsHtml();
-  return html.empty() ? "" : CleanForeignHtml(html);
+// Newsletters have styles, or begin with a table.
+bool IsLaidOut(std::string_view html) {
+  if (html.find("<style") != html.npos) return true;  // in the text itself it would be escaped
+  shared::HtmlTokenReader reader(html, 0);
+  for (shared::HtmlToken token; reader.Next(&token);) {
+    if (token.kind == shared::HtmlToken::kStartTag && token.name == "table") return true;
+    if (token.kind != shared::HtmlToken::kText) continue;
+    std::string text(html.substr(token.begin, token.end - token.begin));
+    shared::NormalizeWhitespace(&text);
+    if (!text.empty()) return false;
+  }
+  return false;
+}
+
+std::string Clean(const shared::GumboParser& parser) {
+  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
+  if (rewriter.styles().empty()) return std::move(rewriter.html());
+  return "<style type=\"text/css\">" + rewriter.styles() + "</style>" + rewriter.html();
+}
+
+// Whether browsers lay the text out as in the days of tables. The parser's own mark knows only texts without a type.
+bool HasOldType(const shared::GumboParser& parser) {
+  const GumboNode* document = parser.GetDocument();
+  if (!document) return false;
+  const GumboDocument& type = document->v.document;
+  const std::string name = platform::ToLowerAscii(type.public_identifier);
+  return !type.has_doctype || name.contains("transitional") || name.contains("frameset");
+}
+
+// Below an old document type, or none, pictures in cells stand without a gap. What else browsers do differently without
+// a type is left out: a body would be as high as its frame.
+std::string MakeDocument(const std::string& cleaned, bool old_type) {
+  constexpr std::string_view kOldType =
+      " PUBLIC \"-//W3C//DTD XHTML 1.0 Transitional//EN\" "
+      "\"http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd\"";
+  std::string document = "<!doctype html";
+  if (old_type) document += kOldType;
+  document += IsLaidOut(cleaned) ? "><html class=\"laid-out\">" : "><html>";
+  document +=
+      "<head><meta charset=\"utf-8\">"
+      "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src quorvane: http: https: "
+      "data:; media-src http: https:; font-src http: https: data:; style-src quorvane: 'unsafe-inline'\">"
+      "<link rel=\"stylesheet\" href=\"quorvane://webui/common/mail.css\"></head>";
+  return document.append(cleaned) += "</html>";
 }
 
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail) {
-  std::string html = MakeCleanBody(mail);
-  if (html.empty()) return html;
+  const std::string source = mail.GetBodyAsHtml();
+  if (source.empty()) return {};
+  std::string html = CleanForeignHtml(source);
   shared::MarkHugeAttachmentBlocks(&html);
   PictureLinker(GetPictures(mail), &html);
   return html;
 }
 
 std::string MakeBodyDocument(const entity::Mail& mail) {
-  std::string html = MakeCleanBody(mail);
-  if (html.empty()) return html;
+  const std::string source = mail.GetBodyAsHtml();
+  if (source.empty()) return {};
+  const shared::GumboParser parser(source);
+  std::string html = Clean(parser);
   shared::MarkHugeAttachmentBlocks(&html);
-  return MakeForeignDocument(LinkPicturesEverywhere(GetPictures(mail), html));
+  return MakeDocument(LinkPicturesEverywhere(GetPictures(mail), html), HasOldType(parser));
 }
 
 std::string MakeForeignDocument(const std::string& cleaned) {
-  return "<!doctype html><html><head><meta charset=\"utf-8\">"
-         "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src quorvane: http: https: "
-         "data:; media-src http: https:; font-src http: https: data:; style-src quorvane: 'unsafe-inline'\">"
-         "<link rel=\"stylesheet\" href=\"quorvane://webui/common/mail.css\"></head>" +
-         cleaned + "</html>";
+  return MakeDocument(cleaned, false);
 }
 
 std::string CleanForeignHtml(const std::string& html) {
-  const shared::GumboParser parser(html);
-  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
-  if (rewriter.styles().empty()) return std::move(rewriter.html());
-  return "<style type=\"text/css\">" + rewriter.styles() + "</style>" + rewriter.html();
+  return Clean(shared::GumboParser(html));
 }
 
 std::string EscapeJsonForPage(std::string json) {

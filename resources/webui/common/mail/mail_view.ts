@@ -114,7 +114,10 @@ export class MailView {
       const inside = frame.contentDocument;
       if (!inside?.body) return;
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
-      if (!inside.querySelector("table, [width], [style*='width']")) inside.body.style.maxWidth = "640px";
+      const hasWidths =
+        inside.querySelector("table, [width], [style*='width']") ??
+        [...inside.querySelectorAll("style")].find(style => /width/i.test(style.textContent!));
+      if (!hasWidths) inside.body.style.maxWidth = "640px";
       for (const [id, picture] of this.pictures) replacePicture(inside, id, picture);
     });
     // The old text stays until the new one is there.
