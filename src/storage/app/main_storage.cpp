@@ -144,21 +144,27 @@ bool MainStorage::Upgrade20To37(int* version) {
   return true;
 }
 
-// The user may have brought the whole data folder along from another place, with the accounts in it.
+// The user may have brought the whole data folder along from another place. Its accounts are those in it then, also
+// when the old ones are still there: another client may work on them.
 void MainStorage::FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts) {
+  constexpr char kFolderKey[] = "DataFolder";  // where the last start has found this database
+  const std::string folder = shared::GetPath(shared::paths::DIR_DATA);
+  std::string old_folder;
+  app_config_provider_->Get(kFolderKey, &old_folder);
   for (entity::AccountMeta& account : *accounts) {
-    if (account.valid == kDeleted || platform::PathExists(account.data_path)) continue;
-    const std::string folder =
-        platform::JoinPath(shared::GetPath(shared::paths::DIR_DATA), platform::NameOf(account.data_path));
-    const auto is_taken = [&](const entity::AccountMeta& other) { return IsSameFolder(other.data_path, folder); };
+    const bool was_inside = old_folder != folder && platform::FolderOf(account.data_path) == old_folder;
+    if (account.valid == kDeleted || (platform::PathExists(account.data_path) && !was_inside)) continue;
+    const std::string inside = platform::JoinPath(folder, platform::NameOf(account.data_path));
+    const auto is_taken = [&](const entity::AccountMeta& other) { return IsSameFolder(other.data_path, inside); };
     entity::AccountConfig config;
-    if (!platform::IsFolder(folder) || std::ranges::any_of(*accounts, is_taken) || !ReadAccount(folder, &config) ||
+    if (!platform::IsFolder(inside) || std::ranges::any_of(*accounts, is_taken) || !ReadAccount(inside, &config) ||
         !platform::EqualsIgnoringCase(config.Email, account.email)) {
       continue;
     }
-    LOG(INFO) << "Account " << account.id << " has moved with the data to " << folder;
-    if (account_meta_provider_->UpdateDataPath(account.id, folder)) account.data_path = folder;
+    LOG(INFO) << "Account " << account.id << " has moved with the data to " << inside;
+    if (account_meta_provider_->UpdateDataPath(account.id, inside)) account.data_path = inside;
   }
+  if (old_folder != folder) app_config_provider_->Set(kFolderKey, folder);
 }
 
 void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts) {

@@ -92,7 +92,7 @@ void LoadMailDataWindow::DidSearch(const std::vector<std::string>& folders) {
   path->SetText(several || folders.empty() ? "" : folders.front());
   filling_ = false;
   FindControl(folders.empty() ? "btn_select" : "btn_load")->SetFocus();
-  if (PlaceNow()) CenterWindow();  // it is higher now, and the desktop may not have placed it yet
+  if (PlaceNow()) CenterWindow();  // it is higher now
 }
 
 void LoadMailDataWindow::OnPathChanged() {
@@ -208,6 +208,13 @@ void LoadMailDataWindow::OnClick(const std::string& name) {
   if (name == "btn_select") BrowseForPath();
   if (name == "btn_load") Load();
   if (name == "btn_ok" || name == "btn_cancel") Close(1);
+}
+
+bool LoadMailDataWindow::OnKey(const platform::KeyEvent& event) {
+  const bool typing = state_ == kSelect && GetFocusControl() == FindControl("rch_path");
+  if (!event.down || event.repeated || event.key != platform::kKeyReturn || !typing) return DialogWindow::OnKey(event);
+  if (FindControl("btn_load")->IsActivatable()) Load();
+  return true;
 }
 
 bool LoadMailDataWindow::OnCloseRequest() {

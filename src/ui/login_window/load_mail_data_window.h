@@ -31,6 +31,7 @@ class LoadMailDataWindow final : public DialogWindow {
 
   void InitWindow() override;
   void OnClick(const std::string& name) override;
+  bool OnKey(const platform::KeyEvent& event) override;
   bool OnCloseRequest() override;
   void OnFinalMessage() override;
 

@@ -116,6 +116,12 @@ int32_t ServerSettingWindow::ReadDays(const char* combo_box) const {
   return RetentionIdToDays(id);
 }
 
+bool ServerSettingWindow::KeepsDeletedMails() const {
+  std::string id, text;
+  FindControl<ComboBox>("delete_with_sync")->GetSelectedItem(&id, &text);
+  return id == kKeep;
+}
+
 std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
   qx::DetectInfo receiving = receiving_->Read(), sending = sending_->Read();
   const std::tuple<const std::string&, const char*, Control*> needed[] = {
@@ -133,8 +139,7 @@ std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
   if (receiving.type == qx::DetectInfo::kPOP3) {
     receiving.retentionTime = receiving.backupType = ReadDays("pop_delete_time");
   } else {
-    const bool keeps = FindControl("delete_time")->IsEnabled();
-    receiving.backupType = keeps ? ReadDays("delete_time") : 0;
+    receiving.backupType = KeepsDeletedMails() ? ReadDays("delete_time") : 0;
   }
   return std::vector{receiving, sending};
 }
@@ -148,7 +153,8 @@ void ServerSettingWindow::Save(bool save_only) {
 }
 
 void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
-  FindControl("box_config_pages")->SetEnabled(!busy);
+  FindControl("box_config_pages")->SetEnabled(!busy);  // with all that it holds
+  FindControl("delete_time")->SetEnabled(!busy && KeepsDeletedMails());
   FindControl("btn_save")->SetEnabled(!busy);
   FindControl("btn_verify_and_save")->SetEnabled(!busy);
   FindControl("logging")->SetVisible(busy && verifies);

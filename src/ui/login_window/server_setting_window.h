@@ -28,6 +28,7 @@ class ServerSettingWindow final : public DialogWindow {
   void ShowDeletion(const entity::AccountConfig& config);
   std::optional<std::vector<qx::DetectInfo>> ReadServers();
   int32_t ReadDays(const char* combo_box) const;
+  bool KeepsDeletedMails() const;  // IMAP
   void Save(bool save_only);
   void SetBusy(bool busy, bool verifies);
   void DidSave(const shared::ErrorPtr& error);

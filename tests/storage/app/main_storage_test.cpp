@@ -7,6 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "platform/base/ids.h"
 #include "platform/files/files.h"
 #include "shared/paths.h"
@@ -132,6 +134,14 @@ TEST_F(MainStorageTest, AccountsFollowADataFolderThatWasBroughtAlong) {
   ASSERT_TRUE(GetAccountStorage(inside.meta.id));
   EXPECT_EQ(GetAccountStorage(inside.meta.id)->folder(), folder_ / "new/li@example.com_0");
   EXPECT_EQ(GetAccountStorage(other.meta.id), nullptr);
+
+  // A copy leaves the accounts of the original alone.
+  main_->Close();
+  std::filesystem::copy(folder_ / "new", folder_ / "copy", std::filesystem::copy_options::recursive);
+  shared::RegisterPathProvider(folder_ / "copy");
+  ASSERT_TRUE(main_->Initialize());
+  ASSERT_TRUE(GetAccountStorage(inside.meta.id));
+  EXPECT_EQ(GetAccountStorage(inside.meta.id)->folder(), folder_ / "copy/li@example.com_0");
 }
 
 TEST_F(MainStorageTest, AnAccountIsAddedWholeOrNotAtAll) {
