@@ -120,6 +120,7 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
   TypeServers(settings, server, postfix, "anna@example.org", "secret");
   Click(settings, "btn_verify_and_save");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }, 30000));
+  EXPECT_EQ(cache::GetAccounts().front()->config.MailBackupType, 0);  // a refusal changes nothing else
   EXPECT_TRUE(Reply("STRID_MIGRATE_AUTH_ERROR_NEXT", "btn_no"));
   EXPECT_EQ(Offers(), "btn_relaunch ");
 }
