@@ -82,6 +82,11 @@ std::unique_ptr<MailFreeFlow> MailFreeFlow::Create(const entity::AccountKey& acc
 }
 
 MailFreeFlow::~MailFreeFlow() {
+  if (deleting_ || !uncertain_.empty()) {
+    shared::PostTaskToDb([account = account_.id] {  // the queue goes on with what the server may have heard of
+      if (storage::SyncProvider* const queue = storage::GetSyncProvider(account)) queue->PublishAll();
+    });
+  }
   if (deleting_) return;
   const auto unmark = [this](const storage::ServerPlace& place) {
     shared::PostTaskToDb([account = account_.id, place] { UnmarkMail(account, place); });

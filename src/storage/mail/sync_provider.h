@@ -34,15 +34,15 @@ class SyncProvider {
   ~SyncProvider();
   bool Initialize();
 
-  void PublishAll();  // when the account is opened
+  void PublishAll();  // when the account is opened, and when somebody gives up what he has inserted untold
 
   bool ReadAll(std::vector<entity::SyncInfo>* changes);  // in queue order
   bool ReadByMail(int64_t mail_id, std::vector<entity::SyncInfo>* changes);
   // Each sets LocalId. A change that waits for its mail's id ("-1") gets it when it is known by now.
   bool Insert(entity::SyncInfo* change);
   bool AddSyncInfo(entity::SyncInfo* change);  // takes out the mail's queued change to the contrary
-  // One that the caller carries out himself and removes then. Listings know it; the queue takes it over when the client
-  // has ended before.
+  // One that the caller carries out himself and removes then. Listings know it; the queue takes it over with the next
+  // PublishAll.
   bool InsertUntold(entity::SyncInfo* change);
   bool RemoveSyncInfos(const std::vector<int64_t>& local_ids);
   // Before the server hears of a move: keeps the target's UIDVALIDITY and next UID until the move leaves the queue.

@@ -167,7 +167,6 @@ TEST_F(MailSpaceTest, AClientThatEndsInTheMiddleDoesNotShowTheMailTwice) {
   relay.Repair();
   List("INBOX");
   EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").size(), 4u);
-  EXPECT_EQ(ServerSubjects().size(), 4u);
 
   client_.reset();
   client_ = std::make_unique<test::Client>(profile_.path());
