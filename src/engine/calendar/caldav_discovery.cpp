@@ -5,8 +5,6 @@
 #include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "platform/http/url.h"
-#include "platform/sockets/dns.h"
 #include "protocol/config/local_config.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
@@ -26,22 +24,11 @@ shared::ErrorPtr MakeNet(const char* description) {
   return shared::MakeNetError(0, "Net", description);
 }
 
-// Whoever answers like this to a stranger knows calendars; the answer is where he was led.
-struct ProbeResponseSerializer : webdav::ResultSerializer<std::string> {
-  bool IsSuccess(const http::Fetcher& fetcher) const override { return fetcher.code() == 401 || fetcher.code() == 207; }
-  std::optional<std::string> Parse(const http::Fetcher& fetcher) const override { return fetcher.url(); }
-};
-
-// A host, or the address of a page. The port belongs to the host.
-entity::CalendarConfig MakeConfig(const std::string& server) {
+entity::CalendarConfig MakeConfig(const webdav::ServerPlace& place) {
   entity::CalendarConfig config;
-  config.https = true;  // the login never travels in the clear, whoever says so
-  config.host = server;
-  if (const auto url = platform::http::Url::Parse(server)) {
-    config.host = url->host().find(':') == std::string::npos ? url->host() : "[" + url->host() + "]";
-    if (url->has_port()) config.host += ":" + std::to_string(url->port());
-    config.path = url->path();
-  }
+  config.https = true;
+  config.host = place.host;
+  config.path = place.path;
   return config;
 }
 
@@ -71,32 +58,18 @@ void CalDavDiscovery::Answer(const CalDavServer* server, const shared::ErrorPtr&
 void CalDavDiscovery::DoFindServer(const entity::AccountConfig& account) {
   const std::string domain = shared::GetMailDomain(account.Email.empty() ? server_.user : account.Email);
   const std::string servers = account.GetServerDomain();
-  for (const std::string& host : {domain, "caldav." + domain, "dav." + domain, servers}) {
-    const bool is_name = !host.empty() && !host.ends_with('.') && !platform::IsIpAddress(host);
-    if (is_name && std::ranges::find(hosts_, host) == hosts_.end()) hosts_.push_back(host);
-  }
-  if (hosts_.empty()) return Finish(MakeLogic("Cannot establish query domain"));
+  search_ = std::make_unique<webdav::ServerSearch>("caldav", domain, servers);
+  if (!search_->HasHosts()) return Finish(MakeLogic("Cannot establish query domain"));
   LOG(INFO) << "Query calendar server config...";
   LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
-    if (!known) return DoTryHost();
+    if (!known) {
+      return search_->Start([this](const std::optional<webdav::ServerPlace>& place) {
+        place ? DoStoreServer(MakeConfig(*place)) : Finish(nullptr);
+      });
+    }
     if (known->caldav_server.empty()) return Finish(nullptr);  // a service that we know, without calendars
-    DoStoreServer(MakeConfig(known->caldav_server));
+    DoStoreServer(MakeConfig(webdav::ParseServerPlace(known->caldav_server)));
   }));
-}
-
-// One host after the other is asked without a login: it goes only to whom the user's own domain has named.
-void CalDavDiscovery::DoTryHost() {
-  if (hosts_.empty()) return Finish(nullptr);
-  auto request = std::make_shared<webdav::RequestSerializer>();
-  request->method = webdav::Method::kPropfind;
-  request->host = hosts_.front();
-  request->path = kWellKnown;
-  request->headers = {"Depth: 0"};
-  hosts_.pop_front();
-  requests_.Send(request, std::make_shared<ProbeResponseSerializer>(),
-                 [this](std::optional<std::string> url, const shared::ErrorPtr&) {
-                   url ? DoStoreServer(MakeConfig(*url)) : DoTryHost();
-                 });
 }
 
 void CalDavDiscovery::DoStoreServer(const entity::CalendarConfig& config) {

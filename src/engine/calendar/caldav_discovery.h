@@ -1,13 +1,14 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "engine/calendar/caldav_server.h"
 #include "entity/account.h"
 #include "platform/base/weak.h"
+#include "protocol/dav/server_search.h"
 
 namespace qx {
 
@@ -25,7 +26,6 @@ class CalDavDiscovery {
  private:
   // The steps, in the order in which they run.
   void DoFindServer(const entity::AccountConfig& account);
-  void DoTryHost();
   void DoStoreServer(const entity::CalendarConfig& config);
   void DoGetToken();
   void DidGetToken();
@@ -40,7 +40,7 @@ class CalDavDiscovery {
   const int64_t account_;
   const Callback callback_;
   bool anew_ = false;
-  std::deque<std::string> hosts_;  // that may have calendars
+  std::unique_ptr<webdav::ServerSearch> search_;
   std::string configured_path_;
   CalDavServer server_;
   DavRequests requests_;

@@ -1,5 +1,6 @@
 #include "engine/contacts/sync_contact_flow.h"
 
+#include "engine/contacts/find_contact_server.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
@@ -96,6 +97,10 @@ void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
     if (done) done(error);
   };
   FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, {.on_complete = complete});
+}
+
+void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done) {
+  FindContactServer(account, [account, done = std::move(done)] { SyncAccount(account, done); });
 }
 
 }  // namespace qx

@@ -61,6 +61,7 @@ class SyncContactFlowScheduler final : public FlowScheduler {
 class SyncContactService {
  public:
   static void SyncAccount(int64_t account, DoneCallback done = {});
+  static void FindServerAndSync(int64_t account, DoneCallback done = {});  // when the user looks at the address book
 };
 
 }  // namespace qx

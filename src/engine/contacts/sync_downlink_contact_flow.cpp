@@ -41,8 +41,13 @@ DoneCallback SyncDownlinkContactFlow::Then(std::function<void()> next) {
 }
 
 void SyncDownlinkContactFlow::DoFindPrincipal() {
-  Run(context_->requests.CurrentUserPrincipal(
-      ThenAsk("Can not find DAV:current-user-principal", &SyncDownlinkContactFlow::DoFindHomeSet)));
+  const auto found = ThenAsk("Can not find DAV:current-user-principal", &SyncDownlinkContactFlow::DoFindHomeSet);
+  Run(context_->requests.CurrentUserPrincipal([this, found](const std::string& href, const shared::ErrorPtr& error) {
+    const bool is_well_known = error && error->code == 404 && context_->param->path != "/";
+    if (!is_well_known) return found(href, error);
+    context_->param->path = "/";  // not every server has the path that leads to the others
+    DoFindPrincipal();
+  }));
 }
 
 void SyncDownlinkContactFlow::DoFindHomeSet() {

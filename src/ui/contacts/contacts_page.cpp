@@ -5,6 +5,7 @@
 
 #include "engine/contacts/contact_search.h"
 #include "engine/contacts/sync_contact_flow.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "shared/text.h"
@@ -100,7 +101,7 @@ void ContactsPage::OnEnter() {
     }));
   }
   Repair();
-  if (const int64_t account = GetShownAccount()) qx::SyncContactService::SyncAccount(account);
+  for (const int64_t account : cache::GetAccountIds()) qx::SyncContactService::FindServerAndSync(account);
   TakeFocus();
 }
 

@@ -11,9 +11,12 @@
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "platform/sockets/trust.h"
 #include "protocol/base/session_services.h"
+#include "protocol/config/local_config.h"
 #include "storage/contacts/vcard_sync_provider.h"
 #include "tests/engine/contacts/contact_fixture.h"
+#include "tests/peers/certificates.h"
 #include "tests/peers/radicale.h"
 
 namespace qx {
@@ -134,6 +137,19 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   const size_t reports = CountRequests("REPORT");
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
+}
+
+TEST_F(ContactSyncTest, TheServerIsFoundByTheAddress) {
+  PutThere("a", "FN:Ann\r\nN:;Ann;;;");
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const std::string address = "https://localhost:" + std::to_string(server_.StartTls());
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", {.carddav_server = address}}});
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.ContactConfig = nullptr; });
+  const auto done = client_.Expect<DoneCallback>();
+  SyncContactService::FindServerAndSync(account_, done);
+  EXPECT_EQ(std::get<0>(done.Wait()), nullptr);
+  EXPECT_TRUE(cache::GetAccountConfig(account_)->ContactConfig->ssl);
+  EXPECT_EQ(Contacts(), "a=Ann ");
 }
 
 TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {

@@ -1,0 +1,85 @@
+#include "engine/contacts/find_contact_server.h"
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "model/cache/accounts.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/base/weak.h"
+#include "protocol/config/local_config.h"
+#include "protocol/dav/server_search.h"
+#include "shared/address_text.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+
+namespace qx {
+namespace {
+
+// The search for one account.
+class ContactServerSearch {
+ public:
+  explicit ContactServerSearch(int64_t account) : account_(account) {}
+
+  void Run(std::function<void()> done) {
+    waiting_.push_back(std::move(done));
+    if (waiting_.size() == 1) DoFind();
+  }
+
+ private:
+  void DoFind() {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+    const bool lacks_server = config && !config->ContactConfig && !config->GetPassword().empty() &&
+                              (config->Type == entity::kImap || config->Type == entity::kPop);
+    constexpr int64_t kAgainMs = 3'600'000;  // those that have none are not asked all the time
+    const int64_t now = platform::TicksMs();
+    if (!lacks_server || now < next_search_) return Finish();
+    next_search_ = now + kAgainMs;
+    const std::string domain = shared::GetMailDomain(config->Email.empty() ? config->GetUserName() : config->Email);
+    const std::string servers = config->GetServerDomain();
+    search_ = std::make_unique<webdav::ServerSearch>("carddav", domain, servers);
+    LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
+      if (!known) return search_->Start([this](const auto& place) { place ? DoStore(*place) : Finish(); });
+      known->carddav_server.empty() ? Finish() : DoStore(webdav::ParseServerPlace(known->carddav_server));
+    }));
+  }
+
+  void DoStore(const webdav::ServerPlace& place) {
+    LOG(INFO) << "CardDAV host of account " << account_ << ": " << place.host;
+    const auto server = std::make_shared<entity::ContactConfig>();
+    server->ssl = true;
+    server->host = place.host;
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.ContactConfig = server; });
+    const auto store = [account = account_, server] {
+      storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
+      return provider && provider->SetContactConfig(server);
+    };
+    shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](bool stored) {
+      if (!stored) LOG(WARNING) << "Update contact config failure";
+      Finish();
+    }));
+  }
+
+  void Finish() {
+    for (const auto& done : std::exchange(waiting_, {})) done();
+  }
+
+  const int64_t account_;
+  int64_t next_search_ = 0;
+  std::vector<std::function<void()>> waiting_;
+  std::unique_ptr<webdav::ServerSearch> search_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace
+
+void FindContactServer(int64_t account, std::function<void()> done) {
+  struct Searches {
+    std::map<int64_t, ContactServerSearch> by_account;
+  };
+  platform::Lazy<Searches>::Get()->by_account.try_emplace(account, account).first->second.Run(std::move(done));
+}
+
+}  // namespace qx
