@@ -1,6 +1,8 @@
 #include "ui/framework/drag_image.h"
 
 #include "platform/window/canvas.h"
+#include "platform/window/screen.h"
+#include "ui/framework/global_resources.h"
 
 namespace ui {
 
@@ -33,6 +35,7 @@ void DragImage::EndDrag() {
 
 void DragImage::OnPaint(platform::Canvas* canvas, const Rect&) {
   const Rect whole{0, 0, picture_->width(), picture_->height()};
+  if (!platform::HasCompositor()) canvas->FillRect(whole, GetColorByName("bk_white"));  // else it would be black
   canvas->DrawImage(picture_, whole, whole);
 }
 

@@ -8,6 +8,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/window/screen.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -132,7 +133,11 @@ void MailPage::InitSearch() {
                                       columns_->ShowAccountHeader({.is_search = true});
                                     },
                                 .left = [this](const entity::Mailbox& mailbox) { ShowMailbox(mailbox); },
-                                .focus_list = [this] { list_->FocusIfForeground(); }});
+                                .focus_list =
+                                    [this] {
+                                      const WindowId window = GetWindow()->GetHandle();
+                                      if (platform::GetActiveWindow() == window) list_->SetFocus();
+                                    }});
 }
 
 void MailPage::InitColumnWidths() {

@@ -2,6 +2,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
+#include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/search_classify.h"
 #include "ui/mail_page/search_result_window.h"
@@ -83,6 +84,10 @@ TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
   Search("kepler");
   ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }, 30000)) << "the folder was never opened";
   EXPECT_FALSE(Shows("search_failed"));
+  test::act::Press(platform::kKeyReturn);  // the word is complete
+  test::act::Press(platform::kKeyReturn);
+  test::act::Press(platform::kKeyDown);
+  EXPECT_EQ(page_->GetMailList()->GetSelectedRows().size(), 1u) << "from the box into the list";
   test::SavePicture(window_->GetHandle(), "mail_search_server");
   Search("galilei");
   ASSERT_TRUE(test::RunUntil([&] { return Count() == 0 && Shows("box_empty"); }, 30000));
