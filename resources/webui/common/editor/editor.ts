@@ -15,6 +15,9 @@ export interface EditorOptions {
   onChange?: () => void; // by the user, once for each change
 }
 
+// Of the letters' size. It leaves with the mail.
+export const lineHeight = "1.75";
+
 const insideMark = ".qx-macro, .qx-at";
 const formatTags = /^(?:B|STRONG|I|EM|U|INS|S|STRIKE|DEL|SUB|SUP|SPAN|FONT)$/;
 
@@ -32,6 +35,7 @@ export class Editor {
   ) {
     root.style.fontFamily = options.fontFamily;
     root.style.fontSize = options.fontSize || "14px";
+    root.style.lineHeight = lineHeight;
     this.onChange = options.onChange ?? (() => {});
     handleTableKeys(this); // before Squire listens
     this.squire = new Squire(root, {
@@ -144,6 +148,14 @@ export class Editor {
   // A copy without what only editing needs.
   copy(): HTMLElement {
     const copy = this.root.cloneNode(true) as HTMLElement;
+    // A large picture that fits in here has this width elsewhere, too.
+    const pictures = copy.querySelectorAll("img");
+    for (const [i, picture] of this.root.querySelectorAll("img").entries()) {
+      const { width, naturalWidth, style } = picture;
+      if (width >= naturalWidth || style.width || picture.hasAttribute("width") || picture.closest(".qx-original")) continue;
+      pictures[i].width = width;
+      pictures[i].style.maxWidth = "100%";
+    }
     for (const name of [
       "contenteditable",
       "spellcheck",

@@ -24,7 +24,7 @@ export const findMarks = (root: ParentNode, name: MarkName) => [
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
   return content.textContent!.trim() || content.querySelector("img, hr, table")
-    ? el("div", { className: "qx-signature" }, content)
+    ? el("div", { className: "qx-signature", style: "margin-top:18px" }, content)
     : null;
 }
 

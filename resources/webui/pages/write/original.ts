@@ -10,6 +10,9 @@ const labels = {
 
 const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("; ");
 
+// As newsletters are: they count on a browser's own type.
+export const isLaidOut = (root: ParentNode) => !!root.querySelector("style, table table");
+
 // Styles stand in the elements, since the receiver has no style sheet of ours.
 export function makeOriginal(
   html: string,
@@ -40,6 +43,10 @@ export function makeOriginal(
       .map(([name, text]) => el("div", null, el("b", null, words[name as keyof typeof words]), text)),
   );
   const body = quote(html);
+  if (isLaidOut(body)) {
+    body.style.fontSize ||= "medium";
+    body.style.lineHeight ||= "normal";
+  }
   const original = el(
     "div",
     { className: "qx-original" },

@@ -1,7 +1,7 @@
 // The compose page: the text, the mail it answers, and the files.
 import { ask, data, expose, ready, tell } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
-import { Editor, line, textOf } from "../../common/editor/editor";
+import { Editor, line, lineHeight, textOf } from "../../common/editor/editor";
 import {
   fillMarks,
   findMarks,
@@ -14,7 +14,7 @@ import {
 import { purify } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
-import { makeOriginal, unwrapDraft } from "./original";
+import { isLaidOut, makeOriginal, unwrapDraft } from "./original";
 
 interface Compose {
   fontFamily: string;
@@ -103,6 +103,11 @@ function ownText(copy: HTMLElement): string {
   return text;
 }
 
+function isLaidOutOriginal(element: Element): boolean {
+  const original = element.closest(".qx-original");
+  return !!original && isLaidOut(original);
+}
+
 function getMailContent({ format }: { format: number }) {
   const copy = editor.copy();
   if (below) copy.append(...below.copy().childNodes);
@@ -113,10 +118,14 @@ function getMailContent({ format }: { format: number }) {
     for (const mark of copy.querySelectorAll(".qx-macro, .qx-at")) mark.replaceWith(...mark.childNodes);
   }
   const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
-  mail.style.fontFamily = fonts.fontFamily;
-  mail.style.fontSize = fonts.fontSize;
+  // Many a reader starts anew within a table.
+  for (const { style } of [mail, ...mail.querySelectorAll("table")].filter(one => !isLaidOutOriginal(one))) {
+    style.fontFamily ||= fonts.fontFamily;
+    style.fontSize ||= fonts.fontSize;
+    style.lineHeight ||= lineHeight;
+  }
   return {
-    content: textOf(el("div", null, mail)),
+    content: `<!doctype html>${textOf(el("div", null, mail))}`, // or browsers lay it out by older rules than this page
     attachmentIds: files.ids,
     attachSignDetected: /附件|附上|attach|enclosed/i.test(own),
     mailList: [...new Set(mentions.filter(Boolean))],
