@@ -10,6 +10,7 @@
 #include "tests/pages/compose_window_support.h"
 #include "ui/framework/box.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/mail_read_view/external_mail_holder.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/unsaved_mails.h"
@@ -144,6 +145,22 @@ TEST_F(ComposeWindowTest, AMailThatCannotBeStoredStaysInItsWindow) {
   EXPECT_EQ(all_saved, false);
   ASSERT_TRUE(GetWindow());
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
+}
+
+// Its stored copy goes with the last window that needs it.
+TEST_F(ComposeWindowTest, AMailFromAFileStaysWhileItIsAnswered) {
+  account_ = AddAccount(kUser);
+  const auto mail = test::MakeIMAPMail(account_, "Moon");
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveExternalMail(account_, mail) != nullptr; }));
+  const std::string place = storage::GetLocalTempMailboxId({account_, entity::kImap});
+  auto read_window = ExternalMailRegistry::GetInstance()->Hold(mail->meta->key());
+  ASSERT_TRUE(ReplyToMail(mail->meta->key()));
+  read_window.reset();
+  ASSERT_TRUE(WaitForPage());
+  EXPECT_TRUE(Eval("document.querySelector('.writing').parentElement.innerText").contains("Hello"));
+  EXPECT_EQ(client_.ReadStoredMails(account_, place).size(), 1u);
+  GetWindow()->CloseWithoutSaving();
+  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, place).empty(); }));
 }
 
 // Pictures in the text, files and the thread go with an answer and with a forwarded mail.

@@ -277,6 +277,7 @@ void Window::HandleRest(const EventArgs& args) {
 void Window::MoveFocus(bool forward) {
   const WeakReference<Control> next(root_ ? FindNextTabStop(root_, focus_, forward) : nullptr);
   if (!next) return;
+  SetKeysUsed(true);  // an edit has taken the key itself
   next->SetFocusByKey();
 }
 

@@ -96,8 +96,10 @@ void MailWriteWindow::StartWithMail(entity::AccountKey account, const entity::Ma
 }
 
 void MailWriteWindow::StartWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored) {
-  FindControl("ctl_arrow")->SetVisible(false);  // the files are that account's
-  FindControl("btnbox_sender")->SetEnabled(false);
+  // The files are that account's, and so is the mail.
+  FindControl("ctl_arrow")->SetVisible(false);
+  FindControl("btnbox_sender")->SetMouseEnabled(false);
+  FindControl("btnbox_sender")->SetNoFocus();
   model_->InitWithAttachments(account, stored, ToWeakCallback([this](bool loaded) {
                                 modified_ = loaded;
                                 subject_follows_files_ = true;
