@@ -22,7 +22,7 @@ void LockTipsWindow::OnFocus(bool focused) {
 void ShowLockTipsWindow(WindowId owner, Point screen) {
   constexpr int64_t kShownMs = 3000;
   auto* const tip = new LockTipsWindow;
-  if (!tip->Create({.owner = owner})) return;
+  if (!tip->Create({.owner = owner, .takes_focus = false})) return;
   tip->ShowAt({screen.x, screen.y, screen.x, screen.y}, true, platform::Show::kNoActivate);
   tip->CloseWindowAfter(kShownMs);
 }
