@@ -20,6 +20,8 @@
 #include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_members_window.h"
 #include "ui/contacts/group_window.h"
+#include "ui/mail_write_window/recipients/contact_edit.h"
+#include "ui/mail_write_window/recipients/match_input_window.h"
 
 namespace {
 
@@ -260,6 +262,30 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   ui::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.contains("zoe"); }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("bond", "zoe"));
+}
+
+TEST_F(ContactWindowsTest, WhoeverWritesAMailIsOfferedTheGroupsAtOnce) {
+  SaveContact("安溪", "ann");
+  SaveCard(
+      "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:g\r\nFN:读书会\r\nX-QX-ADDRESSBOOK-KIND:group\r\n"
+      "X-QX-ADDRESSBOOK-MEMBER:ann\r\nEND:VCARD\r\n");
+  struct Delegate : ui::ContactEditDelegate {
+    void OnContactCountChanged(int, ui::RichEdit*) override {}
+  } delegate;
+  ui::ContactEdit recipients(&delegate);
+  auto* const window = test::HostWindow::Open(R"(<VBox><RichEdit name="to" class="normal" height="30" /></VBox>)");
+  auto* const to = window->FindControl<ui::RichEdit>("to");
+  recipients.Attach(to);
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会") != nullptr; }));
+  to->SetFocus();
+  test::act::Type("dsh");
+  ASSERT_TRUE(test::RunUntil([] {
+    const auto* const proposals = test::FindOpen<ui::MatchInputWindow>();
+    return proposals && proposals->IsShown();
+  }));
+  test::act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(test::RunUntil([&] { return recipients.GetContactCount(to) == 1; }));
+  EXPECT_EQ(recipients.GetContacts(to)[0].address, "ann@example.com");
 }
 
 TEST_F(ContactWindowsTest, ATableIsImportedAsItsColumnsSay) {
