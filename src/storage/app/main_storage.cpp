@@ -80,7 +80,9 @@ bool MainStorage::Initialize() {
   }
   std::vector<entity::AccountMeta> accounts;
   // Damage that shows later would only make settings fail, or the start, again and again.
+  const bool was_there = platform::PathExists(path);
   if (!RescueIfDamaged(path)) return false;
+  const bool list_is_lost = was_there && !platform::PathExists(path);
   const auto initialize = [&] {
     return Upgrade(kAppDbVersion, platform::NameOf(path)) && InitializeProviders() &&
            account_meta_provider_->ReadAll(&accounts);
@@ -93,6 +95,7 @@ bool MainStorage::Initialize() {
   SetAppConfigProvider(app_config_provider_.get());
   FollowMovedAccounts(&accounts);
   LoadAccounts(accounts);
+  if (list_is_lost) RecoverAccounts();
   return true;
 }
 
@@ -181,6 +184,18 @@ void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts)
     }
   }
   VLOG(1) << account_storages_.size() << " account(s) loaded";
+}
+
+// Nothing could be read any more of the old list. What lies in the data folder knows by itself whose it is.
+void MainStorage::RecoverAccounts() {
+  const std::string data = shared::GetPath(shared::paths::DIR_DATA);
+  for (const platform::FileInfo& file : platform::ListFolder(data)) {
+    const std::string folder = platform::JoinPath(data, file.name);
+    if (file.link || !platform::PathExists(platform::JoinPath(folder, "mail.db"))) continue;
+    entity::AccountInfo account;
+    AccountStorage* storage = nullptr;
+    if (ImportAccount(folder, &account, &storage) == 0) LOG(INFO) << "Account recovered from " << folder;
+  }
 }
 
 std::unique_ptr<AccountStorage> MainStorage::LoadAccount(const entity::AccountMeta& account) {

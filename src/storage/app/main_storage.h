@@ -64,6 +64,7 @@ class MainStorage final : public SingleThreadStorage {
   void CloseProviders();
   void FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts);
   void LoadAccounts(const std::vector<entity::AccountMeta>& accounts);
+  void RecoverAccounts();
   std::unique_ptr<AccountStorage> LoadAccount(const entity::AccountMeta& account);
   // A new row and its storage, or neither; the row gets its id.
   AccountStorage* InsertAccount(entity::AccountMeta* account, const std::function<bool(AccountStorage*)>& prepare);

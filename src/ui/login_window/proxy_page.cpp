@@ -67,7 +67,9 @@ void ProxyPage::Open() {
   }
   const proxy::CustomProxyPtr used = manager->GetProxyConfig();
   type_ = used ? used->type : CustomProxy::kNone;
-  static_cast<Option*>(FindSubControl(kOptions[type_]))->Selected(true);
+  auto* const option = static_cast<Option*>(FindSubControl(kOptions[type_]));
+  option->Selected(true);
+  option->SetFocus();
   ShowFields();
 }
 

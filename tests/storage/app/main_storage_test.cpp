@@ -209,6 +209,17 @@ TEST_F(MainStorageTest, OldAndDamagedFiles) {
   EXPECT_EQ(kept, std::vector<std::string>{"the accounts, damaged"});
 }
 
+TEST_F(MainStorageTest, AccountsOutliveTheirList) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  account.meta.data_path = folder_ / "data/li@example.com_0";
+  ASSERT_TRUE(main_->AddAccount(&account));
+  main_->Close();
+  test::WriteText(folder_ / "data/app.db", "the accounts, damaged");
+  ASSERT_TRUE(main_->Initialize());
+  ASSERT_EQ(main_->GetInitializedAccountStorages().size(), 1u);
+  EXPECT_EQ(main_->GetInitializedAccountStorages().front()->folder(), account.meta.data_path);
+}
+
 // The pages of a table, as the file has them.
 std::vector<int64_t> PagesOf(const std::string& database, const std::string& table) {
   Connection2 connection;
