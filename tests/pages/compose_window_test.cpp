@@ -147,6 +147,33 @@ TEST_F(ComposeWindowTest, AMailThatCannotBeStoredStaysInItsWindow) {
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
 }
 
+TEST_F(ComposeWindowTest, AnotherSenderTakesTheMailAlong) {
+  account_ = AddAccount(kUser);
+  const int64_t other = AddAccount("someone@example.net");
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
+  TypeText("Dear Bert");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  test::Click(GetWindow(), "btnbox_sender");
+  test::SaveScreen("compose_senders");
+  constexpr int kRing = 13, kPadding = 4, kRow = 34;
+  test::act::Click(test::GetVisibleWindows().back(), {kRing + 60, kRing + kPadding + kRow + kRow / 2});
+  ASSERT_TRUE(test::RunUntil([&] { return GetWindow()->GetAccount().id == other; }, 10000));
+  EXPECT_TRUE(test::TextOf(GetWindow(), "lab_sender_address").contains("someone@example.net"));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadLocalDrafts().empty(); }));
+
+  TypeText("Yours: ");
+  account_ = other;
+  ASSERT_EQ(ReadLocalDrafts().size(), 1u);
+  const int64_t draft = ReadLocalDrafts()[0]->LocalId;
+  EXPECT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000));
+  const auto saved = client_.OnDb([&] { return storage::LoadFullMail(other, draft); });
+  ASSERT_EQ(saved->attachments.size(), 1u);
+  EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
+}
+
 // Its stored copy goes with the last window that needs it.
 TEST_F(ComposeWindowTest, AMailFromAFileStaysWhileItIsAnswered) {
   account_ = AddAccount(kUser);
