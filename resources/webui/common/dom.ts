@@ -46,11 +46,11 @@ export const byId = (id: string) => document.getElementById(id)!;
 
 // A letter on a light disc, or the photo.
 export function portrait(name: string, url = "", size = 32): HTMLElement {
-  const letter = [...name.trim()][0] ?? "?";
+  const letter = ([...name.trim()][0] ?? "?").replace(/[a-z]/, (small) => small.toUpperCase()); // as in the lists
   const disc = el(
     "span",
     { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" },
-    letter.toUpperCase(),
+    letter,
   );
   if (size !== 32) disc.style.cssText = `width:${size}px;height:${size}px;font-size:${Math.round(size * 0.42)}px`;
   if (url) setPhoto(disc, url);

@@ -85,8 +85,8 @@ cache::SearchResults MakeResults(int64_t account, int purpose, const Hits& hits,
     const auto hit = by_id.find(meta->LocalId);
     if (hit != by_id.end() && purpose != kCorrespondence) {
       const bool outgoing = MailboxUtil::IsOutgoingMailboxType(MailboxUtil::GetMailboxType(account, meta->Mailbox));
-      FillSearchResultTextMatches(*hit->second, result.get());
-      FillSearchResultAddressMatch(*hit->second, outgoing, result.get());
+      FillTextRuns(*hit->second, result.get());
+      FillListAddressRuns(*hit->second, outgoing, result.get());
     }
     results.push_back(std::move(result));
   }

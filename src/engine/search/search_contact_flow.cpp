@@ -26,9 +26,9 @@ void SearchContactFlow::DoSearchContact() {
 void SearchContactFlow::DidSearchContact(const std::vector<MatchContactResult>& contacts) {
   cache::SearchResults people;
   for (const MatchContactResult& contact : contacts) {
-    const SearchContactResult hit = {contact.Name, contact.Email, FindKeywordRanges(contact.Name, condition_.keywords),
-                                     FindKeywordRanges(contact.Email, condition_.keywords)};
-    FillSearchResultContact(hit, people.emplace_back(std::make_shared<cache::SearchResultEntity>()).get());
+    const SearchContactResult hit = {contact.Name, contact.Email, FindKeywordHits(contact.Name, condition_.keywords),
+                                     FindKeywordHits(contact.Email, condition_.keywords)};
+    FillContactRuns(hit, people.emplace_back(std::make_shared<cache::SearchResultEntity>()).get());
   }
   Finish(people);
 }
@@ -52,7 +52,7 @@ void SearchContactFlow::DidSearchMail(const std::vector<SearchMailHit>& hits) {
     result->account_id = account_;
     result->mail_id = hit.mail_id;
     result->rank = hit.rank;
-    FillSearchResultPerson(hit, result.get());
+    FillAddressRuns(hit, result.get());
     people.push_back(std::move(result));
   }
   Finish(people);

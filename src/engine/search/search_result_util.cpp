@@ -13,7 +13,7 @@ using Pieces = std::vector<cache::SearchTextPiece>;
 
 constexpr int kLeadingUnits = 8;  // what a list has room for before the first match
 
-Pieces SplitAtHits(const SearchHitText& text) {
+Pieces BuildHighlightRuns(const SearchHitText& text) {
   Pieces pieces;
   size_t position = 0;
   const auto add = [&](size_t end, bool highlighted) {
@@ -29,7 +29,7 @@ Pieces SplitAtHits(const SearchHitText& text) {
   return pieces;
 }
 
-void TrimLeadingEmptyPieces(Pieces* pieces) {
+void TrimLeadingBlankRuns(Pieces* pieces) {
   while (!pieces->empty()) {
     std::string& text = pieces->front().text;
     size_t begin = 0;
@@ -42,7 +42,7 @@ void TrimLeadingEmptyPieces(Pieces* pieces) {
   }
 }
 
-void ShortenLeadingPiece(Pieces* pieces) {
+void ShortenLeadingRun(Pieces* pieces) {
   if (pieces->empty() || pieces->front().highlighted) return;
   std::string& text = pieces->front().text;
   const int length = shared::Utf16Length(text);
@@ -63,9 +63,9 @@ void FillPerson(const SearchAddressHit& match, bool with_name, cache::SearchResu
   result->address_matched = match.name_hits.hits.empty();
   result->name = match.name;
   result->address = match.address;
-  result->person = SplitAtHits(match.address_hits);
+  result->person = BuildHighlightRuns(match.address_hits);
   if (!with_name || match.name.empty()) return;
-  Pieces person = SplitAtHits(match.name_hits);
+  Pieces person = BuildHighlightRuns(match.name_hits);
   person.push_back({" <", false});
   std::ranges::move(result->person, std::back_inserter(person));
   person.push_back({">", false});
@@ -74,31 +74,31 @@ void FillPerson(const SearchAddressHit& match, bool with_name, cache::SearchResu
 
 }  // namespace
 
-void FillSearchResultTextMatches(const SearchMailHit& hit, cache::SearchResultEntity* result) {
-  if (hit.Subject) result->subject = SplitAtHits(*hit.Subject);
-  if (hit.Content) result->content = SplitAtHits(*hit.Content);
-  if (hit.Attachments && !hit.Attachments->empty()) result->attachment = SplitAtHits(hit.Attachments->front());
-  TrimLeadingEmptyPieces(&result->content);
-  for (Pieces* pieces : {&result->subject, &result->content, &result->attachment}) ShortenLeadingPiece(pieces);
+void FillTextRuns(const SearchMailHit& hit, cache::SearchResultEntity* result) {
+  if (hit.Subject) result->subject = BuildHighlightRuns(*hit.Subject);
+  if (hit.Content) result->content = BuildHighlightRuns(*hit.Content);
+  if (hit.Attachments && !hit.Attachments->empty()) result->attachment = BuildHighlightRuns(hit.Attachments->front());
+  TrimLeadingBlankRuns(&result->content);
+  for (Pieces* pieces : {&result->subject, &result->content, &result->attachment}) ShortenLeadingRun(pieces);
 }
 
-void FillSearchResultAddressMatch(const SearchMailHit& hit, bool prefer_recipients, cache::SearchResultEntity* result) {
+void FillListAddressRuns(const SearchMailHit& hit, bool prefer_recipients, cache::SearchResultEntity* result) {
   const SearchAddressHit* const match = FindAddress(hit, prefer_recipients, &result->matched_field);
   if (!match) return;
   result->address_matched = match->name_hits.hits.empty();
-  result->person = SplitAtHits(result->address_matched ? match->address_hits : match->name_hits);
+  result->person = BuildHighlightRuns(result->address_matched ? match->address_hits : match->name_hits);
   result->name = match->name;
   result->address = match->address;
 }
 
-void FillSearchResultPerson(const SearchMailHit& hit, cache::SearchResultEntity* result) {
+void FillAddressRuns(const SearchMailHit& hit, cache::SearchResultEntity* result) {
   const SearchAddressHit* const match = FindAddress(hit, false, &result->matched_field);
   if (!match) return;
   const std::string_view user = std::string_view(match->address).substr(0, match->address.find('@'));
   FillPerson(*match, match->name != match->address && match->name != user, result);
 }
 
-SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::string>& keywords) {
+SearchHitText FindKeywordHits(const std::string& text, const std::vector<std::string>& keywords) {
   SearchHitText found = {.text = text};
   const std::string lower = platform::ToLowerAscii(text);
   for (const std::string& keyword : keywords) {
@@ -112,7 +112,7 @@ SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::
   return found;
 }
 
-void FillSearchResultContact(const SearchContactResult& contact, cache::SearchResultEntity* result) {
+void FillContactRuns(const SearchContactResult& contact, cache::SearchResultEntity* result) {
   FillPerson(contact, true, result);
 }
 

@@ -7,16 +7,16 @@
 namespace qx {
 
 // Subject, body and the first attachment name that matches.
-void FillSearchResultTextMatches(const SearchMailHit& hit, cache::SearchResultEntity* result);
+void FillTextRuns(const SearchMailHit& hit, cache::SearchResultEntity* result);
 // Who matched: of several addresses a recipient or the sender first. Nobody: nothing changes.
-void FillSearchResultAddressMatch(const SearchMailHit& hit, bool prefer_recipients, cache::SearchResultEntity* result);
+void FillListAddressRuns(const SearchMailHit& hit, bool prefer_recipients, cache::SearchResultEntity* result);
 // Likewise, with name and address shown together.
-void FillSearchResultPerson(const SearchMailHit& hit, cache::SearchResultEntity* result);
+void FillAddressRuns(const SearchMailHit& hit, cache::SearchResultEntity* result);
 
 using SearchContactResult = SearchAddressHit;
 // Where the keywords stand in the text, in any letter case of ASCII.
-SearchHitText FindKeywordRanges(const std::string& text, const std::vector<std::string>& keywords);
+SearchHitText FindKeywordHits(const std::string& text, const std::vector<std::string>& keywords);
 // A contact's name is shown whatever it is: the user has given it.
-void FillSearchResultContact(const SearchContactResult& contact, cache::SearchResultEntity* result);
+void FillContactRuns(const SearchContactResult& contact, cache::SearchResultEntity* result);
 
 }  // namespace qx

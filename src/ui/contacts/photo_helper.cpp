@@ -6,7 +6,6 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "platform/base/ascii.h"
-#include "shared/utf8.h"
 #include "ui/framework/window.h"
 #include "ui/utils/photo_creator.h"
 
@@ -36,7 +35,7 @@ void PhotoHelper::Load(const std::string& name, const std::string& address) {
 
 void PhotoHelper::ShowLetter() {
   letter_.Cancel();
-  const std::string letter(shared::Utf16Prefix(name_, 1));
+  const std::string letter = GetPortraitLetter(name_);
   portrait_->SetBkImage(letter.empty() ? default_image_ : "");
   if (letter.empty() || !cache::GetPhotoCache()) return;
   PhotoCreator::GetInstance()->Create(letter, size_kind_, portrait_->GetWindow()->GetDpi(),

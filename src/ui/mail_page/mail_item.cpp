@@ -12,6 +12,7 @@
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
 #include "ui/utils/mail_display_text.h"
+#include "ui/utils/photo_creator.h"
 
 namespace ui {
 namespace {
@@ -221,8 +222,8 @@ void MailItem::SetShowPhoto(bool show) {
 
 void MailItem::SetPortrait(const std::string& address, const std::string& name) {
   portrait_address_ = address;
-  const std::string_view first = shared::Utf16Prefix(name.empty() ? address : name, 1);
-  portrait_letter_ = std::string(first.empty() ? "?" : first);
+  portrait_letter_ = GetPortraitLetter(name.empty() ? address : name);
+  if (portrait_letter_.empty()) portrait_letter_ = "?";
   ShowPortrait("");
 }
 

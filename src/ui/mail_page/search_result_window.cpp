@@ -40,7 +40,7 @@ void AddPeople(const cache::SearchResults& results, std::vector<ProposedPerson>*
 Label::MatchSegments Highlight(const std::string& text, const std::string& word) {
   Label::MatchSegments segments;
   size_t at = 0;
-  for (const qx::SearchHit& hit : qx::FindKeywordRanges(text, {word}).hits) {
+  for (const qx::SearchHit& hit : qx::FindKeywordHits(text, {word}).hits) {
     const size_t begin = hit.pos;
     if (begin < at) continue;
     if (begin > at) segments.emplace_back(text.substr(at, begin - at), false);

@@ -15,11 +15,11 @@ std::string ToText(const std::vector<cache::SearchTextPiece>& pieces) {
 
 TEST(SearchResultTest, MarksWhatMatched) {
   SearchMailHit hit;
-  hit.Subject = FindKeywordRanges("the REPORT and the report", {"report", "port", "the"});
+  hit.Subject = FindKeywordHits("the REPORT and the report", {"report", "port", "the"});
   hit.Content = {.text = "  short", .hits = {{.pos = 4, .len = 99}, {.pos = 50, .len = 2}, {.pos = -3, .len = 1}}};
-  hit.Attachments = {FindKeywordRanges("a long file name of 2026.pdf", {"2026"})};
+  hit.Attachments = {FindKeywordHits("a long file name of 2026.pdf", {"2026"})};
   cache::SearchResultEntity result;
-  FillSearchResultTextMatches(hit, &result);
+  FillTextRuns(hit, &result);
   EXPECT_EQ(ToText(result.subject), "[the] [REPORT] and [the] [report]");
   EXPECT_EQ(ToText(result.content), "sh[ort]");
   EXPECT_EQ(ToText(result.attachment), "...name of [2026].pdf");
@@ -28,9 +28,9 @@ TEST(SearchResultTest, MarksWhatMatched) {
 TEST(SearchResultTest, ShowsWhoMatched) {
   const auto show = [](const std::string& name, const std::string& address) {
     SearchMailHit hit;
-    hit.Tos = {{name, address, FindKeywordRanges(name, {"ann"}), FindKeywordRanges(address, {"ann"})}};
+    hit.Tos = {{name, address, FindKeywordHits(name, {"ann"}), FindKeywordHits(address, {"ann"})}};
     cache::SearchResultEntity result;
-    FillSearchResultPerson(hit, &result);
+    FillAddressRuns(hit, &result);
     EXPECT_EQ(result.matched_field, 1);
     return ToText(result.person);
   };
@@ -39,7 +39,7 @@ TEST(SearchResultTest, ShowsWhoMatched) {
   EXPECT_EQ(show("ann", "ann@x"), "[ann]@x");
   EXPECT_EQ(show("", "ann@x"), "[ann]@x");
   cache::SearchResultEntity nobody;
-  FillSearchResultPerson({}, &nobody);
+  FillAddressRuns({}, &nobody);
   EXPECT_TRUE(nobody.person.empty());
 }
 
