@@ -14,6 +14,8 @@ const reference = {
   date: "2026-05-14 10:42:00",
   subject: "<img src=x onerror='broken = 1'>",
 };
+const picture = (width, height) =>
+  `<img width=${width} height=${height} src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">`;
 const text = () => document.getElementById("text");
 const type = words => document.execCommand("insertText", false, words);
 const press = (name, more) => key(document.activeElement, name, more);
@@ -51,6 +53,24 @@ page(
     same(again.querySelectorAll("img[onerror]").length, 0, "pictures made of a style sheet");
     same([sent.attachSignDetected, sent.mailList, sent.attachmentIds], [false, [], []]);
     same(changes(), 0, "an untouched mail: changes");
+  },
+);
+
+page(
+  "pictures of a forwarded mail keep their shape",
+  path,
+  {
+    data: compose(
+      { type: "forward", reference },
+      `<p>海港</p>${picture(4000, 2000)}<table cellspacing=0 cellpadding=0><tr><td>${picture(90, 30)}<tr><td>${picture(90, 30)}</table>`,
+    ),
+  },
+  async () => {
+    await wait(100);
+    const [{ offsetWidth: width, offsetHeight: height }, upper, lower] = text().querySelectorAll("img");
+    ok(width < 4000 && width === 2 * height, `${width} x ${height}`);
+    same(lower.getBoundingClientRect().top - upper.getBoundingClientRect().top, 30, "slices without a gap");
+    same(changes(), 0);
   },
 );
 

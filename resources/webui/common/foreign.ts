@@ -106,6 +106,11 @@ export function quote(html: string): HTMLElement {
     if (text) style.textContent = text;
     else style.remove();
   }
+  // The slices of a picture meet, as below the old document types that such mails have.
+  for (const picture of result.querySelectorAll("td > img, td > a > img")) {
+    const cell = picture.closest("td")!;
+    if (!cell.textContent!.trim()) cell.style.lineHeight = "0";
+  }
   return document.importNode(result, true);
 }
 
@@ -145,12 +150,13 @@ function keepShape(picture: HTMLImageElement): void {
 
 const withHeight = "img:is([height], [style*='height']):not(table img)";
 
-function keepShapes(inside: Document): void {
-  for (const picture of inside.querySelectorAll<HTMLImageElement>(withHeight)) keepShape(picture);
+export function keepShapes(text: Document | Element, change = (apply: () => void) => apply()): void {
+  change(() => text.querySelectorAll<HTMLImageElement>(withHeight).forEach(keepShape));
   const loaded = ({ target }: Event) => {
-    if (target instanceof inside.defaultView!.HTMLImageElement && target.matches(withHeight)) keepShape(target);
+    const picture = target as HTMLImageElement;
+    if (picture.matches?.(withHeight)) change(() => keepShape(picture));
   };
-  inside.addEventListener("load", loaded, true);
+  text.addEventListener("load", loaded, true);
 }
 
 // As high as its content, and as wide where that is wider than its place.

@@ -10,8 +10,12 @@ const labels = {
 
 const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("; ");
 
-// As newsletters are: they count on a browser's own type.
-export const isLaidOut = (root: ParentNode) => !!root.querySelector("style, table table");
+// Newsletters count on a browser's own type, as the read page gives it to them.
+function withType(body: HTMLElement): HTMLElement {
+  const first = [...body.childNodes].find(node => node instanceof HTMLElement || node.textContent!.trim());
+  if (!body.querySelector("style, table table") && !(first instanceof HTMLTableElement)) return body;
+  return el("div", { className: "qx-laid-out", style: "font:medium/normal Arial,sans-serif" }, body);
+}
 
 // Styles stand in the elements, since the receiver has no style sheet of ours.
 export function makeOriginal(
@@ -42,11 +46,7 @@ export function makeOriginal(
       .filter(([, text]) => text)
       .map(([name, text]) => el("div", null, el("b", null, words[name as keyof typeof words]), text)),
   );
-  const body = quote(html);
-  if (isLaidOut(body)) {
-    body.style.fontSize ||= "medium";
-    body.style.lineHeight ||= "normal";
-  }
+  const body = withType(quote(html));
   const original = el(
     "div",
     { className: "qx-original" },

@@ -11,10 +11,10 @@ import {
   replaceOwnText,
   type TemplateValues,
 } from "../../common/editor/marks";
-import { purify } from "../../common/foreign";
+import { keepShapes, purify } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
-import { isLaidOut, makeOriginal, unwrapDraft } from "./original";
+import { makeOriginal, unwrapDraft } from "./original";
 
 interface Compose {
   fontFamily: string;
@@ -83,6 +83,7 @@ function build(): void {
     editor.lock();
     moveLongOriginal();
   });
+  for (const one of below ? [editor, below] : [editor]) keepShapes(one.root, change => one.quietly(change));
   editor.squire.moveCursorToStart();
   editor.forgetHistory();
   files.add(meta.attachment ?? []);
@@ -103,11 +104,6 @@ function ownText(copy: HTMLElement): string {
   return text;
 }
 
-function isLaidOutOriginal(element: Element): boolean {
-  const original = element.closest(".qx-original");
-  return !!original && isLaidOut(original);
-}
-
 function getMailContent({ format }: { format: number }) {
   const copy = editor.copy();
   if (below) copy.append(...below.copy().childNodes);
@@ -119,7 +115,7 @@ function getMailContent({ format }: { format: number }) {
   }
   const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
   // Many a reader starts anew within a table.
-  for (const { style } of [mail, ...mail.querySelectorAll("table")].filter(one => !isLaidOutOriginal(one))) {
+  for (const { style } of [mail, ...mail.querySelectorAll("table")].filter(one => !one.closest(".qx-laid-out"))) {
     style.fontFamily ||= fonts.fontFamily;
     style.fontSize ||= fonts.fontSize;
     style.lineHeight ||= lineHeight;
