@@ -80,6 +80,7 @@ void MailReadView::FindText() {
   GetHandlerHub()->GetFindHandler()->SetFindResultCallback([window = find_window_](int active, int count) {
     if (window) window->SetResult(active, count);
   });
+  window->FocusText();
 }
 
 bool MailReadView::CloseFindBar() {
