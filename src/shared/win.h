@@ -21,7 +21,7 @@ namespace win {
 
 std::string GetOSVersionString();  // "12.0.0": the distribution's
 
-// In the user's browser or mail program; returns at once. Only http, https and mailto.
+// In the user's browser or mail program; returns at once. Only http, https, ftp and mailto.
 void SafeOpenUrlOnWokerPool(const std::string& url);
 // With the program that is set for it. What would run when it is opened is shown in its folder instead.
 bool ShellOpenFile(const std::string& path);

@@ -10,6 +10,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/box.h"
+#include "ui/mail_read_view/guide_view.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/webview/page_script.h"
 
@@ -230,6 +231,65 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   EXPECT_TRUE(Shows("Text 99"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
   EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
+}
+
+TEST_F(MailReadViewTest, IsAsLargeAsTheUserWants) {
+  const auto press = [](int key) { return MailReadView::ZoomByKey({.key = key, .modifiers = {.ctrl = true}}); };
+  const auto is = [&](const std::string& size) {
+    return test::RunUntil([&] { return Eval("devicePixelRatio.toFixed(2)") == size; }, 20000);
+  };
+  const auto mail = Store("Lunch", "<p>Dear Anna");
+  Show({mail});
+  EXPECT_TRUE(Shows("Dear Anna") && is("1.00"));
+  EXPECT_TRUE(press(187) && press(107));
+  EXPECT_TRUE(is("1.25"));
+  MailReadView* other = new MailReadView;
+  window_->FindControl<Box>("root")->Add(other);
+  other->Start({});
+  std::swap(view_, other);
+  Show({mail});
+  EXPECT_TRUE(Shows("Dear Anna") && is("1.25")) << "a window that is opened later";
+  EXPECT_TRUE(press('0'));
+  EXPECT_TRUE(is("1.00"));
+  std::swap(view_, other);
+  EXPECT_TRUE(is("1.00")) << "all that are open";
+  EXPECT_FALSE(press('9'));
+}
+
+TEST_F(MailReadViewTest, PrintsEveryPageOfALongMail) {
+  std::string lines;
+  for (int i = 1; i <= 300; ++i) lines += "<p>Line " + std::to_string(i) + " of a list that is longer than a sheet</p>";
+  Show({Store("Prices", lines + "<table width=600><tr><td>The end</table>")});
+  ASSERT_TRUE(test::RunUntil(
+      [&] { return Eval("'' + (document.querySelector('iframe')?.clientHeight > 5000)") == "true"; }, 20000));
+  const test::TemporaryFolder folder;
+  const std::string path = folder / "prices.pdf";
+  std::optional<bool> saved;
+  view_->GetBrowser()->PrintToPdf(path, [&](bool ok) { saved = ok; });
+  EXPECT_TRUE(test::RunUntil([&] { return saved.has_value(); }, 20000));
+  EXPECT_EQ(saved, true);
+  const std::string pdf = test::ReadText(path);
+  int pages = 0;
+  for (size_t at = 0; (at = pdf.find("/Type /Page\n", at)) != pdf.npos; ++at) ++pages;
+  EXPECT_GT(pages, 8);
+  EXPECT_EQ(Eval("'' + document.querySelector('iframe').hidden"), "false");
+}
+
+TEST_F(MailReadViewTest, AGuideStandsInForAMail) {
+  auto* const guide = new GuideView;
+  window_->FindControl<Box>("root")->Add(guide);
+  guide->Start({});
+  guide->ShowGuidePage();
+  std::string button;
+  const auto read = [&](bool, const std::string& text) { button = text; };
+  EXPECT_TRUE(test::RunUntil(
+      [&] {
+        guide->ExecuteJavaScript("document.querySelector('button')?.textContent ?? ''",
+                                 platform::web::WebView::ScriptResult(read));
+        return !button.empty();
+      },
+      20000));
+  test::SavePicture(window_->GetHandle(), "read_view_guide");
 }
 
 // Whatever the page was doing when its renderer died, the mail comes back.

@@ -165,11 +165,17 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   root.style.overflow = "hidden";
   let changes = 0,
     second = 0,
+    column = 0,
     place = 0;
   const measure = () => {
     const now = Math.floor(performance.now() / 1000);
     if (now !== second) [second, changes] = [now, 0];
     if (changes > 20) return; // a body of 100 % height grows with its frame
+    const around = frame.parentElement?.parentElement?.clientWidth ?? 0;
+    if (around !== column) {
+      column = around;
+      frame.parentElement?.classList.remove("wide");
+    }
     const room = frame.parentElement?.clientWidth ?? 0;
     if (!room) return;
     if (room !== place) {

@@ -18,6 +18,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"RemoveWebmailAdTail", true},
       {"TimedMailRemind", true},
 
+      {"MailZoom", 100},             // percent, of the mails that are read
       {"MainWindowCloseAction", 0},  // 1: closing the main window ends the client
       {"SignatureMaxNum", 10},
       // So many the user may have; 0: any number.
@@ -50,6 +51,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"MacGuidanceSettings", ""},
       {"OAuthSwitchStatus", ""},
       {"PrivacyPolicyUrl", "https://www.brellin.example/quorvane/privacy-eu"},
+      {"ProductPageUrl", ""},
       {"PromotionRule", ""},
       {"PromotionSysList", ""},
       {"ProxyTestHost", ""},

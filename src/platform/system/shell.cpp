@@ -105,7 +105,7 @@ bool SelectInFileManager(sd_bus* bus, const std::vector<std::string>& paths) {
 
 bool OpenUrl(const std::string& url) {
   const std::string scheme = url.substr(0, url.find(':'));
-  for (const char* allowed : {"http", "https", "mailto"}) {
+  for (const char* allowed : {"http", "https", "mailto", "ftp"}) {
     if (strcasecmp(scheme.c_str(), allowed) == 0 && url.size() > scheme.size() + 1) return OpenWithDesktop(url);
   }
   LOG(WARNING) << "Refused to open an address of scheme " << scheme.substr(0, 20);

@@ -6,7 +6,7 @@
 namespace platform {
 
 // These three return at once. False: refused, or nothing here opens it.
-bool OpenUrl(const std::string& url);  // http, https and mailto only
+bool OpenUrl(const std::string& url);  // http, https, ftp and mailto only
 // Never runs it: programs, scripts and desktop entries are refused. Show their folder instead.
 bool OpenDocument(const std::string& path);
 bool ShowInFolder(const std::vector<std::string>& paths);  // selects them where the file manager can

@@ -38,6 +38,7 @@ class WebViewClient {
   virtual void OnScriptQuery(const std::string& page, const std::string& text, const ScriptQueryPtr& query) {}
   virtual void OnContextMenu(const ContextMenuInfo&) {}
   virtual bool OnKey(const KeyEvent&) { return false; }                          // true: the page does not get it
+  virtual bool OnWheel(const WheelEvent&) { return false; }                      // likewise
   virtual bool OnFiles(const std::vector<std::string>& paths) { return false; }  // dropped; pages never get files
   virtual void OnFocus(bool has_focus) {}
   virtual void OnFindResult(int active, int count) {}

@@ -46,7 +46,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
     std::vector<cache::MailId> mails;
   };
   using OpenMailsCallback = std::function<void(const OpenRequest& request)>;
-  // "ShowSelect", "HideSelect", "ActSearchUnread" (count), "ShowSearchServer" (state).
+  // "ShowSelect", "HideSelect", "ActSearchUnread" (count), "ShowSearchServer" (state), "ListShown".
   using CommandCallback = std::function<void(const std::string& command, const std::string& value)>;
 
   MailController(MailList* list, std::shared_ptr<MailModel> model);
@@ -60,6 +60,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // Which list.
   bool ShowList(const MailListKey& key);  // false: it shows already
+  bool IsConversationMode() const;        // its rows are conversations
   void ClearList();                       // there is no folder to be shown
   void ReloadForConversationMode();       // the setting changed
   // Selects it as soon as the list has it. Another list, or a selection by the user, forgets it.
@@ -150,7 +151,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // What these steps share.
   entity::AccountKey GetAccount() const;
-  bool IsConversationMode() const;
   bool IsCorrespondence() const;  // not the list of the mail page, but one of the mails exchanged with somebody
   bool CanRefresh() const;
   int GetStoreFilter() const;

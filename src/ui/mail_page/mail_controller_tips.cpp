@@ -69,6 +69,7 @@ void MailController::RemoveAllTips() {
 }
 
 void MailController::UpdateListTips() {
+  if (command_) command_("ListShown", "");
   if (model_->GetCount() > 0) {
     Remove(new_tips_, kNew);
     Remove(tips_, kFailed);

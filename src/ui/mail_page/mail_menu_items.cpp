@@ -35,6 +35,7 @@ constexpr Item kItems[] = {
     {MailMenuHandler::kRewrite, "rewrite", "STRID_MAIL_REWRITE"},
     {MailMenuHandler::kTranslate, "translate", "STRID_TRANS_MAIL_TRANS_ALL"},
     {MailMenuHandler::kPrint, "print", "STRID_MENU_PRINT"},
+    {MailMenuHandler::kPrintPreview, "print_preview", "STRID_MENU_PRINT_PREVIEW"},
     {MailMenuHandler::kSelectEncoding, "select_encoding", "STRID_MENU_SELECT_ENCODING"},
     {MailMenuHandler::kSetPromotion, "set_promotion", "STRID_MAIL_SET_PROMOTION"},
     {MailMenuHandler::kRemovePromotion, "remove_promotion", "STRID_MAIL_NOT_PROMOTION"},

@@ -62,7 +62,8 @@ void AddDeletion(const entity::Mailbox& mailbox, Json* items) {
 }
 
 void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbox, Json* items) {
-  for (const auto kind : {Handler::kSeparator, Handler::kTranslate, Handler::kExportMail, Handler::kPrint}) {
+  for (const auto kind :
+       {Handler::kSeparator, Handler::kTranslate, Handler::kExportMail, Handler::kPrint, Handler::kPrintPreview}) {
     Handler::AddItem(items, kind);
   }
   if (mailbox.account_kind == entity::kWebmail) return;

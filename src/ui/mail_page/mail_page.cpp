@@ -221,6 +221,8 @@ bool MailPage::ShowsMailbox(int64_t account, const std::string& mailbox) const {
 void MailPage::OnListCommand(const std::string& command, const std::string& value) {
   if (command == "ShowSelect" || command == "HideSelect") {
     ShowSelectBox(command == "ShowSelect");
+  } else if (command == "ListShown") {
+    UpdateGuide();
   } else {
     int number = 0;
     std::from_chars(value.data(), value.data() + value.size(), number);

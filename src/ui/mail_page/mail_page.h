@@ -20,6 +20,7 @@
 
 namespace ui {
 
+class GuideView;
 class LoadingState;
 class MailFolderController;
 class MailFolderTreeView;
@@ -92,7 +93,7 @@ class MailPage final : public MailTabPage {
   void KeepFiles(const std::vector<std::string>& paths, bool as_attachments) override;
   ColumnWidths GetColumnWidths() const override;
   void OnWidthChanged(int pixels) override;
-  void SetMaximizedLayout(bool maximized) override {}
+  void SetMaximizedLayout(bool maximized) override;
   void OnPointerAt(Point position, bool on_frame) override;
 
  private:
@@ -130,6 +131,7 @@ class MailPage final : public MailTabPage {
   void OnMailboxClicked(const entity::Mailbox& mailbox);
   void MakeReadView();
   void UpdateReadPane();
+  void UpdateGuide();
   void OnReadMailCallback(const MailController::OpenRequest& request);
   void UpdateReadTips();
 
@@ -149,6 +151,7 @@ class MailPage final : public MailTabPage {
   MailList* list_ = nullptr;
   MailFolderTreeView* tree_ = nullptr;
   MailReadView* read_view_ = nullptr;          // null until a mail is about to be read
+  GuideView* guide_ = nullptr;                 // likewise; in its place while none is chosen
   std::optional<PageViewParams> view_params_;  // none until the page is painted
   std::optional<MailPageColumns> columns_;
   Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
@@ -171,7 +174,7 @@ class MailPage final : public MailTabPage {
   };
   std::vector<KeptFiles> kept_files_;  // until an account is selected
 
-  platform::Timer focus_timer_;
+  platform::Timer focus_timer_, guide_timer_;
   notify::MailNotificationDelegate mail_events_;
   notify::MailImportNotificationDelegate import_events_;
   notify::SendNotificationDelegate send_events_;

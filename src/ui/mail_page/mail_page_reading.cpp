@@ -12,6 +12,7 @@
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/mail_page_search.h"
 #include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_read_view/guide_view.h"
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
@@ -92,6 +93,7 @@ void MailPage::MakeReadView() {
        .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail) { tool_bar_->OnMailShown(mail); })});
   read_view_->SetVisible(GetSelection().IsValid());
   tool_bar_->SetReadView(read_view_);
+  SetMaximizedLayout(platform::GetState(GetWindow()->GetHandle()) == platform::WindowState::kMaximized);
 }
 
 void MailPage::ReloadReadView() {
@@ -108,16 +110,33 @@ void MailPage::UpdateReadPane() {
   const MailSelection& selection = GetSelection();
   FindSubControl("box_choose")->SetVisible(!selection.IsValid());  // below "box_empty"
   if (selection.count == 1 && selection.IsValid()) tool_bar_->OnMailShown(selection.first()->key());
+  UpdateGuide();
   if (selection.IsValid()) MakeReadView();
   if (!read_view_) return;
   read_view_->SetVisible(selection.IsValid());
   if (!selection.IsValid()) return read_view_->Clear();
-  const MailListKey& key = controller_->GetListKey();
-  const bool grows = key.mode == MailListKey::kMailbox && GetSysSettingConfig().ApplySession;
-  read_view_->ShowMail({.fixed_set = !grows,
+  if (MainWindow* const window = GetMainWindow()) window->RetestProxy();
+  read_view_->ShowMail({.fixed_set = !controller_->IsConversationMode(),
                         .account_id = selection.first()->account_id,
-                        .mailbox_id = key.mailbox.Id,
+                        .mailbox_id = controller_->GetListKey().mailbox.Id,
                         .data = GetReadViewData(selection)});
+}
+
+// Whoever goes on to choose a mail, or only passes through a folder, does not see it. Nor does it start the browser
+// engine.
+void MailPage::UpdateGuide() {
+  constexpr int64_t kPauseMs = 500;
+  const bool wanted = !GetSelection().IsValid() && controller_->GetModel()->GetCount() > 0;
+  if (!wanted && guide_) guide_->SetVisible(false);
+  if (!wanted || !read_view_ || (guide_ && guide_->IsVisible())) return guide_timer_.Stop();
+  guide_timer_.Start(kPauseMs, [this] {
+    if (!guide_) {
+      guide_ = new GuideView;
+      Find<Box>("cef_browser_box")->Add(guide_);
+      guide_->Start(view_params_->on_key);
+    }
+    guide_->ShowGuidePage();
+  });
 }
 
 // Why the mail is not like others.
@@ -150,6 +169,9 @@ void MailPage::OnReadMailCallback(const MailController::OpenRequest& request) {
   const int type = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox).Type;
   if (mails.size() == 1 && (type == entity::kDrafts || type == entity::kOutbox)) {
     ReWriteMail(*mails.front());
+  } else if (request.type == kPromotionCollection || request.type == kRuleCollection) {
+    static_assert(int{kPromotionCollection} == kPromotionSession && int{kRuleCollection} == kRuleSession);
+    ShowMailReadWindow({.session_type = request.type, .key = request.key, .mails = mails}, false, false);
   } else {
     ShowMailReadWindow(mails.front(), mails.size() > 1, false);
   }

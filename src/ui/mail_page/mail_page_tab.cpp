@@ -12,6 +12,7 @@
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/mail_page_search.h"
 #include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/mail_write_window/compose.h"
 
 namespace ui {
@@ -155,6 +156,11 @@ void MailPage::KeepFiles(const std::vector<std::string>& paths, bool as_attachme
 
 MailTabPage::ColumnWidths MailPage::GetColumnWidths() const {
   return {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
+}
+
+// Lines of text do not become as long as a large screen is wide.
+void MailPage::SetMaximizedLayout(bool maximized) {
+  if (read_view_) read_view_->GetController()->NotifyFullScreen(maximized);
 }
 
 void MailPage::OnPointerAt(Point position, bool) {

@@ -1,18 +1,53 @@
 #include "ui/mail_read_view/mail_read_view.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
+#include "model/settings/config_service_manager.h"
 #include "ui/framework/window.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/webview/mail_context_menu.h"
 #include "ui/webview/webview_find_window.h"
 
 namespace ui {
+namespace {
+
+constexpr char kZoomKey[] = "MailZoom";  // percent
+constexpr int64_t kStoreMs = 1000;
+constexpr int kUsual = 100;
+constexpr int kZooms[] = {50, 67, 75, 80, 90, kUsual, 110, 125, 150, 175, 200, 250, 300};
+
+std::set<MailReadView*>& GetViews() {
+  static auto* views = new std::set<MailReadView*>;
+  return *views;
+}
+
+int GetZoom() {
+  const int zoom = config::GetAppInt(kZoomKey);
+  return std::ranges::count(kZooms, zoom) > 0 ? zoom : kUsual;
+}
+
+void StoreZoom(int zoom) {
+  if (zoom == GetZoom()) return;
+  config::SetAppInt(kZoomKey, zoom);
+  if (config::ConfigService* const service = config::GetAppConfigService()) service->SerializeAfter(kStoreMs);
+  for (MailReadView* view : GetViews()) view->SetZoom(zoom / 100.0);
+}
+
+void StepZoom(int steps) {
+  const int last = std::size(kZooms) - 1, place = std::ranges::find(kZooms, GetZoom()) - kZooms;
+  StoreZoom(kZooms[std::clamp(place + steps, 0, last)]);
+}
+
+}  // namespace
 
 MailReadView::MailReadView() = default;
-MailReadView::~MailReadView() = default;
+
+MailReadView::~MailReadView() {
+  GetViews().erase(this);
+}
 
 void MailReadView::Start(const Options& options) {
   controller_ = std::make_shared<MailReadViewController>(this);
@@ -31,7 +66,15 @@ void MailReadView::Start(const Options& options) {
     host->RegisterModule(storage);
   }
   GetHandlerHub()->SetContextMenuHandler(std::make_shared<MailContextMenuHandler>(false, [](bool) {}));
-  CreateBrowser({.background = options.background, .app_host = host, .on_key = options.on_key});
+  // Paper has a size of its own.
+  if (options.mode != kPrintPage) {
+    GetViews().insert(this);
+    SetZoom(GetZoom() / 100.0);
+  }
+  CreateBrowser({.background = options.background,
+                 .app_host = host,
+                 .on_key = options.on_key,
+                 .on_wheel = [this](const platform::WheelEvent& event) { return ZoomByWheel(event); }});
   controller_->Initialize(options.mode, {.translation = options.translation, .external = options.external});
 }
 
@@ -45,6 +88,30 @@ void MailReadView::Clear() {
 
 void MailReadView::Refresh() {
   if (controller_) controller_->Refresh();
+}
+
+bool MailReadView::ZoomByKey(const platform::KeyEvent& event) {
+  constexpr int kPlus = 187, kMinus = 189, kNumpadPlus = 107, kNumpadMinus = 109;
+  if (!event.down || !event.modifiers.ctrl || event.modifiers.alt) return false;
+  if (event.key == kPlus || event.key == kNumpadPlus) {
+    StepZoom(1);
+  } else if (event.key == kMinus || event.key == kNumpadMinus) {
+    StepZoom(-1);
+  } else if ((event.key == '0' || event.key == platform::kKeyNumpad0) && !event.modifiers.shift) {
+    StoreZoom(kUsual);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+bool MailReadView::ZoomByWheel(const platform::WheelEvent& event) {
+  constexpr int kNotch = 120;
+  if (!event.modifiers.ctrl || !GetViews().contains(this)) return false;
+  wheel_ += event.delta;
+  if (const int steps = wheel_ / kNotch; steps != 0) StepZoom(steps);
+  wheel_ %= kNotch;
+  return true;
 }
 
 // The bar lies over the view, and goes when other mails are shown.

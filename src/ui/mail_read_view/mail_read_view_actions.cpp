@@ -13,6 +13,7 @@
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_read_view/encoding_menu.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/print_preview_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
@@ -86,7 +87,8 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
 void MailReadViewController::SelectMail(const Json& request, const Query& query) {
   entity::MailKey mail;
   if (!MailReadViewHelper::ParseMailKey(request, &mail)) return FailParameters(query);
-  if (select_mail_ && model_->FindMail(mail)) select_mail_(mail);
+  const bool none = mail == entity::MailKey();
+  if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail);
   query->Success();
 }
 
@@ -183,7 +185,8 @@ void MailReadViewController::ShowMailMenu(const entity::MailMetaPtr& mail, Point
   }
   Json encodings = MailMenuHandler::BuildMenuItem(MailMenuHandler::kSelectEncoding);
   encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
-  const Json items = Json::Array{MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrint), encodings};
+  const Json items = Json::Array{MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrint),
+                                 MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrintPreview), encodings};
   auto* const menu = new MenuEx;
   if (!menu->Show(shared::JsonWrite(items), screen)) return;
   menu->SetCallback(run);
@@ -216,6 +219,8 @@ void MailReadViewController::RunPageCommand(const entity::MailMetaPtr& mail, con
     ProcessEncodingMenuClick(command, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
                                ReloadMailContent(changed->key(), changed->has_calendar);
                              }));
+  } else if (command == "print_preview") {
+    ShowPrintPreview(mail);
   } else if (command == "print" && view()->GetBrowser()) {
     qx::Statistics::IncreaseCount("op_readmail_print");
     view()->GetBrowser()->Print([](bool) {});

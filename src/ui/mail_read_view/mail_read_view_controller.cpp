@@ -93,6 +93,7 @@ void MailReadViewController::OnWebReady(const std::string& params) {
   }
   if (const int height = report.Get("itemHeight", 0); height > 0) model_->set_item_height(height);
   WebViewControllerBase::OnWebReady(params);
+  if (full_screen_) TellFullScreen();
   if (std::exchange(show_when_ready_, false)) NotifyWebuiShowMail();
 }
 
@@ -188,8 +189,8 @@ void MailReadViewController::UpdateMultiView() {
 
 void MailReadViewController::UpdateBatchSize() {
   const int height = view()->GetPos().height();
-  const double scale = view()->GetWindow() ? view()->GetWindow()->GetScale() : 1;
-  if (height > 0) model_->set_batch_size(std::max<int>(height / (model_->item_height() * scale), 1));
+  const double item_height = model_->item_height() * view()->GetPixelsPerPoint();
+  if (height > 0) model_->set_batch_size(std::max<int>(height / item_height, 1));
 }
 
 // Differences.
@@ -221,7 +222,12 @@ void MailReadViewController::ResetBigTitle() {
 }
 
 void MailReadViewController::NotifyFullScreen(bool on) {
-  ExecuteScript(WebUICall("notifyFullScreen", on ? R"({"isFullScreen":true})" : R"({"isFullScreen":false})"),
+  if (std::exchange(full_screen_, on) != on && IsWebReady(kDefaultWebReadyKey)) TellFullScreen();
+}
+
+void MailReadViewController::TellFullScreen() {
+  if (loaded_page_ != kReadPage) return;
+  ExecuteScript(WebUICall("notifyFullScreen", full_screen_ ? R"({"isFullScreen":true})" : R"({"isFullScreen":false})"),
                 kDefaultWebReadyKey);
 }
 

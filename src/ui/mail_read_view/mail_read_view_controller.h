@@ -81,6 +81,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void NotifyWebuiShowMail();
   void UpdateMultiView();
   void UpdateBatchSize();
+  void TellFullScreen();
   void SendMails(const char* call, const entity::MailMetas& mails);  // "addMails" or "appendNewMail"
   void RemoveMails(const entity::MailMetas& mails);
   void ResetBigTitle();
@@ -147,6 +148,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   LoadedPage loaded_page_ = kNoPage;
   bool fixed_set_ = false;
   bool show_when_ready_ = false;
+  bool full_screen_ = false;
   int crashes_ = 0;  // within the last minute
 
   platform::WeakBinder show_;  // what was asked for the set that is shown

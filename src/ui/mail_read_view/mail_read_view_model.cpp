@@ -39,7 +39,8 @@ bool MailReadViewModel::SetData(const MailReadViewShowRequest& request, bool new
   }
   changes_.other_kind =
       session_type_ == kNoSession || (session_type_ == kSelectionSession) != (data.session_type == kSelectionSession);
-  if (!request.fixed_set && !new_page && !changes_.other_kind && Merge(request)) return true;
+  const bool may_stay = !new_page && !changes_.other_kind;
+  if (may_stay && (request.fixed_set ? IsShown(request) : Merge(request))) return true;
   cursor_ = 0;
   account_ = request.account_id;
   mailbox_ = request.mailbox_id;
@@ -53,6 +54,19 @@ bool MailReadViewModel::SetData(const MailReadViewShowRequest& request, bool new
     mails_ = Sorted(data.mails);
     page_mode_ = MailReadView::kMailPage;
   }
+  return true;
+}
+
+// A list that is entered again asks for what its reader is in the middle of.
+bool MailReadViewModel::IsShown(const MailReadViewShowRequest& request) {
+  const MailReadViewData& data = request.data;
+  if (session_type_ == kSelectionSession || data.session_type != session_type_ || cursor_ == 0 ||
+      request.account_id != account_ || request.mailbox_id != mailbox_ || data.key != key_ ||
+      KeysOf(data.mails) != KeysOf(mails_)) {
+    return false;
+  }
+  mails_ = Sorted(data.mails);
+  changes_.show_all = false;
   return true;
 }
 

@@ -60,6 +60,7 @@ class MailReadViewModel {
   entity::MailMetas GetHandedMails() const;  // which the page knows
 
  private:
+  bool IsShown(const MailReadViewShowRequest& request);
   bool Merge(const MailReadViewShowRequest& request);
   void SelectSeveral(const entity::MailMetas& mails, bool new_page);
 

@@ -6,6 +6,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mail_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/box.h"
@@ -106,11 +107,11 @@ void MailReadWindow::LoadConversation() {
 void MailReadWindow::ShowMails() {
   const entity::MailMetas mails = MailOperationScheduler::GetInstance()->FilterPendingMails(data_.mails);
   if (mails.empty()) return CloseChecker();
-  selected_ = mails.size() == 1 ? mails.front()->key() : entity::MailKey();
   view_->ShowMail({.show_at_once = true,
                    .account_id = mails.front()->account_id,
                    .mailbox_id = mails.front()->Mailbox,
                    .data = {.session_type = data_.session_type, .key = data_.key, .mails = mails}});
+  selected_ = view_->GetController()->model().mails().front()->key();  // which the page opens
   UpdateToolbar();
 }
 
@@ -136,7 +137,11 @@ void MailReadWindow::CloseChecker() {
   });
 }
 
-// The tools.
+// The tools. With all mails folded they are for all of them.
+
+bool MailReadWindow::IsForAll() const {
+  return selected_ == entity::MailKey() && view_->GetController()->model().mails().size() > 1;
+}
 
 entity::MailMetaPtr MailReadWindow::GetMail() const {
   const MailReadViewModel& model = view_->GetController()->model();
@@ -152,15 +157,18 @@ void MailReadWindow::UpdateToolbar() {
   bool reply = false, reply_all = false;
   CheckReplyAllAvailable(*mail, &reply, &reply_all);
   const std::pair<const char*, bool> buttons[] = {
-      {"bb_rewrite", !external_ && (own || type == entity::kSent)},
+      {"bb_rewrite", !external_ && !IsForAll() && (own || type == entity::kSent)},
       {"bb_reply", can_answer},
       {"bb_reply_all", can_answer && reply_all},
       {"bb_forward", can_answer},
       {"bb_delete", !external_},
       {"bb_move", !external_ && !own && !GetMoveTargetMailboxes(mail->account_id).empty()},
-      {"bb_more", !own}};
+      {"bb_more", !own && !IsForAll()}};
   for (const auto& [name, visible] : buttons) FindControl(name)->SetVisible(visible);
-  FindControl<Button>("bb_delete")->SetTextId(IsThrownAway(type) ? "STRID_MAIL_DELETE_EX" : "STRID_MAIL_DELETE");
+  FindControl<Button>("bb_delete")
+      ->SetTextId(IsForAll()           ? "STRID_MAIL_DELETE_ALL"
+                  : IsThrownAway(type) ? "STRID_MAIL_DELETE_EX"
+                                       : "STRID_MAIL_DELETE");
 }
 
 void MailReadWindow::ShowShortcutTips() {
@@ -205,14 +213,28 @@ void MailReadWindow::AnswerMail(int write_type) {
 void MailReadWindow::DeleteMails() {
   qx::Statistics::IncreaseCount("op_readmail_delete");
   const entity::MailMetaPtr mail = GetMail();
-  MailMenuHandler::DeleteMails(MailMenuHandler::kReadWindowMenu, {mail});
+  if (!IsForAll()) return MailMenuHandler::DeleteMails(MailMenuHandler::kReadWindowMenu, {mail});
+  const std::string trash = cache::GetMailboxByType(mail->account_id, entity::kDeletedItems).Id;
+  if (trash.empty()) return;
+  MailMenuHandler::ConfirmDeleteAll(GetHandle(), view_->GetController()->model().mails(), trash,
+                                    data_.session_type == kPromotionSession ? MailMenuHandler::kDeletePromotion
+                                    : data_.session_type == kRuleSession    ? MailMenuHandler::kDeleteAggregation
+                                                                            : MailMenuHandler::kDeleteConversation);
 }
 
 void MailReadWindow::ShowMenu(const shared::Json& items, const char* button) {
   auto* const menu = new MenuEx;
   if (!menu->Show(shared::JsonWrite(items), GetMenuPlace(button))) return;
   menu->SetCallback(ToWeakCallback([this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
-    if (!MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) {
+    if (IsForAll()) {
+      // Those that lie elsewhere, such as the user's own answers, stay there.
+      entity::MailMetas mails = view_->GetController()->model().mails();
+      std::erase_if(mails, [&](const entity::MailMetaPtr& other) { return other->Mailbox != mail->Mailbox; });
+      MailMenuHandler::OnMenuMultiCallback(GetHandle(), {{kMailRow, mails}},
+                                           cache::GetMailboxById(mail->account_id, mail->Mailbox),
+                                           MailMenuHandler::kReadWindowMenu, command, menu_id);
+    } else if (!MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command,
+                                                      menu_id)) {
       view_->GetController()->RunPageCommand(mail, command, menu_id);
     }
   }));
@@ -225,7 +247,7 @@ void MailReadWindow::ShowMoveMenu() {
   const bool sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
   shared::Json items = shared::Json::MakeArray();
   AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
-  if (!sent && mail->account_kind != entity::kActiveSync) {
+  if (!sent && !IsForAll() && mail->account_kind != entity::kActiveSync) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
   }
   ShowMenu(items, "bb_move");

@@ -39,6 +39,7 @@ class MailReadWindow final : public ReadingWindow {
   void ShowMails();
   void TakeBack(const entity::MailMetas& undone);
   void ShowShortcutTips();
+  bool IsForAll() const;
   void UpdateToolbar();
   bool OnToolbarClicked(const std::string& name);
   void AnswerMail(int write_type);
@@ -52,7 +53,7 @@ class MailReadWindow final : public ReadingWindow {
   MailReadViewData data_;
   const bool whole_conversation_;
   const std::shared_ptr<ExternalMailHolder> external_;  // null: the mails are in folders
-  entity::MailKey selected_;                            // of several; the page chooses the newest at first
+  entity::MailKey selected_;                            // of several, the newest at first; none: all are folded
   platform::Timer close_timer_;
   win::ShortcutNotificationDelegate shortcut_events_;
 };

@@ -30,7 +30,7 @@ bool ReadingWindow::OnShortcut(const platform::KeyEvent& event) {
     if (HasText()) view_->FindText();
     return true;
   }
-  if (event.key == platform::kKeyDelete && DeleteByKey()) return true;
+  if (MailReadView::ZoomByKey(event) || (event.key == platform::kKeyDelete && DeleteByKey())) return true;
   return (event.key == platform::kKeyEscape && view_->CloseFindBar()) || WindowEx::OnShortcut(event);
 }
 

@@ -8,6 +8,7 @@
 #include "ui/calendar/calendar_page.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -111,7 +112,8 @@ bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
     if (IsMailTabActive()) RefreshCurrentMailbox();
     return true;
   }
-  return RunMailShortcut(shortcut) || (ctrl && !shift && !alt && RunFixedShortcut(event.key));
+  return RunMailShortcut(shortcut) || (ctrl && !shift && !alt && RunFixedShortcut(event.key)) ||
+         (IsMailTabActive() && MailReadView::ZoomByKey(event));
 }
 
 bool MainWindow::RunMailShortcut(int shortcut) {

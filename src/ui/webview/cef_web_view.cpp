@@ -166,7 +166,7 @@ void CefWebView::SetPageSkin(const std::string& skin) {
 void CefWebView::UpdatePlace() {
   if (!browser_) return;
   const Rect place = GetPos();
-  if (GetWindow() && zoom_ != GetWindow()->GetScale()) browser_->SetZoom(zoom_ = GetWindow()->GetScale());
+  if (applied_zoom_ != GetPixelsPerPoint()) browser_->SetZoom(applied_zoom_ = GetPixelsPerPoint());
   if (!place.empty()) browser_->SetRect(place);
   browser_->SetVisible(IsBrowserVisible() && !place.empty());
 }
@@ -212,10 +212,19 @@ void CefWebView::HandleMessage(const EventArgs& args) {
   Control::HandleMessage(args);
 }
 
+void CefWebView::SetZoom(double zoom) {
+  zoom_ = zoom;
+  UpdatePlace();
+}
+
+double CefWebView::GetPixelsPerPoint() const {
+  return zoom_ * (GetWindow() ? GetWindow()->GetScale() : 1);
+}
+
 Rect CefWebView::PageToScreen(const Rect& css_pixels) const {
   if (!browser_) return {};
   const Rect screen = browser_->ScreenRect();
-  const auto scale = [this](int value) { return static_cast<int>(std::lround(value * zoom_)); };
+  const auto scale = [this](int value) { return static_cast<int>(std::lround(value * applied_zoom_)); };
   return {screen.left + scale(css_pixels.left), screen.top + scale(css_pixels.top),
           screen.left + scale(css_pixels.right), screen.top + scale(css_pixels.bottom)};
 }
@@ -291,6 +300,10 @@ void CefWebView::OnContextMenu(const platform::web::ContextMenuInfo& click) {
 
 bool CefWebView::OnKey(const platform::KeyEvent& event) {
   return params_.on_key && params_.on_key(event);
+}
+
+bool CefWebView::OnWheel(const platform::WheelEvent& event) {
+  return params_.on_wheel && params_.on_wheel(event);
 }
 
 bool CefWebView::OnFiles(const std::vector<std::string>& paths) {

@@ -25,11 +25,12 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   struct Params {
     uint32_t background = 0xFFFFFF;
     std::string url = "about:blank";
-    std::shared_ptr<qx::AppHost> app_host;                  // the view then shows only the product's own pages
-    std::shared_ptr<CefHandlerHub> handler_hub;             // none: the view's, a DefaultCefHandlerHub(true, true)
-    std::shared_ptr<platform::web::WebProfile> profile;     // none: the own one
-    std::string isolated_script;                            // foreign pages: app_host serves this script alone
-    std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
+    std::shared_ptr<qx::AppHost> app_host;                      // the view then shows only the product's own pages
+    std::shared_ptr<CefHandlerHub> handler_hub;                 // none: the view's, a DefaultCefHandlerHub(true, true)
+    std::shared_ptr<platform::web::WebProfile> profile;         // none: the own one
+    std::string isolated_script;                                // foreign pages: app_host serves this script alone
+    std::function<bool(const platform::KeyEvent&)> on_key;      // true: taken, the page does not get it
+    std::function<bool(const platform::WheelEvent&)> on_wheel;  // likewise
     std::function<bool(const std::vector<std::string>& paths)> on_files;  // dropped files; true: taken
     std::function<void(bool created)> on_created;
   };
@@ -52,6 +53,8 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   void SetBrowserVisible(bool visible);
   bool IsBrowserVisible() const;
   void SetFocusToBrowser();
+  void SetZoom(double zoom);         // by the user. 1: as large as the window's other texts
+  double GetPixelsPerPoint() const;  // of the page's own unit
   Rect PageToScreen(const Rect& css_pixels) const;
   platform::web::WebView* GetBrowser() const { return browser_.get(); }       // null before creation
   CefHandlerHub* GetHandlerHub() const { return params_.handler_hub.get(); }  // never null
@@ -80,6 +83,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
                      const platform::web::ScriptQueryPtr& query) override;
   void OnContextMenu(const platform::web::ContextMenuInfo& click) override;
   bool OnKey(const platform::KeyEvent& event) override;
+  bool OnWheel(const platform::WheelEvent& event) override;
   bool OnFiles(const std::vector<std::string>& paths) override;
   void OnFindResult(int active, int count) override;
   void OnRendererGone() override;
@@ -103,7 +107,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   std::string waiting_url_;             // asked for before the browser was there
   std::vector<WaitingScript> waiting_scripts_;
   std::unique_ptr<platform::web::WebView> browser_;
-  double zoom_ = 0;
+  double zoom_ = 1, applied_zoom_ = 0;
   bool asked_ = false, first_load_ended_ = false, lost_ = false, input_enabled_ = true, browser_visible_ = true;
 };
 

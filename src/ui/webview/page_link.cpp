@@ -35,7 +35,7 @@ std::string AddShopShareParams(const std::string& url) {
 }
 
 void OpenPageLink(platform::WindowId, const std::string& url) {
-  if (HasScheme(url, "https:") || HasScheme(url, "http:")) {
+  if (HasScheme(url, "https:") || HasScheme(url, "http:") || HasScheme(url, "ftp:")) {
     return shared::win::SafeOpenUrlOnWokerPool(AddShopShareParams(url));
   }
   if (!HasScheme(url, "mailto:")) {

@@ -6,8 +6,8 @@
 
 namespace ui {
 
-// Where every link of a page or mail ends: the desktop's browser, or a compose window for mailto. Anything else is
-// dropped.
+// Where every link of a page or mail ends: the desktop's program for http, https and ftp, or a compose window for
+// mailto. Anything else is dropped.
 void OpenPageLink(platform::WindowId owner, const std::string& url);
 
 // Names the client as who has led to a page of the shop. Unchanged: any other address, and all while the settings

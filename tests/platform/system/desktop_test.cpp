@@ -52,11 +52,13 @@ TEST_F(DesktopTest, OpensOnlyWhatCannotRun) {
   EXPECT_FALSE(OpenUrl("https://example.com"));  // nothing here opens it
   AddProgram("xdg-open");
   for (const char* url :
-       {"file:///etc/passwd", "javascript:1", "--help", "", "https", "http:", "ftp://a/b", "/bin/true"}) {
+       {"file:///etc/passwd", "javascript:1", "--help", "", "https", "http:", "smb://a/b", "/bin/true"}) {
     EXPECT_FALSE(OpenUrl(url)) << url;
   }
   EXPECT_TRUE(OpenUrl("HTTPS://example.com/?a=$(id)&b='1 2'"));
   EXPECT_EQ(TakeCalls("2'"), "xdg-open|HTTPS://example.com/?a=$(id)&b='1 2'|");
+  EXPECT_TRUE(OpenUrl("ftp://example.com/a.zip"));
+  EXPECT_EQ(TakeCalls("a.zip"), "xdg-open|ftp://example.com/a.zip|");
 
   struct Case {
     const char *name, *content;

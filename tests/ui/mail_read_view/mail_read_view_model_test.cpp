@@ -94,6 +94,21 @@ TEST_F(MailReadViewModelTest, AConversationChangesInPlace) {
   EXPECT_EQ(Text(model_.mails()), "9 8 ");
 }
 
+// A list whose tab is entered again asks for what its reader is in the middle of.
+TEST_F(MailReadViewModelTest, AFixedSetStaysUntilItIsAnother) {
+  MailReadViewShowRequest request = Request(Make({3, 2}));
+  request.fixed_set = true;
+  model_.SetData(request, false);
+  model_.GetNextBatchMails();
+  model_.SetData(request, false);
+  EXPECT_FALSE(model_.changes().show_all);
+  EXPECT_EQ(model_.cursor(), 2);
+  request.data.mails = Make({4, 3, 2});
+  model_.SetData(request, false);
+  EXPECT_TRUE(model_.changes().show_all);
+  EXPECT_EQ(model_.cursor(), 0);
+}
+
 TEST_F(MailReadViewModelTest, MailsComeAndGo) {
   model_.SetData(Request(Make({6, 5, 3, 2})), false);
   model_.set_batch_size(2);

@@ -45,8 +45,9 @@ const find = (ids: { accountId: string | number; mailId: string | number }) => {
   return views.find(view => keyOf(view.ids) === key);
 };
 
-function select(view: MailView): void {
-  tell("ui.readMailEvent", { selectMail: view.ids });
+// None: the tools are for all of them.
+function select(view?: MailView): void {
+  tell("ui.readMailEvent", { selectMail: view?.ids ?? { accountId: "0", mailId: "0" } });
 }
 
 function open(view: MailView): void {
@@ -60,6 +61,7 @@ function open(view: MailView): void {
 function toggle(view: MailView): void {
   if (view.open) {
     view.setOpen(false);
+    if (!views.some(one => one.open)) select();
     return view.element.querySelector<HTMLElement>("button")?.focus({ preventScroll: true });
   }
   open(view);
@@ -209,10 +211,7 @@ expose({
     },
     appendNewMail: (document: MailSet & { appendType: number }) => add(document.mails, document.appendType === 0),
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
-    reselectSelMail: () => {
-      const view = views.find(one => one.open) ?? views[0];
-      if (view) select(view);
-    },
+    reselectSelMail: () => select(views.find(one => one.open)),
     resetLoadMoreStatus: () => {
       mayLoadMore = true;
       void loadMoreIfNear();

@@ -51,6 +51,11 @@ async function setBody(url: string): Promise<void> {
   for (const [id, picture] of pictures) replacePicture(body, id, picture);
 }
 
+const setTitle = (value: string) => {
+  title.textContent = value;
+  document.title = value; // names what is printed
+};
+
 const setHead = (value: Partial<Mail>) => {
   mail = { ...mail!, ...value, accountId: mail!.accountId, mailId: mail!.mailId };
   draw();
@@ -63,7 +68,7 @@ expose({
       if (!mail) return;
       files = [];
       pictures.clear();
-      title.textContent = set.title || mail.subject || "(无主题)";
+      setTitle(set.title || mail.subject || "(无主题)");
       draw();
       if (mail.content) void setBody(mail.content);
       ready({ accountId: mail.accountId, mailId: mail.mailId });
@@ -94,9 +99,7 @@ expose({
     setLoadFailed: (accountId: number, mailId: number) => {
       if (isShown({ accountId, mailId }) && !body.childNodes.length) body.append(el("p", null, "这封邮件没有收取下来"));
     },
-    resetTitle: (value: string) => {
-      title.textContent = value;
-    },
+    resetTitle: setTitle,
   },
 });
 byId("page").append(title, head, meeting, text);

@@ -39,6 +39,12 @@ bool IsInput(QEvent::Type type) {
   }
 }
 
+WheelEvent ToWheelEvent(const QWheelEvent& event) {
+  const QPoint position = event.position().toPoint(), screen = event.globalPosition().toPoint();
+  return {
+      event.angleDelta().y(), {position.x(), position.y()}, {screen.x(), screen.y()}, ToModifiers(event.modifiers())};
+}
+
 std::vector<std::string> GetLocalFiles(const QMimeData* data) {
   std::vector<std::string> paths;
   for (const QUrl& url : data->urls()) {
@@ -76,6 +82,8 @@ class PageView::Widget : public QWebEngineView {
       case QEvent::KeyPress:
       case QEvent::KeyRelease:
         return listener_->OnKey(ToKeyEvent(*static_cast<QKeyEvent*>(event), event->type() == QEvent::KeyPress));
+      case QEvent::Wheel:
+        return listener_->OnWheel(ToWheelEvent(*static_cast<QWheelEvent*>(event)));
       case QEvent::FocusIn:
       case QEvent::FocusOut:
         listener_->OnFocus(event->type() == QEvent::FocusIn);

@@ -1,6 +1,9 @@
 #include "platform/web/browser/save_page.h"
 
+#include <QBuffer>
 #include <QDeadlineTimer>
+#include <QPainter>
+#include <QPdfDocument>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QTimer>
@@ -19,10 +22,10 @@ namespace platform::web::internal {
 
 namespace {
 
-constexpr int kPdfMargin = 10;  // millimetres
-constexpr int kPrintDpi = 300;  // the engine paints whole pages as pictures
+constexpr QMarginsF kMargins(10, 10, 10, 10);  // millimetres
+constexpr int kPrintDpi = 300;                 // pages are printed as pictures
 constexpr int kMostPrintMs = 30000, kLookMs = 20;
-constexpr int kRestMs = 300, kPaintMs = 10000;  // what may go on after a renderer has died
+constexpr int kRestMs = 300;  // what may go on after a renderer has died
 
 // What is being printed: pages, or views with theirs.
 std::map<int64_t, std::shared_ptr<void>>& GetPrints() {
@@ -50,6 +53,46 @@ void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print)
                         const PagePtr page = weak.lock();
                         if (page && answer.isValid()) print(page);
                       });
+}
+
+// `use` runs on the worker pool.
+void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& pages,
+             std::function<bool(const QByteArray& pdf)> use, std::function<void(bool)> done) {
+  AskRenderer(page, [=](const PagePtr& page) {
+    const int64_t print = BeginPrint(page, page, kRestMs);
+    page->printToPdf(
+        [=](const QByteArray& pdf) {
+          EndPrint(print);
+          if (pdf.isEmpty()) return done(false);
+          WorkerPool::PostForResult([use, pdf] { return use(pdf); }, done);
+        },
+        layout, pages);
+  });
+}
+
+bool StorePdf(const std::string& path, const QByteArray& pdf) {
+  return WriteFile(path, {pdf.data(), static_cast<size_t>(pdf.size())});
+}
+
+// The engine's own printing cuts off what its margins take from each page. These pages have theirs within.
+bool PaintPdf(const QByteArray& pdf, QPrinter* printer) {
+  QBuffer buffer;
+  buffer.setData(pdf);
+  buffer.open(QIODevice::ReadOnly);
+  QPdfDocument document;
+  document.load(&buffer);
+  printer->setFullPage(true);
+  QPainter painter;
+  if (document.pageCount() == 0 || !painter.begin(printer)) return false;
+  QImage sheet(printer->pageLayout().fullRectPixels(printer->resolution()).size(), QImage::Format_RGB32);
+  const int copies = printer->supportsMultipleCopies() ? 1 : printer->copyCount();
+  for (int i = 0; i < copies * document.pageCount(); ++i) {
+    if (i > 0 && !printer->newPage()) return false;
+    sheet.fill(Qt::white);
+    QPainter(&sheet).drawImage(QPoint(), document.render(i % document.pageCount(), sheet.size()));
+    painter.drawImage(QPoint(), sheet);
+  }
+  return painter.end();
 }
 
 void Receive(QWebEngineDownloadRequest* download, const std::string& part, const std::string& path,
@@ -83,6 +126,7 @@ void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
   if (!MayShowDialog()) return QTimer::singleShot(0, view->widget(), [done] { done(false); });
   auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
   printer->setResolution(kPrintDpi);
+  printer->setPageMargins(kMargins, QPageLayout::Millimeter);
   printer->setDocName(view->page()->title());
   auto* dialog = new QPrintDialog(printer.get(), view->widget()->window());
   dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -91,42 +135,20 @@ void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
   QObject::connect(dialog, &QDialog::finished, view->widget(), [=, weak = std::weak_ptr(view)](int result) {
     const PageViewPtr view = weak.lock();
     if (!view || result != QDialog::Accepted) return done(false);
-    AskRenderer(view->page(), [=](const PagePtr& page) {
-      const PageViewPtr view = weak.lock();
-      if (!view || !view->widget()) return done(false);
-      // The engine paints on a thread of its own, which needs both.
-      auto held = std::make_shared<std::pair<PageViewPtr, std::shared_ptr<QPrinter>>>(view, printer);
-      const int64_t print = BeginPrint(page, std::move(held), kPaintMs);
-      QObject::connect(
-          view->widget(), &QWebEngineView::printFinished, qApp,
-          [=](bool printed) {
-            EndPrint(print);
-            done(printed);
-          },
-          Qt::SingleShotConnection);
-      view->widget()->print(printer.get());
-    });
+    const bool to_file = printer->outputFormat() == QPrinter::PdfFormat;
+    const std::string path = printer->outputFileName().toStdString();
+    const QPageRanges pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
+    MakePdf(
+        view->page(), printer->pageLayout(), pages,
+        [=](const QByteArray& pdf) { return to_file ? StorePdf(path, pdf) : PaintPdf(pdf, printer.get()); }, done);
   });
   dialog->open();
 }
 
 void SavePageAsPdf(const PagePtr& page, const std::string& path, std::function<void(bool)> done) {
-  const QPageLayout layout(QPageSize(QPageSize::A4), QPageLayout::Portrait,
-                           QMarginsF(kPdfMargin, kPdfMargin, kPdfMargin, kPdfMargin), QPageLayout::Millimeter);
-  AskRenderer(page, [=](const PagePtr& page) {
-    const int64_t print = BeginPrint(page, page, kRestMs);
-    page->printToPdf(
-        [=](const QByteArray& pdf) {
-          EndPrint(print);
-          if (pdf.isEmpty()) return done(false);
-          WorkerPool::PostForResult(
-              [path, pdf] {
-                return WriteFile(path, {pdf.data(), static_cast<size_t>(pdf.size())});
-              },
-              done);
-        },
-        layout);
-  });
+  const QPageLayout layout(QPageSize(QPageSize::A4), QPageLayout::Portrait, kMargins, QPageLayout::Millimeter);
+  MakePdf(
+      page, layout, {}, [path](const QByteArray& pdf) { return StorePdf(path, pdf); }, done);
 }
 
 void EndPrints() {
