@@ -96,7 +96,7 @@ void ShowMainWindowAfterStart(bool by_autorun) {
     if (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty()) {
       return window->ShowCloudPage(cloud->GetRelateEmails());
     }
-    return ShowLoginWindow({}, {}, by_autorun ? platform::Show::kMinimized : platform::Show::kNormal);
+    return ShowFirstLoginWindow(by_autorun ? platform::Show::kMinimized : platform::Show::kNormal);
   }
   window->ShowAtStart(by_autorun);
 }

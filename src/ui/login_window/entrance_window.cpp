@@ -27,7 +27,7 @@ void EntranceWindow::OnClick(const std::string& name) {
 // The account to be added has its home in the main window, which stays hidden until then.
 void EntranceWindow::DoAddAccount() {
   GetOrCreateMainWindow();
-  ShowLoginWindowFromEntrance();
+  ShowFirstLoginWindow();
   GiveWay();
 }
 
@@ -62,7 +62,8 @@ void EntranceWindow::GiveWay() {
 }
 
 bool EntranceWindow::OnCloseRequest() {
-  if (!gives_way_) QuitApplication();
+  MainWindow* const main = GetMainWindow();
+  if (!gives_way_) main ? main->Quit() : QuitApplication();
   return !gives_way_;
 }
 

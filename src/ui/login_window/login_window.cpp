@@ -319,8 +319,8 @@ void ShowLoginWindow(LoginCallback done, const std::string& address, platform::S
   window->ShowWindow(true, how);
 }
 
-void ShowLoginWindowFromEntrance() {
-  ShowLoginWindow();
+void ShowFirstLoginWindow(platform::Show how) {
+  ShowLoginWindow({}, {}, how);
   if (auto* const window = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName)) {
     window->ShowBackToEntrance();
   }

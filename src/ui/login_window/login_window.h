@@ -107,7 +107,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
 // Adds an account. There is one such window; while it is open, it comes to the front and the rest is ignored.
 void ShowLoginWindow(LoginCallback done = {}, const std::string& address = {},
                      platform::Show how = platform::Show::kNormal);
-void ShowLoginWindowFromEntrance();  // to which it leads back
+// For a client without accounts: it leads back to the entrance, where earlier data can be loaded.
+void ShowFirstLoginWindow(platform::Show how = platform::Show::kNormal);
 void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::string& address);  // modal
 
 // Renews the login of an account; one window for each, which answers all who asked for it. The first may show while the

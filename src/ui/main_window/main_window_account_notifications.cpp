@@ -84,7 +84,7 @@ void MainWindowNotifications::OnAccountRemoved() {
     return window_->ActivateWindow();
   }
   // The main window gives way only to another one: without any, the client could not be reached.
-  ShowLoginWindow();
+  ShowFirstLoginWindow();
   if (FindLoginWindow()) return window_->ShowWindow(false);
   if (window_->IsCurrentTab(kTabCloud)) window_->SelectMailTab();
 }

@@ -9,6 +9,8 @@
 #include "ui/base/async_modal_runner.h"
 #include "ui/base/window_hooks.h"
 #include "ui/lock/lock_tips_window.h"
+#include "ui/login_window/entrance_window.h"
+#include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -155,7 +157,11 @@ void MainWindow::OnTrayClick() {
   const WindowHooks& hooks = GetWindowHooks();
   const bool has_content =
       cache::GetAccountCount() > 0 || (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty());
-  if (!has_content) return ShowLoginWindow();
+  if (!has_content) {
+    const bool brought =
+        DialogWindow::ActivateOpen(EntranceWindow::kName) || DialogWindow::ActivateOpen(LoadMailDataWindow::kName);
+    return brought ? void() : ShowFirstLoginWindow();
+  }
   ShowMainWindow();
   if (hooks.sync_cloud_settings) hooks.sync_cloud_settings();
 }

@@ -42,6 +42,11 @@ bool RelocationWindow::IsOnTargetDisk(const std::string& folder) const {
   return source && target && source->device == target->device;
 }
 
+bool RelocationWindow::HasRoom() const {
+  const int64_t free = platform::FreeBytes(destination_);
+  return free < 0 || free >= item_bytes_;
+}
+
 // The accounts.
 
 void RelocationWindow::Next() {
@@ -66,7 +71,7 @@ void RelocationWindow::OnCurrentMeasured(int64_t bytes) {
     return OnItemDone(false);
   }
   SetItemSize(bytes);
-  MoveCurrent();
+  HasRoom() ? MoveCurrent() : OnItemDone(false);
 }
 
 void RelocationWindow::MoveCurrent() {
@@ -80,6 +85,7 @@ void RelocationWindow::MoveCurrent() {
 
 void RelocationWindow::OnItemDone(bool moved) {
   succeeded_ += moved;
+  lacked_room_ |= !moved && !HasRoom();
   cancelled_ ? ShowFinish() : Next();
 }
 
@@ -103,12 +109,14 @@ void RelocationWindow::MeasureOthers() {
 void RelocationWindow::OnOthersMeasured(int64_t bytes) {
   if (bytes < 0 || cancelled_) return OnOthersMoved(false);
   SetItemSize(bytes);
+  if (!HasRoom()) return OnOthersMoved(false);
   work_->MoveAppData(ToWeakCallback([this](int64_t done) { SetDone(done); }),
                      ToWeakCallback([this](bool moved) { OnOthersMoved(moved); }));
 }
 
 void RelocationWindow::OnOthersMoved(bool moved) {
   others_failed_ = !moved;
+  lacked_room_ |= !moved && !HasRoom();
   ShowFinish();
 }
 
@@ -117,13 +125,12 @@ void RelocationWindow::ShowFinish() {
   FindControl<Label>("result_text")
       ->SetText(FormatString(GetStringById("STRID_RELOCATION_FINISH"), succeeded_, total_ - succeeded_));
   FindControl("result_icon")->SetClass(all ? "icon_success" : "icon_failure");
-  auto* const reason = FindControl<Label>("failed_reason");
-  reason->SetVisible(!all && (cancelled_ || others_failed_));
-  if (cancelled_) {
-    reason->SetTextId("STRID_RELOCATION_FAILED_REASON2");
-  } else if (others_failed_) {
-    reason->SetText("设置等其他文件留在原处");
-  }
+  const std::string reason = cancelled_       ? "STRID_RELOCATION_FAILED_REASON2"
+                             : lacked_room_   ? "STRID_RELOCATION_NO_ROOM"
+                             : others_failed_ ? "STRID_RELOCATION_OTHERS_STAY"
+                                              : "";
+  FindControl<Label>("failed_reason")->SetTextId(reason);
+  FindControl("failed_reason")->SetVisible(!all && !reason.empty());
   SetPage(kFinish);
   ActivateWindow();
   FindControl("btn_ok")->SetFocus();

@@ -41,6 +41,7 @@ class RelocationWindow final : public DialogWindow {
   void ShowFinish();
 
   bool IsOnTargetDisk(const std::string& folder) const;
+  bool HasRoom() const;  // for the item
   void SetPage(Page page);
   void ShowItem(const std::string& text);
   void SetItemSize(int64_t bytes);
@@ -53,7 +54,7 @@ class RelocationWindow final : public DialogWindow {
   std::vector<std::string> left_out_;  // folders of accounts: the rest of the data goes without them
   Account current_;
   int succeeded_ = 0, index_ = 0, total_ = 0;
-  bool others_failed_ = false, cancelled_ = false;
+  bool others_failed_ = false, cancelled_ = false, lacked_room_ = false;
   int64_t item_bytes_ = 0;
   Page page_ = kProgress;
   std::unique_ptr<qx::EnumFiles> work_;

@@ -35,7 +35,7 @@ class MailPageTest : public test::WindowTest {
     }
     cache::UpdateMailboxes(account_, mailboxes);
   }
-  void Store(int count) {
+  void Store(int count, int promotions = 0) {
     constexpr std::tuple<const char*, const char*, const char*> kTexts[] = {
         {"沈青禾", "六月书单海报二校稿，周五前请确认", "二校稿已经按上次的意见改好。窗格的留白放宽了 4 毫米"},
         {"许南乔", "周六读书会的座位表", "靠窗的两排留给老会员，你看这样行吗？"},
@@ -58,6 +58,7 @@ class MailPageTest : public test::WindowTest {
         mail.HasAttachments = i % 3 == 0;
         mail.Starred = i % 5 == 0;
         mail.Topicid = "t" + std::to_string(i);
+        mail.IsPromotion = i < promotions;
         metas.push_back(std::make_shared<entity::MailMeta>(mail));
       }
       return mails->InsertMailMetas(metas);
@@ -103,6 +104,18 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_EQ(Count(), 12);
   EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔") << "it is read on";
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
+}
+
+TEST_F(MailPageTest, AllAreSelectedWithTheAdvertisingInItsRow) {
+  Store(12, 3);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  page_->TakeFocus();
+  test::act::Press('A', {.ctrl = true});
+  EXPECT_EQ(page_->GetSelection().mails().size(), 12u);
+  test::SavePicture(window_->GetHandle(), "mail_page_all");
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_EQ(Count(), 0);
 }
 
 TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {

@@ -10,6 +10,7 @@
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/support/written_mail.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/login_window/entrance_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/popups/attachment_notification_window.h"
@@ -79,6 +80,9 @@ TEST_F(NotificationsTest, TheWindowGivesWayToTheLoginAndComesBackWithTheFirstAcc
   EXPECT_TRUE(std::ranges::count(calls_, "mail clear"));
   EXPECT_FALSE(IsOnDesktop());
   ASSERT_TRUE(FindOpen<ui::LoginWindow>());
+  Click(FindOpen<ui::LoginWindow>(), "bb_to_entrance");
+  ASSERT_TRUE(FindOpen<ui::EntranceWindow>()) << "earlier data are loaded from there";
+  Click(FindOpen<ui::EntranceWindow>(), "btn_add_account");
 
   const int64_t fourth = AddAccount("dora@example.org");
   EXPECT_TRUE(IsOnDesktop() && window_->IsMailTabActive());

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
@@ -76,6 +78,24 @@ TEST_F(MaintenanceTest, AStoppedMoveSaysSo) {
   SavePicture(window->GetHandle(), "relocation_finish");
   for (const auto& account : info.accounts) EXPECT_EQ(ReadText(account.folder + "/mail.db"), "data");
   EXPECT_TRUE(platform::ListFolder(target.path()).empty());
+}
+
+TEST_F(MaintenanceTest, AMoveToAFullDiskSaysSo) {
+  const std::string target = platform::CreateTemporaryFolder("/dev/shm", "full-");
+  const std::string folder = profile_ / "account";
+  platform::CreateFolder(folder);
+  WriteText(folder + "/mail.db", "");
+  std::filesystem::resize_file(folder + "/mail.db", platform::FreeBytes(target) + (int64_t{1} << 30));  // a hole
+  auto* const window = new ui::RelocationWindow({.accounts = {{1001, folder}}}, target);
+  ASSERT_TRUE(window->CreateOver(0));
+  window->ShowWindow();
+  window->Start();
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window, "relocation_finish"); }));
+  EXPECT_EQ(TextOf(window, "failed_reason"), "目标磁盘的空间不足");
+  EXPECT_TRUE(IsShown(window, "failed_reason"));
+  SavePicture(window->GetHandle(), "relocation_full");
+  EXPECT_TRUE(platform::ListFolder(target).empty());
+  platform::DeletePath(target, true);
 }
 
 TEST_F(MaintenanceTest, WhatCannotBeTidiedCanBeTriedAgain) {
