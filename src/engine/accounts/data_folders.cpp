@@ -80,6 +80,14 @@ DataRootState CheckDataRoot(const std::string& folder) {
   return used ? DataRootState::kInUse : DataRootState::kUsable;
 }
 
+bool IsUsedByOtherClient(const std::string& folder) {
+  const std::string own = shared::GetPath(shared::paths::DIR_DATA);
+  const std::string places[] = {folder, platform::FolderOf(folder)};
+  return std::ranges::any_of(places, [&](const std::string& place) {
+    return !platform::IsSameFile(place, own) && CheckDataRoot(place) == DataRootState::kInUse;
+  });
+}
+
 std::vector<std::string> ListAccountDataFolders(const std::string& folder) {
   std::vector<std::string> accounts = ListVisibleFolders(folder);
   std::erase_if(accounts, [](const std::string& inner) { return !IsAccountDataFolder(inner); });

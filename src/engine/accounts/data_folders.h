@@ -15,6 +15,7 @@ std::string FindDataRoot(const std::string& folder);
 // A client that is started on a folder without rights, or on one that another client uses, does not start.
 enum class DataRootState { kUsable, kNoData, kNoRights, kInUse };
 DataRootState CheckDataRoot(const std::string& folder);
+bool IsUsedByOtherClient(const std::string& folder);                             // a data root, or an account in one
 std::vector<std::string> ListAccountDataFolders(const std::string& folder);      // in it; else itself, if it is one
 std::vector<std::string> FindDataRoots(const std::vector<std::string>& places);  // two levels deep
 

@@ -31,9 +31,9 @@ class ContactServerSearch {
  private:
   void DoFind() {
     const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
-    const bool lacks_server = config && !config->ContactConfig && !config->GetPassword().empty() &&
+    const bool lacks_server = config && !cache::HasContactServer(account_) && !config->GetPassword().empty() &&
                               (config->Type == entity::kImap || config->Type == entity::kPop);
-    constexpr int64_t kAgainMs = 3'600'000;  // those that have none are not asked all the time
+    constexpr int64_t kAgainMs = 600'000;  // those that have none are not asked all the time
     const int64_t now = platform::TicksMs();
     if (!lacks_server || now < next_search_) return Finish();
     next_search_ = now + kAgainMs;

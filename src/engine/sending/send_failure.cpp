@@ -18,7 +18,6 @@ struct Reason {
   bool asks_login = false;
 };
 
-constexpr char kWrongLogin[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
 constexpr char kNoConnection[] = "原因：服务器连接失败，请稍后重试";
 constexpr char kNoSuchRecipient[] = "原因：收件人地址不存在";
 
@@ -27,8 +26,8 @@ constexpr uint32_t Code(mail::ErrorCode code) {
 }
 constexpr Reason kSMTPReasons[] = {
     {Code(mail::ErrorCode::Connection), kNoConnection, SendFailure::kServerConnection},
-    {Code(mail::ErrorCode::Authentication), kWrongLogin, SendFailure::kServerConnection, true},
-    {Code(mail::ErrorCode::QXAuthConfined), kWrongLogin, SendFailure::kServerConnection, true},
+    {Code(mail::ErrorCode::Authentication), kWrongLoginReason, SendFailure::kServerConnection, true},
+    {Code(mail::ErrorCode::QXAuthConfined), kWrongLoginReason, SendFailure::kServerConnection, true},
     {Code(mail::ErrorCode::AddressUnavailable), kNoSuchRecipient, SendFailure::kInvalidRecipient},
     {Code(mail::ErrorCode::AuthenticationRequired), "原因：服务器验证失败", SendFailure::kServerConnection},
     {Code(mail::ErrorCode::File), "原因：附件错误", SendFailure::kInvalidAttachment},
@@ -36,7 +35,7 @@ constexpr Reason kSMTPReasons[] = {
 };
 
 constexpr Reason kWebmailLoginReasons[] = {
-    {1, kWrongLogin, SendFailure::kServerConnection, true},
+    {1, kWrongLoginReason, SendFailure::kServerConnection, true},
     {5, "原因：帐号登录超时", SendFailure::kServerConnection},
     {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
     {8, "原因：服务器繁忙", SendFailure::kServerConnection},

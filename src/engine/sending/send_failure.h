@@ -9,6 +9,9 @@
 
 namespace qx {
 
+// The reason stored with a mail that the server has refused together with the login.
+inline constexpr char kWrongLoginReason[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
+
 // Why a mail was not sent, for its sender.
 struct SendFailure {
   // Pages of the window that tells it.

@@ -148,26 +148,32 @@ bool MainStorage::Upgrade20To37(int* version) {
 }
 
 // The user may have brought the whole data folder along from another place. Its accounts are those in it then, also
-// when the old ones are still there: another client may work on them.
+// when the old ones are still there: another client may work on them. Nor are they this one's to delete.
 void MainStorage::FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts) {
   constexpr char kFolderKey[] = "DataFolder";  // where the last start has found this database
   const std::string folder = shared::GetPath(shared::paths::DIR_DATA);
   std::string old_folder;
   app_config_provider_->Get(kFolderKey, &old_folder);
+  const bool is_copy = old_folder != folder && platform::PathExists(platform::JoinPath(old_folder, "app.db"));
   for (entity::AccountMeta& account : *accounts) {
     const bool was_inside = old_folder != folder && platform::FolderOf(account.data_path) == old_folder;
-    if (account.valid == kDeleted || (platform::PathExists(account.data_path) && !was_inside)) continue;
+    const bool deleted = account.valid == kDeleted;
+    if (!was_inside && (deleted || platform::PathExists(account.data_path))) continue;
     const std::string inside = platform::JoinPath(folder, platform::NameOf(account.data_path));
     const auto is_taken = [&](const entity::AccountMeta& other) { return IsSameFolder(other.data_path, inside); };
-    entity::AccountConfig config;
-    if (!platform::IsFolder(inside) || std::ranges::any_of(*accounts, is_taken) || !ReadAccount(inside, &config) ||
-        !platform::EqualsIgnoringCase(config.Email, account.email)) {
-      continue;
-    }
+    const auto has_come_along = [&] {
+      entity::AccountConfig config;
+      return platform::IsFolder(inside) && ReadAccount(inside, &config) &&
+             platform::EqualsIgnoringCase(config.Email, account.email);
+    };
+    if (std::ranges::any_of(*accounts, is_taken)) continue;
+    if (deleted ? !is_copy && !platform::PathExists(inside) : !has_come_along()) continue;
     LOG(INFO) << "Account " << account.id << " has moved with the data to " << inside;
     if (account_meta_provider_->UpdateDataPath(account.id, inside)) account.data_path = inside;
   }
-  if (old_folder != folder) app_config_provider_->Set(kFolderKey, folder);
+  if (old_folder == folder) return;
+  if (app_config_provider_->GetDataPath() == old_folder) app_config_provider_->RemoveDataPath();  // for new accounts
+  app_config_provider_->Set(kFolderKey, folder);
 }
 
 void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts) {

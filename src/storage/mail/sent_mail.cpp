@@ -74,6 +74,15 @@ bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* c
   return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
 }
 
+bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id) {
+  entity::MailMetaPtr draft;
+  std::vector<int64_t> versions;
+  if (draft_id == 0) return true;
+  return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && draft->OrigDate <= mail.OrigDate &&
+         storage->property_provider()->FindMailsByDraft(draft_id, &versions) &&
+         std::ranges::none_of(versions, [&](int64_t id) { return id > mail.LocalId && id != draft_id; });
+}
+
 // Files one mail, within a transaction.
 class SentMailFiler {
  public:
@@ -220,6 +229,23 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
   });
   if (stored) *changes = std::move(done);
   return stored;
+}
+
+std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::string& reason) {
+  MailPropertyProvider* const properties = storage->property_provider();
+  std::vector<int64_t> outbox;
+  std::vector<FailedMail> failed;
+  storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
+  for (const int64_t id : outbox) {
+    int64_t state = kQueued, draft = 0;
+    std::string why;
+    if (!properties->GetSendState(id, &state) || state != kFailed) continue;
+    if (!properties->GetSendError(id, &why) || why != reason) continue;
+    properties->GetDraftId(id, &draft);
+    const entity::MailMetaPtr mail = FindInOutbox(storage, id);
+    if (mail && IsLatestVersion(storage, *mail, draft)) failed.push_back({id, draft});
+  }
+  return failed;
 }
 
 void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes) {

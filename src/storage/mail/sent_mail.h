@@ -26,6 +26,11 @@ bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes);
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes);
 // For the user to see; its draft is there again.
 bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes);
+struct FailedMail {
+  int64_t id = 0, draft = 0;  // 0: none
+};
+// What failed for this reason, and may go out as it is: the user has not gone on with its draft, or sent that, since.
+std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::string& reason);
 // For the mails that the user took out of the outbox before their sending had ended: their hidden drafts are there
 // again, or are deleted when the server has taken the mail all the same.
 void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes);

@@ -163,8 +163,12 @@ void LoadMailDataWindow::LoadAccounts() {
       error = "STRID_LMD_LOAD_PATH_ERROR";
       continue;
     }
-    for (std::string& account : qx::ListAccountDataFolders(qx::FindDataRoot(folder)))
-      waiting_.push_back(std::move(account));
+    const std::string root = qx::FindDataRoot(folder);
+    if (qx::IsUsedByOtherClient(root)) {
+      error = "STRID_LMD_LOAD_IN_USE";
+      continue;
+    }
+    for (std::string& account : qx::ListAccountDataFolders(root)) waiting_.push_back(std::move(account));
   }
   if (waiting_.empty()) return ShowError(error);
   EnterState(kLoadQuorvane);

@@ -1,5 +1,8 @@
 #include "ui/sending/main_window_sending.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
 #include "engine/usage/mail_statistics.h"
@@ -11,10 +14,12 @@
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "storage/app/main_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sent_mail.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/compose.h"
@@ -70,11 +75,13 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 }  // namespace
 
 MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
-  const auto ask_login = [this](int64_t account, int64_t mail) {
-    wait_for_login_.insert({account, mail});
+  std::ranges::for_each(cache::GetAccountIds(), std::bind_front(&MainWindowSending::RememberLogin, this));
+  const auto ask_login = [this](int64_t account, int64_t) {
+    RememberLogin(account);
     ShowVerifyFailedMsgBox(account);
   };
   qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
+  accounts_.account_added = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
   accounts_.account_verified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
 }
 
@@ -82,16 +89,26 @@ MainWindowSending::~MainWindowSending() {
   qx::GetSendFailureWindows() = {};
 }
 
+void MainWindowSending::RememberLogin(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  logins_[account] = config ? config->SMTPServerConfig : nullptr;
+}
+
 void MainWindowSending::SendWaitingMails(int64_t account) {
-  std::set<entity::MailKey> mails;
-  std::swap(mails, wait_for_login_);
-  for (const entity::MailKey& mail : mails) {
-    if (mail.account_id != account) {
-      wait_for_login_.insert(mail);
-    } else if (!FindMailWriteWindow(mail)) {
-      SendMail(mail, "");
+  const auto refused = logins_[account];
+  RememberLogin(account);
+  if (refused && refused == logins_[account]) return;
+  const auto find = [account] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    return storage ? storage::FindFailedMails(storage, qx::kWrongLoginReason) : std::vector<storage::FailedMail>();
+  };
+  const auto send = [this, account](const std::vector<storage::FailedMail>& mails) {
+    for (const auto& [id, draft] : mails) {
+      const bool edits = FindMailWriteWindow({account, id}) || (draft != 0 && FindMailWriteWindow({account, draft}));
+      if (!edits) SendMail({account, id}, "");
     }
-  }
+  };
+  shared::PostTaskForResult(shared::QX_DB, find, weak_.Bind(send));
 }
 
 void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {

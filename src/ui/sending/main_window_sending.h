@@ -1,9 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <set>
 #include <string>
 
+#include "entity/account.h"
 #include "entity/mail.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
@@ -24,7 +27,8 @@ class MainWindowSending {
   void SendMail(const entity::MailKey& mail, const std::string& verify_code);
 
  private:
-  void SendWaitingMails(int64_t account);  // which only lacked the right password
+  void RememberLogin(int64_t account);
+  void SendWaitingMails(int64_t account);  // which only lacked the right password, also since an earlier run
 
   struct StoredMail {
     entity::MailPtr mail;  // null: there is none to be sent
@@ -39,7 +43,9 @@ class MainWindowSending {
 
   MainWindow* const window_;
   std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
-  std::set<entity::MailKey> wait_for_login_;
+  // By account, how it logged in for sending when a mail was refused, or at the start. Mails wait until that changes:
+  // an account is also verified whenever it has received, which says nothing about sending.
+  std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> logins_;
   notify::AccountNotificationDelegate accounts_;
   platform::WeakBinder weak_;
 };

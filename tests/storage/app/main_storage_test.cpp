@@ -142,6 +142,16 @@ TEST_F(MainStorageTest, AccountsFollowADataFolderThatWasBroughtAlong) {
   ASSERT_TRUE(main_->Initialize());
   ASSERT_TRUE(GetAccountStorage(inside.meta.id));
   EXPECT_EQ(GetAccountStorage(inside.meta.id)->folder(), folder_ / "copy/li@example.com_0");
+
+  // Also what one of them still has to delete, and where new accounts go.
+  ASSERT_TRUE(main_->DeleteAccount(inside.meta.id));
+  main_->app_config_provider()->SetDataPath(folder_ / "copy");
+  main_->Close();
+  std::filesystem::copy(folder_ / "copy", folder_ / "second", std::filesystem::copy_options::recursive);
+  shared::RegisterPathProvider(folder_ / "second");
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_EQ(main_->GetUnloadedAccounts()[inside.meta.id].data_path, folder_ / "second/li@example.com_0");
+  EXPECT_EQ(main_->app_config_provider()->GetDataPath(), "");
 }
 
 TEST_F(MainStorageTest, AnAccountIsAddedWholeOrNotAtAll) {

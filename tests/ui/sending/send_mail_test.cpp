@@ -71,6 +71,11 @@ class SendMailTest : public test::WindowTest {
   entity::MailMetas ReadOutbox() {
     return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, entity::kImap}));
   }
+  int64_t GetNewestInOutbox() {
+    int64_t newest = 0;
+    for (const entity::MailMetaPtr& mail : ReadOutbox()) newest = std::max(newest, mail->LocalId);
+    return newest;
+  }
   size_t Count(int type) {
     return client_.ReadStoredMails(account_, cache::GetMailboxByType(account_, type).Id).size();
   }
@@ -114,6 +119,37 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
   EXPECT_TRUE(received[0].data.contains("Subject: Seats") && received[0].data.contains("plan.txt"));
   EXPECT_TRUE(received[0].data.contains("dGhlIGZpbGU=")) << "what the file holds, after three trips to the outbox";
   EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(2), Count(3)), std::tuple(0, 0, 1));
+}
+
+TEST_F(SendMailTest, WhatAnEarlierRunCouldNotSendWaitsForANewPasswordAndLeavesOnce) {
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  SetServer(port, "wrong");
+  const entity::MailPtr draft = SaveDraft("bert@example.com");
+  for (int i = 0; i < 2; ++i) {  // the user takes the draft again
+    Send(draft);
+    EXPECT_FALSE(WaitForReport());
+  }
+  ASSERT_EQ(ReadOutbox().size(), 2u);
+  test::FindOpen<MsgBox>()->Destroy();
+  GetMainWindow()->Destroy();
+  test::act::Settle();
+  GetOrCreateMainWindow()->ShowWindow();
+
+  // Mails are received, which says nothing about sending.
+  const auto verify = [this] {
+    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                   *cache::GetAccountMeta(account_));
+  };
+  const int64_t newest = GetNewestInOutbox();
+  verify();
+  for (int i = 0; i < 5; ++i) ReadOutbox();
+  EXPECT_EQ(GetNewestInOutbox(), newest);
+
+  SetServer(port, "secret");
+  verify();
+  EXPECT_FALSE(WaitForReport());
+  EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
+  EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(3)), std::tuple(1, 1)) << "the older version is the user's to judge";
 }
 
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
