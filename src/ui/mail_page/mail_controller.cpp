@@ -58,20 +58,22 @@ void MailController::BindCallbacks() {
 }
 
 void MailController::HideMails(const entity::MailMetas& mails) {
-  std::vector<cache::MailId> ids;
-  ids.reserve(mails.size());
-  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
-  const auto is_selected = [this](const cache::MailId& mail) {
-    const MailInfoPtr row = model_->FindRow(mail);
+  const auto is_selected = [this](const entity::MailMetaPtr& mail) {
+    const MailInfoPtr row = model_->FindRow(mail->key());
     return row && view_->IsSelected(*row);
   };
   // So many mails are those that were selected here, and need no look at each of them.
-  all_hidden_ = ids.size() > kMany && is_selected(ids.front()) && is_selected(ids.back());
+  all_hidden_ = mails.size() > kMany && is_selected(mails.front()) && is_selected(mails.back());
+  hidden_selection_ = std::ranges::any_of(mails, is_selected) ? view_->GetSelectedRows() : MailInfos();
+  const bool selected_all = static_cast<int>(hidden_selection_.size()) == model_->GetCount();
+  if (all_hidden_ && selected_all && mails.size() == model_->GetMailCount()) return view_->RemoveAllMails();
+  std::vector<cache::MailId> ids;
+  ids.reserve(mails.size());
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
   if (!all_hidden_) {
     std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
                          [this](const cache::MailId& mail) { return model_->Contains(mail); });
   }
-  hidden_selection_ = std::ranges::any_of(ids, is_selected) ? view_->GetSelectedRows() : MailInfos();
   view_->RemoveFromList(ids);
 }
 
@@ -92,7 +94,7 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
   std::ranges::copy_if(part, std::back_inserter(listed), [&](const entity::MailMetaPtr& mail) {
     return back->all_hidden || hidden_.contains(mail->key());
   });
-  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(listed) : RestoreMails(part, listed);
+  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(listed) : RestoreMails(part, listed, back->all_hidden);
   for (const entity::MailMetaPtr& mail : part) hidden_.erase(mail->key());
   if (end < back->mails.size()) {
     shared::PostTaskToMain(taking_back_.ToWeakCallback([=, this] { TakeBackPart(back); }));
@@ -109,7 +111,8 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
 
 // As they are now, and not those that went for good meanwhile. A conversation that had left the list has lost its mails
 // of other folders, too.
-void MailController::RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed) {
+void MailController::RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed,
+                                  bool with_their_talks) {
   const auto get_known = [this](const entity::MailMetas& old) {
     std::vector<cache::MailId> ids;
     for (const entity::MailMetaPtr& mail : old) ids.push_back(mail->key());
@@ -118,7 +121,7 @@ void MailController::RestoreMails(const entity::MailMetas& mails, const entity::
   const entity::MailMetas known = get_known(mails);
   MergeMails(get_known(listed), false);  // the user may have read them before
   MergeMails(known);
-  if (!known.empty() && IsConversationMode()) MergeConversations(known);
+  if (!known.empty() && !with_their_talks && IsConversationMode()) MergeConversations(known);
 }
 
 bool MailController::IsBusy(const cache::MailId& mail) const {

@@ -147,7 +147,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
     size_t done = 0;
   };
   void TakeBackPart(const std::shared_ptr<Return>& back);
-  void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed);
+  void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed, bool with_their_talks);
 
   // What these steps share.
   entity::AccountKey GetAccount() const;

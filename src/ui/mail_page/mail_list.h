@@ -52,6 +52,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   // Rows.
   void RefreshRow(int index);                                    // its mails changed
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
+  void RemoveAllMails();                                         // likewise
   void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
   void FocusIfForeground();

@@ -178,6 +178,14 @@ void MailList::FocusIfForeground() {
 
 // After a removal the mail that took the place of the selected ones is selected.
 
+void MailList::RemoveAllMails() {
+  controller_->GetModel()->Clear();
+  Refresh();
+  FireSelection(kSelectionReplaced);
+  FireSelection(kSelectionChanged);
+  controller_->CheckLoadMore();
+}
+
 void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   const std::shared_ptr<MailModel> model = controller_->GetModel();
   const int first = model->GetFirstIndex(selected_);

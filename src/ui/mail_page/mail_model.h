@@ -84,9 +84,10 @@ class MailModel final : public Model<cache::MailId> {
   MailInfoPtr GetRow(int index) const;  // null: none
   const MailInfos& GetRows() const;     // until the next change
   bool Contains(const cache::MailId& mail) const { return group_of_.contains(mail); }
-  uint64_t replacements() const { return replacements_; }  // grows when a row goes, or another takes its place
-  MailInfoPtr FindRow(const cache::MailId& mail) const;    // that contains it; null
-  int GetFirstIndex(const MailInfos& rows) const;          // of those that are in the list; -1: none is
+  size_t GetMailCount() const { return group_of_.size(); }  // with all members of the rows
+  uint64_t replacements() const { return replacements_; }   // grows when a row goes, or another takes its place
+  MailInfoPtr FindRow(const cache::MailId& mail) const;     // that contains it; null
+  int GetFirstIndex(const MailInfos& rows) const;           // of those that are in the list; -1: none is
   void FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const;
 
   // Records.
