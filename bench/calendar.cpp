@@ -1,32 +1,30 @@
-// A CalDAV calendar with 5,000 events on a local Radicale, from the first look at the server until the events of a
-// month are ready for the page, against `vdirsyncer sync` of the same calendar.
-// Links: engine_harness
+// A CalDAV calendar with 5,000 events on a local Radicale, from the first look at the server until the month is painted
+// in the calendar's tab, against `vdirsyncer sync` of the same calendar.
+// Links: window_support platform_browser
 #include <stdlib.h>
 
-#include "bench/support.h"
+#include "bench/page_bench.h"
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
-#include "storage/calendar/calendar_provider.h"
-#include "storage/calendar/event_instances.h"
-#include "tests/engine/offline_account.h"
 #include "tests/peers/radicale.h"
+#include "ui/calendar/calendar_page.h"
+#include "ui/calendar/calendar_view.h"
+#include "ui/main_window/main_window.h"
 
 namespace {
 
 constexpr int kEvents = 5000, kRounds = 3;
-constexpr int64_t kStart = 1'893'456'000, kHour = 3600;  // 2030
+constexpr int64_t kHour = 3600, kBefore = 60 * 24 * kHour;  // so that all days of this month are full
+constexpr char kPainted[] = "Painted after ";
 
-void Expect(bool right, const char* what) {
-  if (right) return;
-  fprintf(stderr, "%s failed\n", what);
-  exit(1);
-}
+using bench::Expect;
 
 // As they come from a calendar that was used for years: one in twenty repeats, one in five rings.
 std::string MakeFile(int number) {
-  const int64_t start = kStart + number * 2 * kHour;
+  static const int64_t first = platform::NowSeconds() / kHour * kHour - kBefore;
+  const int64_t start = first + number * 2 * kHour;
   std::string text = "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:-//Other//Client\r\nBEGIN:VEVENT\r\nUID:event" +
                      std::to_string(number) + "\r\nDTSTAMP:20290101T000000Z\r\nDTSTART:" + ical::FormatUtc(start) +
                      "\r\nDTEND:" + ical::FormatUtc(start + kHour) + "\r\nSUMMARY:Meeting " + std::to_string(number) +
@@ -38,18 +36,43 @@ std::string MakeFile(int number) {
   return text + "END:VEVENT\r\nEND:VCALENDAR\r\n";
 }
 
-void BringHome(test::Client* client, const test::Radicale& server) {
-  const int64_t account = test::AddOfflineAccount(client, "anna");
-  entity::CalendarConfig config;
-  config.host = server.address();
-  cache::SetCalendarConfig(account, &config);
-  const auto done = client->Expect<qx::SyncCalendarCallback>();
-  qx::FlowManager::GetInstance()->Get<qx::SyncCalendarFlowScheduler>()->Sync(account, done);
-  Expect(!std::get<0>(done.Wait()), "Synchronising");
-  const auto month = client->OnDb([] {
-    return shared::GetEventInstances({kStart + 60 * 24 * kHour, kStart + 102 * 24 * kHour});
-  });
-  Expect(month.size() > 500, "Reading the month");
+// One client, whose user looks at the calendar while it comes for the first time.
+class CalendarBench : public bench::PageBench {
+ public:
+  static inline std::string server;
+
+ protected:
+  void TestBody() override {
+    ui::MainWindow* const window = ui::GetOrCreateMainWindow();
+    window->ShowMainWindow();
+    window->SwitchToTab(ui::kTabCalendar);
+    ui::CefWebView* const view = window->GetCalendarPage()->GetView();
+    AwaitPaint(view, "document.querySelector('.fc-daygrid-day') ? 'an empty month' : null");
+    const int64_t account = AddAccount("anna");
+    const double seconds = bench::Measure([&] {
+      entity::CalendarConfig config;
+      config.host = server;
+      cache::SetCalendarConfig(account, &config);
+      const auto done = client_.Expect<qx::SyncCalendarCallback>();
+      qx::FlowManager::GetInstance()->Get<qx::SyncCalendarFlowScheduler>()->Sync(account, done);
+      Expect(!std::get<0>(done.Wait()), "Synchronising");
+      AwaitPaint(view,
+                 "[...document.querySelectorAll('.fc-daygrid-day')].every(day => day.querySelector('.fc-event')) ? 'a "
+                 "full month' : null");
+    });
+    test::SavePicture(window->GetHandle(), "calendar");
+    printf("%s%f\n", kPainted, seconds);
+  }
+};
+
+double MeasureOurs(const test::Radicale& server) {
+  const test::TemporaryFolder folder;
+  const std::string log = folder / "log";
+  Expect(system((platform::GetProgramFile() + " " + server.address() + " >" + log).c_str()) == 0, "Our calendar");
+  const std::string text = test::ReadText(log);
+  const size_t found = text.find(kPainted);
+  Expect(found != text.npos, "Measuring");
+  return atof(text.c_str() + found + strlen(kPainted));
 }
 
 class OtherClient {
@@ -82,7 +105,11 @@ class OtherClient {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  if (argc == 2) {
+    CalendarBench::server = argv[1];
+    return bench::RunInWindows<CalendarBench>(argc, argv);
+  }
   test::Radicale server;
   server.AddUser("anna", "secret");
   server.AddCalendar("/anna/office/");
@@ -93,9 +120,7 @@ int main() {
 
   std::vector<double> ours, other;
   for (int i = 0; i < kRounds; ++i) {
-    const test::TemporaryFolder profile;
-    test::Client client(profile.path());
-    ours.push_back(bench::Measure([&] { BringHome(&client, server); }));
+    ours.push_back(MeasureOurs(server));
     OtherClient program(server);
     other.push_back(bench::Measure([&] { program.Sync(); }));
   }

@@ -20,11 +20,7 @@ namespace {
 constexpr int kCards = 5000, kRounds = 3;
 constexpr char kUser[] = "anna", kBook[] = "/anna/contacts/";
 
-void Expect(bool right, const char* what) {
-  if (right) return;
-  fprintf(stderr, "%s failed\n", what);
-  exit(1);
-}
+using bench::Expect;
 
 std::string MakeCard(const std::string& number) {
   return "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:uid-" + number + "\r\nFN:Ann Example " + number + "\r\nN:Example " +

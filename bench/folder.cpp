@@ -1,9 +1,8 @@
 // A click on a folder of 100,000 mails until its first rows are painted, against a folder of 100 mails.
 // Links: window_support
-#include <stdlib.h>
-
 #include "bench/stored_mails.h"
 #include "bench/support.h"
+#include "bench/window_bench.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
@@ -58,7 +57,7 @@ class FolderBench : public test::WindowTest {
       }
       return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas(metas);
     });
-    if (!stored) exit(1);
+    bench::Expect(stored, "Storing mails");
     return folder;
   }
 
@@ -70,7 +69,7 @@ class FolderBench : public test::WindowTest {
       const entity::MailMetaPtr first = model.GetMeta(model.GetKey(0));
       return first && first->Mailbox == folder.Id;
     });
-    if (!listed) exit(1);
+    bench::Expect(listed, "Listing a folder");
     test::act::Settle();  // what has changed is painted
   }
 
@@ -81,9 +80,5 @@ class FolderBench : public test::WindowTest {
 }  // namespace
 
 int main(int argc, char** argv) {
-  setenv("QT_QPA_PLATFORM", "offscreen", 0);
-  testing::InitGoogleTest(&argc, argv);
-  testing::RegisterTest("Bench", "Folder", nullptr, nullptr, __FILE__, __LINE__,
-                        []() -> testing::Test* { return new FolderBench; });
-  return RUN_ALL_TESTS();
+  return bench::RunInWindows<FolderBench>(argc, argv);
 }

@@ -32,5 +32,5 @@ class ListBench : public bench::ListPage {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return bench::RunListPage<ListBench>(argc, argv);
+  return bench::RunInWindows<ListBench>(argc, argv);
 }

@@ -12,11 +12,7 @@ namespace {
 
 constexpr int kPage = 50, kRounds = 15;
 
-void Expect(bool right, const char* what) {
-  if (right) return;
-  fprintf(stderr, "%s failed\n", what);
-  exit(1);
-}
+using bench::Expect;
 
 struct Pages {
   double first = 0, middle = 0;  // seconds

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <gtest/gtest.h>
-#include <stdlib.h>
-
 #include <memory>
 
 #include "bench/stored_mails.h"
+#include "bench/support.h"
+#include "bench/window_bench.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/canvas.h"
 #include "tests/ui/support/window_test.h"
@@ -61,10 +60,7 @@ class ListPage : public test::WindowTest {
     page_->TakeFocus();
     test::act::Settle();
     test::act::Press(platform::kKeyDown);
-    if (Count() != count || page_->GetMailList()->GetSelectedRows().size() != 1) {
-      fprintf(stderr, "The list takes no keys\n");
-      exit(1);
-    }
+    Expect(Count() == count && page_->GetMailList()->GetSelectedRows().size() == 1, "A key in the list");
   }
   int Count() const { return page_->GetListState().count; }
   void PaintList() {  // at once: windows without a display take their time
@@ -76,14 +72,5 @@ class ListPage : public test::WindowTest {
   ui::MainWindow* window_ = nullptr;
   ui::MailPage* page_ = nullptr;
 };
-
-template <class Bench>
-int RunListPage(int argc, char** argv) {
-  setenv("QT_QPA_PLATFORM", "offscreen", 0);
-  testing::InitGoogleTest(&argc, argv);
-  testing::RegisterTest("Bench", "ListPage", nullptr, nullptr, __FILE__, __LINE__,
-                        []() -> testing::Test* { return new Bench; });
-  return RUN_ALL_TESTS();
-}
 
 }  // namespace bench

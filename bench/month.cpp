@@ -1,27 +1,20 @@
 // From a click on "next month" until its 1,000 events are painted, against the same page whose events are given to it.
 // Links: window_support platform_browser
-#include <stdlib.h>
-
-#include "bench/support.h"
+#include "bench/page_bench.h"
 #include "engine/pages/js_ui_module.h"
-#include "engine/pages/web_ui_data_loader.h"
 #include "entity/calendar_json.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
 #include "platform/web/script_query.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/calendar/event_instances.h"
-#include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
 #include "ui/calendar/calendar_controller.h"
 #include "ui/calendar/calendar_util.h"
-#include "ui/framework/box.h"
 
 namespace {
 
 constexpr int kMonths = 20, kEvents = 900, kSeries = 25, kCalendars = 10;
 constexpr double kGoal = 1.3;
+constexpr ui::Rect kPlace{0, 0, 1300, 740};
 
 // The page, whose requests are answered with what was worked out before.
 class GivenCalendar {
@@ -48,20 +41,16 @@ class GivenCalendar {
   const std::vector<std::string> months_;
 };
 
-class MonthBench : public test::WindowTest {
+class MonthBench : public bench::PageBench {
  protected:
   void TestBody() override {
-    StartBrowser();
-    const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
-    if (!qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip"))) exit(1);
-    ui::HtmlLoader::GetInstance()->Reload();
     std::vector<std::string> months = client_.OnDb([this] { return MakeEvents(); });
     ui::CalendarUtil::ReloadCalendars();
     test::RunUntil([] { return ui::CalendarCacheUtil::GetAllCalendars().size() == kCalendars; });
 
-    auto* const ours = AddView<ui::CalendarView>();
+    auto* const ours = AddView<ui::CalendarView>(kPlace);
     ours->Start({});
-    auto* const bare = AddView<ui::CefWebView>();
+    auto* const bare = AddView<ui::CefWebView>(kPlace);
     GivenCalendar given(bare, ours->GetController()->QueryCalendarSetting(), ours->GetController()->QueryCalendars(),
                         std::move(months));
     AwaitPaint(ours, 0), AwaitPaint(bare, 0);
@@ -76,15 +65,6 @@ class MonthBench : public test::WindowTest {
   }
 
  private:
-  template <class View>
-  View* AddView() {
-    test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
-    window->SetPos({0, 0, 1300, 740});
-    auto* const view = new View;
-    window->FindControl<ui::Box>("root")->Add(view);
-    return view;
-  }
-
   // Answers what the page would be told of each month.
   static std::vector<std::string> MakeEvents() {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
@@ -142,33 +122,15 @@ class MonthBench : public test::WindowTest {
     AwaitPaint(view, month);
   }
 
-  // Events of the month stand there, and two frames were drawn since.
-  static void AwaitPaint(ui::CefWebView* view, int month) {
-    const std::string title = "Month " + std::to_string(month) + ".";
-    const std::string script = "(() => { if (window.seen !== '" + title +
-                               "' && ![...document.querySelectorAll('.fc-event')].some(one => one.title === '" + title +
-                               "')) return ''; if (window.seen !== '" + title + "') { window.seen = '" + title +
-                               "'; window.drawn = 0; requestAnimationFrame(() => requestAnimationFrame(() => {"
-                               " window.drawn = 1; })); } return window.drawn ? 'yes' : ''; })()";
-    bool painted = false;
-    while (!painted) {
-      bool answered = false;
-      view->ExecuteJavaScript(script, [&](bool, const std::string& answer) {
-        answered = true;
-        painted = answer == "yes";
-      });
-      if (!test::RunUntil([&] { return answered; }, 20000)) exit(1);
-    }
+  static void AwaitPaint(ui::CefWebView* view, int month) {  // of its events
+    const std::string title = "'Month " + std::to_string(month) + ".'";
+    PageBench::AwaitPaint(view, "[...document.querySelectorAll('.fc-event')].some(one => one.title === " + title +
+                                    ") ? " + title + " : null");
   }
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  setenv("QT_QPA_PLATFORM", "offscreen", 0);
-  setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 0);
-  testing::InitGoogleTest(&argc, argv);
-  testing::RegisterTest("Bench", "Month", nullptr, nullptr, __FILE__, __LINE__,
-                        []() -> testing::Test* { return new MonthBench; });
-  return RUN_ALL_TESTS();
+  return bench::RunInWindows<MonthBench>(argc, argv);
 }

@@ -11,17 +11,12 @@
 #include <vector>
 
 #include "bench/stored_mails.h"
+#include "bench/support.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 
 // The program to which searching is compared, over the same mails.
 namespace bench {
-
-inline void Expect(bool right, const std::string& what) {
-  if (right) return;
-  fprintf(stderr, "Failed: %s\n", what.c_str());
-  exit(1);
-}
 
 inline void Write(const std::string& path, const std::string& text) {
   FILE* file = fopen(path.c_str(), "w");

@@ -20,11 +20,7 @@ namespace {
 
 constexpr int kMails = 100'000, kBatch = 50, kSample = 1000;
 
-void Expect(bool right, const std::string& what) {
-  if (right) return;
-  fprintf(stderr, "%s failed\n", what.c_str());
-  exit(1);
-}
+using bench::Expect;
 
 sqlite3_stmt* Prepare(sqlite3* connection, const std::string& sql) {
   sqlite3_stmt* statement = nullptr;

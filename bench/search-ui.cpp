@@ -88,5 +88,5 @@ class SearchBench : public bench::ListPage {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return bench::RunListPage<SearchBench>(argc, argv);
+  return bench::RunInWindows<SearchBench>(argc, argv);
 }

@@ -36,5 +36,5 @@ class SelectAllBench : public bench::ListPage {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return bench::RunListPage<SelectAllBench>(argc, argv);
+  return bench::RunInWindows<SelectAllBench>(argc, argv);
 }

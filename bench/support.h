@@ -1,10 +1,12 @@
 #pragma once
 
 #include <stdio.h>
+#include <stdlib.h>
 
 #include <algorithm>
 #include <chrono>
 #include <functional>
+#include <string_view>
 #include <vector>
 
 namespace bench {
@@ -12,6 +14,13 @@ namespace bench {
 struct Times {
   double ours = 0, other = 0;
 };
+
+// Without what it was to measure, a measurement ends.
+inline void Expect(bool right, std::string_view what) {
+  if (right) return;
+  fprintf(stderr, "%.*s failed\n", static_cast<int>(what.size()), what.data());
+  exit(1);
+}
 
 inline double Median(std::vector<double> values) {
   std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());

@@ -22,11 +22,7 @@ namespace {
 constexpr int kMails = 10'000;
 constexpr const char *kOurs = "ours@example.org", *kOther = "other@example.org";
 
-void Expect(bool right, const char* what) {
-  if (right) return;
-  fprintf(stderr, "%s failed\n", what);
-  exit(1);
-}
+using bench::Expect;
 
 // The mails of a mailbox that was used for years; every third one has a file, so that each takes 20 KB on average.
 class MessageMaker {

@@ -8,6 +8,8 @@
 #include <QtWidgets>
 #include <string>
 
+#include "bench/client_user.h"
+#include "bench/support.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
@@ -26,7 +28,8 @@ class BareWindow final : public QWidget {
 };
 
 // What a measurement does when it is started with an argument.
-inline int RunBareWindow(int argc, char** argv) {
+inline int RunArgument(int argc, char** argv) {
+  if (strcmp(argv[1], "--user") == 0) ClientUser::RunClient();
   QApplication application(argc, argv);
   BareWindow window;
   window.resize(720, 480);
@@ -34,11 +37,11 @@ inline int RunBareWindow(int argc, char** argv) {
   return application.exec();
 }
 
-// Runs from the start until it is destroyed; the window is painted when the constructor returns.
+// Runs from the start until it is destroyed.
 class WindowProgram {
  public:
-  // `file` tells when it was painted: the program's log, or its output when it has an argument.
-  WindowProgram(const std::string& program, const char* argument, const std::string& file) {
+  // `file` tells what happens there: the program's log, or its output when it has an argument.
+  WindowProgram(const std::string& program, const char* argument, const std::string& file) : file_(file) {
     unlink(file.c_str());
     process_ = fork();
     if (process_ == 0) {
@@ -46,16 +49,6 @@ class WindowProgram {
       execl(program.c_str(), program.c_str(), argument, nullptr);
       _exit(127);
     }
-    for (int i = 0; i < 3000; ++i, usleep(10000)) {
-      const std::string text = platform::ReadFile(file, 1 << 24).value_or("");
-      const size_t found = text.find(kPainted);
-      if (found == std::string::npos) continue;
-      start_seconds_ = atof(text.c_str() + found + strlen(kPainted)) / 1000;
-      return;
-    }
-    kill(process_, SIGKILL);
-    fprintf(stderr, "%s has painted nothing in 30 seconds\n", program.c_str());
-    exit(1);
   }
   ~WindowProgram() {
     kill(process_, SIGTERM);
@@ -63,12 +56,23 @@ class WindowProgram {
   }
   WindowProgram(const WindowProgram&) = delete;
 
-  double start_seconds() const { return start_seconds_; }
+  // Seconds from the start until `event`, for which it waits.
+  double Await(const std::string& event) const {
+    constexpr int kPatience = 120, kLookMs = 10;  // seconds
+    for (int i = 0; i < kPatience * 1000 / kLookMs; ++i, usleep(kLookMs * 1000)) {
+      const std::string text = platform::ReadFile(file_, 1 << 24).value_or("");
+      const size_t found = text.find(event);
+      if (found != text.npos) return atof(text.c_str() + found + event.size()) / 1000;
+    }
+    kill(process_, SIGKILL);
+    Expect(false, event);
+    return 0;
+  }
   int process() const { return process_; }
 
  private:
+  const std::string file_;
   pid_t process_ = 0;
-  double start_seconds_ = 0;
 };
 
 inline std::string GetClientProgram() {
