@@ -1,5 +1,5 @@
 // A CalDAV calendar with 5,000 events on a local Radicale, from the first look at the server until the month is painted
-// in the calendar's tab, against `vdirsyncer sync` of the same calendar.
+// in its page, against `vdirsyncer sync` of the same calendar.
 // Links: window_support platform_browser
 #include <stdlib.h>
 
@@ -9,9 +9,8 @@
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
 #include "tests/peers/radicale.h"
-#include "ui/calendar/calendar_page.h"
-#include "ui/calendar/calendar_view.h"
-#include "ui/main_window/main_window.h"
+#include "ui/calendar/calendar_controller.h"
+#include "ui/calendar/calendar_util.h"
 
 namespace {
 
@@ -43,12 +42,11 @@ class CalendarBench : public bench::PageBench {
 
  protected:
   void TestBody() override {
-    ui::MainWindow* const window = ui::GetOrCreateMainWindow();
-    window->ShowMainWindow();
-    window->SwitchToTab(ui::kTabCalendar);
-    ui::CefWebView* const view = window->GetCalendarPage()->GetView();
+    auto* const view = AddView<ui::CalendarView>({0, 0, 1300, 740});
+    view->Start({});
     AwaitPaint(view, "document.querySelector('.fc-daygrid-day') ? 'an empty month' : null");
     const int64_t account = AddAccount("anna");
+    const size_t before = ui::CalendarCacheUtil::GetAllCalendars().size();
     const double seconds = bench::Measure([&] {
       entity::CalendarConfig config;
       config.host = server;
@@ -56,11 +54,16 @@ class CalendarBench : public bench::PageBench {
       const auto done = client_.Expect<qx::SyncCalendarCallback>();
       qx::FlowManager::GetInstance()->Get<qx::SyncCalendarFlowScheduler>()->Sync(account, done);
       Expect(!std::get<0>(done.Wait()), "Synchronising");
+      // What the main window does when it hears of the end.
+      ui::CalendarUtil::ReloadCalendars();
+      Expect(test::RunUntil([&] { return ui::CalendarCacheUtil::GetAllCalendars().size() > before; }), "Listing");
+      view->GetController()->NotifyQueryCalendars();
       AwaitPaint(view,
                  "[...document.querySelectorAll('.fc-daygrid-day')].every(day => day.querySelector('.fc-event')) ? 'a "
                  "full month' : null");
     });
-    test::SavePicture(window->GetHandle(), "calendar");
+    test::RunUntil([] { return false; }, 500);  // the picture comes a frame later
+    test::SavePicture(view->GetWindow()->GetHandle(), "calendar");
     printf("%s%f\n", kPainted, seconds);
   }
 };

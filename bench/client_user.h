@@ -57,15 +57,18 @@ class ClientUser {
       clicked_ = true;
       return Click();
     }
-    const QRgb mark = FindMark();
-    if (mark == 0 || mark == last_mark_) return;
-    last_mark_ = mark;
-    if (++read_ == 1) Say(kTextStands);
-    if (read_ == kFew) Say(kFewRead);
-    if (read_ == kMany) Say(kManyRead);
-    if (read_ == kMany) return look_.stop();
-    // He rests, so that somebody can measure.
-    QTimer::singleShot(read_ == kFew ? kRestMs : 0, [this] { PressDown(); });
+    const int64_t now = platform::TicksMs();
+    if (const QRgb mark = FindMark(); mark != 0 && mark != last_mark_) {
+      last_mark_ = mark;
+      if (++read_ == 1) Say(kTextStands);
+      if (read_ == kFew) Say(kFewRead);
+      if (read_ == kMany) Say(kManyRead);
+      if (read_ == kMany) return look_.stop();
+      press_at_ = read_ == kFew ? now + kRestMs : now;  // he rests, so that somebody can measure
+    }
+    if (read_ == 0 || now < press_at_) return;
+    press_at_ = now + kPatienceMs;  // a list that is still loading its next page took no key
+    PressDown();
   }
 
   static QWindow* FindWindow() {
@@ -131,11 +134,12 @@ class ClientUser {
     fflush(stdout);
   }
 
-  static constexpr int kFew = 20, kMany = 200, kRestMs = 6000;
+  static constexpr int kFew = 20, kMany = 200, kRestMs = 6000, kPatienceMs = 1000;
   QTimer look_;
   QWindow* window_ = nullptr;
   bool clicked_ = false;
   int read_ = 0;
+  int64_t press_at_ = 0;
   QRgb last_mark_ = 0;
 };
 

@@ -138,5 +138,5 @@ class FluidBench : public bench::ListPage {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return bench::RunListPage<FluidBench>(argc, argv);
+  return bench::RunInWindows<FluidBench>(argc, argv);
 }

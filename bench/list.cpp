@@ -23,7 +23,7 @@ Pages Measure(const std::string& folder, int count) {
   bench::StoredMails mails;
   int64_t middle = 0;
   {
-    storage::AccountStorage storage({1, 2}, folder);
+    storage::AccountStorage storage({1, entity::kImap}, folder);
     Expect(storage.Initialize(), "Opening");
     std::vector<std::shared_ptr<entity::MailMeta>> metas;
     for (int i = 0; i < count; ++i) {
@@ -36,7 +36,7 @@ Pages Measure(const std::string& folder, int count) {
   }
   std::vector<double> first, in_middle;
   for (int i = 0; i < kRounds; ++i) {
-    storage::AccountStorage storage({1, 2}, folder);
+    storage::AccountStorage storage({1, entity::kImap}, folder);
     Expect(storage.Initialize(), "Opening");
     entity::MailMetas page;
     const auto read = [&](int64_t before) {

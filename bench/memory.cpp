@@ -1,10 +1,11 @@
 // Resident memory with three accounts of 50,000 mails: after the start against a bare Qt window, and after 200 mails
 // were read against that after 20. The processes of the browser engine have a line of their own.
-// Links: storage test_support Qt6::Widgets
+// Links: storage Qt6::Widgets
+#include <filesystem>
+
 #include "bench/profile.h"
 #include "bench/support.h"
 #include "bench/window_program.h"
-#include "tests/platform/web/renderers.h"
 
 namespace {
 
@@ -12,25 +13,27 @@ struct Memory {
   double program = 0, engine = 0;  // bytes
 };
 
-double Read(int process, const std::string& field) {
-  const std::string text = test::ReadText("/proc/" + std::to_string(process) + "/smaps_rollup");
-  const size_t found = text.find(field);
-  return found == text.npos ? 0 : atof(text.c_str() + found + field.size()) * 1024;
+// A number that a file about the process has behind this name; 0 without one.
+double Read(int process, const char* file, const std::string& name) {
+  const std::string path = "/proc/" + std::to_string(process) + "/" + file;
+  const std::string text = platform::ReadFile(path, 1 << 16).value_or("");
+  const size_t found = text.find("\n" + name + ":");
+  return found == text.npos ? 0 : atof(text.c_str() + found + name.size() + 2);
 }
 
 bool IsBelow(int process, int ancestor) {
-  while (process > 1 && process != ancestor) process = test::GetParent(process);
+  while (process > 1 && process != ancestor) process = static_cast<int>(Read(process, "status", "PPid"));
   return process == ancestor;
 }
 
 Memory Measure(const bench::WindowProgram& program) {
   sleep(4);  // what starts behind the first window has started
-  Memory memory{.program = Read(program.process(), "\nRss:")};
+  Memory memory{.program = 1024 * Read(program.process(), "smaps_rollup", "Rss")};
   bench::Expect(memory.program > 0, "Running until it is measured");
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
     const int process = atoi(entry.path().filename().c_str());
     if (process == program.process() || !IsBelow(process, program.process())) continue;
-    memory.engine += Read(process, "\nPss:");  // they share much
+    memory.engine += 1024 * Read(process, "smaps_rollup", "Pss");  // they share much
   }
   return memory;
 }

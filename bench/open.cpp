@@ -54,7 +54,8 @@ class OpenBench : public bench::PageBench {
 
   // What the list asks for.
   void Click(const Row& row) {
-    view_->ShowMail({.account_id = account_,
+    view_->ShowMail({.show_at_once = true,
+                     .account_id = account_,
                      .mailbox_id = kFolder,
                      .data = {.session_type = ui::kConversationSession, .mails = row.mails}});
     AwaitText(view_, "document.querySelector('h1')?.textContent === '" + row.subject +

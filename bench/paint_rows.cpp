@@ -1,6 +1,6 @@
 // How long a full window of mail takes to paint: tool bar, folders and 14 rows of the mail list, 1,600 x 1,000 pixels.
 // The same texts and pictures painted with plain QPainter calls stand beside it.
-// Links: platform_window Qt6::Gui
+// Links: platform_window platform_system Qt6::Gui
 #include <QImage>
 #include <QPainter>
 #include <cstdlib>

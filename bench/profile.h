@@ -46,9 +46,7 @@ class Profile {
       Expect(copied, "Copying an account");
     }
   }
-  ~Profile() {
-    if (!getenv("KEEP")) platform::DeletePath(home_, true);
-  }
+  ~Profile() { platform::DeletePath(home_, true); }
 
   std::string log_file() const { return home_ + "/Brellin/Quorvane/logs/app.log"; }
   std::string output_file() const { return home_ + "/output.txt"; }  // of another program

@@ -13,10 +13,11 @@ inline size_t ReadMail(const std::string& mail) {
   mime::MessageHeader header;
   header.Parse(mail);
   header.FillMailMeta(read.meta.get());
-  mime::FillMailFromStructure(mime::ParseStructure(mail), 3, &read, [&](const mime::Part& part, auto*, auto*) {
-    const std::string_view text = std::string_view(mail).substr(part.body, part.end - part.body);
-    size += mime::DecodeTransfer(text, part.encoding).size();
-  });
+  mime::FillMailFromStructure(
+      mime::ParseStructure(mail), entity::kPop, &read, [&](const mime::Part& part, auto*, auto*) {
+        const std::string_view text = std::string_view(mail).substr(part.body, part.end - part.body);
+        size += mime::DecodeTransfer(text, part.encoding).size();
+      });
   return size;
 }
 

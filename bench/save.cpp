@@ -137,7 +137,7 @@ int main() {
   platform::ExitManager exit_manager;
   platform::PlainLoop loop;
   const std::string folder = platform::CreateTemporaryFolder("/tmp", "quorvane-bench-");
-  storage::AccountStorage storage({1, 2}, folder + "/ours");
+  storage::AccountStorage storage({1, entity::kImap}, folder + "/ours");
   Expect(storage.Initialize(), "Opening");
   storage::SearchStorage index(folder + "/ours/search.db");
   bool is_new = false;

@@ -53,9 +53,12 @@ bool LoadModule() {
   return module != nullptr;
 }
 
-// False: no engine runs.
+// False: no engine runs. Its start holds this thread up for some tenths of a second, so what a click has changed is
+// painted before.
 bool RunEngine() {
-  if (!started || !LoadModule()) return false;
+  if (!started) return false;
+  if (!module) QCoreApplication::sendPostedEvents(nullptr, QEvent::UpdateRequest);
+  if (!LoadModule()) return false;
   module->Start(*started);
   return true;
 }

@@ -153,6 +153,7 @@ class MailPage final : public MailTabPage {
   MailReadView* read_view_ = nullptr;          // null until a mail is about to be read
   GuideView* guide_ = nullptr;                 // likewise; in its place while none is chosen
   std::optional<PageViewParams> view_params_;  // none until the page is painted
+  int64_t last_shown_ms_ = 0;                  // when a mail was last chosen
   std::optional<MailPageColumns> columns_;
   Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one

@@ -3,6 +3,7 @@
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_property_provider.h"
 #include "ui/base/sys_setting.h"
@@ -116,7 +117,11 @@ void MailPage::UpdateReadPane() {
   read_view_->SetVisible(selection.IsValid());
   if (!selection.IsValid()) return read_view_->Clear();
   if (MainWindow* const window = GetMainWindow()) window->RetestProxy();
+  // Of several changes in a row the last one counts; a single click need not wait for others.
+  constexpr int64_t kRowMs = 50;
+  const int64_t now = platform::TicksMs();
   read_view_->ShowMail({.fixed_set = !controller_->IsConversationMode(),
+                        .show_at_once = now - std::exchange(last_shown_ms_, now) > kRowMs,
                         .account_id = selection.first()->account_id,
                         .mailbox_id = controller_->GetListKey().mailbox.Id,
                         .data = GetReadViewData(selection)});

@@ -77,9 +77,8 @@ function compare(a: Mail, b: Mail): number {
 
 // Known mails stay as they are, so that a text being read never jumps.
 function add(mails: Mail[], isNew = false): void {
-  const before = page.scrollTop,
-    anchor = views.find(view => view.open)?.element;
-  const place = anchor?.offsetTop ?? 0;
+  const anchor = views.find(view => view.open)?.element;
+  const [before, place] = anchor ? [page.scrollTop, anchor.offsetTop] : [0, 0];
   for (const mail of mails) {
     const known = find(mail);
     if (known) {
@@ -105,8 +104,8 @@ function add(mails: Mail[], isNew = false): void {
   drawMarks();
 }
 
-// Native code sends as many as would fill the page; fewer are all.
-const fullBatch = () => views.length >= Math.floor(page.clientHeight / foldedHeight);
+// Native code sends as many as would fill the page; fewer are all. The height of the page itself would wait for its layout.
+const fullBatch = () => views.length >= Math.floor(innerHeight / foldedHeight);
 
 function drawMarks(): void {
   const first = views[0]?.mail;
@@ -133,16 +132,12 @@ function drawMarks(): void {
     icon(starred ? "star-fill" : "star"),
     starred ? "已加星标" : "加星标",
   );
-  const count = el(
-    "span",
-    null,
-    icon("chat-left-text"),
-    `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`,
-  );
+  const count = () =>
+    el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`);
   fill(
     marks,
     single && !first.forceHideMenu ? star : null,
-    single && views.length > 1 ? count : null,
+    single && views.length > 1 ? count() : null,
     single && views.some(view => view.mail.atMe) ? el("span.at", null, icon("at"), "提到了我") : null,
   );
 }
@@ -156,8 +151,9 @@ function show(document: MailSet): void {
   list.replaceChildren();
   fill(page, el("header", null, title, marks), list, end);
   add(set.mails);
-  page.scrollTop = 0;
+  // First: its text is on its way while the page finds its layout, for which the next lines wait.
   if (views[0]) open(views[0]);
+  page.scrollTop = 0;
   loadMoreIfNear();
 }
 
