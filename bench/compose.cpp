@@ -1,11 +1,9 @@
 // From a click on "write" until a typed letter stands in the text, against a bare web view that loads the same page in
 // a window that is already there. Each time two windows open, the second beside the first.
 // Links: window_support platform_browser
-#include <array>
-
+#include "ui/mail_write_window/compose.h"
 #include "bench/page_bench.h"
 #include "ui/framework/global_resources.h"
-#include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/webview/page_script.h"
@@ -18,25 +16,24 @@ constexpr double kGoal = 1.3;
 class ComposeBench : public bench::PageBench {
  protected:
   void TestBody() override {
-    std::array<std::vector<double>, 2> ours, bare;
+    // As beside a mail that is being read: the engine's processes run already.
+    LoadBare(AddView<ui::CefWebView>({0, 0, 900, 700}));
+    std::vector<double> first, second, bare;
     for (int round = 0; round <= kRounds; ++round) {
-      for (std::vector<double>& times : ours) times.push_back(bench::Measure([this] { Write(); }));
+      for (std::vector<double>* const times : {&first, &second}) {
+        times->push_back(bench::Measure([this] { Write(); }));
+      }
       while (ui::MailWriteWindow* const window = test::FindOpen<ui::MailWriteWindow>()) {
         window->CloseWithoutSaving();
         test::act::Settle();
       }
-      std::array<ui::CefWebView*, 2> views{};
-      for (size_t i = 0; i < views.size(); ++i) {
-        views[i] = AddView<ui::CefWebView>({0, 0, 980, 720});
-        bare[i].push_back(bench::Measure([&] { LoadBare(views[i]); }));
-      }
-      for (ui::CefWebView* const view : views) platform::DestroyWindow(view->GetWindow()->GetHandle());
+      auto* const view = AddView<ui::CefWebView>({0, 0, 980, 720});
+      bare.push_back(bench::Measure([&] { LoadBare(view); }));
+      platform::DestroyWindow(view->GetWindow()->GetHandle());
       test::act::Settle();
     }
-    for (const auto& [name, i] : {std::pair{"compose", 0}, {"compose, second window", 1}}) {
-      for (auto* const times : {&ours[i], &bare[i]}) times->erase(times->begin());  // with the start of the engine
-      bench::Report(name, kGoal, {bench::Median(ours[i]), bench::Median(bare[i])}, 1000, "ms");
-    }
+    bench::Report("compose", kGoal, {bench::Median(first), bench::Median(bare)}, 1000, "ms");
+    bench::Report("compose, second window", kGoal, {bench::Median(second), bench::Median(bare)}, 1000, "ms");
   }
 
  private:
