@@ -70,6 +70,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // More mails.
   void LoadingMore(bool by_user);                    // older ones
   void CheckLoadMore();                              // after rows were removed
+  void SelectRest();                                 // all rows are selected: also what is not listed yet
   void LoadingTop();                                 // the newest of the server
   void SyncMailbox(const entity::Mailbox& mailbox);  // when it is the one that shows
   void OnNewMails(int64_t account, const entity::MailMetas& mails);
@@ -165,6 +166,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   entity::MailMetas GetFreeMails(const std::vector<cache::MailId>& mails) const;
 
   // Older mails, and a refresh.
+  int GetPageSize() const;
+  bool SelectsRest() const;
+  void SelectPage(const entity::MailMetas& mails);
+  void EndSelectingRest();
   void LoadLocalMoreMails();
   void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
@@ -230,6 +235,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool more_available_ = true;
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there
+  size_t rest_begun_ = 0, rest_selected_ = 0;  // rows, while the user's selection grows with each page; 0: it does not
   bool blocked_ = false;
   bool preload_aborted_ = false;
   std::deque<cache::MailId> lack_summary_, lack_content_;  // maybe: each is asked when its turn comes

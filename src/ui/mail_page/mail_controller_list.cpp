@@ -79,6 +79,7 @@ void MailController::ResetLoadState() {
   }
   more_available_ = true;
   older_time_ = older_position_ = 0;
+  rest_selected_ = 0;
   ClearSearchState();
   RemoveAllTips();
   PreloadAction(true);
@@ -109,13 +110,10 @@ int MailController::GetStoreFilter() const {
   return GetListKey().filter == MailListKey::kAtMe ? qx::kAllMails : int{GetListKey().filter};
 }
 
-// The mails of a pending operation are hidden, so a page has to be that much longer.
 void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
-  constexpr int kPage = 50;
   step->Cancel();
-  const int count = kPage + MailOperationScheduler::GetInstance()->GetPendingCount();
-  auto list = [mailbox = GetListKey().mailbox, before, count, filter = GetStoreFilter(), talks = IsConversationMode(),
-               listed = step->ToWeakCallback(std::move(callback))] {
+  auto list = [mailbox = GetListKey().mailbox, before, count = GetPageSize(), filter = GetStoreFilter(),
+               talks = IsConversationMode(), listed = step->ToWeakCallback(std::move(callback))] {
     talks ? qx::ListSessionService::ListSessions(mailbox, before, count, filter, listed)
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };

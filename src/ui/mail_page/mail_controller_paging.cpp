@@ -15,6 +15,7 @@
 #include "shared/thread_manager.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_operation.h"
 #include "ui/network/proxy_check.h"
 #include "ui/utils/reverify_util.h"
 
@@ -72,6 +73,36 @@ void MailController::LoadingMore(bool by_user) {
   by_user ? void(shared::PostDelayedTask(shared::QX_MAIN, std::move(load), kDelayMs)) : load();
 }
 
+// The user means the whole folder, and not the pages that he has seen. Mails that come meanwhile are none of it, and
+// another selection of his ends it.
+void MailController::SelectRest() {
+  const bool found = GetListKey().mode == MailListKey::kSearch;
+  if (blocked_ || !more_available_ || (found && waiting_.empty())) return;
+  if (!found) more_load_.Cancel();  // the server's page is stored when it comes
+  rest_begun_ = rest_selected_ = view_->GetSelectedRows().size();
+  LoadingMore(false);
+}
+
+bool MailController::SelectsRest() const {
+  return rest_selected_ > 0 && view_->GetSelectedRows().size() == rest_selected_;
+}
+
+void MailController::SelectPage(const entity::MailMetas& mails) {
+  view_->SelectAlso(mails);
+  rest_selected_ = view_->GetSelectedRows().size();
+}
+
+void MailController::EndSelectingRest() {
+  if (SelectsRest() && rest_selected_ != rest_begun_) view_->FireSelection(MailList::kSelectionReplaced);
+  rest_selected_ = 0;
+}
+
+int MailController::GetPageSize() const {
+  constexpr int kPage = 50, kLongPage = 1000;
+  // The mails of a pending operation are hidden, so a page has to be that much longer.
+  return (SelectsRest() ? kLongPage : kPage) + MailOperationScheduler::GetInstance()->GetPendingCount();
+}
+
 void MailController::LoadLocalMoreMails() {
   paged_from_ = {model_->GetOldestTime(), older_time_};
   ListStoredMails(
@@ -86,6 +117,13 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
   const MailListKey& key = GetListKey();
   VLOG(2) << "OnLoadLocalMoreMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
   const bool any = !mails.empty();
+  if (SelectsRest() && !error && any && paged_from_.first != model_->GetOldestTime()) {
+    MergeMails(mails);
+    SelectPage(mails);
+    more_load_.Cancel();
+    return LoadingMore(false);
+  }
+  EndSelectingRest();
   if (!error && any) {
     RemoveLoadingMoreTips();
     MergeMails(mails);

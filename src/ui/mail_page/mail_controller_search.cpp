@@ -248,8 +248,7 @@ void MailController::LoadMoreSearchResults() {
 }
 
 void MailController::LoadSearchMails() {
-  constexpr size_t kPage = 50;
-  const size_t count = std::min(waiting_.size(), kPage + MailOperationScheduler::GetInstance()->GetPendingCount());
+  const size_t count = std::min<size_t>(waiting_.size(), GetPageSize());
   const SearchMailIds page(waiting_.end() - count, waiting_.end());
   waiting_.erase(waiting_.end() - count, waiting_.end());
   more_load_.Cancel();
@@ -264,11 +263,21 @@ void MailController::OnSearchMails(const SearchMailIds& page, const cache::Searc
   const bool first = model_->GetCount() == 0;
   RemoveLoadingMoreTips();
   DropLostMails(page, mails);
+  const bool selects = SelectsRest();
   AddSearchMails(mails);
+  if (selects) {
+    entity::MailMetas metas;
+    for (const cache::SearchResultPtr& mail : mails) {
+      if (mail->meta) metas.push_back(mail->meta);
+    }
+    SelectPage(metas);
+  }
+  if (waiting_.empty()) EndSelectingRest();
   if (first) view_->HomeUp();
   const bool asks_servers = IsCorrespondence() && !server_searched_ && CanSearchServer();
   if (waiting_.empty() && !asks_servers && (!server_searched_ || server_search_.HasUsed())) return NoMoreResults();
-  if (model_->GetCount() < kServerPage) LoadMoreSearchResults();  // some were gone, or not accepted
+  const bool is_short = model_->GetCount() < kServerPage;  // some were gone, or not accepted
+  if (is_short || (selects && !waiting_.empty())) LoadMoreSearchResults();
 }
 
 // The index may still know a mail that is no more.

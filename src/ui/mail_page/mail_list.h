@@ -43,9 +43,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   entity::MailMetas GetSelectedMetas() const;
   bool HasNoSelection() const { return selected_.empty(); }
   bool IsSelected(const MailInfo& row) const { return row.selection == selection_; }
-  void SetSelectedRows(MailInfos rows);  // each once; tells nobody
-  void ClearSelection();                 // tells when there was one
-  void ClearSelectionAndReset();         // the list is empty now; tells always
+  void SetSelectedRows(MailInfos rows);             // each once; tells nobody
+  void SelectAlso(const entity::MailMetas& mails);  // their rows, besides the selected ones; tells the toolbar
+  void ClearSelection();                            // tells when there was one
+  void ClearSelectionAndReset();                    // the list is empty now; tells always
   enum Told { kSelectionChanged = 1, kSelectionReplaced, kBothTold };
   void FireSelection(Told told);
 

@@ -144,10 +144,20 @@ void MailList::HandleMessage(const EventArgs& args) {
 
 void MailList::SelectAll() {
   const MailModel& model = *controller_->GetModel();
-  if (static_cast<int>(selected_.size()) == model.GetCount()) return;
-  SetSelectedRows(model.GetRows());
+  if (model.GetCount() == 0) return;
+  controller_->SelectWhenListed({});
+  if (static_cast<int>(selected_.size()) != model.GetCount()) {
+    SetSelectedRows(model.GetRows());
+    UpdateItemStates();
+    FireSelection(kBothTold);
+  }
+  controller_->SelectRest();
+}
+
+void MailList::SelectAlso(const entity::MailMetas& mails) {
+  for (const entity::MailMetaPtr& mail : mails) Select(controller_->GetModel()->FindRow(mail->key()));
   UpdateItemStates();
-  FireSelection(kBothTold);
+  FireSelection(kSelectionChanged);
 }
 
 void MailList::OnArrowKeyDown(int key) {

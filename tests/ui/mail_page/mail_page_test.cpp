@@ -106,14 +106,14 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
 }
 
-TEST_F(MailPageTest, AllAreSelectedWithTheAdvertisingInItsRow) {
-  Store(12, 3);
+TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInItsRow) {
+  constexpr size_t kAll = 160, kOnFirstPage = 50;
+  Store(kAll, 3);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == kOnFirstPage - 2; }));
   page_->TakeFocus();
   test::act::Press('A', {.ctrl = true});
-  EXPECT_EQ(page_->GetSelection().mails().size(), 12u);
-  test::SavePicture(window_->GetHandle(), "mail_page_all");
+  EXPECT_TRUE(test::RunUntil([&] { return page_->GetSelection().mails().size() == kAll; }));
   test::act::Press(platform::kKeyDelete);
   EXPECT_EQ(Count(), 0);
 }
