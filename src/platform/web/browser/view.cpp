@@ -1,6 +1,8 @@
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEnginePage>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineView>
 
 #include "platform/base/log.h"
@@ -71,27 +73,35 @@ class View final : public WebView {
   };
 
   void Close();
-  bool HasFailed(Source source) const { return !page() || (source != kNetwork && renderer_gone_); }
+  // The engine does not always tell of the load that brings a new renderer.
+  bool HasFailed(Source source) const {
+    return !page() || (source != kNetwork && renderer_gone_ && page()->renderProcessPid() == 0);
+  }
   int64_t Add(Source source, ScriptResult done);
   void Finish(int64_t id, bool ok, const std::string& text);
   void Fail(const std::function<bool(const Pending&)>& which);
 
   void OnLoading(const QWebEngineLoadingInfo& info);
   void FailScriptsBefore(int64_t load);
+  void RepairChannel();
   void OnRendererGone();
 
   const unsigned world_;
+  const bool has_channel_;
   internal::Listener listener_;
   internal::PageViewPtr view_;
   std::map<int64_t, Pending> pending_;
   int64_t last_id_ = 0, load_ = 0;
   double zoom_ = 1;
+  int repairs_ = 0;
   bool renderer_gone_ = false, closed_ = false;
   WeakBinder weak_;
 };
 
 View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options)
-    : world_(internal::GetScriptWorld(options.channel)), listener_(client) {
+    : world_(internal::GetScriptWorld(options.channel)),
+      has_channel_(options.channel == WebViewOptions::kPage),
+      listener_(client) {
   GetOpenViews()[this] = [this] { Close(); };
   QWidget* window = GetWidget(parent);
   // While the engine ends there is no own profile, and the others are about to go.
@@ -190,8 +200,31 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
              info.errorDomain() != QWebEngineLoadingInfo::HttpStatusCodeDomain) {
     listener_->OnLoadError(url, info.errorCode(), info.errorString().toStdString());
   } else {
+    RepairChannel();
     listener_->OnLoadEnd(url, info.errorCode());
   }
+}
+
+// A renderer that starts while the machine is busy may never get the script of the channel, without which its pages are
+// deaf.
+void View::RepairChannel() {
+  constexpr int kMostRepairs = 3;
+  if (!has_channel_) return;
+  const QString is_deaf = QStringLiteral("location.protocol === '%1:' && !window.appHostRequest")
+                              .arg(QString::fromStdString(internal::GetSettings().scheme));
+  page()->runJavaScript(is_deaf, world_, weak_.Bind([this, load = load_](const QVariant& deaf) {
+    if (load != load_) return;
+    if (!deaf.toBool()) {
+      repairs_ = 0;
+    } else if (++repairs_ <= kMostRepairs) {
+      LOG(WARNING) << "A page has no channel and is loaded again";
+      QWebEngineScriptCollection& scripts = page()->scripts();
+      const QList<QWebEngineScript> known = scripts.toList();
+      scripts.clear();
+      scripts.insert(known);  // sends them
+      Reload();
+    }
+  }));
 }
 
 // A script of a document before is answered by now, or its frame went without an answer.
