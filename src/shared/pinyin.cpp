@@ -1,5 +1,7 @@
 #include "shared/pinyin.h"
 
+#include <unicode/normalizer2.h>
+
 #include <cstring>
 
 #include "platform/base/exit_manager.h"
@@ -18,6 +20,21 @@ int32_t ReadInt(std::string_view data, size_t position) {
   int32_t value;
   std::memcpy(&value, data.data() + position, sizeof value);
   return value;
+}
+
+// "É" stands among the names with E. '#': it is no Latin letter.
+char GetIndexLetter(std::string_view text) {
+  size_t end = 0;
+  icu::UnicodeString first;
+  if (!text.empty()) first = static_cast<UChar32>(NextCharacter(text, &end));
+  if (end > 1) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::Normalizer2* const normalizer = icu::Normalizer2::getNFKDInstance(status);
+    if (U_SUCCESS(status)) first = normalizer->normalize(first, status);
+  }
+  const char16_t letter = first.isEmpty() ? u'#' : first[0];
+  if (letter >= 'a' && letter <= 'z') return static_cast<char>(letter - 32);
+  return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter) : '#';
 }
 
 }  // namespace
@@ -86,9 +103,7 @@ bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::
       firsts += text.substr(start, i - start);
     }
   }
-  const char first = letters.empty() ? '#' : letters[0];
-  const char upper = first >= 'a' && first <= 'z' ? static_cast<char>(first - 32) : first;
-  *index_letter = upper >= 'A' && upper <= 'Z' ? upper : '#';
+  *index_letter = GetIndexLetter(letters);
   if (!found) return false;
   *full = std::move(letters);
   *initials = std::move(firsts);

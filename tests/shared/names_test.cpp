@@ -71,7 +71,7 @@ TEST(PinyinTest, TranslatesNames) {
     EXPECT_EQ(full + "|" + initials + "|" + letter,
               std::string(expected_full) + "|" + expected_initials + "|" + expected_letter);
   }
-  for (const auto& [name, expected] : {std::pair{"apple", "A"}, {"Émile", "#"}, {"", "#"}, {"😀", "#"}}) {
+  for (const auto& [name, expected] : {std::pair{"apple", "A"}, {"Émile", "E"}, {"Яна", "#"}, {"", "#"}, {"😀", "#"}}) {
     EXPECT_FALSE(translator.Translate(name, &full, &initials, &letter));
     EXPECT_EQ(letter, expected) << name;
   }

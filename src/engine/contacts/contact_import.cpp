@@ -24,7 +24,6 @@ namespace {
 using FilePtr = std::shared_ptr<ContactFile>;
 
 constexpr uint8_t kPersonal = 1, kGroup = 3, kToBeUploaded = 1;  // entity::VCard
-constexpr int64_t kLocalBook = -1;
 
 FilePtr ReadCardFiles(const std::vector<std::string>& paths) {
   constexpr int64_t kLargest = 256 << 20;

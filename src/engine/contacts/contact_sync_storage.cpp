@@ -1,4 +1,5 @@
 #include "engine/contacts/contact_sync_context.h"
+#include "engine/contacts/group_card.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
@@ -11,6 +12,7 @@ namespace qx {
 namespace {
 
 constexpr char kErrorDomain[] = "CardDAV Error Domain";
+constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
 enum Status : uint8_t { kInStep, kToBeUploaded, kDeleted };
 
 using storage::ContactsStorage;
@@ -52,6 +54,24 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
   return true;
 }
 
+bool IsGroup(const ContactsStorage* storage, const entity::VCard& card) {
+  entity::VCard read = {.Type = kPersonal, .Raw = card.Raw};
+  return storage->MakeContactDetail(&read) && read.Type == kGroup;
+}
+
+// Some servers drop the lines that they do not know, and the group has become a person without members there. That card
+// is deleted again.
+bool KeepGroupHere(ContactsStorage* storage, entity::VCard refused, entity::VCard group) {
+  LOG(WARNING) << "The server of account " << refused.AccountId << " keeps no groups";
+  refused.CID = 0;
+  refused.Status = kDeleted;
+  refused.Type = kPersonal;
+  group.AccountId = kLocalBook;
+  group.Etag.clear();
+  group.MergeTag = kStaysHere;
+  return storage->vcard_provider()->Save(&refused) && storage->SaveContact(&group, false);
+}
+
 bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string& edited) {
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::string etag;
@@ -62,6 +82,7 @@ bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string&
   }
   entity::VCard now;
   if (!provider->GetVCard(card.CID, &now)) return provider->SetEtag(card.CID, card.Etag);
+  if (now.Type == kGroup && !IsGroup(storage, card)) return KeepGroupHere(storage, std::move(card), std::move(now));
   if (now.Raw != edited) {
     now.Etag = card.Etag;
     now.Href = card.Href;  // it may have got another name

@@ -58,6 +58,8 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
     if (!card.detail || card.row.Type != kPersonal) continue;
     if (cards.empty() || card.row.AccountId == cards.front().row.AccountId) cards.push_back(std::move(card));
   }
+  // Other clients merge the same cards. If each kept another one, both would be deleted.
+  std::ranges::stable_sort(cards, {}, [](const Card& card) { return card.row.Href; });
   return cards;
 }
 

@@ -19,7 +19,7 @@ class ContactUtil {
   // Forgets an address that was collected from mail. The address book keeps it.
   static void DeleteContact(const std::string& address, bool from_local, bool from_recent, std::function<void()> done);
 
-  // Merges each set into its oldest contact, wholly or not at all, and mends the contacts cache. Answers with contact
+  // Merges each set into one of its contacts, wholly or not at all, and mends the contacts cache. Answers with contact
   // ids: removed, kept and changed, changed groups.
   using MergeCallback = std::function<void(const std::vector<int64_t>& removed, const std::vector<int64_t>& merged,
                                            const std::vector<int64_t>& groups)>;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/contacts/address_book_locator.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
@@ -41,16 +42,36 @@ class ContactServerSearch {
     const std::string servers = config->GetServerDomain();
     search_ = std::make_unique<webdav::ServerSearch>("carddav", domain, servers);
     LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
-      if (!known) return search_->Start([this](const auto& place) { place ? DoStore(*place) : Finish(); });
-      known->carddav_server.empty() ? Finish() : DoStore(webdav::ParseServerPlace(known->carddav_server));
+      if (!known) return search_->Start([this](const auto& place) { place ? DoLocate(*place) : Finish(); });
+      known->carddav_server.empty() ? Finish() : DoLocate(webdav::ParseServerPlace(known->carddav_server));
     }));
   }
 
-  void DoStore(const webdav::ServerPlace& place) {
-    LOG(INFO) << "CardDAV host of account " << account_ << ": " << place.host;
+  // Only a server that opens to the user is stored. Many have their contacts elsewhere, under another password: asked
+  // at every check for mail, it would soon take us for an intruder.
+  void DoLocate(const webdav::ServerPlace& place) {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+    if (!config) return Finish();
+    const auto param = std::make_shared<ContactSyncParam>();
+    param->account_id = account_;
+    param->host = place.host;
+    param->path = place.path == "/" ? "" : place.path;
+    param->user = config->GetUserName();
+    param->password = config->GetPassword();
+    locator_ = std::make_unique<AddressBookLocator>(param, [this, param](const shared::ErrorPtr& error) {
+      if (!error) return DoStore(*param);
+      LOG(WARNING) << "CardDAV host of" << ToText(*param) << ": " << param->host << ", error " << shared::ToText(error);
+      Finish();
+    });
+    locator_->Start();
+  }
+
+  void DoStore(const ContactSyncParam& found) {
+    LOG(INFO) << "CardDAV host of" << ToText(found) << ": " << found.host;
     const auto server = std::make_shared<entity::ContactConfig>();
     server->ssl = true;
-    server->host = place.host;
+    server->host = found.host;
+    server->path = found.path;
     cache::ChangeAccount(account_, [&](entity::AccountInfo* info) { info->config.ContactConfig = server; });
     const auto store = [account = account_, server] {
       storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
@@ -70,6 +91,7 @@ class ContactServerSearch {
   int64_t next_search_ = 0;
   std::vector<std::function<void()>> waiting_;
   std::unique_ptr<webdav::ServerSearch> search_;
+  std::unique_ptr<AddressBookLocator> locator_;
   platform::WeakBinder weak_;
 };
 

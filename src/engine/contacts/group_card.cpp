@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint8_t kGroup = 3;         // entity::VCard::Type
 constexpr uint8_t kToBeUploaded = 1;  // …::Status
-constexpr int64_t kLocalBook = -1;
 
 int64_t FindBook(const std::set<std::string>& members) {
   std::set<int64_t> accounts;
@@ -43,7 +42,8 @@ bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail
     return false;
   }
   edit(card.get());
-  if (row.AccountId == kLocalBook && row.Etag.empty()) row.AccountId = FindBook(card->GetMembers());
+  if (row.AccountId == kLocalBook && row.Etag.empty() && row.MergeTag != kStaysHere)
+    row.AccountId = FindBook(card->GetMembers());
   vcard::WriteVCard(*card, &row.Raw);
   row.Status = kToBeUploaded;
   return storage->SaveContact(&row, true) && ReadStoredContact(group, stored);

@@ -12,6 +12,9 @@ namespace qx {
 // Groups lie in the address book of the account whose contacts they hold, and travel to its server with them. One that
 // holds none, or contacts of several books, or of a book without a server, lies in the local one until that changes.
 
+constexpr int64_t kLocalBook = -1;  // entity::VCard::AccountId
+constexpr uint8_t kStaysHere = 1;   // …::MergeTag of a group that a server could not keep
+
 // Changes the card of a group, marks it for the next synchronisation and adds the group to `stored`. False: there is no
 // such group, or it was not stored. QX_DB.
 bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail* card)>& edit, StoredContacts* stored);

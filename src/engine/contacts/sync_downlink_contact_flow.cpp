@@ -17,9 +17,7 @@ constexpr uint8_t kToBeUploaded = 1;  // entity::VCard::Status
 void SyncDownlinkContactFlow::Start() {
   LOG(INFO) << "Contact downlink start," << ToText(*context_->param);
   if (context_->param->host.empty()) return Finish(nullptr);
-  if (!context_->param->path.empty()) return DoGetCtag();
-  context_->param->path = "/.well-known/carddav";
-  DoFindPrincipal();
+  context_->param->path.empty() ? DoFindAddressBook() : DoGetCtag();
 }
 
 void SyncDownlinkContactFlow::Run(ContactSyncRequests::Request request) {
@@ -27,41 +25,14 @@ void SyncDownlinkContactFlow::Run(ContactSyncRequests::Request request) {
   request_->Start();
 }
 
-ContactSyncRequests::TextCallback SyncDownlinkContactFlow::ThenAsk(const char* failure,
-                                                                   void (SyncDownlinkContactFlow::*next)()) {
-  return [=, this](const std::string& href, const shared::ErrorPtr& error) {
-    if (error || href.empty()) return Finish(error ? error : MakeContactSyncError(0, failure));
-    context_->param->path = webdav::GetHrefPath(href);
-    (this->*next)();
-  };
-}
-
 DoneCallback SyncDownlinkContactFlow::Then(std::function<void()> next) {
   return weak_.Bind([this, next = std::move(next)](const shared::ErrorPtr& error) { error ? Finish(error) : next(); });
 }
 
-void SyncDownlinkContactFlow::DoFindPrincipal() {
-  const auto found = ThenAsk("Can not find DAV:current-user-principal", &SyncDownlinkContactFlow::DoFindHomeSet);
-  Run(context_->requests.CurrentUserPrincipal([this, found](const std::string& href, const shared::ErrorPtr& error) {
-    const bool is_well_known = error && error->code == 404 && context_->param->path != "/";
-    if (!is_well_known) return found(href, error);
-    context_->param->path = "/";  // not every server has the path that leads to the others
-    DoFindPrincipal();
-  }));
-}
-
-void SyncDownlinkContactFlow::DoFindHomeSet() {
-  Run(context_->requests.AddressbookHomeSet(
-      ThenAsk("Can not find CARDDAV:addressbook-home-set", &SyncDownlinkContactFlow::DoFindAddressBook)));
-}
-
 void SyncDownlinkContactFlow::DoFindAddressBook() {
-  Run(context_->requests.ResourceType(ThenAsk(" Can not find DAV:resourcetype", &SyncDownlinkContactFlow::DoSavePath)));
-}
-
-void SyncDownlinkContactFlow::DoSavePath() {
-  if (!context_->param->path.ends_with('/')) context_->param->path += '/';
-  context_->SaveConfig(Then([this] { DoGetCtag(); }));
+  locator_ = std::make_unique<AddressBookLocator>(
+      context_->param, Then([this] { context_->SaveConfig(Then([this] { DoGetCtag(); })); }));
+  locator_->Start();
 }
 
 void SyncDownlinkContactFlow::DoGetCtag() {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/contacts/address_book_locator.h"
 #include "engine/contacts/contact_sync_context.h"
 #include "platform/base/weak.h"
 
@@ -24,10 +25,7 @@ class SyncDownlinkContactFlow {
   using Ids = std::vector<int64_t>;
 
   // The steps, in the order in which they run.
-  void DoFindPrincipal();
-  void DoFindHomeSet();
   void DoFindAddressBook();
-  void DoSavePath();
   void DoGetCtag();
   void DidGetCtag(const std::string& ctag);
   void DoListLocalCards();
@@ -45,14 +43,13 @@ class SyncDownlinkContactFlow {
   void Finish(const shared::ErrorPtr& error);
 
   void Run(ContactSyncRequests::Request request);
-  // The callback of a discovery step: the found path is the next one to ask.
-  ContactSyncRequests::TextCallback ThenAsk(const char* failure, void (SyncDownlinkContactFlow::*next)());
   // Goes on without an error, else finishes with it.
   DoneCallback Then(std::function<void()> next);
 
   const std::shared_ptr<const ContactSyncContext> context_;
   const Progress progress_;
   const DoneCallback done_;
+  std::unique_ptr<AddressBookLocator> locator_;
   ContactSyncRequests::Request request_;
 
   std::string new_ctag_;

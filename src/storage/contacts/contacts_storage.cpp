@@ -1,6 +1,7 @@
 #include "storage/contacts/contacts_storage.h"
 
 #include "entity/vcard.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -19,7 +20,9 @@ namespace {
 
 constexpr int kCachePages = 500;
 constexpr int kVersion = 4;
-constexpr uint8_t kDeleted = 2;  // VCard::Status
+constexpr uint8_t kToBeUploaded = 1, kDeleted = 2;  // VCard::Status
+constexpr int kGroup = 3;                           // ContactEx::ContactType
+constexpr int64_t kNoAccount = -1;
 
 template <class Provider>
 bool Make(std::unique_ptr<Provider>* provider, Connection2* connection, const char* name) {
@@ -176,10 +179,33 @@ bool ContactsStorage::DeleteContacts(const std::vector<int64_t>& cids, bool forc
          });
 }
 
+bool ContactsStorage::DetachSharedGroups(int64_t account_id) {
+  std::vector<entity::ContactEx> groups;
+  if (!contact_ex_provider_->GetContactsByType(kGroup, &groups)) return false;
+  for (const entity::ContactEx& group : groups) {
+    entity::VCard card;
+    if (group.AccountId != account_id || !vcard_provider_->GetVCard(group.CID, &card)) continue;
+    const auto detail = MakeContactDetail(&card);
+    std::set<int64_t> accounts;
+    if (!detail || !contact_ex_provider_->GetAccountsByUids(detail->GetMembers(), &accounts)) continue;
+    accounts.erase(account_id);
+    if (accounts.empty()) continue;
+    detail->SetUid(platform::NewGuid());  // the old one comes back with the account
+    vcard::WriteVCard(*detail, &card.Raw);
+    card.AccountId = kNoAccount;
+    card.Href = detail->uid.value + ".vcf";
+    card.Etag.clear();
+    card.Status = kToBeUploaded;
+    if (!SaveContact(&card, false) || !vcard_provider_->SetBase(card.CID, "")) return false;
+  }
+  return true;
+}
+
 bool ContactsStorage::DeleteAccountContacts(int64_t account_id) {
   return ExecuteInTransaction([&] {
     contact_view_provider_->ForgetEmails();
-    return vcard_provider_->DeleteByAccount(account_id) && contact_ex_provider_->DeleteByAccount(account_id) &&
+    return DetachSharedGroups(account_id) && vcard_provider_->DeleteByAccount(account_id) &&
+           contact_ex_provider_->DeleteByAccount(account_id) &&
            contact_ex_data_provider_->DeleteByAccount(account_id) &&
            local_contact_provider_->DeleteByAccount(account_id) &&
            recent_contact_provider_->DeleteByAccount(account_id);

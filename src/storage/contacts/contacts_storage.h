@@ -51,6 +51,7 @@ class ContactsStorage final : public SingleThreadStorage {
   // Each is one transaction.
   // A card that the server has is only marked until it is deleted there, unless `force`.
   bool DeleteContacts(const std::vector<int64_t>& cids, bool force);
+  // Groups that also hold contacts of others stay, and belong to no account.
   bool DeleteAccountContacts(int64_t account_id);
   // Personal contacts stay and belong to no account.
   bool DetachAccounts(const std::set<int64_t>& account_ids);
@@ -68,6 +69,7 @@ class ContactsStorage final : public SingleThreadStorage {
   bool Upgrade36To442(int* version);
   bool InitializeProviders();
   void CloseProviders();
+  bool DetachSharedGroups(int64_t account_id);
   bool DeleteContactRows(int64_t cid);
   bool WriteContactDetail(const entity::VCard& vcard, const entity::ContactDetail* detail);  // null: nothing to write
 

@@ -89,6 +89,12 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
     info->contact = std::move(row);
     book.contacts.push_back(info);
   }
+  std::set<std::string_view> uids;
+  for (const qx::ContactInfoPtr& info : book.contacts) uids.insert(info->contact.Uid);
+  std::erase_if(book.groups, [&](const qx::GroupInfoPtr& group) {  // gone with its account
+    return !accounts.contains(group->account_id) &&
+           std::ranges::none_of(group->members, [&](const std::string& uid) { return uids.contains(uid); });
+  });
   return book;
 }
 

@@ -182,6 +182,19 @@ TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {
       << cards[group].Raw;
 }
 
+TEST_F(AddressBookTest, AllClientsKeepTheSameOfTwoCards) {
+  Ids cids;
+  for (const char* href : {"b.vcf", "a.vcf"}) {
+    entity::VCard card = {.AccountId = account_, .Type = kPersonal, .Etag = "e", .Href = href, .Raw = "FN:Bo\r\nUID:"};
+    card.Raw += std::string(href) + "\r\nEMAIL:bo@x\r\n";
+    ASSERT_TRUE(client_.OnDb([&] { return Storage()->SaveContact(&card, true); }));
+    cids.push_back(card.CID);
+  }
+  const auto merged = client_.Expect<storage::ContactUtil::MergeCallback>();
+  storage::ContactUtil::BatchMergeContacts({{cids}}, merged);
+  EXPECT_EQ(merged.Wait(), std::tuple(Ids{cids[0]}, Ids{cids[1]}, Ids{}));
+}
+
 TEST_F(AddressBookTest, ContactsWithoutAServerMoveIntoTheCloudAccount) {
   const int64_t served = test::AddOfflineAccount(&client_, "served@example.org");
   cache::ChangeAccount(served, [](entity::AccountInfo* info) {

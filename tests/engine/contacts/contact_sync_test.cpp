@@ -152,6 +152,58 @@ TEST_F(ContactSyncTest, TheServerIsFoundByTheAddress) {
   EXPECT_EQ(Contacts(), "a=Ann ");
 }
 
+// Else each check for mail would fail to log in there.
+TEST_F(ContactSyncTest, AServerThatWantsAnotherPasswordIsLeftAlone) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const std::string address = "https://localhost:" + std::to_string(server_.StartTls());
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", {.carddav_server = address}}});
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto imap = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    imap->pass = "of the mails";
+    info->config.IMAPServerConfig = imap;
+    info->config.ContactConfig = nullptr;
+  });
+  const auto done = client_.Expect<DoneCallback>();
+  SyncContactService::FindServerAndSync(account_, done);
+  done.Wait();
+  EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig, nullptr);
+}
+
+TEST_F(ContactSyncTest, AGroupThatTheServerCannotKeepStaysHere) {
+  std::string changes;
+  const auto answer = [](const std::string& href, const std::string& properties) {
+    return test::HttpAnswer{207, "<multistatus xmlns='DAV:'><response><href>" + href + "</href><propstat><prop>" +
+                                     properties + "</prop><status>HTTP/1.1 200 OK</status></propstat></response>" +
+                                     "</multistatus>"};
+  };
+  test::HttpServer server([&](const test::HttpRequest& request) {
+    if (request.method == "PUT" || request.method == "DELETE") {
+      changes += request.method + " " + request.target + " ";
+      return test::HttpAnswer{204};
+    }
+    if (request.body.contains("getctag")) return answer("/b/", "<getctag>2</getctag>");
+    if (!request.body.contains("multiget")) return answer("/b/", "");
+    const size_t begin = request.body.find("/b/"), end = request.body.find('<', begin);
+    return answer(request.body.substr(begin, end - begin),
+                  "<getetag>e</getetag><address-data>" + MakeCard("x", "FN:Friends") + "</address-data>");
+  });
+  SetServer("127.0.0.1:" + std::to_string(server.port()), "/b/", "1");
+  const int64_t group =
+      SaveCard("FN:Friends\r\nUID:g\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:a", account_, kGroup);
+  client_.OnDb([&] {
+    entity::VCard card;
+    Storage()->vcard_provider()->GetVCard(group, &card);
+    card.Href = "g.vcf";
+    card.Status = 1;
+    return Storage()->vcard_provider()->Save(&card);
+  });
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(group).AccountId, -1);
+  EXPECT_THAT(ReadHere(group).Raw, HasSubstr("MEMBER:a"));
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(changes, "PUT /b/g.vcf DELETE /b/g.vcf ");
+}
+
 TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {
   PutThere("a", "FN:Ann\r\nN:;Ann;;;");
   PutThere("b", "FN:Bob\r\nN:;Bob;;;");

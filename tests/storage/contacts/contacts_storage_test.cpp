@@ -117,6 +117,22 @@ TEST_F(ContactsStorageTest, DeletedAndDetached) {
   EXPECT_TRUE(rows.empty());
 }
 
+TEST_F(ContactsStorageTest, AGroupOfSeveralAccountsOutlivesOne) {
+  ASSERT_TRUE(contacts_->Initialize());
+  const std::string group = "UID:g\nX-QX-ADDRESSBOOK-KIND:group\nX-QX-ADDRESSBOOK-MEMBER:";
+  Save("FN:Ann\nUID:a", 7);
+  Save("FN:Bo\nUID:b", 8);
+  Save("FN:Work\n" + group + "a", 7);
+  const int64_t friends = Save("FN:Friends\n" + group + "a\nX-QX-ADDRESSBOOK-MEMBER:b", 7);
+  ASSERT_TRUE(contacts_->DeleteAccountContacts(7));
+  std::vector<entity::ContactEx> groups;
+  ASSERT_TRUE(contacts_->contact_ex_provider()->GetContactsByType(3, &groups));
+  ASSERT_EQ(groups.size(), 1u);
+  EXPECT_EQ(groups[0].CID, friends);
+  EXPECT_EQ(groups[0].AccountId, -1);
+  EXPECT_NE(groups[0].Uid, "g");  // that comes back when the account does
+}
+
 TEST_F(ContactsStorageTest, CollectedAddresses) {
   LocalContactProvider* addresses = contacts_->local_contact_provider();
   EXPECT_EQ(addresses, nullptr);
