@@ -61,6 +61,7 @@ void CalDavDiscovery::DoFindServer(const entity::AccountConfig& account) {
   search_ = std::make_unique<webdav::ServerSearch>("caldav", domain, servers);
   if (!search_->HasHosts()) return Finish(MakeLogic("Cannot establish query domain"));
   LOG(INFO) << "Query calendar server config...";
+  found_by_address_ = true;
   LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
     if (!known) {
       return search_->Start([this](const std::optional<webdav::ServerPlace>& place) {
@@ -139,6 +140,12 @@ void CalDavDiscovery::DoGetPrincipal(const std::string& path) {
 }
 
 void CalDavDiscovery::DidFailPrincipal(const std::string& path, const shared::ErrorPtr& error) {
+  if (found_by_address_ && (error->code == 401 || error->code == 403)) {
+    // Many have their calendars elsewhere, under another password. Asked again and again, such a server would take us
+    // for an intruder.
+    LOG(WARNING) << "The calendar server wants another login: " << server_.host;
+    return DoStoreServer({});
+  }
   const bool was_well_known = path == kWellKnown;
   if (was_well_known && !configured_path_.empty()) return DoGetPrincipal(configured_path_);
   if (was_well_known && error->code == 404) {

@@ -39,7 +39,7 @@ class CalDavDiscovery {
 
   const int64_t account_;
   const Callback callback_;
-  bool anew_ = false;
+  bool anew_ = false, found_by_address_ = false;
   std::unique_ptr<webdav::ServerSearch> search_;
   std::string configured_path_;
   CalDavServer server_;

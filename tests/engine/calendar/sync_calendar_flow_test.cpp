@@ -278,6 +278,17 @@ TEST_F(SyncCalendarFlowTest, TheServerIsFoundByTheAddress) {
   EXPECT_NE(config->CalendarAllowedOptions & webdav::kAllowMkcalendar, 0);
 }
 
+TEST_F(SyncCalendarFlowTest, AServerThatWantsAnotherPasswordIsLeftAlone) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const std::string address = "https://localhost:" + std::to_string(server_.StartTls());
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", {.caldav_server = address, .caldav_https = true}}});
+  server_.AddUser("anna@example.org", "not that of the mails");
+  account_ = test::AddOfflineAccount(&*client_, "anna@example.org");
+  Sync();
+  ASSERT_TRUE(cache::GetAccountConfig(account_)->CalendarConfig);
+  EXPECT_EQ(cache::GetAccountConfig(account_)->CalendarConfig->host, "");
+}
+
 // A server in maintenance, or a proxy that wants a login.
 TEST_F(SyncCalendarFlowTest, AStrangeAnswerLeavesTheCalendarsAlone) {
   server_.Put(kWork + "single.ics", MakeFile("single", "DTSTART:20300107T120000Z\r\nSUMMARY:Single\r\n"));
