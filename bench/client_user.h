@@ -134,7 +134,7 @@ class ClientUser {
     fflush(stdout);
   }
 
-  static constexpr int kFew = 20, kMany = 200, kRestMs = 6000, kPatienceMs = 1000;
+  static constexpr int kFew = 20, kMany = 200, kRestMs = 25'000, kPatienceMs = 1000;
   QTimer look_;
   QWindow* window_ = nullptr;
   bool clicked_ = false;

@@ -26,8 +26,8 @@ bool IsBelow(int process, int ancestor) {
   return process == ancestor;
 }
 
-Memory Measure(const bench::WindowProgram& program) {
-  sleep(4);  // what starts behind the first window has started
+Memory Measure(const bench::WindowProgram& program, int rest) {
+  sleep(rest);
   Memory memory{.program = 1024 * Read(program.process(), "smaps_rollup", "Rss")};
   bench::Expect(memory.program > 0, "Running until it is measured");
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
@@ -46,17 +46,18 @@ int main(int argc, char** argv) {
   const auto start = [](const std::string& program, const char* argument, const std::string& file) {
     const bench::WindowProgram started(program, argument, file);
     started.Await(bench::kPainted);
-    return Measure(started);
+    return Measure(started, 4);  // what starts behind the first window has started
   };
   start(bench::GetClientProgram(), nullptr, profile.log_file());  // the first start tells what is new
   const Memory ours = start(bench::GetClientProgram(), nullptr, profile.log_file());
   const Memory bare = start(platform::GetProgramFile(), "bare", profile.output_file());
 
   const bench::WindowProgram reader(platform::GetProgramFile(), "--user", profile.output_file());
+  constexpr int kRest = 20;  // the engine clears away what mails have left behind when nobody reads
   reader.Await(bench::kFewRead);
-  const Memory few = Measure(reader);
+  const Memory few = Measure(reader, kRest);
   reader.Await(bench::kManyRead);
-  const Memory many = Measure(reader);
+  const Memory many = Measure(reader, kRest);
 
   bench::Report("memory", 2.5, {ours.program, bare.program}, 1e-6, "MB");
   bench::Report("memory, 200 mails read", 1.1, {many.program + many.engine, few.program + few.engine}, 1e-6, "MB");
