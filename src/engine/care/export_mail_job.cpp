@@ -51,11 +51,18 @@ std::string MakeMailFileName(const std::string& subject) {
   return shared::SanitizeFileName(name.substr(0, size) + kExtension);
 }
 
-ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback)
-    : mail_(mail), target_(target), callback_(std::move(callback)), fetch_imap_(kPriority), fetch_pop_(kPriority) {}
+ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
+                             bool asks_server)
+    : mail_(mail),
+      target_(target),
+      callback_(std::move(callback)),
+      asks_server_(asks_server),
+      fetch_imap_(kPriority),
+      fetch_pop_(kPriority) {}
 
-void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback) {
-  const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, std::move(callback)));
+void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
+                        bool asks_server) {
+  const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, std::move(callback), asks_server));
   job->FindPlace();
 }
 
@@ -78,6 +85,7 @@ void ExportMailJob::Seek() {
 }
 
 void ExportMailJob::FetchFromServer() {
+  if (!asks_server_) return Rebuild();
   const int64_t account = mail_->account_id;
   if (mail_->account_kind == entity::kImap) {
     fetch_imap_.Run(account, {place_.mailbox, place_.uid_validity}, storage::ParseUid(place_.remote_id), "",

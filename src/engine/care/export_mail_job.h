@@ -21,11 +21,12 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   // did not give them.
   using Callback = std::function<void(bool exported, const std::string& path, bool rebuilt)>;
   // target: a file "….eml", which is replaced, or a folder, where it gets a name of its own. Answers once, unless the
-  // client ends.
-  static void Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback);
+  // client ends. asks_server: not when it is known to be silent.
+  static void Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
+                  bool asks_server = true);
 
  private:
-  ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback);
+  ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback, bool asks_server);
 
   // The steps, in the order in which they run.
   void FindPlace();
@@ -44,6 +45,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   const entity::MailMetaPtr mail_;
   const std::string target_;
   Callback callback_;
+  const bool asks_server_;
   storage::ServerPlace place_;
   bool sought_ = false, rebuilt_ = false;
   IMAPFetchPartJob fetch_imap_;

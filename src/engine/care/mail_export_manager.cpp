@@ -2,6 +2,7 @@
 
 #include "engine/care/export_mail_job.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 
 namespace qx {
 
@@ -38,6 +39,7 @@ void MailExportManager::StartOrContinue() {
   if (started_) return Notify(&Observer::OnMailExportProgress);
   started_ = true;
   rebuilt_ = 0;
+  silent_servers_.clear();
   notify::MailExportNotification::GetList()->Notify(&Observer::OnMailExportStarted, total_);
   if (!in_flight_) FetchNextMail();
 }
@@ -53,11 +55,20 @@ void MailExportManager::FetchNextMail() {
   mails.pop_back();
   VLOG(1) << "FetchNextMail : mail_id=" << mail->LocalId;
   in_flight_ = true;
-  ExportMailJob::Run(mail, std::string(target),
-                     weak_.Bind([this, run = run_](bool exported, const std::string&, bool rebuilt) {
-                       DidExportMail(run, exported, rebuilt);
-                     }));
+  const int64_t account = mail->account_id, now = platform::TicksMs();
+  const auto done = [=, this, run = run_](bool exported, const std::string&, bool rebuilt) {
+    WatchServer(account, now, rebuilt);
+    DidExportMail(run, exported, rebuilt);
+  };
+  ExportMailJob::Run(mail, std::string(target), weak_.Bind(done), now >= silent_servers_[account]);
   Notify(&Observer::OnMailExportProgress);
+}
+
+// One that does not answer keeps each mail waiting, and there may be thousands of which a copy is here.
+void MailExportManager::WatchServer(int64_t account, int64_t asked_at, bool rebuilt) {
+  constexpr int64_t kLongMs = 5000, kPauseMs = 60'000;
+  const int64_t now = platform::TicksMs();
+  if (rebuilt && now - asked_at > kLongMs) silent_servers_[account] = now + kPauseMs;
 }
 
 void MailExportManager::DidExportMail(int run, bool exported, bool rebuilt) {

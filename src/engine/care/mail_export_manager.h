@@ -34,6 +34,7 @@ class MailExportManager {
   void StartOrContinue();
   void FetchNextMail();
   void DidExportMail(int run, bool exported, bool rebuilt);
+  void WatchServer(int64_t account, int64_t asked_at, bool rebuilt);
   void RemoveMailsOf(int64_t account);
   void Notify(Event event) const;
   void End(Event event);
@@ -42,6 +43,7 @@ class MailExportManager {
   bool started_ = false;
   bool in_flight_ = false;  // one mail at a time, also when a run follows a cancelled one
   int run_ = 0;
+  std::map<int64_t, int64_t> silent_servers_;         // by account, and until when (ticks) nobody asks them
   std::map<std::string, entity::MailMetas> pending_;  // by target; taken from the end
   notify::AccountNotificationDelegate account_events_;
   platform::WeakBinder weak_;
