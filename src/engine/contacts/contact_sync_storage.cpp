@@ -38,6 +38,11 @@ void JoinEdits(const std::string& base, const std::string& edited, entity::VCard
   card->Status = kToBeUploaded;
 }
 
+bool IsGroup(const ContactsStorage* storage, const entity::VCard& card) {
+  entity::VCard read = {.Type = kPersonal, .Raw = card.Raw};
+  return storage->MakeContactDetail(&read) && read.Type == kGroup;
+}
+
 bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts* stored) {
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::string etag;
@@ -45,18 +50,17 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
   if (card.CID > 0 && !provider->GetEtag(card.CID, &etag)) return true;  // its account has just gone
   card.Status = kInStep;
   const std::string there = card.Raw;
-  if (card.CID > 0 && provider->GetVCard(card.CID, &old) && old.Status == kToBeUploaded) {
-    JoinEdits(provider->GetBase(card.CID), old.Raw, &card);
+  if (card.CID > 0 && provider->GetVCard(card.CID, &old)) {
+    // A telephone that takes the group for a person may have stored it as one.
+    const bool lost_members = old.Type == kGroup && !IsGroup(storage, card);
+    if (lost_members || old.Status == kToBeUploaded) {
+      JoinEdits(lost_members ? "" : provider->GetBase(card.CID), old.Raw, &card);
+    }
   }
   if (!storage->SaveContact(&card, false)) return false;
   if (card.Status == kToBeUploaded && !provider->SetBase(card.CID, there)) return false;
   ReadStoredContact(card.CID, stored);  // one that cannot be read is kept, and not shown
   return true;
-}
-
-bool IsGroup(const ContactsStorage* storage, const entity::VCard& card) {
-  entity::VCard read = {.Type = kPersonal, .Raw = card.Raw};
-  return storage->MakeContactDetail(&read) && read.Type == kGroup;
 }
 
 // Some servers drop the lines that they do not know, and the group has become a person without members there. That card

@@ -235,6 +235,13 @@ TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {
   ASSERT_EQ(Sync(), nullptr);
   EXPECT_EQ(cache_->GetGroup(friends)->members, (std::set<std::string>{"a", "b", "u1"}));
   EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:b"), HasSubstr("MEMBER:u1")));
+  // A telephone took it for a person.
+  server_.Put(path, MakeCard(cache_->GetGroup(friends)->uid, "FN:Friends\r\nN:Friends;;;;\r\nTEL:1"));
+  ASSERT_EQ(Sync(), nullptr);
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(cache_->GetGroup(friends)->members.size(), 3u);
+  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:b"), HasSubstr("TEL:1")));
+
   DeleteHere(friends);
   ASSERT_EQ(Sync(), nullptr);
   EXPECT_EQ(server_.List(Path()).size(), 2u);
