@@ -73,16 +73,23 @@ void AppendEscaped(std::string_view text, const char* special, std::string* html
 }
 
 // A "<" in a style sheet stands in a comment mark of old, or in a text, where it may be written as an escape.
-void AppendStyle(std::string_view css, std::string* html) {
+std::string WithoutBrackets(std::string_view css) {
+  std::string result;
   for (size_t i = 0; i < css.size(); ++i) {
     if (css[i] != '<') {
-      *html += css[i];
+      result += css[i];
     } else if (css.substr(i, 4) == "<!--") {
       i += 3;
     } else {
-      *html += "\\3C ";
+      result += "\\3C ";
     }
   }
+  return result;
+}
+
+// To be asked last: what was taken out may have stood within an address.
+std::string MakeSafeStyle(const std::string& css) {
+  return IsSafeStyle(css) ? CompleteStyleAddresses(css) : "";
 }
 
 const GumboNode* FindChild(const GumboNode* root, GumboTag tag) {
@@ -193,7 +200,8 @@ void HTMLRewriter::WriteStartTag(const GumboNode* node) {
       html_ += "https:";
       value = TrimAscii(value);
     }
-    AppendEscaped(value, "&\"", &html_);
+    const bool is_style = (flags_ & kNoActiveContent) && std::string_view(attribute->name) == "style";
+    AppendEscaped(is_style ? CompleteStyleAddresses(value) : value, "&\"", &html_);
     html_ += '"';
   }
   html_ += '>';
@@ -216,7 +224,8 @@ void HTMLRewriter::WriteText(const GumboNode* node) {
                        parent->v.element.tag_namespace == GUMBO_NAMESPACE_HTML;  // elsewhere a style is no style
   const GumboTag tag = in_html ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
   if (tag == GUMBO_TAG_STYLE) {
-    if (!(flags_ & kNoActiveContent) || IsSafeStyle(text)) AppendStyle(text, &html_);
+    const std::string css = WithoutBrackets(text);
+    html_ += flags_ & kNoActiveContent ? MakeSafeStyle(css) : css;
   } else if (tag == GUMBO_TAG_SCRIPT) {
     html_ += text;
   } else {
@@ -234,15 +243,17 @@ void HTMLRewriter::CollectStyles(const GumboNode* head) {
     for (unsigned j = 0; j < style->v.element.children.length; ++j) {
       css += static_cast<const GumboNode*>(style->v.element.children.data[j])->v.text.text;
     }
+    css = WithoutBrackets(css);
     if ((flags_ & kNoActiveContent) && !IsSafeStyle(css)) continue;
     // Joined with the others it would else count on every medium.
     const std::string_view media = AttributeValue(style->v.element, "media");
     const bool limited = !media.empty() && media.find_first_of("{}<;") == std::string_view::npos;
     if (limited) styles_.append("@media ").append(media) += " {\n";
-    AppendStyle(css, &styles_);
+    styles_ += css;
     if (!styles_.ends_with('\n')) styles_ += '\n';
     if (limited) styles_ += "}\n";
   }
+  if (flags_ & kNoActiveContent) styles_ = MakeSafeStyle(styles_);  // an address may begin in one and end in the next
 }
 
 }  // namespace shared

@@ -56,6 +56,30 @@ std::string NormalizeCss(std::string_view css) {
   return result;
 }
 
+bool IsHex(char c) {
+  return (c >= '0' && c <= '9') || (platform::ToLowerAscii(c) >= 'a' && platform::ToLowerAscii(c) <= 'f');
+}
+
+bool IsCssBlank(char c) {
+  return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c == '\f';
+}
+
+// An escape is one character.
+size_t SkipCssCharacter(std::string_view css, size_t i) {
+  if (css[i] != '\\') return i + 1;
+  constexpr size_t kMostDigits = 6;
+  const size_t begin = ++i;
+  while (i < css.size() && i < begin + kMostDigits && IsHex(css[i])) ++i;
+  if (css.substr(i, 2) == "\r\n") return i + 2;
+  return i == begin || (i < css.size() && IsCssBlank(css[i])) ? std::min(i + 1, css.size()) : i;
+}
+
+bool HasScheme(std::string_view address) {
+  const std::string_view scheme = address.substr(0, address.find_first_of(":/?#"));
+  return scheme.size() < address.size() && address[scheme.size()] == ':' && !scheme.empty() && scheme[0] >= 'a' &&
+         scheme[0] <= 'z' && scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
+}
+
 }  // namespace
 
 bool IsSafeAddress(std::string_view address, bool picture) {
@@ -77,6 +101,46 @@ bool IsSafeStyle(std::string_view css) {
   if (css.find_first_of(":\\(") == std::string_view::npos) return true;
   const std::string text = NormalizeCss(css);
   return text.find("quorvane:") == std::string::npos && text.find("javascript:") == std::string::npos;
+}
+
+// Comments and texts are no exception: where one begins is easily mistaken, and nobody misses what they name.
+std::string CompleteStyleAddresses(std::string_view css) {
+  constexpr size_t kEnough = 1000;
+  std::string result;
+  size_t copied = 0, word = 0;  // the last one begins there
+  for (size_t i = 0; i < css.size();) {
+    if (css[i] != '(') {
+      const char c = platform::ToLowerAscii(css[i]);
+      i = SkipCssCharacter(css, i);
+      const bool in_word = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '\\' ||
+                           static_cast<uint8_t>(c) >= 0x80;
+      if (!in_word) word = i;
+      continue;
+    }
+    const bool is_address = NormalizeCss(css.substr(word, i - word)).ends_with("url");
+    word = ++i;
+    if (!is_address) continue;
+    size_t begin = i;
+    while (begin < css.size() && IsCssBlank(css[begin])) ++begin;
+    const char mark = begin < css.size() && (css[begin] == '"' || css[begin] == '\'') ? css[begin++] : ')';
+    size_t end = begin;
+    const auto go_on = [&](size_t most) {
+      while (end < css.size() && end - begin < most && css[end] != mark) end = SkipCssCharacter(css, end);
+    };
+    go_on(kEnough);
+    const std::string address = NormalizeCss(css.substr(begin, end - begin));
+    if (address.empty() || address[0] == '#' || HasScheme(address)) continue;
+    result.append(css, copied, begin - copied);
+    copied = begin;
+    if (address.starts_with("//")) {
+      result += "https:";
+    } else {
+      go_on(css.size());
+      result += "data:,";
+      copied = word = i = end;
+    }
+  }
+  return result.append(css, copied);
 }
 
 bool IsSafeAttribute(std::string_view name, std::string_view value) {

@@ -11,6 +11,8 @@ namespace shared {
 bool IsSafeAddress(std::string_view address, bool picture);
 // Runs nothing and names no address of ours.
 bool IsSafeStyle(std::string_view css);
+// A style whose addresses all have a scheme: without one they would lead into the folder of our own pages.
+std::string CompleteStyleAddresses(std::string_view css);
 // `name` in lower case, `value` decoded.
 bool IsSafeAttribute(std::string_view name, std::string_view value);
 bool LacksScheme(std::string_view name, std::string_view value);  // "//host/…": the page's would count, which is ours

@@ -25,7 +25,8 @@ class MailReadViewTest : public test::WindowTest {
     ASSERT_TRUE(qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip")));
     HtmlLoader::GetInstance()->Reload();
     account_ = AddAccount("anna@example.org");
-    window_ = test::HostWindow::Open("<Box name=\"root\" />");
+    // A window that its page covers whole is never painted, and would not follow its size.
+    window_ = test::HostWindow::Open("<Box name=\"root\" padding=\"1,1,1,1\" />");
     window_->SetPos({0, 0, 900, 700});
     view_ = new MailReadView;
     window_->FindControl<Box>("root")->Add(view_);
@@ -280,15 +281,8 @@ TEST_F(MailReadViewTest, AGuideStandsInForAMail) {
   window_->FindControl<Box>("root")->Add(guide);
   guide->Start({});
   guide->ShowGuidePage();
-  std::string button;
-  const auto read = [&](bool, const std::string& text) { button = text; };
-  EXPECT_TRUE(test::RunUntil(
-      [&] {
-        guide->ExecuteJavaScript("document.querySelector('button')?.textContent ?? ''",
-                                 platform::web::WebView::ScriptResult(read));
-        return !button.empty();
-      },
-      20000));
+  const std::string button = "document.querySelector('button')?.textContent ?? ''";
+  EXPECT_TRUE(test::RunUntil([&] { return !Eval(button, guide).empty(); }, 20000));
   test::SavePicture(window_->GetHandle(), "read_view_guide");
 }
 

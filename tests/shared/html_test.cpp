@@ -96,8 +96,19 @@ TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
        "<body><img srcset=\"https://e.com/a 1x, https://e.com/b 2x\"></body>"},
       {"<p style='content:\"/*\";background:url(quorvane://webui/x);color:\"*/\"'>x</p>", "<body><p>x</p></body>"},
       {"<p style='background:url(\"quor\\a vane://webui/x\")'>x</p>", "<body><p>x</p></body>"},
+      {"x<style>p{background:url(quor<!--vane://webui/x)}</style>", "<body>x<style></style></body>"},
+      {"<p style='background:url(/mailpart/1/55/x) red'>x</p>",
+       "<body><p style=\"background:url(data:,) red\">x</p></body>"},
+      {"<p style='/*url(\"https:*/a:\\75 RL( \"//e.com/x\");b:url(x:)url(../:x)'>x</p>",
+       "<body><p style=\"/*url(&quot;https:*/a:\\75 RL( "
+       "&quot;https://e.com/x&quot;);b:url(x:)url(data:,)\">x</p></body>"},
+      {"x<style>p{a:url(#a)url('https://e.com/?(')url(data:font/woff,x)url()}</style>",
+       "<body>x<style>p{a:url(#a)url('https://e.com/?(')url(data:font/woff,x)url()}</style></body>"},
   };
   for (const auto& [html, clean] : cases) EXPECT_EQ(Clean(html), clean);
+  HTMLRewriter rewriter(GumboParser("<style>a{b:url('quor\\</style><style>vane://webui/x')}</style>x"),
+                        HTMLRewriter::kForPage);
+  EXPECT_EQ(rewriter.styles(), "");
 }
 
 // Anything in a cleaned text that could run, embed or load something of ours.
@@ -196,6 +207,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
   for (int i = 0; i < 3'000; ++i) formatting += "<font size=" + std::to_string(i) + ">";
   for (int i = 0; i < 100'000; ++i) bodies += "<body a" + std::to_string(i) + ">";
   const std::pair<const char*, std::string> cases[] = {
+      {"addresses", "<style>" + Repeat("url(https:", 100'000) + "</style>x"},
       {"nested", Repeat("<div>", 100'000) + "end"},
       {"nested, closed", Repeat("<div>a", 100'000) + Repeat("</div>", 100'000) + "end"},
       {"tables", Repeat("<table><tr><td>", 100'000) + "end"},

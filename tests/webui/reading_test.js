@@ -93,6 +93,22 @@ page(
   },
 );
 
+page("a long conversation keeps its place when others join", viewer, { answers: quiet }, async () => {
+  const mails = Array.from({ length: 200 }, (_, i) => mail(String(1299 - i)));
+  webui("showMail", set([mail("2000"), ...mails]));
+  const page = document.getElementById("page");
+  page.scrollTop = 3000;
+  await wait(100);
+  const seen = () => document.elementFromPoint(200, 300).closest(".mail");
+  const line = seen(),
+    { top } = line.getBoundingClientRect();
+  for (const joining of ["2001", "1500"]) {
+    webui("appendNewMail", set([mail(joining)], { appendType: 0 }));
+    await wait(100);
+    same([seen() === line, Math.round(line.getBoundingClientRect().top - top)], [true, 0], `place after ${joining}`);
+  }
+});
+
 page(
   "links and files of a doubtful mail are asked about",
   viewer,

@@ -115,6 +115,15 @@ page("a mail is printed whole, from the page itself", "/pages/viewer/print.html"
   const text = document.querySelector(".text").shadowRoot;
   await until(() => text.getElementById("below"));
   resetInlineAttachment("moon@x", "quorvane://webui/mailpart/1/5/moon.png", "1", "5");
+  resetMailInfo({ accountId: "1", mailId: "5", mailHead: { files: ["prices.pdf"] } });
+  ok(document.querySelector(".head").textContent.includes("prices.pdf"), "a file is not named");
+  // Nothing in the text covers who has sent it.
+  const cover = document.createElement("div");
+  cover.style.cssText = "position:fixed;inset:-2000px;z-index:2147483647;background:#fff";
+  text.append(cover);
+  const { x, y } = document.querySelector(".head p").getBoundingClientRect();
+  ok(document.elementFromPoint(x + 2, y + 2).closest(".head"), "the head is covered");
+  cover.remove();
   same(
     [
       text.getElementById("late").getAttribute("src"),

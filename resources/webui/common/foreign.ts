@@ -253,8 +253,10 @@ export function foreignFrame(html: string): HTMLIFrameElement {
   return frame;
 }
 
-// What mail.css says of the text, as far as paper needs it.
-const paperStyle = "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
+// What mail.css says of the text, as far as paper needs it. A fixed element stays within.
+const paperStyle =
+  ":host { transform: translate(0) } " +
+  "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
 
 // A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place.
 export function printable(frames: () => Iterable<HTMLIFrameElement>): void {

@@ -45,6 +45,13 @@ struct Guide {
 const std::vector<Guide>& GetGuides() {
   static const std::vector<Guide> guides = {
       {"changeSkin", {1, 9}, Always, [](platform::WindowId) { ShowSkinWindow(); }, ""},
+      {"createMailQun",
+       {3, 13},
+       Always,
+       [](platform::WindowId) {
+         if (MainWindow* const window = GetMainWindow()) window->ShowContactsTab();
+       },
+       "stat_guide_page_button_clicked_count"},
       {"gotoMailtemplate", {4, 8}, Always, [](platform::WindowId) { GotoSettings("mailtemplate"); }, ""},
       {"gotowebsite",
        {5},

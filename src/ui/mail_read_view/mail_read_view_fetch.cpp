@@ -2,6 +2,7 @@
 #include "engine/fetching/mail_list_preload_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
 #include "entity/mail_json.h"
+#include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/update_cache.h"
@@ -25,6 +26,15 @@ using shared::Json;
 
 std::string IdText(int64_t id) {
   return JsonText(std::to_string(id));
+}
+
+Json GetFileNames(const entity::Mail& mail) {
+  const std::vector<std::string> names = shared::AssignAttachmentFileNames(mail.attachments);
+  Json files = Json::MakeArray();
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (mail.attachments[i]->AttachmentType != entity::kInlineFile) files.Add(names[i]);
+  }
+  return files;
 }
 
 // Fifty words of two and more Latin letters: the reader may want it translated.
@@ -86,11 +96,14 @@ void MailReadViewController::ResetMailInfo(const entity::MailKey& key, const ent
   Json info = Json::MakeObject();
   info.Set("accountId", key.account_id);
   info.Set("mailId", key.mail_id);
-  info.Set("mailHead", MailReadViewHelper::BuildMailHeadJson(*mail.meta, traits_));
+  Json head = MailReadViewHelper::BuildMailHeadJson(*mail.meta, traits_);
   std::string attachments;
-  if (model_->page_mode() != MailReadView::kPrintPage && shared::MailAttachmentsToJsonText(mail, &attachments)) {
+  if (model_->page_mode() == MailReadView::kPrintPage) {
+    head.Set("files", GetFileNames(mail));
+  } else if (shared::MailAttachmentsToJsonText(mail, &attachments)) {
     info.Set("attaches", attachments);
   }
+  info.Set("mailHead", std::move(head));
   Call(PageCall("resetMailInfo", {shared::JsonWrite(info)}), key);
 }
 

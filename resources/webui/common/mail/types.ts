@@ -34,6 +34,7 @@ export interface Mail extends Ids {
   forceHideMenu?: boolean;
   contentReady?: boolean;
   showReplyAll?: boolean;
+  files?: string[]; // names, for paper
 }
 export interface MailSet {
   sessionType: number; // 1 conversation, 2 promotions, 3 of a rule

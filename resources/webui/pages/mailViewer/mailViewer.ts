@@ -77,8 +77,10 @@ function compare(a: Mail, b: Mail): number {
 
 // Known mails stay as they are, so that a text being read never jumps.
 function add(mails: Mail[], isNew = false): void {
-  const anchor = views.find(view => view.open)?.element;
-  const [before, place] = anchor ? [page.scrollTop, anchor.offsetTop] : [0, 0];
+  const scrolled = views.length > 0 && page.scrollTop > 0; // a new set does not wait for its layout
+  const edge = scrolled ? page.getBoundingClientRect().top : 0;
+  const anchor = scrolled && views.find(view => view.element.getBoundingClientRect().bottom > edge)?.element;
+  const place = anchor ? anchor.getBoundingClientRect().top : 0;
   for (const mail of mails) {
     const known = find(mail);
     if (known) {
@@ -100,7 +102,7 @@ function add(mails: Mail[], isNew = false): void {
       views.splice(next, 0, view);
     }
   }
-  if (anchor && before) page.scrollTop = before + anchor.offsetTop - place;
+  if (anchor) page.scrollTop += anchor.getBoundingClientRect().top - place;
   drawMarks();
 }
 

@@ -1,11 +1,11 @@
 // One mail as it is printed: all of it unfolded, and its body in the page itself, since a frame would be cut.
 import { expose, ready } from "../../common/bridge";
-import { byId, el, sizeText } from "../../common/dom";
+import { byId, el } from "../../common/dom";
 import { quote } from "../../common/foreign";
 import { fullTime } from "../../common/format";
 import { meetingCard, type Meeting } from "../../common/mail/meeting";
 import { read, replacePicture } from "../../common/mail/read";
-import { keyOf, type Address, type Attachment, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+import { keyOf, type Address, type Ids, type Mail, type MailSet } from "../../common/mail/types";
 
 type AnyIds = { accountId: string | number; mailId: string | number };
 
@@ -15,7 +15,6 @@ const title = el("h1"),
   text = el("div.text");
 const body = text.attachShadow({ mode: "open" });
 let mail: Mail | null = null;
-let files: Attachment[] = [];
 const pictures = new Map<string, string>();
 const isShown = (ids: AnyIds) => mail !== null && keyOf(ids) === keyOf(mail);
 
@@ -29,13 +28,7 @@ function draw(): void {
     ["收件人", people(mail.to)],
     ["抄送", people(mail.cc)],
     ["密送", people(mail.bcc)],
-    [
-      "附件",
-      files
-        .filter(one => one.type !== 1)
-        .map(one => `${one.name}（${sizeText(one.size)}）`)
-        .join("、"),
-    ],
+    ["附件", (mail.files ?? []).join("、")],
   ];
   head.replaceChildren(
     ...lines
@@ -66,7 +59,6 @@ expose({
     showMail: (set: MailSet) => {
       [mail] = set.mails;
       if (!mail) return;
-      files = [];
       pictures.clear();
       setTitle(set.title || mail.subject || "(无主题)");
       draw();
@@ -76,10 +68,8 @@ expose({
     resetAvatarUrl: () => {}, // no portraits on paper
   },
   window: {
-    resetMailInfo: ({ mailHead, attaches, ...ids }: Ids & { mailHead?: Mail; attaches?: string }) => {
-      if (!isShown(ids)) return;
-      if (attaches) files = JSON.parse(attaches);
-      setHead(mailHead ?? {});
+    resetMailInfo: ({ mailHead, ...ids }: Ids & { mailHead?: Mail }) => {
+      if (isShown(ids)) setHead(mailHead ?? {});
     },
     resetHeader: (value: Mail, accountId: string, mailId: string) => {
       if (isShown({ accountId, mailId })) setHead(value);
