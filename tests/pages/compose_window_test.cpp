@@ -27,11 +27,15 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   ASSERT_TRUE(WaitForPage());
   TypeInto("rch_edt_sbj", "Seats");
   test::act::Press(platform::kKeyTab);  // leads on, and is no part of the subject
-  TypeText("Dear Bert");
+  TypeText("Dear Bert, the plan is attached");
   TypeInto("rch_edt_rcvr", "bert@example.com");  // which no chip was made of yet
   ASSERT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }));
   test::SavePicture(GetWindow()->GetHandle(), "compose_new");
   test::Click(GetWindow(), "btnbox_send");
+  test::Click(GetWindow(), "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ArrowTipWindow>(); }, 20000));
+  EXPECT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000)) << "saved while it asks";
+  test::Click(test::FindOpen<ArrowTipWindow>(), "btn_yes");
   const std::vector<test::ReceivedMail> received = WaitForMails(1);
   ASSERT_EQ(received.size(), 1u);
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
@@ -62,6 +66,7 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   TypeInto("rch_edt_rcvr", "carl@exam");  // somebody still types
   EXPECT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts()[0]->Tos.empty(); }, 10000));
 
+  EXPECT_EQ(BuildMailWriteWindow(account_, draft, MailWriteType::Edit), GetWindow()) << "it is open already";
   GetWindow()->Destroy();  // as the end of the session does
   ASSERT_TRUE(EditMail({account_, draft}));
   ASSERT_TRUE(WaitForPage());

@@ -76,13 +76,13 @@ struct Collection {
   }
 
   // The tag of the cloud's copy stays, by which the next synchronisation knows what it changes.
-  void Save(const Items& items) const {
+  void Save(const Items& items, std::function<void(bool stored)> stored = {}) const {
     std::vector<entity::CloudRow> rows;
     for (const auto& item : items) {
       rows.push_back(ToRow(*item));
       cache->SetState(rows.back().UID, kChanged);
     }
-    shared::PostTaskToDb([get_provider = get_provider, rows = std::move(rows)]() mutable {
+    const auto save = [get_provider = get_provider, rows = std::move(rows)]() mutable {
       std::vector<entity::CloudRow> known;
       Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
       bool saved = provider && provider->GetByStatus(kAllStates, &known);
@@ -92,6 +92,10 @@ struct Collection {
       }
       saved = saved && provider->Save(rows);
       if (!saved) LOG(ERROR) << "Signatures or templates were not stored";
+      return saved;
+    };
+    shared::PostTaskForResult(shared::QX_DB, save, [stored = std::move(stored)](bool saved) {
+      if (stored) stored(saved);
     });
   }
 
@@ -151,11 +155,11 @@ void SignatureService::DeleteSignatures(const std::vector<std::string>& ids) {
 void MailTemplateService::Reload(int kind) {
   Templates(kind).Reload();
 }
-void MailTemplateService::CreateMailTemplates(const Items& templates) {
-  Templates(0).Save(templates);
+void MailTemplateService::CreateMailTemplates(const Items& templates, Stored stored) {
+  Templates(0).Save(templates, std::move(stored));
 }
-void MailTemplateService::UpdateMailTemplates(const Items& templates) {
-  Templates(0).Save(templates);
+void MailTemplateService::UpdateMailTemplates(const Items& templates, Stored stored) {
+  Templates(0).Save(templates, std::move(stored));
 }
 void MailTemplateService::DeleteMailTemplates(const std::vector<std::string>& ids) {
   Templates(0).Delete(ids);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -23,9 +24,10 @@ class SignatureService {
 class MailTemplateService {
  public:
   using Items = std::vector<std::shared_ptr<const cloud::MailTemplate>>;
-  static void Reload(int kind);  // 0 own, 1 common, which the product brings and nobody changes here
-  static void CreateMailTemplates(const Items& templates);
-  static void UpdateMailTemplates(const Items& templates);
+  static void Reload(int kind);                     // 0 own, 1 common, which the product brings and nobody changes here
+  using Stored = std::function<void(bool stored)>;  // false: the disk is full, or the like
+  static void CreateMailTemplates(const Items& templates, Stored stored = {});
+  static void UpdateMailTemplates(const Items& templates, Stored stored = {});
   static void DeleteMailTemplates(const std::vector<std::string>& ids);
 };
 

@@ -164,7 +164,11 @@ void WriteMailSwitchAccountFlow::Switch(const entity::AccountKey& from, const en
       [=, mail = mail_, callback = std::move(callback)](const Stored& stored) {
         LOG(INFO) << "Switch account from " << LogAccountKey(from) << " to " << LogAccountKey(to)
                   << " finish mail local_id " << mail->meta->LocalId << " success " << stored.success;
-        if (stored.success) PublishMailChanges(to.id, stored.changes);
+        if (stored.success) {
+          PublishMailChanges(to.id, stored.changes);
+        } else {
+          mail->meta->LocalId = 0;  // the next saving stores it there, and drops the old one
+        }
         if (callback) callback(mail);
       });
 }

@@ -22,10 +22,11 @@ bool HasBody(const entity::Mail& mail) {
   return std::ranges::any_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; });
 }
 
-// Its files must be complete: the user believes them to be in the mail.
+// Its files must be complete: the user believes them to be in the mail. What is saved while he writes is rather without
+// one than not saved at all.
 bool IsToBeSent(AccountStorage* storage, const std::string& mailbox_id) {
   entity::Mailbox mailbox;
-  return IsOutboxMailbox(storage->account(), mailbox_id) || IsLocalDraftMailbox(storage->account(), mailbox_id) ||
+  return IsOutboxMailbox(storage->account(), mailbox_id) ||
          (storage->mailbox_provider()->GetMailbox(mailbox_id, &mailbox) && mailbox.Type == entity::kDrafts);
 }
 

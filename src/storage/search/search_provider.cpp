@@ -3,6 +3,7 @@
 
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
+#include "storage/mail/queue_tables.h"
 
 namespace storage {
 namespace {
@@ -27,6 +28,7 @@ void Ask(int64_t account_id, std::function<bool(SearchStorage*, Found*)> questio
 
 void SearchProvider::SearchMailIds(const MatchExpression& expression, IdsCallback callback) {
   using Ids = SearchStorage::IdsAndRanks;
+  asked_early_ = !apply_ || table_->Count() > 0;
   Ask<Ids>(
       storage_->account().id,
       [expression](SearchStorage* storage, Ids* found) { return storage->QueryIds(expression, found); },

@@ -43,7 +43,8 @@ class SearchProvider {
   // runs on QX_SEARCH; false leaves the queue for later. An empty list: nothing waits, time to tidy up.
   using ApplyItems = std::function<bool(const std::vector<SearchStorage::Item>& items)>;
   bool StartIndexing(ApplyItems apply, bool is_new);
-  bool IsBehind() const;  // it is learning mails, which are not found until then
+  // It is learning mails, which are not found until then; or it was when it was last asked for ids.
+  bool IsBehind() const;
 
   using IdsCallback = std::function<void(std::vector<std::pair<int64_t, int64_t>> ids_and_ranks)>;
   using HitsCallback = std::function<void(std::vector<qx::SearchMailHit> hits)>;
@@ -74,6 +75,7 @@ class SearchProvider {
   const std::unique_ptr<SearchSyncTable> table_;
   ApplyItems apply_;  // null: the index is not open
   bool scheduled_ = false;
+  bool asked_early_ = false;
   std::set<int64_t> batch_;  // being indexed; what was queued again meanwhile has left it
   std::vector<Waiting> waiting_;
   platform::WeakBinder weak_;

@@ -116,7 +116,7 @@ bool SearchProvider::StartIndexing(ApplyItems apply, bool is_new) {
 }
 
 bool SearchProvider::IsBehind() const {
-  return apply_ && table_->Count() > 0;
+  return apply_ && (asked_early_ || table_->Count() > 0);
 }
 
 void SearchProvider::ScheduleBatch(int64_t delay_ms) {

@@ -149,9 +149,8 @@ void MailController::FollowIndex() {
   qx::AreIndexesBehind(accounts, follow_index_.ToWeakCallback([this](bool behind) {
     const bool was_behind = std::exchange(index_behind_, behind);
     if (was_behind != behind && model_->GetCount() == 0 && !server_search_.HasUsed()) UpdateListTips();
-    if (!behind && !was_behind) return follow_index_.Cancel();
-    shared::PostDelayedTask(shared::QX_MAIN, follow_index_.ToWeakCallback([this] { SearchAgain(); }),
-                            behind ? kPauseMs : 0);
+    if (!behind) return follow_index_.Cancel();
+    shared::PostDelayedTask(shared::QX_MAIN, follow_index_.ToWeakCallback([this] { SearchAgain(); }), kPauseMs);
   }));
 }
 

@@ -47,18 +47,18 @@ void MailTemplateController::CreateTemplate(const std::string& name, const std::
   CreateTemplateFrom(std::move(record));
 }
 
-void MailTemplateController::CreateTemplateFrom(cloud::MailTemplate record) {
+void MailTemplateController::CreateTemplateFrom(cloud::MailTemplate record, Stored stored) {
   record.uid = platform::NewGuid();
   record.timestamp = platform::NowMs() / 1000;
   const auto one = std::make_shared<const cloud::MailTemplate>(std::move(record));
-  qx::MailTemplateService::CreateMailTemplates({one});
+  qx::MailTemplateService::CreateMailTemplates({one}, std::move(stored));
   GetCache()->UpdateItems({one});
   Tell(&Observer::OnCreated, one->uid);
 }
 
-void MailTemplateController::UpdateTemplate(const cloud::MailTemplate& record) {
+void MailTemplateController::UpdateTemplate(const cloud::MailTemplate& record, Stored stored) {
   const auto one = std::make_shared<const cloud::MailTemplate>(record);
-  qx::MailTemplateService::UpdateMailTemplates({one});
+  qx::MailTemplateService::UpdateMailTemplates({one}, std::move(stored));
   GetCache()->UpdateItems({one});
   Tell(&Observer::OnUpdated, one->uid);
 }

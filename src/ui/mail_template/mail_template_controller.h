@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -15,8 +16,9 @@ MailTemplatePtr GetMailTemplate(bool custom, const std::string& id);  // null: t
 class MailTemplateController {
  public:
   static void CreateTemplate(const std::string& name, const std::string& html);
-  static void CreateTemplateFrom(cloud::MailTemplate record);  // with an id of its own
-  static void UpdateTemplate(const cloud::MailTemplate& record);
+  using Stored = std::function<void(bool stored)>;  // false: it is lost when the client ends
+  static void CreateTemplateFrom(cloud::MailTemplate record, Stored stored = {});  // with an id of its own
+  static void UpdateTemplate(const cloud::MailTemplate& record, Stored stored = {});
   static void DeleteTemplate(const std::string& id);
 
   static std::string MakeUniqueName(std::string base);

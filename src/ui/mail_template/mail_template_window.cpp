@@ -211,15 +211,21 @@ void MailTemplateWindow::SaveTemplateContent(const std::string& html) {
   rows_->ConvertTypedText();
   const MailTemplatePtr stored = GetMailTemplate(true, id_);
   const cloud::MailTemplate record = ReadTemplate(html);
+  const auto done = ToWeakCallback([this](bool saved) {
+    if (!saved) {
+      SetModified();
+      ShowTipsBox(GetStringById("STRID_MAIL_TEMPLATE_SAVE_FAILED"));
+    }
+    DidSave(saved);
+  });
   ClearModified();
   if (stored && !MailTemplateController::IsBuiltin(id_)) {
-    MailTemplateController::UpdateTemplate(record);
+    MailTemplateController::UpdateTemplate(record, done);
   } else {
     // The example becomes one of the user's own; and so does what another client has deleted meanwhile.
     if (stored) MailTemplateController::DeleteBuiltin();
-    MailTemplateController::CreateTemplateFrom(record);
+    MailTemplateController::CreateTemplateFrom(record, done);
   }
-  DidSave(true);
 }
 
 void MailTemplateWindow::Save(Saved saved) {

@@ -12,6 +12,7 @@
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/server_ids.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_view/mail_write_view.h"
@@ -75,10 +76,11 @@ void MailWriteViewController::DoFetchMail() {
                  })});
 }
 
-// Without the network a mail can be answered whose text is here; a picture within that is not stays a gap.
+// Without the network a mail can be answered whose text is here; a picture within that is not stays a gap. A file of a
+// mail that no server has is lost, and the user learns it when he sends.
 void MailWriteViewController::DidFetchMail(const entity::MailPtr& mail, const shared::ErrorPtr& error) {
   if (!mail || (error && !shared::IsMailContentReady(mail->contents))) return Fail("Fetch content failed");
-  if (!IsReply(model_.type)) {
+  if (!IsReply(model_.type) && storage::IsValidRemoteId(mail->meta->RemoteId)) {
     for (const entity::MailAttachmentPtr& file : mail->attachments) {
       if (file->AttachmentType == 2 && !qx::IsAttachmentDownloaded(*file)) missing_files_.push_back(file->LocalId);
     }

@@ -81,6 +81,12 @@ MailWriteWindow* BuildMailWriteWindow(int64_t account, int64_t mail, MailWriteTy
       open->ActivateWindow();
       return open;
     }
+    // A draft that was recovered takes the place of the one that the user had saved before.
+    MailWriteWindow* const writing = type == MailWriteType::Edit ? FindMailWriteWindow({account, mail}) : nullptr;
+    if (writing) {
+      writing->ActivateWindow();
+      return writing;
+    }
   }
   MailWriteWindow* const window = CreateMailWriteWindow(account, id);
   if (!window) return nullptr;

@@ -479,7 +479,9 @@ void MailWriteController::Remember(const std::vector<Key>& keys, const entity::M
   if (stored->attachments.size() != keys.size()) return;
   kept_.clear();
   for (size_t i = 0; i < keys.size(); ++i) {
-    kept_[keys[i]] = {stored->attachments[i]->LocalId, stored->attachments[i]->LocalPath};
+    const entity::MailAttachment& file = *stored->attachments[i];
+    if (keys[i].first == 0 && file.LocalPath.empty()) continue;  // it was not there: the next saving looks again
+    kept_[keys[i]] = {file.LocalId, file.LocalPath};
   }
 }
 
@@ -495,6 +497,7 @@ void MailWriteController::SaveDraft(bool automatic, Callback saved) {
       LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
       return saved(false);
     }
+    if (stored->meta->account_id != account().id) return saved(false);  // which was removed meanwhile, with the draft
     (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
     // A mail of the outbox stays the one that this replaces.
     if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;

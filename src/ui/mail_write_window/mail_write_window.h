@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -188,12 +189,14 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void SaveWindowPos();
 
   // Sending. Each check goes on to the next one, or ends the step.
+  void SendByUser();
   void StartSendMail();
   void CheckBeforeSendMail();
   bool CheckAttachValidity(std::string* problem);
   bool CheckReceivers();
   void CheckSubject();
   void CheckAttachmentMentioned();
+  bool IsAgreed(const char* question, std::function<void()> refused);
   void DoSendMail();
   void DidSendMail(bool handed_over);
   bool IsTimedMailTimeValid() const;
@@ -220,6 +223,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool discard_ = false;       // closes without a question
   bool handing_over_ = false;  // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;
+  std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;
   int program_changes_ = 0;
   int expected_reports_ = 0;  // of changes that the page made for us

@@ -23,7 +23,7 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
   const std::string name = args.sender->GetName();
   if (OnHeadClick(args)) return true;
   if (name == "btnbox_send") {
-    steps_.Request(WriteSteps::kSend);
+    SendByUser();
   } else if (name == "btnbox_sender") {
     ShowSenderMenu();
   } else if (name == "btn_clear") {
@@ -71,7 +71,7 @@ bool MailWriteWindow::OnShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
   const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
   if (shortcut != qx::kShortcutSend) return false;  // nor does Escape close a mail
-  if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) steps_.Request(WriteSteps::kSend);
+  if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) SendByUser();
   return true;
 }
 

@@ -99,6 +99,7 @@ void MailWriteWindow::SaveDraftAndClose(std::function<void(bool saved)> done) {
 }
 
 void MailWriteWindow::CloseWithoutSaving() {
+  if (handing_over_) return;  // the user has sent it: what was his draft is in the outbox now
   discard_ = true;
   model_->CleanLocalDraft();
   CloseWindow();

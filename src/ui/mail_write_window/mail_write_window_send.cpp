@@ -13,6 +13,11 @@
 
 namespace ui {
 
+void MailWriteWindow::SendByUser() {
+  agreed_.clear();
+  steps_.Request(WriteSteps::kSend);
+}
+
 void MailWriteWindow::StartSendMail() {
   if (!edit_ready_) return EndStep();
   GetMailContent(true, [this](bool ok) {
@@ -73,24 +78,32 @@ bool MailWriteWindow::CheckReceivers() {
 }
 
 void MailWriteWindow::CheckSubject() {
-  if (!Trim(subject_->GetText()).empty()) return CheckAttachmentMentioned();
-  ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_SUBJECT_EMPTY"), true, [this](bool yes) {
-    if (yes) {
-      subject_->SetText("");  // blanks are none
-      return CheckAttachmentMentioned();
-    }
-    EndStep();
-    subject_->SetFocus();
-  });
+  if (Trim(subject_->GetText()).empty()) {
+    if (!IsAgreed("STRID_MAIL_WRITE_SUBJECT_EMPTY", [this] { subject_->SetFocus(); })) return;
+    subject_->SetText("");  // blanks are none
+  }
+  CheckAttachmentMentioned();
 }
 
 void MailWriteWindow::CheckAttachmentMentioned() {
   const std::string subject = subject_->GetText();
   const bool answers = model_->type() == MailWriteType::Reply || model_->type() == MailWriteType::ReplyAll;
   if (answers && (subject.contains("附件") || subject.contains("attachment"))) speaks_of_attachment_ = true;
-  if (!speaks_of_attachment_ || !model_->HasNoAttachment()) return DoSendMail();
-  ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_REFER_TO_ATTACHMENT"), true,
-                         [this](bool yes) { yes ? DoSendMail() : EndStep(); });
+  const bool lacks_one = speaks_of_attachment_ && model_->HasNoAttachment();
+  if (!lacks_one || IsAgreed("STRID_MAIL_WRITE_REFER_TO_ATTACHMENT", [] {})) DoSendMail();
+}
+
+// Asks once for each sending. What is written is still saved by itself while the question is open; then the mail is
+// read and checked anew.
+bool MailWriteWindow::IsAgreed(const char* question, std::function<void()> refused) {
+  if (agreed_.contains(question)) return true;
+  EndStep();
+  ShowErrorBeforSendMail(GetStringById(question), true, [this, question, refused = std::move(refused)](bool yes) {
+    if (!yes) return refused();
+    agreed_.insert(question);
+    steps_.Request(WriteSteps::kSend);
+  });
+  return false;
 }
 
 void MailWriteWindow::DoSendMail() {

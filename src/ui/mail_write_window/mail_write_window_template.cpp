@@ -79,6 +79,7 @@ void MailWriteWindow::ConfirmTemplateSwitch(const MailTemplatePtr& chosen) {
 void MailWriteWindow::ApplyTemplate(const MailTemplatePtr& chosen) {
   {
     const ProgramChange change(this);
+    rows_->ConvertTypedText();
     if (template_) {
       RecipientRows::People people = rows_->GetPeople();
       Remove(template_->tos, &people.to);

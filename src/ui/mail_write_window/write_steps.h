@@ -13,7 +13,9 @@ class WriteSteps {
 
   explicit WriteSteps(std::function<void(Step step)> run) : run_(std::move(run)) {}
 
+  // A second wish to send, as of a double click, is the same one.
   void Request(Step step) {
+    if (step == kSend && (current_ == kSend || std::ranges::find(waiting_, kSend) != waiting_.end())) return;
     waiting_.push_back(step);
     RunNext();
   }

@@ -94,6 +94,32 @@ class SearchProviderTest : public AccountFixture {
   static inline int64_t account_id_ = 0;
 };
 
+// Whoever asked too early has to ask again, also when the index has caught up before he hears that.
+TEST_F(SearchProviderTest, AnEarlyQuestionIsToBeRepeated) {
+  account_id_ = AddAccount(entity::kImap)->account().id;
+  Start();
+  const auto ask = [this] {
+    std::atomic<int> found = -1;
+    EXPECT_TRUE(Run([&] {
+      storage()->search_provider()->SearchMailIds(MatchWordPrefixes({"mail"}),
+                                                  [&](const auto& ids) { found = static_cast<int>(ids.size()); });
+      return true;
+    }));
+    EXPECT_TRUE(test::RunUntil([&] { return found >= 0; }));
+    return found.load();
+  };
+  std::atomic<bool> indexed = false;
+  EXPECT_TRUE(Run([&] {
+    const auto mail = Save("mail that comes");
+    return mail && storage()->search_provider()->IndexMails({mail}, [&] { indexed = true; });
+  }));
+  const bool early = ask() == 0;
+  EXPECT_TRUE(test::RunUntil([&] { return indexed.load(); }));
+  EXPECT_TRUE(!early || Run([&] { return storage()->search_provider()->IsBehind(); }));
+  EXPECT_EQ(ask(), 1);
+  EXPECT_FALSE(Run([&] { return storage()->search_provider()->IsBehind(); }));
+}
+
 TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(Save("mail from before"));

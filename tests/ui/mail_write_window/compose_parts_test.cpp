@@ -4,8 +4,10 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
+#include "platform/files/files.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
@@ -89,6 +91,39 @@ TEST_F(ComposePartsTest, AMailGivenUpWhileItIsSavedDoesNotComeBack) {
   EXPECT_TRUE(*saved);
   const std::string drafts = storage::GetLocalDraftMailboxId({account_, entity::kImap});
   EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account_, drafts).empty(); }));
+}
+
+TEST_F(ComposePartsTest, TheTextIsSavedAlsoWithoutALostFileAndWithoutItsAccount) {
+  const int64_t other = AddAccount("me@y.org");
+  const auto read = [this](int64_t account) {
+    const auto mails = client_.ReadStoredMails(account, storage::GetLocalDraftMailboxId({account, entity::kImap}));
+    return mails.size() == 1 ? client_.OnDb([&] { return storage::LoadFullMail(account, mails[0]->LocalId); })
+                             : std::make_shared<entity::Mail>();
+  };
+  const auto mail = std::make_shared<ui::MailWriteController>();
+  const auto save = [&](bool loses_account) {
+    std::optional<bool> saved;
+    mail->SaveDraft(true, [&](bool ok) { saved = ok; });
+    if (loses_account) mail->LeaveAccount({other, entity::kImap});
+    return RunUntil([&] { return saved.has_value(); }) && *saved;
+  };
+  mail->Init({account_, entity::kImap});
+  WriteText(profile_ / "plan.txt", "the plan");
+  const int64_t file = mail->AddAttachment(profile_ / "plan.txt", 2)->LocalId;
+  mail->SetContent({.html = "Dear Bert", .attachments = {file}}, [](bool) {});
+  platform::DeletePath(profile_ / "plan.txt", false);
+  EXPECT_TRUE(save(false));
+  ASSERT_EQ(read(account_)->contents.size(), 1u);
+  EXPECT_TRUE(mail->CheckFiles().at(0).second) << "it is not sent like that";
+  WriteText(profile_ / "plan.txt", "the plan");
+  EXPECT_TRUE(save(false));
+  ASSERT_EQ(read(account_)->attachments.size(), 1u);
+  EXPECT_EQ(ReadText(read(account_)->attachments[0]->LocalPath), "the plan");
+
+  EXPECT_FALSE(save(true)) << "what was stored went with the account";
+  EXPECT_TRUE(save(false));
+  ASSERT_EQ(read(other)->attachments.size(), 1u);
+  EXPECT_EQ(ReadText(read(other)->attachments[0]->LocalPath), "the plan");
 }
 
 // Only an invitation of the user's own is one that he still writes on.

@@ -23,7 +23,9 @@ TEST(WriteStepsTest, RunOneAfterTheOtherAndSavingByItselfGivesWay) {
   std::vector<int> story;
   WriteSteps steps([&](WriteSteps::Step step) { story.push_back(step); });
   steps.Request(WriteSteps::kAutoSave);
-  for (const auto step : {WriteSteps::kAutoSave, WriteSteps::kSend, WriteSteps::kAutoSave}) steps.Request(step);
+  for (const auto step : {WriteSteps::kAutoSave, WriteSteps::kSend, WriteSteps::kSend, WriteSteps::kAutoSave}) {
+    steps.Request(step);  // a double click sends once
+  }
   for (int i = 0; i < 4; ++i) steps.Finish();
   EXPECT_EQ(story, (std::vector<int>{WriteSteps::kAutoSave, WriteSteps::kSend, WriteSteps::kAutoSave}));
 }
