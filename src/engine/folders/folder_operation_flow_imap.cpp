@@ -187,6 +187,8 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 }
 
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
+  const entity::Mailbox mailbox = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (mailbox.SyncState == entity::kNotOnServer) return DidAfterDeleteSuccess(request);
   if (GetQueuedChanges(account_.id).empty()) return DoDeleteFolder(request);
   StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] { DoDeleteFolder(request); }));
 }

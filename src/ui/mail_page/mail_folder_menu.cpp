@@ -10,9 +10,6 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/services.h"
 #include "platform/window/screen.h"
-#include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/folder_window.h"
 #include "ui/framework/window.h"
@@ -23,7 +20,6 @@
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/toast_window.h"
-#include "ui/utils/cache_util.h"
 
 namespace ui {
 namespace {
@@ -224,26 +220,10 @@ void MailFolderNode::DeleteFolderWhenLeft() {
 }
 
 void MailFolderNode::DoDeleteFolder() {
-  const WindowId owner = GetWindow()->GetHandle();
-  if (mailbox().SyncState != entity::kNotOnServer) {
-    return qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName},
-                            kPriority, [owner](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
-                              if (error) ShowBox(owner, kTips, "STRID_FOLDER_DEL_ERROR_SERVER");
-                            });
-  }
-  shared::PostTaskForResult(
-      shared::QX_DB,
-      [folder = mailbox()] {
-        storage::AccountStorage* const storage = storage::GetAccountStorage(folder.account_id);
-        return storage && storage->DeleteLocalMailbox(folder.Id);
-      },
-      [folder = mailbox(), owner](bool removed) {
-        if (removed) {
-          MailboxCacheUtil::RemoveMailbox(folder.account_id, folder);
-        } else {
-          ShowBox(owner, kTips, "STRID_FOLDER_SYNC_ERROR");
-        }
-      });
+  qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName}, kPriority,
+                   [owner = GetWindow()->GetHandle()](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
+                     if (error) ShowBox(owner, kTips, "STRID_FOLDER_DEL_ERROR_SERVER");
+                   });
 }
 
 void MailFolderNode::SyncLocalFolder() {

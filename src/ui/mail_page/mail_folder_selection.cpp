@@ -42,17 +42,20 @@ void MailFolderTreeView::SelectFirstFolder(int64_t account) {
 }
 
 // The next one beside it, else the one before, else the same around the folder that it is in.
-MailFolderNode* MailFolderTreeView::FindHeir(const MailFolderNode* node) const {
+MailFolderNode* MailFolderTreeView::FindHeir(const MailFolderNode* node, const std::set<std::string>& gone) const {
+  const auto stays = [&](const MailFolderNode* other) {
+    return IsSelectable(other) && !gone.contains(other->mailbox().Id);
+  };
   for (; node && !node->IsAccountRow(); node = node->GetParentFolder()) {
     const MailFolderNode* const parent = node->GetParentFolder();
     const int index = parent->GetChildNodeIndex(node);
     for (int i = index + 1; i < parent->GetChildNodeCount(); ++i) {
-      if (IsSelectable(parent->GetChild(i))) return parent->GetChild(i);
+      if (stays(parent->GetChild(i))) return parent->GetChild(i);
     }
     for (int i = index - 1; i >= 0; --i) {
-      if (IsSelectable(parent->GetChild(i))) return parent->GetChild(i);
+      if (stays(parent->GetChild(i))) return parent->GetChild(i);
     }
-    if (IsSelectable(parent)) return const_cast<MailFolderNode*>(parent);
+    if (stays(parent)) return const_cast<MailFolderNode*>(parent);
   }
   return nullptr;
 }

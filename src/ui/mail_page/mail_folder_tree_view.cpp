@@ -115,12 +115,16 @@ void MailFolderTreeView::SetFolders(int64_t account, const std::vector<MailFolde
     by_parent.emplace(folder.mailbox.Parent, &folder);
     known.insert(folder.mailbox.Id);
   }
+  std::set<std::string> gone;
+  for (auto node = nodes_.lower_bound({account, ""}); node != nodes_.end() && node->first.first == account; ++node) {
+    if (!node->first.second.empty() && !known.contains(node->first.second)) gone.insert(node->first.second);
+  }
+  // Now: the others are about to take its place.
+  if (current_.account_id == account && gone.contains(current_.Id)) {
+    SelectNode(FindHeir(FindNode(account, current_.Id), gone));
+  }
   // First those that stay, so that none of them goes with a folder that it has left.
   PlaceFolders(top, "", by_parent);
-  std::vector<std::string> gone;
-  for (auto node = nodes_.lower_bound({account, ""}); node != nodes_.end() && node->first.first == account; ++node) {
-    if (!node->first.second.empty() && !known.contains(node->first.second)) gone.push_back(node->first.second);
-  }
   for (const std::string& mailbox : gone) {
     if (MailFolderNode* node = FindNode(account, mailbox)) RemoveNode(node);
   }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -76,7 +77,8 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   // Selection.
   void OnNodeSelected(const MailFolderNode* node);
   void SelectNode(MailFolderNode* node);
-  MailFolderNode* FindHeir(const MailFolderNode* node) const;  // who is selected when it goes; null
+  // Who is selected when it goes; null. Not one of those that go as well.
+  MailFolderNode* FindHeir(const MailFolderNode* node, const std::set<std::string>& gone = {}) const;
   void MoveFocus(int key);
 
   // What it hears.

@@ -239,10 +239,8 @@ void MailPage::RefreshInPlace(const std::function<void(MailModel* model)>& regro
   const MailList::Anchor anchor = list_->GetScrollAnchor();
   regroup(model);
   MailInfos rows;
-  for (const cache::MailId& mail : selected) {
-    if (const MailInfoPtr row = model->FindRow(mail); row && std::ranges::count(rows, row) == 0) rows.push_back(row);
-  }
-  list_->SetSelectedRows(rows);
+  for (const cache::MailId& mail : selected) rows.push_back(model->FindRow(mail));
+  list_->SetSelectedRows(std::move(rows));
   list_->Refresh();
   list_->RestoreScrollAnchor(anchor);
   controller_->CheckLoadMore();

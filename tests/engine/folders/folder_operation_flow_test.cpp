@@ -104,6 +104,9 @@ TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
   for (const std::string id : {"A", "A/B"}) EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, 3) << id;
   EXPECT_EQ(cache::GetMailboxById(account_, "C").SyncState, 4);
   EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "A/B"}), "A/B");  // it is there
+  server_.Kill();
+  EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "C"}), "C");
+  EXPECT_EQ(cache::GetMailboxById(account_, "C").Id, "");
 }
 
 TEST_F(FolderOperationFlowTest, MailRulesFollowTheirFolders) {

@@ -171,7 +171,7 @@ TEST_F(FolderTreeTest, AnAccountCountsWhatOthersHaveSent) {
 }
 
 TEST_F(FolderTreeTest, WhenTheSelectedFolderGoesItsNeighbourIsSelected) {
-  const int64_t account = AddAccountWithFolders("lin@a.example", {"A", "B", "B/x", "C"});
+  const int64_t account = AddAccountWithFolders("lin@a.example", {"A", "B", "B/x", "C", "D"});
   Open();
   const auto remove = [&](const std::string& id) {
     entity::Mailboxes rest = cache::GetMailboxes(account);
