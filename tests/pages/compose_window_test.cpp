@@ -1,3 +1,4 @@
+#include "engine/accounts/account_life_span.h"
 #include "platform/base/time.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -150,6 +151,23 @@ TEST_F(ComposeWindowTest, AMailThatCannotBeStoredStaysInItsWindow) {
   EXPECT_EQ(all_saved, false);
   ASSERT_TRUE(GetWindow());
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
+}
+
+// Who removes his only account may well add it again.
+TEST_F(ComposeWindowTest, AMailOutlivesItsAccountAndGoesOnWithTheNext) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeText("Dear Bert");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  const auto removed = client_.Expect<std::function<void(bool)>>();
+  qx::AccountLifeSpan::DoRemove(account_, true, removed);
+  EXPECT_TRUE(std::get<0>(removed.Wait()));
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); })) << "it is told";
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 20000));
+  EXPECT_TRUE(ReadBody(ReadLocalDrafts()[0]->LocalId).contains("Dear Bert"));
 }
 
 TEST_F(ComposeWindowTest, AnotherSenderTakesTheMailAlong) {

@@ -24,6 +24,9 @@ MailWriteWindow::MailWriteWindow()
       steps_([this](WriteSteps::Step step) { RunStep(step); }),
       snapshots_([this] { steps_.Request(WriteSteps::kAutoSave); }) {
   account_events_.account_removed = [this](const entity::AccountMeta& account) { OnAccountDeleted(account.id); };
+  account_events_.account_added = [this](const entity::AccountMeta&) {
+    if (modified_ && !cache::GetAccountMeta(model_->account().id)) LeaveAccount();
+  };
 }
 
 MailWriteWindow::~MailWriteWindow() {
@@ -197,19 +200,25 @@ void MailWriteWindow::OnRendererGone() {
   view_->GetController()->Reload(saved);
 }
 
-// What was written goes on with another account, whatever it was to be.
+// What was written goes on with another account, whatever it was to be; if need be with one that is added later.
 void MailWriteWindow::OnAccountDeleted(int64_t account) {
   if (account != model_->account().id) return;
   LOG(INFO) << "The account of a mail being written was removed";
-  if (!modified_) return CloseWindow();
+  const bool was_recovered = model_->source_mailbox() == entity::kLocalDrafts;
+  if (!modified_ && !was_recovered) return CloseWindow();
+  modified_ = true;
+  LeaveAccount();
+  ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ACCOUNT_REMOVED"));
+}
+
+void MailWriteWindow::LeaveAccount() {
   for (const entity::AccountKey& other : cache::GetAccountKeys()) {
-    if (other.id == account) continue;
+    if (other.id == model_->account().id) continue;
     model_->LeaveAccount(other);
     LoadSenderAddress();
     snapshots_.DidChange();
-    break;
+    return;
   }
-  ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ACCOUNT_REMOVED"));
 }
 
 }  // namespace ui

@@ -105,6 +105,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void SetEditReady(bool ready);
   void OnRendererGone() override;
   void OnAccountDeleted(int64_t account);
+  void LeaveAccount();
 
   // What stands above the text.
   void FillHeader(const std::vector<entity::MailAddress>& recipients);
