@@ -7,6 +7,7 @@
 #include <regex>
 
 #include "entity/huge_attachment_blocks.h"
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "shared/html_entities.h"
@@ -146,7 +147,7 @@ void WebmailImageLinkScanner::OnAddress(const HtmlAttribute& address) {
 
 InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachments& attachments) {
   for (const auto& attachment : attachments) {
-    if (attachment->AttachmentType == 1 && !attachment->ContentId.empty()) {
+    if (attachment->AttachmentType == entity::kInlineFile && !attachment->ContentId.empty()) {
       known_[KeyOf(*attachment)] = attachment->ContentId;
     }
   }
@@ -174,7 +175,7 @@ namespace {
 std::string FindInlinePart(int64_t part, const std::vector<entity::MailAttachmentPtr>& attachments) {
   for (const auto& attachment : attachments) {
     const auto* webmail = dynamic_cast<const entity::RoravMailAttachment*>(attachment.get());
-    if (webmail && attachment->AttachmentType == 1 && webmail->RoravOwnedInfo &&
+    if (webmail && attachment->AttachmentType == entity::kInlineFile && webmail->RoravOwnedInfo &&
         webmail->RoravOwnedInfo->RemoteId == part) {
       return attachment->ContentId;
     }

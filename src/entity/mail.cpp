@@ -1,4 +1,5 @@
 #include "entity/mail.h"
+#include "entity/part_kinds.h"
 
 namespace entity {
 namespace {
@@ -61,7 +62,7 @@ std::vector<MailAttachmentPtr> Mail::GetAttachmentsOfType2() const {
 }
 
 void Mail::UpdateHasAttachments() {
-  const auto is_listed = [](const MailAttachmentPtr& attachment) { return attachment->AttachmentType == 2; };
+  const auto is_listed = [](const MailAttachmentPtr& attachment) { return attachment->AttachmentType == kListedFile; };
   meta->HasAttachments = !huge_attachments.empty() || std::ranges::any_of(attachments, is_listed);
 }
 

@@ -1,4 +1,5 @@
 #include "entity/mail_attachment.h"
+#include "entity/part_kinds.h"
 
 namespace entity {
 
@@ -39,7 +40,7 @@ MailAttachmentPtr ActiveSyncMailAttachment::Clone() const {
 }
 
 HugeMailAttachment::HugeMailAttachment() {
-  AttachmentType = 3;
+  AttachmentType = kHugeFile;
   ContentType = "application/octet-stream";
 }
 MailAttachmentPtr HugeMailAttachment::Clone() const {

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "entity/attachment_file.h"
+#include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
@@ -43,7 +44,7 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   const bool has_id = !attachment.ContentId.empty();
   if (has_id) json.Set("cid", attachment.ContentId);
   // Nothing in the body can refer to an inline part without an id: the list must show it.
-  json.Set("type", attachment.AttachmentType == 1 && !has_id ? 2 : attachment.AttachmentType);
+  json.Set("type", attachment.AttachmentType == entity::kInlineFile && !has_id ? 2 : attachment.AttachmentType);
   json.Set("name", name);
   json.Set("contentType", attachment.ContentType);
   // Below 0 it is a file that a mail being written refers to.

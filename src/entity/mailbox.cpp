@@ -3,11 +3,11 @@
 namespace entity {
 
 bool Mailbox::IsTopLevel() const {
-  return Parent.empty() || (account_kind == 4 && Parent == "0");
+  return Parent.empty() || (account_kind == kActiveSync && Parent == "0");
 }
 
 bool Mailbox::IsRemindOn() const {
-  return Remind == 2 || (Remind != 3 && Type == 1);
+  return Remind == 2 || (Remind != 3 && Type == kInbox);
 }
 
 std::string Mailbox::Delimiter() const {

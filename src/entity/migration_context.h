@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 
+#include "entity/mail_address.h"
 #include "shared/json.h"
 
 namespace entity {
@@ -13,11 +14,11 @@ namespace entity {
 struct AccountMigrationContext : shared::JsonSeriable {
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
-  bool IsImapFromOriginType1() const { return originalType == 1 && accountType == 2; }
+  bool IsImapFromOriginType1() const { return originalType == kWebmail && accountType == kImap; }
 
   int64_t originalType = 0;
   int64_t qxId = 0;         // the account here
-  uint8_t accountType = 0;  // 1 webmail, 2 IMAP, 3 POP3, 4 ActiveSync
+  uint8_t accountType = 0;  // an AccountKind
   int64_t zpId = 0;         // the account there
   int32_t currentMigrationType = 0;
   std::string accountPath;

@@ -30,9 +30,9 @@ void AccountVerifier::Verify(Callback done) {
     ReportResult(kWrongPassword);
   } else if (password_ == config.GetPassword()) {
     ReportResult(kVerified);
-  } else if (config.Type == 2 && config.IMAPServerConfig) {
+  } else if (config.Type == entity::kImap && config.IMAPServerConfig) {
     VerifyIMAP();
-  } else if (config.Type == 3 && config.POPServerConfig) {
+  } else if (config.Type == entity::kPop && config.POPServerConfig) {
     VerifyPOP();
   } else {
     LOG(ERROR) << "There is no login check for " << LogAccountKey(account_.meta.key());

@@ -5,6 +5,7 @@
 #include "engine/listing/seek_remote_id.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/perf_stat.h"
+#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -29,7 +30,7 @@ constexpr const char* kName = "qx::FetchMailFlowIMAP";
 
 bool IsPicture(const entity::MailAttachment& attachment) {
   const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment);
-  return attachment.AttachmentType == 1 && part && !part->RemoteId.empty();
+  return attachment.AttachmentType == entity::kInlineFile && part && !part->RemoteId.empty();
 }
 
 // A mail with a summary is not fetched in the background any more. An empty one may only mean that its body did not

@@ -5,6 +5,7 @@
 #include "engine/rules/mail_filter_context.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/usage/mail_statistics.h"
+#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
@@ -36,7 +37,7 @@ void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
   MakeEmptyContent(mail);
   // Without a text that shows them they would be nowhere.
   for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
-    if (attachment->AttachmentType == 1) attachment->AttachmentType = 2;
+    if (attachment->AttachmentType == entity::kInlineFile) attachment->AttachmentType = entity::kListedFile;
   }
   mail->UpdateHasAttachments();
 }

@@ -6,6 +6,7 @@
 
 #include "entity/attachment_scanners.h"
 #include "entity/page_html.h"
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "shared/file_util.h"
 #include "shared/html_entities.h"
@@ -27,7 +28,7 @@ using Pictures = std::map<std::string, std::string, std::less<>>;
 Pictures GetPictures(const entity::Mail& mail) {
   Pictures pictures;
   for (const auto& part : mail.attachments) {
-    if (part->AttachmentType != 1 || part->ContentId.empty() || part->LocalPath.empty()) continue;
+    if (part->AttachmentType != entity::kInlineFile || part->ContentId.empty() || part->LocalPath.empty()) continue;
     const int64_t account = mail.meta ? mail.meta->account_id : part->account_id;
     pictures.emplace(part->ContentId, MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, account, part->LocalId,
                                                             shared::SanitizeFileName(part->Name)));

@@ -3,6 +3,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "entity/mail_json.h"
+#include "entity/part_kinds.h"
 #include "model/lookup/update_cache.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -127,7 +128,8 @@ void SaveListedFiles(const entity::MailKey& mail, const std::string& folder, std
     auto listed = std::make_shared<std::vector<entity::AttachmentPtr>>();
     // As the page lists them: nothing in the text can show an inline part without an id.
     std::ranges::copy_if(attachments, std::back_inserter(*listed), [](const entity::AttachmentPtr& attachment) {
-      return attachment->AttachmentType == 2 || (attachment->AttachmentType == 1 && attachment->ContentId.empty());
+      return attachment->AttachmentType == entity::kListedFile ||
+             (attachment->AttachmentType == entity::kInlineFile && attachment->ContentId.empty());
     });
     SaveNext(listed, 0, mail, folder, 0, done);
   });

@@ -38,8 +38,8 @@ mail::SessionInfoPtr CreateSMTPSessionInfo(const entity::SMTPServerConfig& confi
 }
 
 mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& config) {
-  if (config.Type == 2 && config.IMAPServerConfig) return CreateIMAPSessionInfo(*config.IMAPServerConfig);
-  if (config.Type == 3 && config.POPServerConfig) return CreatePOPSessionInfo(*config.POPServerConfig);
+  if (config.Type == entity::kImap && config.IMAPServerConfig) return CreateIMAPSessionInfo(*config.IMAPServerConfig);
+  if (config.Type == entity::kPop && config.POPServerConfig) return CreatePOPSessionInfo(*config.POPServerConfig);
   return nullptr;
 }
 

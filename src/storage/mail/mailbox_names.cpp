@@ -82,7 +82,7 @@ bool IsSentMailboxName(std::string_view name) {
 void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
   std::set<int32_t> present;
   for (entity::Mailbox& mailbox : *mailboxes) {
-    if (mailbox.Type == 0) {
+    if (mailbox.Type == entity::kUnclassified) {
       mailbox.Type = entity::kUserFolder;
     } else {
       present.insert(mailbox.Type);

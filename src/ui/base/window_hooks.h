@@ -51,9 +51,7 @@ struct WindowHooks {
   std::function<void()> continue_with_cloud_login;                      // in the open "LoginWindow"
   std::function<void(const std::vector<std::string>& removed)> check_cloud_emails;
   std::function<void(const std::string& address)> report_new_user;
-  std::function<void()> reload_store_config;
   std::function<void()> request_vip_status;
-  std::function<void()> sync_cloud_settings;  // nothing while the cloud account is logged out
 
   // Contacts.
   std::function<void()> sync_cloud_contacts;  // nothing while the cloud account is logged out

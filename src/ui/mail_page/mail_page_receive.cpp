@@ -9,7 +9,6 @@
 #include "platform/window/screen.h"
 #include "protocol/base/error_code.h"
 #include "shared/net_util.h"
-#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/loading_state.h"
@@ -35,7 +34,7 @@ MailPage::Barrier MailPage::BeginReceive() {
 }
 
 void MailPage::ReceiveAll(bool cloud_sync) {
-  if (const auto& sync = GetWindowHooks().sync_cloud_settings) sync();
+  qx::GetServices().cloud->SyncSettings();
   const std::vector<int64_t> accounts = cache::GetAccountIds();
   const Barrier barrier = accounts.empty() ? nullptr : BeginReceive();
   if (!barrier) return;

@@ -6,6 +6,7 @@
 #include "engine/pages/foreign_html.h"
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
+#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/json.h"
@@ -82,7 +83,8 @@ void MailWriteViewController::DidFetchMail(const entity::MailPtr& mail, const sh
   if (!mail || (error && !shared::IsMailContentReady(mail->contents))) return Fail("Fetch content failed");
   if (!IsReply(model_.type) && storage::IsValidRemoteId(mail->meta->RemoteId)) {
     for (const entity::MailAttachmentPtr& file : mail->attachments) {
-      if (file->AttachmentType == 2 && !qx::IsAttachmentDownloaded(*file)) missing_files_.push_back(file->LocalId);
+      if (file->AttachmentType == entity::kListedFile && !qx::IsAttachmentDownloaded(*file))
+        missing_files_.push_back(file->LocalId);
     }
   }
   model_.mail = mail;
@@ -166,7 +168,7 @@ std::string MailWriteViewController::MakeMeta() const {
     meta.Set("reference", shared::MailMetaToJson(mail, false));
     entity::Mail shown = *model_.mail;
     if (IsReply(model_.type)) {
-      std::erase_if(shown.attachments, [](const auto& file) { return file->AttachmentType != 1; });
+      std::erase_if(shown.attachments, [](const auto& file) { return file->AttachmentType != entity::kInlineFile; });
       shown.huge_attachments.clear();
     }
     if (shared::Json files = shared::MailAttachmentsToJson(shown); !files.IsNull()) {

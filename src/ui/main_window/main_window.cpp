@@ -7,6 +7,7 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -136,7 +137,7 @@ void MainWindow::DidSwitchTab(MainTab left) {
   bottom_tips_->SetPage(GetTipsPage(tabs_->current()));
   if (involves(kTabCalendar)) SyncCalendarHelper::OnCalendarShown(IsCurrentTab(kTabCalendar));
   if (involves(kTabContacts)) RunLater(kSyncMs, GetWindowHooks().sync_cloud_contacts);
-  if (involves(kTabSettings)) RunLater(kSyncMs, GetWindowHooks().sync_cloud_settings);
+  if (involves(kTabSettings)) RunLater(kSyncMs, [] { qx::GetServices().cloud->SyncSettings(); });
   if (IsCurrentTab(kTabContacts)) RefreshMailQuns(true);
 }
 

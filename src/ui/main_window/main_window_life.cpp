@@ -5,9 +5,9 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "platform/system/system_info.h"
 #include "ui/base/async_modal_runner.h"
-#include "ui/base/window_hooks.h"
 #include "ui/lock/lock_tips_window.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/load_mail_data_window.h"
@@ -154,7 +154,6 @@ void MainWindow::DeferredSaveWindowPos() {
 
 void MainWindow::OnTrayClick() {
   const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  const WindowHooks& hooks = GetWindowHooks();
   const bool has_content =
       cache::GetAccountCount() > 0 || (cloud->HasAnyBinding() && !cloud->GetRelateEmails().empty());
   if (!has_content) {
@@ -163,7 +162,7 @@ void MainWindow::OnTrayClick() {
     return brought ? void() : ShowFirstLoginWindow();
   }
   ShowMainWindow();
-  if (hooks.sync_cloud_settings) hooks.sync_cloud_settings();
+  qx::GetServices().cloud->SyncSettings();
 }
 
 void MainWindow::OnTrayRightClick() {

@@ -37,7 +37,6 @@
 namespace ui {
 namespace {
 
-constexpr int kDraftsType = 2;
 constexpr int kShortList = 100;  // a longer one is not disturbed by a refresh
 constexpr int64_t kOutdatedPromptMs = 3000;
 constexpr int64_t kSecondsPerDay = 86'400;
@@ -129,7 +128,8 @@ void MainWindowNotifications::ShowOutdatedMailsPrompt(int64_t account) {
   box->SetIconType(MsgBox::kIconWarning);
   box->Show(weak_.Bind([this, account](int result) {
     if (result != MsgBox::kYes) return;
-    window_->OpenFromNotification({.account = account, .mailbox = cache::GetMailboxByType(account, kDraftsType).Id});
+    window_->OpenFromNotification(
+        {.account = account, .mailbox = cache::GetMailboxByType(account, entity::kDrafts).Id});
   }));
 }
 
@@ -199,7 +199,7 @@ void MainWindowNotifications::BeginDay() {
 }
 
 void MainWindowNotifications::ReloadStoreConfig() {
-  if (const auto& reload = GetWindowHooks().reload_store_config) reload();
+  qx::GetServices().cloud->QueryStoreConfig();
   questionnaire_.Start(kStoreConfigAnswerMs, [this] { window_->UpdateQuestionnaireButton(); });
 }
 

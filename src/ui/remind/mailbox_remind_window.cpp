@@ -9,7 +9,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
-#include "ui/base/window_hooks.h"
+#include "model/settings/services.h"
 #include "ui/main_window/main_window.h"
 #include "ui/remind/remind_items.h"
 
@@ -151,7 +151,7 @@ void MailboxRemindWindow::Save() {
       cloud->MarkChanged(cache::AccountCloudCache::kNoticeFolders);
     }
   }
-  if (const auto& sync = GetWindowHooks().sync_cloud_settings) sync();
+  qx::GetServices().cloud->SyncSettings();
 }
 
 void MailboxRemindWindow::OnClick(const std::string& name) {

@@ -156,8 +156,7 @@ TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
   SetNetwork(true);
   EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "calendars", "mail reload"}));
 
-  services.calendars->other = [this](const std::string& what) { calls_.push_back(what); };
-  hooks_.reload_store_config = Record("store");
+  services.calendars->other = services.cloud->other = [this](const std::string& what) { calls_.push_back(what); };
   auto* const clock = notify::TimeChangedNotification::GetList();
   using Observer = notify::TimeChangedNotification::Observer;
   clock->Notify(&Observer::OnResumed);

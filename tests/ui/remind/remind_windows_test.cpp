@@ -7,6 +7,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/window/offered_data.h"
+#include "tests/engine_harness/fake_services.h"
 #include "tests/peers/http_server.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
@@ -46,7 +47,7 @@ class MailboxRemindTest : public WindowTest {
     cache::UpdateMailboxes(lin_, {folder("INBOX", "", "INBOX", 1), folder("Sent", "", "Sent", 3),
                                   folder("a", "", "活动", 20), folder("a/b", "a", "读书会", 20),
                                   folder("[Gmail]", "", "[Gmail]", 0), folder("[Gmail]/c", "[Gmail]", "重要", 20)});
-    ui::GetWindowHooks().sync_cloud_settings = [this] { ++syncs_; };
+    test::FakeServices::Install().cloud->sync_settings = [this] { ++syncs_; };
   }
 
   void Open() {
