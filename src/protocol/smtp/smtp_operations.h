@@ -29,7 +29,7 @@ class SMTPSendOperation final : public OperationWithResult<SendResult> {
   std::vector<std::string> CollectRecipients() const;  // each once
   ErrorCode SendToAll(SMTPSession* session, const std::vector<std::string>& recipients);
   // Each gets a mail in which no other is named.
-  ErrorCode SendSeparately(SMTPSession* session, const std::vector<std::string>& recipients);
+  ErrorCode SendSeparately(SMTPSession* session, std::vector<std::string> recipients);
 
   entity::MailPtr mail_;
   std::shared_ptr<const std::string> message_;

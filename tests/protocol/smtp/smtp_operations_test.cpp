@@ -74,8 +74,8 @@ TEST_F(SMTPOperationsTest, SendsThroughARealServer) {
 // Plays a server that answers each command by its first words; any other with "250 ok".
 class ScriptedSMTP {
  public:
-  explicit ScriptedSMTP(std::map<std::string, std::string> answers)
-      : answers_(std::move(answers)), server_([this](test::Peer& peer) { Talk(peer); }) {}
+  explicit ScriptedSMTP(std::map<std::string, std::string> answers, int most_mails = 100)  // then it hangs up
+      : answers_(std::move(answers)), mails_left_(most_mails), server_([this](test::Peer& peer) { Talk(peer); }) {}
   uint16_t port() const { return server_.port(); }
   std::vector<std::string> heard() const {
     std::lock_guard guard(lock_);
@@ -92,6 +92,7 @@ class ScriptedSMTP {
         heard_.push_back(line);
       }
       if (in_data && line != ".") continue;
+      if (line == "." && mails_left_-- == 0) return;
       in_data = line == "DATA";
       std::string answer = in_data ? "354 go" : "250 ok";
       for (const auto& [command, text] : answers_) {
@@ -103,6 +104,7 @@ class ScriptedSMTP {
   }
 
   const std::map<std::string, std::string> answers_;
+  std::atomic<int> mails_left_;
   mutable std::mutex lock_;
   std::vector<std::string> heard_;
   test::Server server_;
@@ -175,6 +177,21 @@ TEST_F(SMTPOperationsTest, EachRecipientGetsAMailOfHisOwn) {
       EXPECT_EQ(received.data.find(each) != std::string::npos, received.recipients[0] == each) << received.data;
     }
   }
+}
+
+TEST_F(SMTPOperationsTest, WhoHasHisOwnMailDoesNotGetItAgain) {
+  const auto mail = MakeMail();
+  mail->meta->ShowOneRcpt = true;
+  mail->meta->MessageId = "separate@mail.test";
+  const ScriptedSMTP broken({}, 1);
+  EXPECT_EQ(Send(Info(broken.port()), mail).code, ErrorCode::Connection);
+  const test::MailSink sink;
+  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  ASSERT_EQ(sink.mails().size(), 2u);
+  EXPECT_EQ(sink.mails()[0].recipients, std::vector<std::string>{"two@mail.test"});
+  *mail->contents[0]->OrigBody += "changed";
+  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  EXPECT_EQ(sink.mails().size(), 5u);
 }
 
 }  // namespace
