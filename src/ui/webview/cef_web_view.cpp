@@ -3,6 +3,7 @@
 #include <cmath>
 #include <set>
 
+#include "engine/pages/js_hooks.h"
 #include "engine/pages/page_text.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
@@ -312,6 +313,11 @@ bool CefWebView::OnFiles(const std::vector<std::string>& paths) {
 
 void CefWebView::OnFindResult(int active, int count) {
   params_.handler_hub->GetFindHandler()->OnFindResult(active, count);
+}
+
+void CefWebView::OnPrintFailed() {
+  const auto& show = qx::GetJsHooks().show_message;
+  if (show && GetWindow()) show(GetWindow()->GetHandle(), "STRID_PRINT_FAILED");
 }
 
 void CefWebView::OnRendererGone() {

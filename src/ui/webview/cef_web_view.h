@@ -86,6 +86,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   bool OnWheel(const platform::WheelEvent& event) override;
   bool OnFiles(const std::vector<std::string>& paths) override;
   void OnFindResult(int active, int count) override;
+  void OnPrintFailed() override;
   void OnRendererGone() override;
 
   bool HasOwnPages() const { return params_.app_host && params_.isolated_script.empty(); }

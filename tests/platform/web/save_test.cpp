@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <QApplication>
+#include <QPrintDialog>
+#include <QPrinter>
 #include <filesystem>
 
 #include "platform/window/dialogs.h"
@@ -63,6 +66,35 @@ TEST(Save, PrintingCanBeCancelled) {
   browser.view.reset();  // the dialog goes, too
   platform::testing::Settle();
   EXPECT_EQ(results, std::vector<bool>(2, false));
+}
+
+TEST(Save, PrintsOnTheChosenSheetOrSaysThatItFailed) {
+  test::AddPage("letter", "<h1>Letter</h1>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("letter")));
+  const test::TemporaryFolder folder;
+  const auto print_to = [&](const std::string& path) {
+    return Result([&](auto done) {
+      browser.view->Print(done);
+      for (QWidget* window : QApplication::topLevelWidgets()) {
+        auto* const dialog = qobject_cast<QPrintDialog*>(window);
+        if (!dialog || !dialog->isVisible()) continue;
+        dialog->printer()->setOutputFileName(QString::fromStdString(path));
+        dialog->printer()->setPageSize(QPageSize(QPageSize::Letter));
+        dialog->done(QDialog::Accepted);
+      }
+    });
+  };
+  EXPECT_EQ(print_to(folder / "letter.pdf"), "ok");
+  EXPECT_NE(test::ReadText(folder / "letter.pdf").find("/MediaBox [0 0 612 792]"), std::string::npos);
+  EXPECT_EQ(browser.failed_prints, 0);
+  EXPECT_EQ(print_to(folder / "no/folder/letter.pdf"), "failed");
+  EXPECT_EQ(browser.failed_prints, 1);
+  int saved = 0;
+  for (const char* name : {"first.pdf", "second.pdf"}) {
+    browser.view->PrintToPdf(folder / name, [&](bool ok) { saved += ok; });
+  }
+  EXPECT_TRUE(test::RunUntil([&] { return saved == 2; })) << "one waits for the other";
 }
 
 TEST(Save, DownloadsComeWholeOrNotAtAll) {

@@ -27,7 +27,7 @@ constexpr int kPrintDpi = 300;                 // pages are printed as pictures
 constexpr int kMostPrintMs = 30000, kLookMs = 20;
 constexpr int kRestMs = 300;  // what may go on after a renderer has died
 
-// What is being printed: pages, or views with theirs.
+// What is being printed: pages, and what is painted of them.
 std::map<int64_t, std::shared_ptr<void>>& GetPrints() {
   static auto* prints = new std::map<int64_t, std::shared_ptr<void>>;
   return *prints;
@@ -38,11 +38,15 @@ void EndPrint(int64_t id, int ms = 0) {
   QTimer::singleShot(ms, qApp, [id] { GetPrints().erase(id); });
 }
 
-int64_t BeginPrint(const PagePtr& page, std::shared_ptr<void> held, int rest_ms) {
+int64_t AddPrint(std::shared_ptr<void> held) {
   static int64_t last_id = 0;
-  const int64_t id = ++last_id;
-  GetPrints().emplace(id, std::move(held));
-  QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(), [=] { EndPrint(id, rest_ms); });
+  GetPrints().emplace(++last_id, std::move(held));
+  return last_id;
+}
+
+int64_t BeginPrint(const PagePtr& page) {
+  const int64_t id = AddPrint(page);
+  QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(), [=] { EndPrint(id, kRestMs); });
   return id;
 }
 
@@ -55,16 +59,30 @@ void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print)
                       });
 }
 
-// `use` runs on the worker pool.
+// `use` runs on the worker pool. A client that ends waits for it.
 void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& pages,
              std::function<bool(const QByteArray& pdf)> use, std::function<void(bool)> done) {
   AskRenderer(page, [=](const PagePtr& page) {
-    const int64_t print = BeginPrint(page, page, kRestMs);
+    // Asked for two at once, the engine forgets one.
+    if (std::ranges::any_of(GetPrints(), [&](const auto& print) { return print.second == page; })) {
+      return QTimer::singleShot(kLookMs, page.get(), [=, weak = std::weak_ptr(page)] {
+        if (const PagePtr page = weak.lock()) MakePdf(page, layout, pages, use, done);
+      });
+    }
+    const int64_t print = BeginPrint(page);
     page->printToPdf(
         [=](const QByteArray& pdf) {
           EndPrint(print);
           if (pdf.isEmpty()) return done(false);
-          WorkerPool::PostForResult([use, pdf] { return use(pdf); }, done);
+          const int64_t painting = AddPrint(nullptr);
+          WorkerPool::PostForResult(
+              [=] {
+                const bool ok = use(pdf);
+                QMetaObject::invokeMethod(
+                    qApp, [painting] { GetPrints().erase(painting); }, Qt::QueuedConnection);
+                return ok;
+              },
+              done);
         },
         layout, pages);
   });
@@ -122,7 +140,7 @@ void Receive(QWebEngineDownloadRequest* download, const std::string& part, const
 
 }  // namespace
 
-void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
+void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::function<void(bool)> done) {
   if (!MayShowDialog()) return QTimer::singleShot(0, view->widget(), [done] { done(false); });
   auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
   printer->setResolution(kPrintDpi);
@@ -140,7 +158,11 @@ void PrintPage(const PageViewPtr& view, std::function<void(bool)> done) {
     const QPageRanges pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
     MakePdf(
         view->page(), printer->pageLayout(), pages,
-        [=](const QByteArray& pdf) { return to_file ? StorePdf(path, pdf) : PaintPdf(pdf, printer.get()); }, done);
+        [=](const QByteArray& pdf) { return to_file ? StorePdf(path, pdf) : PaintPdf(pdf, printer.get()); },
+        [=](bool printed) {
+          if (!printed) failed();
+          done(printed);
+        });
   });
   dialog->open();
 }

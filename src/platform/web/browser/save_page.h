@@ -8,7 +8,8 @@
 // Pages on paper and files on disk. `done` comes once, later, and not at all when the page goes first.
 namespace platform::web::internal {
 
-void PrintPage(const PageViewPtr& view, std::function<void(bool printed)> done);  // after the desktop's dialog
+// After the desktop's dialog. `failed` comes before `done` unless the user has cancelled it.
+void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::function<void(bool printed)> done);
 void SavePageAsPdf(const PagePtr& page, const std::string& path, std::function<void(bool ok)> done);
 // The engine ends our process when a page goes while it is printed, so a print holds its page, and a closed view goes
 // on printing. This waits for the last one.

@@ -318,7 +318,7 @@ void View::ReplaceMisspelling(const std::string& word) {
 
 void View::Print(std::function<void(bool)> done) {
   auto finish = Expect(kRenderer, std::move(done));
-  if (widget()) internal::PrintPage(view_, finish);
+  if (widget()) internal::PrintPage(view_, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
 }
 
 void View::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
