@@ -68,7 +68,8 @@ void MailReadViewController::ChangeMeeting(const Json& request, const Query& que
   box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
   const platform::WindowId window = view()->GetWindow()->GetHandle();
   box->ShowModal(window, [window, mail](int result) {
-    if (result == MsgBox::kYes) Reply(window, mail, qx::MeetingReply::kCancel, kCancelled);
+    if (result == MsgBox::kYes) return Reply(window, mail, qx::MeetingReply::kCancel, kCancelled);
+    TellMeetingStatus(mail, kCancelled, false);
   });
 }
 
