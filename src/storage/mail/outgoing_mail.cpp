@@ -15,8 +15,8 @@
 namespace storage {
 namespace {
 
-constexpr int64_t kSent = 0, kQueued = 1;  // send states
-constexpr int kSendError = 4;              // kind of a property
+constexpr int64_t kSent = 0, kQueued = 1, kFailed = 2;  // send states
+constexpr int kSendError = 4;                           // kind of a property
 
 bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool()>& work) {
   MailChanges before = *changes;
@@ -71,6 +71,7 @@ class OutgoingMailSaver {
   bool KeepOwnAttachments();
   bool DeleteOldAutoDraft();
   bool DeleteOutboxOrigin();
+  bool DeleteFailed(int64_t mail_id);
   bool Schedule();
 
   AccountStorage* const storage_;
@@ -110,9 +111,12 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
   MailPropertyProvider* const properties = storage_->property_provider();
   const int64_t id = meta_.LocalId;
   if (!properties->SetReference(id, links_.type, links_.ref) || !DeleteOldAutoDraft()) return false;
-  if (automatic) return properties->SetDraftId(id, links_.draft);
+  if (automatic) {  // after a restart it still replaces the failed mail that is written anew
+    const bool was_failed = origin_ && IsOutboxMailbox(account, origin_->Mailbox);
+    return properties->SetDraftId(id, links_.draft == 0 && was_failed ? origin_->LocalId : links_.draft);
+  }
   return (links_.draft == 0 || links_.draft == id || properties->ReplaceDraftId(links_.draft, id)) &&
-         properties->SetDraftId(id, id) && DeleteOutboxOrigin() && Schedule() &&
+         properties->SetDraftId(id, id) && DeleteOutboxOrigin() && DeleteFailed(links_.draft) && Schedule() &&
          (drafts.Id.empty() || meta_.IsScheduleDelivery() || QueueUpload(storage_, meta_, drafts, changes_)) &&
          (!has_copy || DeleteStoredMail(storage_, old->LocalId, changes_));
 }
@@ -131,9 +135,13 @@ bool OutgoingMailSaver::SaveToOutbox() {
     if (!mails_->SetDeleted(draft_id, true) || !properties->SetDraftId(draft_id, draft_id)) return false;
     changes_->removed.push_back(draft_id);
   }
+  std::vector<int64_t> failed;  // earlier versions
+  if (links_.draft != 0 && !properties->FindMailsByDraft(links_.draft, &failed)) return false;
+  failed.push_back(links_.draft);
   return properties->SetReference(id, links_.type, links_.ref) && properties->SetDraftId(id, draft_id) &&
          properties->SetSendState(id, kQueued) && properties->DeleteProperty(id, kSendError) && DeleteOldAutoDraft() &&
-         DeleteOutboxOrigin() && (!schedule || schedule->Delete({draft_id}));  // else it would go out then, too
+         DeleteOutboxOrigin() && std::ranges::all_of(failed, [this](int64_t mail) { return DeleteFailed(mail); }) &&
+         (!schedule || schedule->Delete({draft_id}));  // else it would go out then, too
 }
 
 // row 0: a new one.
@@ -185,6 +193,18 @@ bool OutgoingMailSaver::DeleteOutboxOrigin() {
   }
   changes_->removed.push_back(origin_->LocalId);
   return storage_->DeleteMail(origin_->LocalId);
+}
+
+// Else the user could send it a second time.
+bool OutgoingMailSaver::DeleteFailed(int64_t mail_id) {
+  int64_t state = kQueued;
+  const entity::MailMetaPtr mail = mail_id == meta_.LocalId ? nullptr : Find(mail_id);
+  if (!mail || !IsOutboxMailbox(storage_->account(), mail->Mailbox) ||
+      !storage_->property_provider()->GetSendState(mail_id, &state) || state != kFailed) {
+    return true;
+  }
+  changes_->removed.push_back(mail_id);
+  return storage_->DeleteMail(mail_id);
 }
 
 bool OutgoingMailSaver::Schedule() {

@@ -306,6 +306,30 @@ TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
   EXPECT_EQ(sent_state, 0);
 }
 
+// Also when the client was killed while the user wrote it anew.
+TEST_F(OutgoingMailTest, AFailedMailGoesWithItsNewVersion) {
+  for (const bool had_draft : {false, true}) {
+    AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+    MailChanges changes;
+    int64_t draft = 0, replaced = 0;
+    if (had_draft) {
+      const auto saved = Write(storage, "old");
+      ASSERT_TRUE(SaveDraft(storage, false, saved, {}, &changes));
+      draft = saved->meta->LocalId;
+    }
+    const auto failed = Write(storage, "old", draft);
+    ASSERT_TRUE(SaveToOutbox(storage, failed, {.draft = draft}, &changes));
+    ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes));
+    const auto written = Write(storage, "new", failed->meta->LocalId);
+    ASSERT_TRUE(SaveDraft(storage, true, written, {.draft = draft}, &changes));
+    const int64_t recovered = written->meta->LocalId;
+    ASSERT_TRUE(storage->property_provider()->GetDraftId(recovered, &replaced));
+    ASSERT_TRUE(SaveToOutbox(storage, Write(storage, "new", recovered), {.draft = replaced, .auto_draft = recovered},
+                             &changes));
+    EXPECT_EQ(Describe(storage), "outbox: new") << had_draft;
+  }
+}
+
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
   AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   const auto other = Write(storage, "other");
