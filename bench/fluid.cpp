@@ -1,15 +1,18 @@
 // How long the UI thread keeps others waiting while somebody works in a list of 100,000 mails: the longest task of each
-// thing that he does. Above 16 ms a picture is missed.
+// thing that he does. Above 16 ms a picture is missed. On a busy machine only its processor time says something.
 // Links: window_support
+#include <pthread.h>
+#include <time.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
 
 #include "bench/list_page.h"
 #include "engine/uplink/changes_in_parts.h"
-#include "engine/uplink/sync_mail.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_operation.h"
 
 namespace {
@@ -22,32 +25,50 @@ void Expect(bool right, const char* what) {
   exit(1);
 }
 
-// Asks the UI thread all the time when it is free.
+struct Wait {
+  double ms = 0, processor_ms = 0;
+};
+
+// Asks the UI thread, which makes this, all the time when it is free.
 class Waits {
  public:
-  Waits() : thread_([this](const std::stop_token& stop) { Ask(stop); }) {}
+  Waits() {
+    pthread_getcpuclockid(pthread_self(), &processor_);
+    thread_ = std::jthread([this](const std::stop_token& stop) { Ask(stop); });
+  }
   ~Waits() {  // its last question needs an answer
     thread_.request_stop();
     test::RunUntil([this] { return ended_.load(); }, 10'000);
   }
-  double TakeLongestMs() { return static_cast<double>(longest_us_.exchange(0)) / 1000; }
+  Wait TakeLongest() { return std::exchange(longest_, {}); }
 
  private:
+  int64_t GetProcessorUs() const {
+    timespec used;
+    clock_gettime(processor_, &used);
+    return used.tv_sec * 1'000'000 + used.tv_nsec / 1000;
+  }
   void Ask(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
       const auto begin = std::chrono::steady_clock::now();
+      const int64_t used = GetProcessorUs();
       std::atomic<bool> free = false;
-      if (!shared::PostTaskToMain([&free] { free = true, free.notify_one(); })) break;
+      // It notes the time itself: this thread may wake up when the next thing is measured already.
+      const auto answer = [&, this] {
+        const double ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+        const double processor_ms = static_cast<double>(GetProcessorUs() - used) / 1000;
+        longest_ = {std::max(longest_.ms, ms), std::max(longest_.processor_ms, processor_ms)};
+        free = true, free.notify_one();
+      };
+      if (!shared::PostTaskToMain(answer)) break;
       free.wait(false);
-      const int64_t us =
-          std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - begin).count();
-      if (us > longest_us_) longest_us_ = us;
       std::this_thread::sleep_for(std::chrono::microseconds(500));
     }
     ended_ = true;
   }
 
-  std::atomic<int64_t> longest_us_ = 0;
+  clockid_t processor_ = 0;
+  Wait longest_;  // of the UI thread
   std::atomic<bool> ended_ = false;
   std::jthread thread_;
 };
@@ -62,7 +83,8 @@ class FluidBench : public bench::ListPage {
       waits_ = &waits;
       Work();
     }
-    printf("fluid: the longest task of all took %.0f ms (goal at most %g ms)\n", longest_, kGoalMs);
+    printf("fluid: the longest task of all took %.0f ms, the busiest %.0f ms of the processor (goal at most %g ms)\n",
+           longest_.ms, longest_.processor_ms, kGoalMs);
   }
 
   void Work() {
@@ -87,7 +109,10 @@ class FluidBench : public bench::ListPage {
     });
     Measure("select all", [] { test::act::Press('A', {.ctrl = true}); });
     Measure("new mail while all are selected", [&] { Arrive(mails_ + 11); });
-    Measure("star all", [&] { qx::SyncMail::MarkFlagged(list->GetSelectedMetas()); });
+    Measure("star all", [&] {
+      Expect(ui::MailMenuHandler::MarkRows(list->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, "flag", ""),
+             "starring");
+    });
     test::act::Press('A', {.ctrl = true});
     Measure("delete", [] { test::act::Press(platform::kKeyDelete); });
     Expect(Count() == 0, "deleting");
@@ -117,22 +142,22 @@ class FluidBench : public bench::ListPage {
 
   void Measure(const char* name, const std::function<void()>& work) {
     test::RunUntil([] { return false; }, 300);
-    waits_->TakeLongestMs();
+    waits_->TakeLongest();
     work();
     // What it leaves behind belongs to it.
     bool done = false;
     qx::ChangesInParts::GetInstance()->RunBehind([&] { done = true; });
     test::RunUntil([&] { return done; }, 60'000);
     test::RunUntil([] { return false; }, 700);
-    const double ms = waits_->TakeLongestMs();
-    printf("%-32s %6.1f ms\n", name, ms);
+    const Wait wait = waits_->TakeLongest();
+    printf("%-32s %6.1f ms, processor %6.1f ms\n", name, wait.ms, wait.processor_ms);
     fflush(stdout);
-    longest_ = std::max(longest_, ms);
+    longest_ = {std::max(longest_.ms, wait.ms), std::max(longest_.processor_ms, wait.processor_ms)};
   }
 
   int mails_ = 0;
   Waits* waits_ = nullptr;
-  double longest_ = 0;
+  Wait longest_;
 };
 
 }  // namespace

@@ -80,12 +80,12 @@ void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails&
 void ListMailFlowIMAP::SaveMails(Mails mails) {
   // The stored queue knows nothing of these any more, or will not when this save has its turn: they would be stored as
   // new.
-  storage::SyncCache::Changes changes;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->GetAll(&changes);
-  changes.insert(changes.end(), departures_->begin(), departures_->end());
-  std::set<std::string> left;
-  for (const entity::SyncInfo& change : changes) {
-    if (entity::IsLeaving(change) && change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
+  std::set<std::string> listed;
+  for (const auto& mail : mails) listed.insert(mail->meta->RemoteId);
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id);
+  std::set<std::string> left = queue->FindLeaving(mailbox().Id, listed);
+  for (const entity::SyncInfo& change : *departures_) {
+    if (change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
   }
   std::erase_if(mails, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
   const bool posted = shared::PostTaskForResult(

@@ -5,9 +5,32 @@
 #include "shared/thread_manager.h"
 
 namespace qx {
+namespace {
 
-void ChangesInParts::Run(const entity::MailMetas& mails, Change change) {
-  if (!mails.empty()) Add({.mails = mails, .change = std::move(change)});
+// They are taken out, so that not all records of a long job die at its end.
+MailsInParts MakeParts(entity::MailMetas mails) {
+  const size_t count = mails.size();
+  return {count, [mails = std::make_shared<entity::MailMetas>(std::move(mails))](size_t begin, size_t end) {
+            return entity::MailMetas(std::move_iterator(mails->begin() + begin),
+                                     std::move_iterator(mails->begin() + end));
+          }};
+}
+
+}  // namespace
+
+void ChangesInParts::Run(entity::MailMetas mails, Change change) {
+  if (!mails.empty()) Add({.mails = MakeParts(std::move(mails)), .change = std::move(change)});
+}
+
+void ChangesInParts::Run(MailsInParts mails, Change change) {
+  if (mails.count > 0) Add({.mails = std::move(mails), .change = std::move(change), .looked_up = false});
+}
+
+void ChangesInParts::LookUpAll() {
+  for (Job& job : jobs_) {
+    if (std::exchange(job.looked_up, true)) continue;
+    job.mails = MakeParts(job.mails.look_up(std::exchange(job.done, 0), job.mails.count));
+  }
 }
 
 void ChangesInParts::RunBehind(std::function<void()> task) {
@@ -24,13 +47,11 @@ void ChangesInParts::RunPart() {
   constexpr size_t kPart = 500;
   if (jobs_.empty()) return;
   Job& job = jobs_.front();
-  const size_t begin = job.done, end = std::min(begin + kPart, job.mails.size());
-  // Taken out, so that not all records of a long job die at its end.
-  const entity::MailMetas part(std::move_iterator(job.mails.begin() + begin),
-                               std::move_iterator(job.mails.begin() + end));
+  const size_t begin = job.done, end = std::min(begin + kPart, job.mails.count);
+  const entity::MailMetas part = end > begin ? job.mails.look_up(begin, end) : entity::MailMetas();
   const Change change = job.change;
   job.done = end;
-  if (end == job.mails.size()) jobs_.pop_front();
+  if (end == job.mails.count) jobs_.pop_front();
   if (!jobs_.empty() && !posted_) {
     posted_ = shared::PostTaskToMain(weak_.Bind([this] {
       posted_ = false;

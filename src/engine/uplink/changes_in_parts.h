@@ -9,6 +9,12 @@
 
 namespace qx {
 
+// Mails that are looked up a few at a time: a hundred thousand at once take too long.
+struct MailsInParts {
+  size_t count = 0;
+  std::function<entity::MailMetas(size_t begin, size_t end)> look_up;  // each once, in order; some may be gone
+};
+
 // Changes of many mails are made in parts, each in a task of its own, so that windows stay fluid. What comes later
 // waits behind them, as it may be about the same mails. UI thread.
 class ChangesInParts {
@@ -17,15 +23,18 @@ class ChangesInParts {
 
   static ChangesInParts* GetInstance() { return platform::Lazy<ChangesInParts>::Get(); }
 
-  void Run(const entity::MailMetas& mails, Change change);  // at once when they are few and nothing waits
-  void RunBehind(std::function<void()> task);               // for what reads the store and has to see them
-  void Finish();                                            // whatever waits, before the client ends
+  void Run(entity::MailMetas mails, Change change);  // at once when they are few and nothing waits
+  void Run(MailsInParts mails, Change change);
+  void LookUpAll();                            // before the caches forget them
+  void RunBehind(std::function<void()> task);  // for what reads the store and has to see them
+  void Finish();                               // whatever waits, before the client ends
 
  private:
   struct Job {
-    entity::MailMetas mails;
+    MailsInParts mails;
     Change change;
     size_t done = 0;
+    bool looked_up = true;
   };
   void Add(Job job);
   void RunPart();

@@ -85,10 +85,19 @@ void QueueFlagChange(const entity::MailMetas& mails, entity::SyncType type) {
   }
 }
 
-template <class Wanted>
-void ChangeInParts(const entity::MailMetas& mails, entity::SyncType type, Wanted wanted) {
+template <class Mails, class Wanted>
+void ChangeInParts(Mails mails, entity::SyncType type, Wanted wanted) {
   ChangesInParts::GetInstance()->Run(
-      mails, [=](const entity::MailMetas& part) { QueueFlagChange(Select(part, wanted), type); });
+      std::move(mails), [=](const entity::MailMetas& part) { QueueFlagChange(Select(part, wanted), type); });
+}
+
+template <class Mails>
+void ChangeFlag(Mails mails, entity::SyncType type) {
+  ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) {
+    const bool of_star = type == entity::kStarMail || type == entity::kUnstarMail;
+    const bool wanted = type == entity::kStarMail || type == entity::kUnreadMail;
+    return (of_star ? mail.Starred : mail.Unread) != wanted;
+  });
 }
 
 void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& target) {
@@ -117,27 +126,31 @@ void NotifyPromotionListChanged(int64_t account) {
 
 }  // namespace
 
-void SyncMail::MarkFlagged(const entity::MailMetas& mails) {
-  ChangeInParts(mails, entity::kStarMail, [](const entity::MailMeta& mail) { return !mail.Starred; });
+void SyncMail::MarkFlagged(entity::MailMetas mails) {
+  ChangeFlag(std::move(mails), entity::kStarMail);
 }
 
-void SyncMail::MarkUnflagged(const entity::MailMetas& mails) {
-  ChangeInParts(mails, entity::kUnstarMail, [](const entity::MailMeta& mail) { return mail.Starred; });
+void SyncMail::MarkUnflagged(entity::MailMetas mails) {
+  ChangeFlag(std::move(mails), entity::kUnstarMail);
 }
 
-void SyncMail::MarkRead(const entity::MailMetas& mails) {
-  ChangeInParts(mails, entity::kReadMail, [](const entity::MailMeta& mail) { return mail.Unread; });
+void SyncMail::MarkRead(entity::MailMetas mails) {
+  ChangeFlag(std::move(mails), entity::kReadMail);
 }
 
-void SyncMail::MarkUnread(const entity::MailMetas& mails) {
-  ChangeInParts(mails, entity::kUnreadMail, [](const entity::MailMeta& mail) { return !mail.Unread; });
+void SyncMail::MarkUnread(entity::MailMetas mails) {
+  ChangeFlag(std::move(mails), entity::kUnreadMail);
 }
 
-void SyncMail::DeleteMails(const entity::MailMetas& mails) {
-  ChangeInParts(mails, entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
+void SyncMail::Mark(entity::SyncType type, MailsInParts mails) {
+  ChangeFlag(std::move(mails), type);
 }
 
-void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
+void SyncMail::DeleteMails(entity::MailMetas mails) {
+  ChangeInParts(std::move(mails), entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
+}
+
+void MarkMoved(entity::MailMetas mails, const std::string& target) {
   if (mails.empty()) return;
   if (target.empty()) {
     LOG(ERROR) << "MarkMoved: Move to null mailbox";
@@ -146,8 +159,9 @@ void MarkMoved(const entity::MailMetas& mails, const std::string& target) {
   if (mails.front()->account_kind == entity::kWebmail && !IsNumber(target)) {
     LOG(ERROR) << "MarkMoved: Error mailbox " << target;
   }
-  ChangesInParts::GetInstance()->Run(mails, [account = mails.front()->account_id, target](
-                                                const entity::MailMetas& part) { MovePart(account, part, target); });
+  const int64_t account = mails.front()->account_id;
+  ChangesInParts::GetInstance()->Run(
+      std::move(mails), [account, target](const entity::MailMetas& part) { MovePart(account, part, target); });
 }
 
 void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails) {

@@ -5,7 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "engine/uplink/changes_in_parts.h"
 #include "entity/mail_meta.h"
+#include "entity/mailbox.h"
 
 namespace qx {
 
@@ -14,15 +16,16 @@ namespace qx {
 // nothing is left out. UI thread.
 class SyncMail {
  public:
-  static void MarkFlagged(const entity::MailMetas& mails);
-  static void MarkUnflagged(const entity::MailMetas& mails);
-  static void MarkRead(const entity::MailMetas& mails);
-  static void MarkUnread(const entity::MailMetas& mails);
-  static void DeleteMails(const entity::MailMetas& mails);  // for good
+  static void MarkFlagged(entity::MailMetas mails);
+  static void MarkUnflagged(entity::MailMetas mails);
+  static void MarkRead(entity::MailMetas mails);
+  static void MarkUnread(entity::MailMetas mails);
+  static void DeleteMails(entity::MailMetas mails);             // for good
+  static void Mark(entity::SyncType type, MailsInParts mails);  // the first four
 };
 
 // Into another mailbox of their account.
-void MarkMoved(const entity::MailMetas& mails, const std::string& target);
+void MarkMoved(entity::MailMetas mails, const std::string& target);
 
 // The server has them no more. It learns nothing, and backups are not spared; see also RemoveVanishedMails.
 void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails);

@@ -174,12 +174,12 @@ void SyncCache::GetBatch(Changes* batch, size_t most) {
   if (in_progress_.empty()) {
     std::optional<entity::SyncInfo> first;
     for (auto next = written_.begin(); next != written_.end() && in_progress_.size() < most;) {
-      const auto [place, change] = *next++;
-      if (IsWaiting(change)) continue;
-      if (first && !IsSameBatch(*first, change)) break;
-      first = change;
-      in_progress_.PushBack(*written_.Take(place));
-      if (change.Type == entity::kSaveDraft) break;
+      const auto entry = next++;  // no copy of those that are passed over: they may be very many
+      if (IsWaiting(entry->second)) continue;
+      if (first && !IsSameBatch(*first, entry->second)) break;
+      first = written_.Take(entry->first);
+      in_progress_.PushBack(*first);
+      if (first->Type == entity::kSaveDraft) break;
     }
   }
   batch->clear();
@@ -280,6 +280,16 @@ void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
   ForEach([&](const entity::SyncInfo& change) {
     if (change.Type == entity::kUnstarMail) remote_ids->insert(change.RemoteId);
   });
+}
+
+std::set<std::string> SyncCache::FindLeaving(const std::string& mailbox, const std::set<std::string>& remote_ids) {
+  std::set<std::string> leaving;
+  ForEach([&](const entity::SyncInfo& change) {
+    if (entity::IsLeaving(change) && change.Mailbox == mailbox && remote_ids.contains(change.RemoteId)) {
+      leaving.insert(change.RemoteId);
+    }
+  });
+  return leaving;
 }
 
 SyncCache::Changes SyncCache::FindLost(const std::string& mailbox) {

@@ -44,6 +44,8 @@ class SyncCache {
   bool Contains(uint8_t type, int64_t mail_id);
   void GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids);  // mailbox "": all
   void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
+  // Of these ids those whose mails are about to leave the mailbox.
+  std::set<std::string> FindLeaving(const std::string& mailbox, const std::set<std::string>& remote_ids);
 
   // After a whole listing of a mailbox: changes that wait for an id there, while no earlier move will bring one, wait
   // for a mail that the server does not have.

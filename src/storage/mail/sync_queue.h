@@ -5,7 +5,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <unordered_map>
 #include <utility>
 
 #include "entity/mailbox.h"
@@ -45,7 +44,7 @@ class SyncQueue {
 
   std::map<Place, entity::SyncInfo> changes_;
   std::set<std::pair<int64_t, Place>> by_mail_;
-  std::unordered_map<int64_t, Place> by_row_;
+  std::map<int64_t, Place> by_row_;  // no hash table: that stands still for long when it grows
   Place first_ = 0, last_ = 0;
 };
 

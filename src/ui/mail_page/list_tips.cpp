@@ -131,21 +131,18 @@ void MailOperationUndoTips::SetText(const std::string& text) {
   static_cast<Label*>(FindSubControl("lab_tips"))->SetText(text);
 }
 
-std::string MailOperationUndoTips::BuildUndoText(MailOperation::Type type, const entity::MailMetas& mails,
-                                                 const std::string& target) {
-  if (mails.empty()) return {};
-  const bool moved = type == MailOperation::kMove || type == MailOperation::kMarkSpam;
+std::string MailOperationUndoTips::BuildUndoText(MailOperation& operation) {
+  if (operation.GetCount() == 0) return {};
+  const bool moved = operation.GetType() == MailOperation::kMove || operation.GetType() == MailOperation::kMarkSpam;
   if (!moved) return GetStringById("STRID_UNDO_TIPS_DELETED");
-  const entity::Mailbox mailbox = cache::GetMailboxById(mails.front()->account_id, target);
+  const int64_t account = operation.mails().front()->account_id;
+  const entity::Mailbox mailbox = cache::GetMailboxById(account, operation.GetTargetMailbox());
   return FormatString(GetStringById("STRID_UNDO_TIPS_MOVED"), GetMailboxDisplayName(mailbox));
 }
 
 UndoTipsBar::UndoTipsBar(Box* place) : place_(place) {
   MailOperationScheduler::GetInstance()->AddObserver(
-      this, {.pending =
-                 [this](MailOperation::Type type, const entity::MailMetas& mails, const std::string& target) {
-                   Show(MailOperationUndoTips::BuildUndoText(type, mails, target));
-                 },
+      this, {.pending = [this](MailOperation& operation) { Show(MailOperationUndoTips::BuildUndoText(operation)); },
              .undone = [this](auto&&...) { Hide(); },
              .committed = [this](auto&&...) { Hide(); }});
 }

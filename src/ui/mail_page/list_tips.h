@@ -83,7 +83,7 @@ class MailOperationUndoTips final : public Box {
  public:
   void SetText(const std::string& text);
   // "": there is nothing to be told.
-  static std::string BuildUndoText(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target);
+  static std::string BuildUndoText(MailOperation& operation);
 
  private:
   void DoInit() override;

@@ -4,9 +4,11 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
+#include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_list_cache_util.h"
+#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_operation.h"
 
 namespace ui {
@@ -41,23 +43,33 @@ void MailController::BindCallbacks() {
     if (CanPreload(&key) && key.id == account.id) PreloadAction(false);
   };
   mail_events_.topic_id_changed = [this](const entity::MailMetaPtr& mail) {
+    NoteChanges({mail->key()});
     if (!model_->UpdateConversationOf(mail)) return;
     RestoreSelection(view_->GetSelectedRows());
     view_->Refresh();
   };
   BindSearchCallbacks();
   MailOperationScheduler::GetInstance()->AddObserver(
-      this,
-      {.pending = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { HideMails(mails); },
-       .undone = [this](MailOperation::Type, const entity::MailMetas& mails, const std::string&) { TakeBack(mails); },
-       .committed =
-           [this](MailOperation::Type, const entity::MailMetas&, const std::string&) {
-             hidden_selection_.clear();
-             all_hidden_ = false;
-           }});
+      this, {.pending = [this](MailOperation& operation) { HideMails(&operation); },
+             .undone = [this](MailOperation& operation) { TakeBack(&operation); },
+             .committed =
+                 [this](MailOperation&) {
+                   hidden_selection_.clear();
+                   all_hidden_ = false;
+                   ForgetHiddenRows();
+                 }});
 }
 
-void MailController::HideMails(const entity::MailMetas& mails) {
+void MailController::HideMails(MailOperation* operation) {
+  hidden_by_ = operation;
+  if (hidden_rows_) return;
+  entity::MailMetas own;
+  const bool is_larger = operation->GetCount() > std::max(kMany, model_->GetMailCount());
+  if (is_larger) {
+    own = model_->GetAllMetas();
+    std::erase_if(own, [&](const entity::MailMetaPtr& mail) { return !operation->Holds(mail->key()); });
+  }
+  const entity::MailMetas& mails = is_larger ? own : operation->mails();
   const auto is_selected = [this](const entity::MailMetaPtr& mail) {
     const MailInfoPtr row = model_->FindRow(mail->key());
     return row && view_->IsSelected(*row);
@@ -66,7 +78,7 @@ void MailController::HideMails(const entity::MailMetas& mails) {
   all_hidden_ = mails.size() > kMany && is_selected(mails.front()) && is_selected(mails.back());
   hidden_selection_ = std::ranges::any_of(mails, is_selected) ? view_->GetSelectedRows() : MailInfos();
   const bool selected_all = static_cast<int>(hidden_selection_.size()) == model_->GetCount();
-  if (all_hidden_ && selected_all && mails.size() == model_->GetMailCount()) return view_->RemoveAllMails();
+  if (all_hidden_ && selected_all && mails.size() == model_->GetMailCount()) return HideAllRows();
   std::vector<cache::MailId> ids;
   ids.reserve(mails.size());
   for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
@@ -77,7 +89,61 @@ void MailController::HideMails(const entity::MailMetas& mails) {
   view_->RemoveFromList(ids);
 }
 
-void MailController::TakeBack(const entity::MailMetas& mails) {
+bool MailController::DeleteAllRows() {
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  const size_t selected = view_->GetSelectedRows().size();
+  if (GetListKey().mode != MailListKey::kMailbox || selected <= kMany || selected != model_->GetRows().size() ||
+      !MailMenuHandler::CanDeleteList(mailbox)) {
+    return false;
+  }
+  MailOperationScheduler::GetInstance()->Flush();  // what it has hidden here is another list
+  HideAllRows();
+  MailMenuHandler::DeleteList(MailMenuHandler::kMailListMenu, mailbox.account_id, hidden_rows_);
+  return true;
+}
+
+void MailController::HideAllRows() {
+  hidden_selection_.clear();
+  all_hidden_ = false;
+  hidden_rows_selection_ = view_->TakeSelection();
+  hidden_rows_ = model_->TakeRows();
+  view_->OnAllRemoved();
+}
+
+void MailController::NoteChanges(const std::vector<cache::MailId>& mails) {
+  if (!hidden_rows_) return;
+  std::ranges::copy_if(mails, std::back_inserter(changed_since_),
+                       [this](const cache::MailId& mail) { return hidden_rows_->Contains(mail); });
+}
+
+// What has come or changed since is listed as it is now.
+void MailController::PutRowsBack() {
+  const std::shared_ptr<MailModel::Rows> rows = std::exchange(hidden_rows_, nullptr);
+  const std::vector<cache::MailId> changed = std::exchange(changed_since_, {});
+  entity::MailMetas others = model_->GetAllMetas();
+  std::ranges::copy(model_->GetMetas(changed), std::back_inserter(others));
+  model_->PutBack(rows.get());
+  view_->PutBack(std::exchange(hidden_rows_selection_, {}));
+  if (!changed.empty()) model_->RemoveMails(changed);
+  view_->Refresh();
+  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(others) : MergeMails(others, false);
+  UpdateListTips();
+  view_->FireSelection(MailList::kBothTold);
+}
+
+void MailController::ForgetHiddenRows() {
+  if (hidden_rows_) platform::FreeElsewhere(std::move(hidden_rows_selection_.rows));
+  hidden_rows_.reset();
+  hidden_rows_selection_ = {};
+  changed_since_.clear();
+}
+
+void MailController::TakeBack(MailOperation* operation) {
+  if (operation == hidden_by_) {
+    if (hidden_rows_) return PutRowsBack();
+    if (operation->GetCount() > kMany && hidden_.empty() && !all_hidden_) return;  // none of them were here
+  }
+  const entity::MailMetas& mails = operation->mails();
   if (mails.size() > kMany) model_->Reserve(mails.size());
   TakeBackPart(std::make_shared<Return>(Return{.mails = mails,
                                                .all_hidden = std::exchange(all_hidden_, false),

@@ -17,13 +17,14 @@
 #include "platform/base/weak.h"
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_page/list_model.h"
+#include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_model.h"
 #include "ui/mail_page/preload_mail_delegate_wrapper.h"
 
 namespace ui {
 
 class Box;
-class MailList;
+class MailOperation;
 
 // Decides which mails the list holds: it shows a folder or found mails, loads them page by page, first from the store
 // and then from the server, merges what arrives later, and says what it waits for. UI thread.
@@ -85,6 +86,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void MarkRead(const std::vector<cache::MailId>& mails);
   void SetStarred(const std::vector<cache::MailId>& mails, bool starred);
   void DeleteMails(const entity::MailMetas& mails);
+  bool DeleteAllRows();  // of a long list, without a look at each. False: not all are selected, or some go for ever
   void OpenMails(const OpenRequest& request);
   void ShowListMenu();
   bool IsBusy(const cache::MailId& mail) const;  // it is being sent, or a change of it waits: hands off
@@ -138,8 +140,12 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
 
   // An operation that the user can take back.
-  void HideMails(const entity::MailMetas& mails);
-  void TakeBack(const entity::MailMetas& mails);
+  void HideMails(MailOperation* operation);
+  void HideAllRows();
+  void NoteChanges(const std::vector<cache::MailId>& mails);
+  void TakeBack(MailOperation* operation);
+  void PutRowsBack();
+  void ForgetHiddenRows();
   struct Return {
     entity::MailMetas mails;
     bool all_hidden = false;  // see all_hidden_
@@ -155,6 +161,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool IsCorrespondence() const;  // not the list of the mail page, but one of the mails exchanged with somebody
   bool CanRefresh() const;
   int GetStoreFilter() const;
+  int64_t GetOldestTime() const;
   void ClearView();
   void ClearRecords();
   void ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
@@ -244,6 +251,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool all_hidden_ = false;
   std::unordered_set<cache::MailId, MailIdHash> hidden_;
   MailInfos hidden_selection_;  // what was selected before that operation, if it took some of it
+  // Instead of these: the whole list, when all of it was selected, and what became of its mails since.
+  std::shared_ptr<MailModel::Rows> hidden_rows_;
+  MailList::Selection hidden_rows_selection_;
+  std::vector<cache::MailId> changed_since_;
+  const MailOperation* hidden_by_ = nullptr;
   WeakCallbackFlag taking_back_;
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;

@@ -68,6 +68,7 @@ void MailController::ClearView() {
 }
 
 void MailController::ClearRecords() {
+  qx::ChangesInParts::GetInstance()->LookUpAll();
   model_->found()->Clear();
   if (!IsCorrespondence()) MailListCacheUtil::ClearAll();
 }
@@ -89,6 +90,7 @@ void MailController::ResetLoadState() {
   lack_summary_.clear();
   lack_content_.clear();
   hidden_selection_.clear();
+  ForgetHiddenRows();
   taking_back_.Cancel();
   preload_aborted_ = false;
   SetBlocked(true);
@@ -118,6 +120,10 @@ void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };
   qx::ChangesInParts::GetInstance()->RunBehind(std::move(list));  // else it would bring mails that are leaving
+}
+
+int64_t MailController::GetOldestTime() const {
+  return hidden_rows_ && model_->GetCount() == 0 ? hidden_rows_->oldest_time() : model_->GetOldestTime();
 }
 
 void MailController::LoadLocalNewMails() {

@@ -99,14 +99,15 @@ void MailController::EndSelectingRest() {
 
 int MailController::GetPageSize() const {
   constexpr int kPage = 50, kLongPage = 1000;
-  // The mails of a pending operation are hidden, so a page has to be that much longer.
-  return (SelectsRest() ? kLongPage : kPage) + MailOperationScheduler::GetInstance()->GetPendingCount();
+  // The mails of a pending operation are hidden, so a page has to be that much longer, unless it begins behind them.
+  const int hidden = hidden_rows_ ? 0 : MailOperationScheduler::GetInstance()->GetPendingCount();
+  return (SelectsRest() ? kLongPage : kPage) + hidden;
 }
 
 void MailController::LoadLocalMoreMails() {
-  paged_from_ = {model_->GetOldestTime(), older_time_};
+  paged_from_ = {GetOldestTime(), older_time_};
   ListStoredMails(
-      model_->GetOldestTime(), &more_load_,
+      GetOldestTime(), &more_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
         if (!error) model_->UpdateOldestTime(result.oldest_received);
         OnLoadLocalMoreMails(error, mails);
@@ -117,7 +118,7 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
   const MailListKey& key = GetListKey();
   VLOG(2) << "OnLoadLocalMoreMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
   const bool any = !mails.empty();
-  if (SelectsRest() && !error && any && paged_from_.first != model_->GetOldestTime()) {
+  if (SelectsRest() && !error && any && paged_from_.first != GetOldestTime()) {
     MergeMails(mails);
     SelectPage(mails);
     more_load_.Cancel();
@@ -147,7 +148,7 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
 void MailController::ContinueAtEnd() {
   const std::vector<int> rows = view_->GetVisibleItems();  // the range of the scroll bar follows later
   const bool at_end = (rows.empty() ? 0 : rows.back() + 1) == model_->GetCount();
-  if (at_end && paged_from_ != std::pair(model_->GetOldestTime(), older_time_)) LoadingMore(false);
+  if (at_end && paged_from_ != std::pair(GetOldestTime(), older_time_)) LoadingMore(false);
 }
 
 void MailController::ListOlderOfServer(bool local_page_had_mails) {
@@ -273,8 +274,8 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
   const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(account);
   // What lies below the pages that are shown comes with its own; a first synchronisation brings thousands of them.
   constexpr int kFirstPage = 50;
-  const bool is_long = more_available_ && model_->GetCount() >= kFirstPage && model_->GetOldestTime() != INT64_MAX;
-  const int64_t oldest = is_long ? model_->GetOldestTime() : 0;
+  const bool is_long = more_available_ && model_->GetCount() >= kFirstPage && GetOldestTime() != INT64_MAX;
+  const int64_t oldest = is_long ? GetOldestTime() : 0;
   entity::MailMetas taken;
   std::ranges::copy_if(mails, std::back_inserter(taken), [&](const entity::MailMetaPtr& mail) {
     if (mail->ReceivedDate < oldest) return false;

@@ -55,11 +55,13 @@ void MailController::BindSearchCallbacks() {
   mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { UpdateFoundStates(mails); };
   mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
   mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) {
+    NoteChanges(mails);
     DropFound({mails.begin(), mails.end()});
   };
   mail_events_.mails_moved = mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
     std::set<cache::MailId> gone;
     for (const entity::MailMetaPtr& mail : mails) gone.insert(mail->key());
+    NoteChanges({gone.begin(), gone.end()});
     DropFound(gone);
   };
 }
@@ -226,6 +228,7 @@ void MailController::ResetFoundList() {
   lack_summary_.clear();
   lack_content_.clear();
   hidden_selection_.clear();
+  ForgetHiddenRows();
   taking_back_.Cancel();
   preload_aborted_ = false;
   FillWaiting();

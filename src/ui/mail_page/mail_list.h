@@ -47,13 +47,20 @@ class MailList final : public VListBox2, public DragMailHandler {
   void SelectAlso(const entity::MailMetas& mails);  // their rows, besides the selected ones; tells the toolbar
   void ClearSelection();                            // tells when there was one
   void ClearSelectionAndReset();                    // the list is empty now; tells always
+  // Of rows that leave the model and come back to it. Both tell nobody.
+  struct Selection {
+    MailInfos rows;
+    uint64_t mark = 0;
+  };
+  Selection TakeSelection();
+  void PutBack(Selection selection);
   enum Told { kSelectionChanged = 1, kSelectionReplaced, kBothTold };
   void FireSelection(Told told);
 
   // Rows.
   void RefreshRow(int index);                                    // its mails changed
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
-  void RemoveAllMails();                                         // likewise
+  void OnAllRemoved();                                           // the model has lost all rows
   void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
   void FocusIfForeground();
@@ -112,6 +119,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   MailInfos selected_;
   uint64_t seen_replacements_ = 0;  // of rows, by the model; since then the selected ones are the same objects
   uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
+  uint64_t last_mark_ = 1;
   bool moved_by_keys_ = false, drop_accepted_ = false;
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none

@@ -21,10 +21,20 @@ void MailList::Deselect(const MailInfoPtr& row) {
 }
 
 void MailList::SetSelectedRows(MailInfos rows) {
-  ++selection_;
+  selection_ = ++last_mark_;
   std::erase_if(
       rows, [this](const MailInfoPtr& row) { return !row || std::exchange(row->selection, selection_) == selection_; });
   selected_ = std::move(rows);
+}
+
+MailList::Selection MailList::TakeSelection() {
+  return {std::exchange(selected_, {}), std::exchange(selection_, ++last_mark_)};
+}
+
+void MailList::PutBack(Selection selection) {
+  selected_ = std::move(selection.rows);
+  selection_ = selection.mark;
+  seen_replacements_ = controller_->GetModel()->replacements();
 }
 
 std::vector<cache::MailId> MailList::GetSelectedMailIds() const {
@@ -69,7 +79,7 @@ void MailList::Refresh() {
   if (std::exchange(seen_replacements_, replacements) != replacements) {
     const MailModel& model = *controller_->GetModel();
     const MailInfos old = std::exchange(selected_, {});
-    ++selection_;
+    selection_ = ++last_mark_;
     for (const MailInfoPtr& row : old) {
       if (model.GetCount() == 0) break;
       MailInfoPtr now = model.FindRow(row->id);
@@ -188,8 +198,7 @@ void MailList::FocusIfForeground() {
 
 // After a removal the mail that took the place of the selected ones is selected.
 
-void MailList::RemoveAllMails() {
-  controller_->GetModel()->Clear();
+void MailList::OnAllRemoved() {
   Refresh();
   FireSelection(kSelectionReplaced);
   FireSelection(kSelectionChanged);

@@ -4,6 +4,7 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "ui/correspondences/correspondences_window.h"
@@ -92,6 +93,38 @@ entity::MailMetas SelectInMailbox(const entity::MailMetas& mails, const std::str
 }
 
 }  // namespace
+
+bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::string& command,
+                               const std::string& menu_id) {
+  struct Mark {
+    std::string_view command;
+    const char* event;
+    entity::SyncType type;
+    bool newest_only;
+  };
+  constexpr Mark kMarks[] = {{"read", "mark_read", entity::kReadMail, false},
+                             {"unread", "mark_unread", entity::kUnreadMail, true},
+                             {"flag", "mark_flag", entity::kStarMail, true},
+                             {"unflag", "mark_unflag", entity::kUnstarMail, false}};
+  const auto* const mark = std::ranges::find(kMarks, std::string_view(command), &Mark::command);
+  if (mark == std::end(kMarks) || IsMove(command, menu_id)) return false;
+  CountCommand(from, rows.size() > 1, mark->event);
+  const auto look_up = [rows = std::make_shared<const MailInfos>(rows), newest_only = mark->newest_only](size_t begin,
+                                                                                                         size_t end) {
+    entity::MailMetas mails;
+    for (; begin < end; ++begin) {
+      entity::MailMetas members;
+      for (const cache::MailId& id : (*rows)[begin]->GetMailIds()) {
+        if (entity::MailMetaPtr mail = cache::FindCachedMail(id)) members.push_back(std::move(mail));
+      }
+      if (newest_only) members = GetNewest(members);
+      mails.insert(mails.end(), members.begin(), members.end());
+    }
+    return mails;
+  };
+  qx::SyncMail::Mark(mark->type, {rows.size(), look_up});
+  return true;
+}
 
 bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
                                            const std::string& command, const std::string& menu_id) {

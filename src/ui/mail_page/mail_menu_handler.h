@@ -70,8 +70,13 @@ class MailMenuHandler {
   static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
                                       const std::string& command, const std::string& menu_id);
 
+  // "read", "unread", "flag" and "unflag" for any number of rows. False: it is none of these.
+  static bool MarkRows(const MailInfos& rows, StatFrom from, const std::string& command, const std::string& menu_id);
+
   // What commands do. All but the question of the two Confirm… can be undone.
   static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
+  static void DeleteList(StatFrom from, int64_t account, std::shared_ptr<const MailModel::Rows> rows);
+  static bool CanDeleteList(const entity::Mailbox& mailbox);  // false: some may go for ever, or there is no trash
   static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
   static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
   enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };

@@ -6,7 +6,11 @@
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/free_elsewhere.h"
+#include "platform/base/weak.h"
+#include "shared/thread_manager.h"
 #include "ui/base/sys_setting.h"
+#include "ui/mail_page/mail_list_cache_util.h"
 #include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_operation.h"
 #include "ui/msgbox/msg_box.h"
@@ -37,6 +41,11 @@ void Ask(platform::WindowId owner, const char* question, const char* yes, std::f
   });
 }
 
+bool IsThrownAway(int type) {
+  return type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
+         type == entity::kOutbox;
+}
+
 // Whether deleting a mail is for ever. Many come in runs of one folder.
 class ThrownAway {
  public:
@@ -44,10 +53,7 @@ class ThrownAway {
     if (mail.account_id == account_ && mail.Mailbox == mailbox_) return contains_;
     account_ = mail.account_id;
     mailbox_ = mail.Mailbox;
-    const int type = cache::GetMailboxById(account_, mailbox_).Type;
-    contains_ = type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
-                type == entity::kOutbox;
-    return contains_;
+    return contains_ = IsThrownAway(cache::GetMailboxById(account_, mailbox_).Type);
   }
 
  private:
@@ -78,6 +84,65 @@ class DeleteInAccounts final : public MailOperation {
   const Operations parts_;
 };
 
+// All rows of a long list. Their mails are looked up in parts, while the user may still take it back.
+class DeleteRows final : public MailOperation {
+ public:
+  DeleteRows(std::shared_ptr<const MailModel::Rows> rows, std::string trash, std::function<void()> done)
+      : MailOperation({}, std::move(done)),
+        rows_(std::move(rows)),
+        count_(rows_->GetMailCount()),
+        trash_(std::move(trash)) {
+    mails_.reserve(count_);
+    Continue();
+  }
+  ~DeleteRows() override { platform::FreeElsewhere(std::move(mails_)); }
+
+  void Execute() override {
+    LookUp(rows_->rows().size());
+    if (!for_ever_.empty()) {
+      std::erase_if(mails_, [this](const entity::MailMetaPtr& mail) { return thrown_away_.Contains(*mail); });
+      qx::SyncMail::DeleteMails(std::move(for_ever_));
+    }
+    MailOperationMove(std::move(mails_), trash_, true, done_).Execute();
+  }
+  void OnUndo() override {
+    LookUp(rows_->rows().size());  // while the rows are here
+    MailOperationMove({}, trash_, true).OnUndo();
+  }
+  Type GetType() const override { return kDeleteIntoTrash; }
+  std::string GetTargetMailbox() const override { return trash_; }
+
+  const entity::MailMetas& mails() override {
+    LookUp(rows_->rows().size());
+    return mails_;
+  }
+  size_t GetCount() const override { return count_; }
+  bool Holds(const cache::MailId& mail) const override { return rows_->Contains(mail); }
+
+ private:
+  void Continue() {
+    constexpr size_t kPart = 1000;
+    LookUp(std::min(next_ + kPart, rows_->rows().size()));
+    if (next_ < rows_->rows().size()) shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
+  }
+  void LookUp(size_t end) {
+    std::vector<cache::MailId> ids;
+    for (; next_ < end; ++next_) rows_->rows()[next_]->AppendMailIds(&ids);
+    for (entity::MailMetaPtr& mail : MailListCacheUtil::GetMailMetas(ids)) {
+      if (thrown_away_.Contains(*mail)) for_ever_.push_back(mail);
+      mails_.push_back(std::move(mail));
+    }
+  }
+
+  const std::shared_ptr<const MailModel::Rows> rows_;
+  const size_t count_;
+  const std::string trash_;
+  size_t next_ = 0;             // row
+  entity::MailMetas for_ever_;  // of these, which lie in the trash already
+  ThrownAway thrown_away_;
+  platform::WeakBinder weak_;
+};
+
 }  // namespace
 
 void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails) {
@@ -106,6 +171,17 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
   }
   if (moves.size() == 1) return Schedule(std::move(moves.front()));
   if (!moves.empty()) Schedule(std::make_unique<DeleteInAccounts>(std::move(moves)));
+}
+
+bool MailMenuHandler::CanDeleteList(const entity::Mailbox& mailbox) {
+  return mailbox.Type != entity::kStarred && !IsThrownAway(mailbox.Type) &&
+         !cache::GetMailboxByType(mailbox.account_id, entity::kDeletedItems).Id.empty();
+}
+
+void MailMenuHandler::DeleteList(StatFrom from, int64_t account, std::shared_ptr<const MailModel::Rows> rows) {
+  const std::function<void()> count = MakeCounter(from, rows->GetMailCount(), "delete");
+  const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
+  Schedule(std::make_unique<DeleteRows>(std::move(rows), trash, count));
 }
 
 void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from) {

@@ -320,12 +320,28 @@ void MailModel::ReplaceRows(const MailInfos& old_rows, MailInfos new_rows) {
 // Changes.
 
 void MailModel::Clear() {
-  if (rows_.size() > kMany) {
-    platform::FreeElsewhere(std::exchange(rows_, {}), std::exchange(groups_, {}), std::exchange(group_of_, {}));
-  }
-  rows_.clear();
-  groups_.clear();
-  group_of_.clear();
+  TakeRows();
+}
+
+MailModel::Rows::~Rows() {
+  if (rows_.size() > kMany) platform::FreeElsewhere(std::move(rows_), std::move(groups_), std::move(group_of_));
+}
+
+std::shared_ptr<MailModel::Rows> MailModel::TakeRows() {
+  auto taken = std::make_shared<Rows>();
+  taken->rows_.swap(rows_);
+  taken->groups_.swap(groups_);
+  taken->group_of_.swap(group_of_);
+  taken->oldest_time_ = oldest_time_;
+  ++replacements_;
+  return taken;
+}
+
+void MailModel::PutBack(Rows* rows) {
+  rows->model_ = this;
+  rows->rows_.swap(rows_);
+  rows->groups_.swap(groups_);
+  rows->group_of_.swap(group_of_);
   ++replacements_;
 }
 

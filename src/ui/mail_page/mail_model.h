@@ -107,7 +107,11 @@ class MailModel final : public Model<cache::MailId> {
   void ApplyFilterToAll();                                     // keeps those that the key's filter accepts, one by one
   void RegroupByRules();
   void RegroupPromotions(bool force);
-  void Clear();                // the rows; the key stays
+  void Clear();  // the rows; the key stays
+  // All rows of a list of any length leave it at once, and come back so; those that came since go.
+  class Rows;
+  std::shared_ptr<Rows> TakeRows();
+  void PutBack(Rows* rows);
   void Reserve(size_t mails);  // so many come one after the other
 
   // Of `mails` those that belong in the list, whole conversations last; and those that it does not know.
@@ -155,6 +159,25 @@ class MailModel final : public Model<cache::MailId> {
   uint64_t replacements_ = 0;
   std::unordered_map<std::string, GroupPtr> groups_;
   std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;  // every mail that is known
+  int64_t oldest_time_ = INT64_MAX;
+};
+
+// That have left the list.
+class MailModel::Rows final {
+ public:
+  ~Rows();
+  const MailInfos& rows() const { return rows_; }
+  // Also once they are back.
+  bool Contains(const cache::MailId& mail) const { return model_ ? model_->Contains(mail) : group_of_.contains(mail); }
+  size_t GetMailCount() const { return group_of_.size(); }
+  int64_t oldest_time() const { return oldest_time_; }
+
+ private:
+  friend class MailModel;
+  const MailModel* model_ = nullptr;  // that has them again
+  MailInfos rows_;
+  std::unordered_map<std::string, GroupPtr> groups_;
+  std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;
   int64_t oldest_time_ = INT64_MAX;
 };
 

@@ -40,17 +40,17 @@ void ShowMoveToErrorBox(const shared::Error& error) {
 
 // Moves the mails, into a folder that is made on the server first when it is only here. The operation may be gone by
 // then. When the folder cannot be made, lists show the mails again.
-void MoveIntoFolder(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target,
-                    std::function<void()> done) {
+void MoveIntoFolder(entity::MailMetas mails, const std::string& target, const std::function<void()>& done) {
+  if (mails.empty()) return;
   const entity::MailMeta& first = *mails.front();
-  const auto move = [mails, done = std::move(done)](const std::string& mailbox) {
-    qx::MarkMoved(mails, mailbox);
+  const auto move = [done](entity::MailMetas moved, const std::string& mailbox) {
+    qx::MarkMoved(std::move(moved), mailbox);
     if (done) done();
   };
   const bool source_is_here =
       MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, first.Mailbox).value_or(true);
   const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, target).value_or(false);
-  if (source_is_here || !target_is_here) return move(target);
+  if (source_is_here || !target_is_here) return move(std::move(mails), target);
   const entity::Mailbox folder = cache::GetMailboxById(first.account_id, target);
   qx::RunFolderOperation(first.account_id,
                          {.parent_id = folder.Parent,
@@ -58,9 +58,10 @@ void MoveIntoFolder(MailOperation::Type type, const entity::MailMetas& mails, co
                           .display_name = folder.DisplayName,
                           .local_mailbox_id = target},
                          2, [=](const qx::FolderOperationInfo& made, const shared::ErrorPtr& error) {
-                           if (!error) return move(made.mailbox_id);
+                           if (!error) return move(mails, made.mailbox_id);
                            ShowMoveToErrorBox(*error);
-                           MailOperationScheduler::GetInstance()->TellUndone(type, mails, target);
+                           MailOperationMove failed(mails, target, false);
+                           MailOperationScheduler::GetInstance()->TellUndone(failed);
                          });
 }
 
@@ -100,7 +101,7 @@ MailOperationMove::MailOperationMove(entity::MailMetas mails, std::string target
     : MailOperation(std::move(mails), std::move(done)), target_(std::move(target)), is_delete_(is_delete) {}
 
 void MailOperationMove::Execute() {
-  MoveIntoFolder(GetType(), mails_, target_, done_);
+  MoveIntoFolder(std::move(mails_), target_, done_);
 }
 
 void MailOperationMove::OnUndo() {
@@ -121,7 +122,7 @@ MailOperationMarkSpam::MailOperationMarkSpam(entity::MailMetas mails, bool spam,
                   : cache::GetMailboxByType(mails_.front()->account_id, spam ? entity::kSpam : entity::kInbox).Id) {}
 
 void MailOperationMarkSpam::Execute() {
-  MoveIntoFolder(GetType(), mails_, target_, [spam = spam_, mails = mails_, done = done_] {
+  MoveIntoFolder(mails_, target_, [spam = spam_, mails = mails_, done = done_] {
     if (mails.front()->account_kind == entity::kWebmail) {
       qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
                                                                                     mails, {});
@@ -143,7 +144,7 @@ bool MailOperationMarkSpam::NeedsDelay() {
 void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operation) {
   constexpr int64_t kUndoMs = 5000;
   Flush();
-  if (operation->mails().empty() || !operation->NeedsDelay()) return;
+  if (operation->GetCount() == 0 || !operation->NeedsDelay()) return;
   operation_ = std::move(operation);
   timer_.Start(kUndoMs, [this] { Flush(); });
   Tell(&Observer::pending, *operation_);
@@ -166,19 +167,10 @@ void MailOperationScheduler::Undo() {
   Tell(&Observer::undone, *operation);
 }
 
-void MailOperationScheduler::TellUndone(MailOperation::Type type, const entity::MailMetas& mails,
-                                        const std::string& target) {
+void MailOperationScheduler::Tell(Callback Observer::*event, MailOperation& operation) {
   const std::map<const void*, Observer> observers = observers_;
   for (const auto& [owner, observer] : observers) {
-    if (observers_.contains(owner) && observer.undone) observer.undone(type, mails, target);
-  }
-}
-
-void MailOperationScheduler::Tell(Callback Observer::*event, const MailOperation& operation) {
-  const std::map<const void*, Observer> observers = observers_;
-  for (const auto& [owner, observer] : observers) {
-    if (!observers_.contains(owner) || !(observer.*event)) continue;
-    (observer.*event)(operation.GetType(), operation.mails(), operation.GetTargetMailbox());
+    if (observers_.contains(owner) && observer.*event) (observer.*event)(operation);
   }
 }
 
@@ -193,7 +185,7 @@ void MailOperationScheduler::RemoveObserver(const void* owner) {
 // What lists leave out.
 
 int MailOperationScheduler::GetPendingCount() const {
-  return operation_ ? static_cast<int>(operation_->mails().size()) : 0;
+  return operation_ ? static_cast<int>(operation_->GetCount()) : 0;
 }
 
 entity::MailMetas MailOperationScheduler::FilterPendingMails(const entity::MailMetas& mails) const {

@@ -26,17 +26,18 @@ class MailOperation {
   virtual ~MailOperation() = default;
   MailOperation(const MailOperation&) = delete;
 
-  virtual void Execute() = 0;
+  virtual void Execute() = 0;                 // the mails may be handed on, and are no longer here then
   virtual void OnUndo() = 0;                  // counts it
   virtual bool NeedsDelay() { return true; }  // false: it has run already, or there is nothing to do
   virtual std::string GetTargetMailbox() const { return {}; }
   virtual Type GetType() const = 0;
 
-  const entity::MailMetas& mails() const { return mails_; }
-  bool Holds(const cache::MailId& mail) const;
+  virtual const entity::MailMetas& mails() { return mails_; }
+  virtual size_t GetCount() const { return mails_.size(); }
+  virtual bool Holds(const cache::MailId& mail) const;
 
  protected:
-  const entity::MailMetas mails_;
+  entity::MailMetas mails_;
   const std::function<void()> done_;
 
  private:
@@ -87,8 +88,7 @@ class MailOperationMarkSpam final : public MailOperation {
 // the client drops it. UI thread.
 class MailOperationScheduler {
  public:
-  using Callback =
-      std::function<void(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target)>;
+  using Callback = std::function<void(MailOperation& operation)>;
   struct Observer {
     Callback pending;  // the mails are to be hidden
     Callback undone;   // and to be shown again
@@ -105,15 +105,14 @@ class MailOperationScheduler {
   void AddObserver(const void* owner, Observer observer);
   void RemoveObserver(const void* owner);
 
-  // For a move that has failed after all.
-  void TellUndone(MailOperation::Type type, const entity::MailMetas& mails, const std::string& target);
+  void TellUndone(MailOperation& operation) { Tell(&Observer::undone, operation); }  // it has failed after all
 
   int GetPendingCount() const;                                                 // so many mails are hidden
   entity::MailMetas FilterPendingMails(const entity::MailMetas& mails) const;  // without the hidden ones
   cache::SearchResults FilterPendingMails(const cache::SearchResults& results) const;
 
  private:
-  void Tell(Callback Observer::*event, const MailOperation& operation);
+  void Tell(Callback Observer::*event, MailOperation& operation);
 
   std::unique_ptr<MailOperation> operation_;  // null: idle
   std::map<const void*, Observer> observers_;

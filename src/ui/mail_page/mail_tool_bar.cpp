@@ -90,8 +90,9 @@ MailReadViewData GetReadViewData(const MailSelection& selection) {
 }
 
 void MailToolBar::ReadSelection() {
-  const entity::MailMetaPtr single = selection_.single;
   const MailInfos& rows = list_->GetSelectedRows();
+  if (rows.size() > 1 && selection_.rows == rows) return selection_.single.reset();  // a copy of very many takes long
+  const entity::MailMetaPtr single = selection_.single;
   selection_ = {.model = controller_->GetModel(), .rows = rows};
   for (const MailInfoPtr& row : rows) selection_.count += row->children ? row->children->size() : 1;
   if (rows.size() > 1) {

@@ -101,6 +101,10 @@ void ResendMail(const entity::MailKey& mail) {
 
 void MailToolBar::DeleteSelection() {
   if (!selection_.IsValid()) return;
+  if (selection_.type == kSeveralRows && !selection_.single && !controller_->IsSelectionBusy() &&
+      controller_->DeleteAllRows()) {
+    return Count("op_readmail_delete");
+  }
   const entity::MailMetas mails = selection_.all();
   const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
   const WindowId owner = bar_->GetWindow()->GetHandle();

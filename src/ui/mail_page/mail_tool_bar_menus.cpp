@@ -139,6 +139,10 @@ void MailToolBar::ShowToolMenu(const shared::Json& items, ToolButton button) {
 }
 
 void MailToolBar::OnMenuChoice(const std::string& command, const std::string& menu_id) {
+  if (selection_.type == kSeveralRows && !selection_.single &&
+      Handler::MarkRows(selection_.rows, Handler::kToolbarMenu, command, menu_id)) {
+    return;
+  }
   const entity::MailMetas mails = selection_.all();
   if (mails.empty()) return;
   const MailListKey& key = controller_->GetListKey();

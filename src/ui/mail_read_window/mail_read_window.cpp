@@ -39,10 +39,16 @@ MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, b
       whole_conversation_(whole_conversation),
       external_(external ? ExternalMailRegistry::GetInstance()->Hold(data_.mails.front()->key()) : nullptr) {
   const auto change = [this](bool shown) {
-    return [this, shown](MailOperation::Type, const entity::MailMetas& mails, const std::string&) {
-      if (shown) return TakeBack(mails);
+    return [this, shown](MailOperation& operation) {
+      const auto held = [&](const entity::MailMetaPtr& mail) { return operation.Holds(mail->key()); };
+      if (shown) {
+        if (std::ranges::any_of(data_.mails, held)) TakeBack(operation.mails());
+        return;
+      }
       std::map<int64_t, std::set<int64_t>> ids;
-      for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
+      for (const entity::MailMetaPtr& mail : view_->GetController()->model().mails()) {
+        if (held(mail)) ids[mail->account_id].insert(mail->LocalId);
+      }
       view_->GetController()->RemoveShownMails(ids);
     };
   };

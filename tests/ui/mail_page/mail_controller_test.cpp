@@ -10,6 +10,7 @@
 #include "ui/framework/box.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_list_cache_util.h"
+#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_operation.h"
 
 namespace {
@@ -47,8 +48,10 @@ class MailControllerTest : public test::WindowTest {
   void UseAccount(int64_t account) {
     account_ = account;
     entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
-    const std::pair<const char*, entity::MailboxType> kFolders[] = {
-        {"Sent", entity::kSent}, {"Spam", entity::kSpam}, {"Work", entity::kUserFolder}};
+    const std::pair<const char*, entity::MailboxType> kFolders[] = {{"Sent", entity::kSent},
+                                                                    {"Spam", entity::kSpam},
+                                                                    {"Trash", entity::kDeletedItems},
+                                                                    {"Work", entity::kUserFolder}};
     for (const auto& [id, type] : kFolders) {
       if (!cache::GetMailboxByType(account_, type).Id.empty()) continue;
       mailboxes.push_back({.account_id = account_,
@@ -84,6 +87,13 @@ class MailControllerTest : public test::WindowTest {
   bool Show(entity::MailboxType folder, const std::string& newest, MailListKey::Filter filter = MailListKey::kAll) {
     controller_->ShowList({.filter = filter, .mailbox = Folder(folder)});
     return test::RunUntil([&] { return Count() > 0 && SubjectOf(0) == newest; });
+  }
+  // As after scrolling to its end, with all rows selected.
+  void ShowWhole(const entity::MailMetas& mails) {
+    ui::MailListCacheUtil::AddMails(mails);
+    controller_->GetModel()->AddMails(mails);
+    list_->Refresh();
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
   }
   int Count() const { return controller_->GetModel()->GetCount(); }
   std::string SubjectOf(int row) const {
@@ -220,11 +230,7 @@ TEST_F(MailControllerTest, ThousandsGoAndComeBackInTheirOrder) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
-  ui::MailListCacheUtil::AddMails(mails);
-  ui::MailModel& model = *controller_->GetModel();
-  model.AddMails(mails);
-  list_->Refresh();
-  list_->SetSelectedRows(model.GetRows());
+  ShowWhole(mails);
 
   auto* const scheduler = ui::MailOperationScheduler::GetInstance();
   const std::string target = Folder(entity::kUserFolder).Id;
@@ -245,6 +251,42 @@ TEST_F(MailControllerTest, ThousandsGoAndComeBackInTheirOrder) {
   ASSERT_EQ(moved.size(), size_t{kMails});
   EXPECT_EQ(std::ranges::count_if(moved, &entity::MailMeta::Starred), 1);
   EXPECT_TRUE(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).empty());
+}
+
+TEST_F(MailControllerTest, AWholeListIsDeletedAndComesBackWithWhatHasHappenedSince) {
+  constexpr int kMails = 1500;
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ShowWhole(mails);
+  ASSERT_TRUE(controller_->DeleteAllRows());
+  EXPECT_EQ(Count(), 0);
+
+  qx::RemoveMailsCompletely(account_, {mails[1]->LocalId});  // the server has it no more
+  controller_->OnNewMails(account_, Store(entity::kInbox, "late", 1, kHour));
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; })) << "what is deleted stays away";
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  EXPECT_EQ(Count(), kMails);
+  EXPECT_EQ((Subjects{SubjectOf(0), SubjectOf(1), SubjectOf(2)}), (Subjects{"late 0", "inbox 0", "inbox 2"}));
+  EXPECT_EQ(list_->GetSelectedRows().size(), size_t{kMails - 1});
+
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  ASSERT_TRUE(controller_->DeleteAllRows());
+  ASSERT_TRUE(Show(entity::kDeletedItems, "late 0")) << "another list carries it out";
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kDeletedItems).Id).size(), size_t{kMails});
+}
+
+TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
+  constexpr int kMails = 1500;
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ShowWhole(mails);
+  ASSERT_TRUE(ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, "flag", ""));
+  controller_->ShowList({.mode = MailListKey::kSearch});  // forgets their records
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  const entity::MailMetas stored = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
+  EXPECT_EQ(std::ranges::count_if(stored, &entity::MailMeta::Starred), kMails);
 }
 
 TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {

@@ -103,8 +103,9 @@ TEST_F(MailMenuTest, WhatCanBeTakenBackWaits) {
   std::vector<std::string> told;
   auto* const scheduler = ui::MailOperationScheduler::GetInstance();
   const auto tell = [&](const char* what) {
-    return [&told, what](ui::MailOperation::Type type, const entity::MailMetas& mails, const std::string& target) {
-      told.push_back(std::string(what) + std::to_string(type) + " " + std::to_string(mails.size()) + " " + target);
+    return [&told, what](const ui::MailOperation& operation) {
+      told.push_back(what + std::to_string(operation.GetType()) + " " + std::to_string(operation.GetCount()) + " " +
+                     operation.GetTargetMailbox());
     };
   };
   scheduler->AddObserver(this, {.pending = tell("hide "), .undone = tell("show "), .committed = tell("done ")});
