@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <QFontDatabase>
 #include <QNetworkCookie>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
@@ -39,6 +40,9 @@ void Configure(QWebEngineProfile* profile) {
   }
   settings->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, true);
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
+  // A mail that asks for any font without serifs gets that of our pages, or its Latin words stand out of the Chinese.
+  const QString face = QStringLiteral("Noto Sans CJK SC");
+  if (QFontDatabase::hasFamily(face)) settings->setFontFamily(QWebEngineSettings::SansSerifFont, face);
 }
 
 std::string MakeOwnUserAgent(const std::string& token) {
