@@ -167,7 +167,10 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     second = 0,
     column = 0,
     place = 0;
+  const begun = performance.now();
   const measure = () => {
+    // Each new height lays all of the text out anew. Only one that comes slowly is shown in pieces.
+    if (inside.readyState === "loading" && performance.now() - begun < 200) return;
     const now = Math.floor(performance.now() / 1000);
     if (now !== second) [second, changes] = [now, 0];
     if (changes > 20) return; // a body of 100 % height grows with its frame

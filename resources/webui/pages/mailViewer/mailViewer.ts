@@ -81,6 +81,12 @@ function add(mails: Mail[], isNew = false): void {
   const edge = scrolled ? page.getBoundingClientRect().top : 0;
   const anchor = scrolled && views.find(view => view.element.getBoundingClientRect().bottom > edge)?.element;
   const place = anchor ? anchor.getBoundingClientRect().top : 0;
+  insert(mails, isNew);
+  if (anchor) page.scrollTop += anchor.getBoundingClientRect().top - place;
+  drawMarks();
+}
+
+function insert(mails: Mail[], isNew = false): void {
   for (const mail of mails) {
     const known = find(mail);
     if (known) {
@@ -102,8 +108,6 @@ function add(mails: Mail[], isNew = false): void {
       views.splice(next, 0, view);
     }
   }
-  if (anchor) page.scrollTop += anchor.getBoundingClientRect().top - place;
-  drawMarks();
 }
 
 // Native code sends as many as would fill the page; fewer are all. The height of the page itself would wait for its layout.
@@ -152,9 +156,12 @@ function show(document: MailSet): void {
   loadingMore = false;
   list.replaceChildren();
   fill(page, el("header", null, title, marks), list, end);
-  add(set.mails);
-  // First: its text is on its way while the page finds its layout, for which the next lines wait.
+  // First the newest: its text is on its way while the others are made and the page finds its layout.
+  const mails = [...set.mails].sort(compare);
+  insert(mails.slice(0, 1));
   if (views[0]) open(views[0]);
+  insert(mails.slice(1));
+  drawMarks();
   page.scrollTop = 0;
   loadMoreIfNear();
 }
