@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "model/lookup/mail_cache_util.h"
+#include "model/notify/delegates.h"
+#include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -18,18 +21,39 @@ MailsInParts MakeParts(entity::MailMetas mails) {
 
 }  // namespace
 
+ChangesInParts::ChangesInParts() : mail_events_(std::make_unique<notify::MailNotificationDelegate>()) {
+  mail_events_->mail_metas_changed =
+      mail_events_->mails_moved = [this](const entity::MailMetas& mails) { Remember(mails); };
+  mail_events_->mail_meta_changed = [this](const entity::MailMetaPtr& mail) { Remember({mail}); };
+}
+
+ChangesInParts::~ChangesInParts() = default;
+
+void ChangesInParts::Remember(const entity::MailMetas& changed) {
+  if (jobs_.empty()) return;
+  for (const entity::MailMetaPtr& mail : changed) changed_[mail->key()] = mail;
+}
+
+entity::MailMetaPtr ChangesInParts::GetCurrent(const entity::MailMetaPtr& mail) const {
+  if (entity::MailMetaPtr cached = cache::FindCachedMail(mail->key())) return cached;
+  const auto changed = changed_.find(mail->key());
+  return changed == changed_.end() ? mail : changed->second;
+}
+
 void ChangesInParts::Run(entity::MailMetas mails, Change change) {
   if (!mails.empty()) Add({.mails = MakeParts(std::move(mails)), .change = std::move(change)});
 }
 
 void ChangesInParts::Run(MailsInParts mails, Change change) {
-  if (mails.count > 0) Add({.mails = std::move(mails), .change = std::move(change), .looked_up = false});
+  if (mails.count > 0) Add({.mails = std::move(mails), .change = std::move(change)});
 }
 
 void ChangesInParts::LookUpAll() {
   for (Job& job : jobs_) {
-    if (std::exchange(job.looked_up, true)) continue;
-    job.mails = MakeParts(job.mails.look_up(std::exchange(job.done, 0), job.mails.count));
+    if (job.done == job.mails.count) continue;
+    entity::MailMetas rest = job.mails.look_up(std::exchange(job.done, 0), job.mails.count);
+    for (entity::MailMetaPtr& mail : rest) mail = GetCurrent(mail);
+    job.mails = MakeParts(std::move(rest));
   }
 }
 
@@ -59,6 +83,7 @@ void ChangesInParts::RunPart() {
     }));
   }
   change(part);
+  if (jobs_.empty() && !changed_.empty()) platform::FreeElsewhere(std::exchange(changed_, {}));
 }
 
 void ChangesInParts::Finish() {

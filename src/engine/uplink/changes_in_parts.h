@@ -2,10 +2,16 @@
 
 #include <deque>
 #include <functional>
+#include <map>
+#include <memory>
 
 #include "entity/mail_meta.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
+
+namespace notify {
+class MailNotificationDelegate;
+}
 
 namespace qx {
 
@@ -21,11 +27,15 @@ class ChangesInParts {
  public:
   using Change = std::function<void(const entity::MailMetas& mails)>;
 
+  ChangesInParts();
+  ~ChangesInParts();
   static ChangesInParts* GetInstance() { return platform::Lazy<ChangesInParts>::Get(); }
 
   void Run(entity::MailMetas mails, Change change);  // at once when they are few and nothing waits
   void Run(MailsInParts mails, Change change);
-  void LookUpAll();                            // before the caches forget them
+  void LookUpAll();  // before the caches forget them
+  // The record of a mail whose turn has come. It may have waited behind other changes of the same mail.
+  entity::MailMetaPtr GetCurrent(const entity::MailMetaPtr& mail) const;
   void RunBehind(std::function<void()> task);  // for what reads the store and has to see them
   void Finish();                               // whatever waits, before the client ends
 
@@ -34,12 +44,14 @@ class ChangesInParts {
     MailsInParts mails;
     Change change;
     size_t done = 0;
-    bool looked_up = true;
   };
   void Add(Job job);
+  void Remember(const entity::MailMetas& changed);
   void RunPart();
 
   std::deque<Job> jobs_;
+  std::map<entity::MailKey, entity::MailMetaPtr> changed_;  // while jobs wait
+  std::unique_ptr<notify::MailNotificationDelegate> mail_events_;
   bool posted_ = false;
   platform::WeakBinder weak_;
 };

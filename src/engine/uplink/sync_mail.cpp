@@ -28,9 +28,8 @@ template <class Wanted>
 entity::MailMetas Select(const entity::MailMetas& mails, Wanted wanted) {
   entity::MailMetas selected;
   for (const entity::MailMetaPtr& mail : mails) {
-    const entity::MailMetaPtr cached = cache::FindCachedMail(mail->key());
-    const entity::MailMetaPtr& current = cached ? cached : mail;
-    if (wanted(*current)) selected.push_back(current);
+    entity::MailMetaPtr current = ChangesInParts::GetInstance()->GetCurrent(mail);
+    if (wanted(*current)) selected.push_back(std::move(current));
   }
   return selected;
 }

@@ -4,6 +4,7 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
+#include "model/lookup/mailbox_util.h"
 #include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
 #include "ui/mail_page/mail_list.h"
@@ -54,6 +55,7 @@ void MailController::BindCallbacks() {
              .undone = [this](MailOperation& operation) { TakeBack(&operation); },
              .committed =
                  [this](MailOperation&) {
+                   hidden_by_ = nullptr;
                    hidden_selection_.clear();
                    all_hidden_ = false;
                    ForgetHiddenRows();
@@ -70,18 +72,17 @@ void MailController::HideMails(MailOperation* operation) {
     std::erase_if(own, [&](const entity::MailMetaPtr& mail) { return !operation->Holds(mail->key()); });
   }
   const entity::MailMetas& mails = is_larger ? own : operation->mails();
+  std::vector<cache::MailId> ids;
+  ids.reserve(mails.size());
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
+  if (blocked_) return view_->RemoveFromList(ids);  // these are still the rows of the last list, and won't come back
   const auto is_selected = [this](const entity::MailMetaPtr& mail) {
     const MailInfoPtr row = model_->FindRow(mail->key());
     return row && view_->IsSelected(*row);
   };
-  // So many mails are those that were selected here, and need no look at each of them.
-  all_hidden_ = mails.size() > kMany && is_selected(mails.front()) && is_selected(mails.back());
+  all_hidden_ = !is_larger && mails.size() > kMany && std::ranges::all_of(mails, is_selected);
   hidden_selection_ = std::ranges::any_of(mails, is_selected) ? view_->GetSelectedRows() : MailInfos();
-  const bool selected_all = static_cast<int>(hidden_selection_.size()) == model_->GetCount();
-  if (all_hidden_ && selected_all && mails.size() == model_->GetMailCount()) return HideAllRows();
-  std::vector<cache::MailId> ids;
-  ids.reserve(mails.size());
-  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->key());
+  if (all_hidden_ && mails.size() == model_->GetMailCount()) return HideAllRows();
   if (!all_hidden_) {
     std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
                          [this](const cache::MailId& mail) { return model_->Contains(mail); });
@@ -90,13 +91,17 @@ void MailController::HideMails(MailOperation* operation) {
 }
 
 bool MailController::DeleteAllRows() {
-  const entity::Mailbox& mailbox = GetListKey().mailbox;
-  const size_t selected = view_->GetSelectedRows().size();
-  if (GetListKey().mode != MailListKey::kMailbox || selected <= kMany || selected != model_->GetRows().size() ||
+  const auto is_all_selected = [this] {
+    const size_t selected = view_->GetSelectedRows().size();
+    return selected > kMany && selected == model_->GetRows().size();
+  };
+  const entity::Mailbox mailbox = GetListKey().mailbox;
+  if (blocked_ || GetListKey().mode != MailListKey::kMailbox || !is_all_selected() ||
       !MailMenuHandler::CanDeleteList(mailbox)) {
     return false;
   }
   MailOperationScheduler::GetInstance()->Flush();  // what it has hidden here is another list
+  if (!is_all_selected()) return false;            // a mail has come of it
   HideAllRows();
   MailMenuHandler::DeleteList(MailMenuHandler::kMailListMenu, mailbox.account_id, hidden_rows_);
   return true;
@@ -107,6 +112,7 @@ void MailController::HideAllRows() {
   all_hidden_ = false;
   hidden_rows_selection_ = view_->TakeSelection();
   hidden_rows_ = model_->TakeRows();
+  left_since_ = WatchDepartures();
   view_->OnAllRemoved();
 }
 
@@ -116,8 +122,47 @@ void MailController::NoteChanges(const std::vector<cache::MailId>& mails) {
                        [this](const cache::MailId& mail) { return hidden_rows_->Contains(mail); });
 }
 
+std::shared_ptr<MailController::Departures> MailController::WatchDepartures() {
+  std::shared_ptr<Departures> watched = departures_.lock();
+  if (!watched) departures_ = watched = std::make_shared<Departures>();
+  return watched;
+}
+
+void MailController::NoteDepartures(const std::vector<cache::MailId>& deleted, const entity::MailMetas& moved) {
+  const std::shared_ptr<Departures> departures = departures_.lock();
+  if (!departures) return;
+  for (const cache::MailId& mail : deleted) (*departures)[mail].clear();
+  for (const entity::MailMetaPtr& mail : moved) (*departures)[mail->key()] = mail->Mailbox;
+}
+
+// A mail that is saved anew goes and comes.
+void MailController::NoteArrivals(const entity::MailMetas& mails) {
+  const std::shared_ptr<Departures> departures = departures_.lock();
+  if (!departures || departures->empty()) return;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const auto left = departures->find(mail->key());
+    if (left != departures->end() && left->second.empty()) departures->erase(left);
+  }
+}
+
+// What was read while they left would bring them back.
+void MailController::DropDeparted(entity::MailMetas* mails) const {
+  const std::shared_ptr<const Departures> departures = departures_.lock();
+  if (!departures || departures->empty()) return;
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  const bool starred = mailbox.Type == entity::kStarred;
+  const std::set<std::string> without_stars =
+      starred ? qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id) : std::set<std::string>();
+  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
+    const auto left = departures->find(mail->key());
+    if (left == departures->end()) return false;
+    return left->second.empty() || (starred ? without_stars.contains(left->second) : left->second != mailbox.Id);
+  });
+}
+
 // What has come or changed since is listed as it is now.
 void MailController::PutRowsBack() {
+  const std::shared_ptr<const Departures> left = std::exchange(left_since_, nullptr);
   const std::shared_ptr<MailModel::Rows> rows = std::exchange(hidden_rows_, nullptr);
   const std::vector<cache::MailId> changed = std::exchange(changed_since_, {});
   entity::MailMetas others = model_->GetAllMetas();
@@ -136,19 +181,28 @@ void MailController::ForgetHiddenRows() {
   hidden_rows_.reset();
   hidden_rows_selection_ = {};
   changed_since_.clear();
+  left_since_.reset();
 }
 
 void MailController::TakeBack(MailOperation* operation) {
-  if (operation == hidden_by_) {
+  const bool was_pending = operation == hidden_by_;
+  if (was_pending) {
     if (hidden_rows_) return PutRowsBack();
     if (operation->GetCount() > kMany && hidden_.empty() && !all_hidden_) return;  // none of them were here
+  } else if (GetListKey().mode == MailListKey::kSearch) {
+    // It has failed after all. What it had hidden was forgotten when it began.
+    for (const qx::SearchMailId& found : GetFoundInList()) {
+      const cache::MailId mail{found.account_id, found.mail_id};
+      if (operation->Holds(mail)) hidden_.insert(mail);
+    }
   }
   const entity::MailMetas& mails = operation->mails();
   if (mails.size() > kMany) model_->Reserve(mails.size());
-  TakeBackPart(std::make_shared<Return>(Return{.mails = mails,
-                                               .all_hidden = std::exchange(all_hidden_, false),
-                                               .selected = std::exchange(hidden_selection_, {}),
-                                               .since = view_->GetSelectedRows()}));
+  TakeBackPart(
+      std::make_shared<Return>(Return{.mails = mails,
+                                      .all_hidden = was_pending && std::exchange(all_hidden_, false),
+                                      .selected = was_pending ? std::exchange(hidden_selection_, {}) : MailInfos(),
+                                      .since = view_->GetSelectedRows()}));
 }
 
 // Many come back in parts, each in a task of its own, so that the window stays fluid.

@@ -7,6 +7,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -143,6 +144,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void HideMails(MailOperation* operation);
   void HideAllRows();
   void NoteChanges(const std::vector<cache::MailId>& mails);
+  using Departures = std::unordered_map<cache::MailId, std::string, MailIdHash>;  // where to; "": nowhere
+  std::shared_ptr<Departures> WatchDepartures();                                  // filled while somebody holds it
+  void NoteDepartures(const std::vector<cache::MailId>& deleted, const entity::MailMetas& moved);
+  void NoteArrivals(const entity::MailMetas& mails);
+  void DropDeparted(entity::MailMetas* mails) const;
   void TakeBack(MailOperation* operation);
   void PutRowsBack();
   void ForgetHiddenRows();
@@ -195,6 +201,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   SearchMailIds GetUnreadFound() const;  // in range, whether their mails are loaded or not
   void ClearSearchState();
   void Command(ServerSearchState state);
+  SearchMailIds GetFoundInList() const;  // in range and accepted by the filter, the newest first
   void FillWaiting();
   void ResetFoundList();
   void LoadMoreSearchResults();
@@ -256,6 +263,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   MailList::Selection hidden_rows_selection_;
   std::vector<cache::MailId> changed_since_;
   const MailOperation* hidden_by_ = nullptr;
+  std::shared_ptr<Departures> left_since_;  // while these are hidden
+  std::weak_ptr<Departures> departures_;    // of what is being read, or hidden, and may come too late
   WeakCallbackFlag taking_back_;
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;

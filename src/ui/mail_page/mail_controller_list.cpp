@@ -68,6 +68,7 @@ void MailController::ClearView() {
 }
 
 void MailController::ClearRecords() {
+  MailOperationScheduler::GetInstance()->LookUpAll();
   qx::ChangesInParts::GetInstance()->LookUpAll();
   model_->found()->Clear();
   if (!IsCorrespondence()) MailListCacheUtil::ClearAll();
@@ -114,6 +115,10 @@ int MailController::GetStoreFilter() const {
 
 void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
   step->Cancel();
+  callback = [callback = std::move(callback), watched = WatchDepartures()](
+                 const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
+    callback(error, mails, result);
+  };
   auto list = [mailbox = GetListKey().mailbox, before, count = GetPageSize(), filter = GetStoreFilter(),
                talks = IsConversationMode(), listed = step->ToWeakCallback(std::move(callback))] {
     talks ? qx::ListSessionService::ListSessions(mailbox, before, count, filter, listed)
@@ -223,7 +228,8 @@ void MailController::SyncStates(const entity::MailMetas& mails, entity::AccountK
 
 void MailController::MergeMails(const entity::MailMetas& mails, bool filtered) {
   if (blocked_ || mails.empty()) return;
-  const entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
+  entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
+  DropDeparted(&shown);
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;
   const uint64_t replacements = model_->replacements();

@@ -268,6 +268,7 @@ void MailController::SyncMailbox(const entity::Mailbox& mailbox) {
 
 void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails) {
   const MailListKey key = GetListKey();
+  NoteArrivals(mails);
   if (mails.empty() || key.mode == MailListKey::kSearch || key.mailbox.account_id != account) return;
   const bool starred_view = key.mailbox.Type == entity::kStarred;
   const std::string sent = IsConversationMode() ? cache::GetMailboxByType(account, entity::kSent).Id : "";
@@ -290,9 +291,10 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
 
 void MailController::MergeConversations(const entity::MailMetas& mails) {
   const MailListKey key = GetListKey();
-  qx::ListSessionService::GroupNewMails(key.mailbox, mails, weak_.Bind([this, key](const entity::MailMetas& grouped) {
-    if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
-  }));
+  qx::ListSessionService::GroupNewMails(
+      key.mailbox, mails, weak_.Bind([this, key, watched = WatchDepartures()](const entity::MailMetas& grouped) {
+        if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
+      }));
 }
 
 }  // namespace ui

@@ -56,9 +56,11 @@ void MailController::BindSearchCallbacks() {
   mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
   mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) {
     NoteChanges(mails);
+    NoteDepartures(mails, {});
     DropFound({mails.begin(), mails.end()});
   };
   mail_events_.mails_moved = mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+    NoteDepartures({}, mails);
     std::set<cache::MailId> gone;
     for (const entity::MailMetaPtr& mail : mails) gone.insert(mail->key());
     NoteChanges({gone.begin(), gone.end()});
@@ -182,22 +184,28 @@ void MailController::TakeLateMailIds(const SearchMailIds& found) {
   if (!more_load_.HasUsed()) LoadMoreSearchResults();
 }
 
-// Those in range that the filter accepts and that have still to be loaded, the newest last.
-void MailController::FillWaiting() {
+MailController::SearchMailIds MailController::GetFoundInList() const {
   const cache::SearchMailCondition& condition = GetCondition();
   const MailListKey::Filter filter = GetListKey().filter;
   const ReceivedMails received;
-  waiting_.clear();
-  waiting_.reserve(found_.size());
-  for (const qx::SearchMailId& mail : std::views::reverse(found_)) {
+  SearchMailIds listed;
+  listed.reserve(found_.size());
+  for (const qx::SearchMailId& mail : found_) {
     if (!IsInRange(condition, mail.account_id, mail.mailbox_id)) continue;
     const bool accepted =
         filter == MailListKey::kAll ||
         (filter == MailListKey::kUnread && mail.unread && received.Contains(mail.account_id, mail.mailbox_id)) ||
         (filter == MailListKey::kStarred && mail.starred) ||
         (filter == MailListKey::kWithAttachments && mail.has_attachments);
-    if (accepted) waiting_.push_back(mail);
+    if (accepted) listed.push_back(mail);
   }
+  return listed;
+}
+
+// They have still to be loaded, the newest last.
+void MailController::FillWaiting() {
+  waiting_ = GetFoundInList();
+  std::ranges::reverse(waiting_);
   // Of one account they come in their order.
   if (!std::ranges::is_sorted(waiting_, {}, &qx::SearchMailId::rank)) {
     std::ranges::stable_sort(waiting_, {}, &qx::SearchMailId::rank);
@@ -254,10 +262,12 @@ void MailController::LoadSearchMails() {
   const SearchMailIds page(waiting_.end() - count, waiting_.end());
   waiting_.erase(waiting_.end() - count, waiting_.end());
   more_load_.Cancel();
-  search_.SearchMails(GetCondition(), page, more_load_.ToWeakCallback([this, page](const cache::SearchResults& mails) {
-    more_load_.Cancel();
-    OnSearchMails(page, mails);
-  }));
+  search_.SearchMails(
+      GetCondition(), page,
+      more_load_.ToWeakCallback([this, page, watched = WatchDepartures()](const cache::SearchResults& mails) {
+        more_load_.Cancel();
+        OnSearchMails(page, mails);
+      }));
 }
 
 void MailController::OnSearchMails(const SearchMailIds& page, const cache::SearchResults& mails) {
@@ -300,6 +310,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
     if (result->meta) metas.push_back(result->meta);
   }
   if (accepts_) std::erase_if(metas, [this](const entity::MailMetaPtr& mail) { return !accepts_(*mail); });
+  DropDeparted(&metas);
   const entity::MailMetas accepted = metas;
   metas = MailOperationScheduler::GetInstance()->FilterPendingMails(accepted);
   std::set<cache::MailId> shown;

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <vector>
@@ -84,12 +86,14 @@ class DeleteInAccounts final : public MailOperation {
   const Operations parts_;
 };
 
-// All rows of a long list. Their mails are looked up in parts, while the user may still take it back.
+// All rows of a long list, of which none goes for ever. Their mails are looked up in parts, while the user may still
+// take it back.
 class DeleteRows final : public MailOperation {
  public:
   DeleteRows(std::shared_ptr<const MailModel::Rows> rows, std::string trash, std::function<void()> done)
       : MailOperation({}, std::move(done)),
         rows_(std::move(rows)),
+        row_count_(rows_->rows().size()),
         count_(rows_->GetMailCount()),
         trash_(std::move(trash)) {
     mails_.reserve(count_);
@@ -98,22 +102,18 @@ class DeleteRows final : public MailOperation {
   ~DeleteRows() override { platform::FreeElsewhere(std::move(mails_)); }
 
   void Execute() override {
-    LookUp(rows_->rows().size());
-    if (!for_ever_.empty()) {
-      std::erase_if(mails_, [this](const entity::MailMetaPtr& mail) { return thrown_away_.Contains(*mail); });
-      qx::SyncMail::DeleteMails(std::move(for_ever_));
-    }
+    LookUp(row_count_);
     MailOperationMove(std::move(mails_), trash_, true, done_).Execute();
   }
   void OnUndo() override {
-    LookUp(rows_->rows().size());  // while the rows are here
+    LookUp(row_count_);  // while the rows are here
     MailOperationMove({}, trash_, true).OnUndo();
   }
   Type GetType() const override { return kDeleteIntoTrash; }
   std::string GetTargetMailbox() const override { return trash_; }
 
   const entity::MailMetas& mails() override {
-    LookUp(rows_->rows().size());
+    LookUp(row_count_);
     return mails_;
   }
   size_t GetCount() const override { return count_; }
@@ -122,24 +122,20 @@ class DeleteRows final : public MailOperation {
  private:
   void Continue() {
     constexpr size_t kPart = 1000;
-    LookUp(std::min(next_ + kPart, rows_->rows().size()));
-    if (next_ < rows_->rows().size()) shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
+    LookUp(std::min(next_ + kPart, row_count_));
+    if (next_ < row_count_) shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
   }
   void LookUp(size_t end) {
     std::vector<cache::MailId> ids;
     for (; next_ < end; ++next_) rows_->rows()[next_]->AppendMailIds(&ids);
-    for (entity::MailMetaPtr& mail : MailListCacheUtil::GetMailMetas(ids)) {
-      if (thrown_away_.Contains(*mail)) for_ever_.push_back(mail);
-      mails_.push_back(std::move(mail));
-    }
+    std::ranges::move(MailListCacheUtil::GetMailMetas(ids), std::back_inserter(mails_));
   }
 
   const std::shared_ptr<const MailModel::Rows> rows_;
+  const size_t row_count_;  // the rows are others once they were put back
   const size_t count_;
   const std::string trash_;
-  size_t next_ = 0;             // row
-  entity::MailMetas for_ever_;  // of these, which lie in the trash already
-  ThrownAway thrown_away_;
+  size_t next_ = 0;  // row
   platform::WeakBinder weak_;
 };
 

@@ -8,6 +8,7 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
@@ -43,6 +44,7 @@ void ShowMoveToErrorBox(const shared::Error& error) {
 void MoveIntoFolder(entity::MailMetas mails, const std::string& target, const std::function<void()>& done) {
   if (mails.empty()) return;
   const entity::MailMeta& first = *mails.front();
+  if (!cache::GetAccountMeta(first.account_id)) return;  // removed meanwhile
   const auto move = [done](entity::MailMetas moved, const std::string& mailbox) {
     qx::MarkMoved(std::move(moved), mailbox);
     if (done) done();
@@ -157,6 +159,10 @@ void MailOperationScheduler::Flush() {
   if (!operation) return;
   operation->Execute();
   Tell(&Observer::committed, *operation);
+}
+
+void MailOperationScheduler::LookUpAll() {
+  if (operation_) operation_->mails();
 }
 
 void MailOperationScheduler::Undo() {

@@ -99,7 +99,8 @@ class MailOperationScheduler {
 
   void SetOperation(std::unique_ptr<MailOperation> operation);
   void Undo();
-  void Flush();  // carries out what is pending
+  void Flush();      // carries out what is pending
+  void LookUpAll();  // the mails of that, before the caches forget them
 
   // One for each `owner`, who removes it before he goes.
   void AddObserver(const void* owner, Observer observer);

@@ -1,11 +1,14 @@
 #include "ui/mail_page/mail_controller.h"
 
+#include "engine/search/search_account.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/search_index_util.h"
 #include "platform/base/time.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/search/match_expression.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/mail_page/mail_list.h"
@@ -287,6 +290,79 @@ TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   const entity::MailMetas stored = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
   EXPECT_EQ(std::ranges::count_if(stored, &entity::MailMeta::Starred), kMails);
+}
+
+TEST_F(MailControllerTest, TheLastOfTwoChangesHoldsAlsoWhenAnotherListComesAtOnce) {
+  constexpr int kMails = 1500;
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ShowWhole(mails);
+  for (const char* command : {"flag", "unflag"}) {
+    ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, command, "");
+  }
+  controller_->ShowList({.mode = MailListKey::kSearch});
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  const entity::MailMetas stored = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
+  EXPECT_EQ(std::ranges::count_if(stored, &entity::MailMeta::Starred), 0);
+}
+
+TEST_F(MailControllerTest, AMailThatLeavesWhileItsListIsReadIsNotListed) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", 80);
+  controller_->ShowList({.mailbox = Folder(entity::kInbox)});
+  qx::MarkMoved({mails[0]}, Folder(entity::kUserFolder).Id);
+  qx::RemoveMailsCompletely(account_, {mails[1]->LocalId});
+  ASSERT_TRUE(test::RunUntil([&] { return Count() > 0; }));
+  EXPECT_EQ(SubjectOf(0), "inbox 2");
+  controller_->LoadingMore(false);
+  qx::MarkMoved({mails[60]}, Folder(entity::kUserFolder).Id);
+  ASSERT_TRUE(test::RunUntil([&] { return Count() > 50; }));
+  EXPECT_EQ(Count(), 77);
+}
+
+TEST_F(MailControllerTest, WhatIsDeletedWhileTheNextListComesDoesNotComeBackIntoThatOne) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", 1500);
+  Store(entity::kUserFolder, "work", 3);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ShowWhole(mails);
+  controller_->ShowList({.mailbox = Folder(entity::kUserFolder)});
+  EXPECT_FALSE(controller_->DeleteAllRows()) << "these are not the rows of that folder";
+  controller_->DeleteMails(list_->GetSelectedMetas());
+  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "work 0"; }));
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  test::act::Settle();
+  EXPECT_EQ(Count(), 3);
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), mails.size());
+}
+
+TEST_F(MailControllerTest, ThousandsThatWereFoundComeBackWhenTheirFolderCannotBeMade) {
+  constexpr size_t kMails = 1500;
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
+  search::SearchIndexUtil::AddIndex(account_, mails);
+  const auto is_indexed = std::make_shared<bool>(false);
+  ASSERT_TRUE(test::RunUntil([&] {
+    qx::AreIndexesBehind({account_}, [is_indexed](bool behind) { *is_indexed = !behind; });
+    return *is_indexed;
+  }));
+  controller_->ShowFoundMails(
+      {.expression = std::make_shared<storage::MatchExpression>(storage::MatchWordPrefixes({"inbox"}))}, nullptr);
+  ASSERT_TRUE(test::RunUntil([&] { return Count() > 0; }));
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << Count();
+
+  auto* const scheduler = ui::MailOperationScheduler::GetInstance();
+  const std::string target = Folder(entity::kUserFolder).Id;
+  scheduler->SetOperation(std::make_unique<ui::MailOperationMove>(list_->GetSelectedMetas(), target, false));
+  EXPECT_EQ(Count(), 0);
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+  std::ranges::find(mailboxes, target, &entity::Mailbox::Id)->SyncState = entity::kNotOnServer;
+  cache::UpdateMailboxes(account_, mailboxes);  // and there is no server to make it
+  scheduler->Flush();
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == int{kMails}; })) << Count();
 }
 
 TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
