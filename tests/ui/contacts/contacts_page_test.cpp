@@ -117,6 +117,7 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   test::Click(groups->GetVisibleElements()[2]);
   ASSERT_TRUE(WaitFor({"A", "安溪", "S", "沈青禾"}));
 
+  test::Click(list_->GetVisibleElements()[1]);  // it may have come into the shown group behind the other
   list_->SetFocus();
   test::act::Press(platform::kKeyDelete);
   auto* const box = test::FindOpen<ui::MsgBox>();

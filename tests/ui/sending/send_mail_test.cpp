@@ -128,8 +128,8 @@ TEST_F(SendMailTest, WhatAnEarlierRunCouldNotSendWaitsForANewPasswordAndLeavesOn
   for (int i = 0; i < 2; ++i) {  // the user takes the draft again
     Send(draft);
     EXPECT_FALSE(WaitForReport());
+    ASSERT_EQ(ReadOutbox().size(), 1u) << "a new version takes the place of the one that failed";
   }
-  ASSERT_EQ(ReadOutbox().size(), 2u);
   test::FindOpen<MsgBox>()->Destroy();
   GetMainWindow()->Destroy();
   test::act::Settle();
@@ -149,7 +149,7 @@ TEST_F(SendMailTest, WhatAnEarlierRunCouldNotSendWaitsForANewPasswordAndLeavesOn
   verify();
   EXPECT_FALSE(WaitForReport());
   EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
-  EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(3)), std::tuple(1, 1)) << "the older version is the user's to judge";
+  EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(3)), std::tuple(0, 1));
 }
 
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
