@@ -10,8 +10,8 @@
 namespace platform {
 namespace {
 
-constexpr int64_t kMostBytes = 8 << 20;
-constexpr int64_t kEntryBytes = 200;  // an entry without its text and its pixels
+constexpr int64_t kMostBytes = 3 << 20;  // a window full of texts takes less than one
+constexpr int64_t kEntryBytes = 200;     // an entry without its text and its pixels
 
 constexpr size_t kMostColors = 256;
 constexpr double kGamma = 1.7;  // the painter's own
