@@ -32,7 +32,7 @@ inline int RunArgument(int argc, char** argv) {
   if (strcmp(argv[1], "--user") == 0) ClientUser::RunClient();
   QApplication application(argc, argv);
   BareWindow window;
-  window.resize(1350, 790);  // as large as the client's
+  window.resize(720, 480);
   window.show();
   return application.exec();
 }
