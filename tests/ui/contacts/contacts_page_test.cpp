@@ -113,11 +113,14 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   const int64_t group = cache::GetContactsCache()->GetAllGroups().at(0)->cid;
   ui::GroupFactory::AddMembers(group, {list_->GetSelection()[0]->contact.Uid});
   auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_group_list");
+  ASSERT_TRUE(test::RunUntil([&] {
+    const cache::ContactsCache* const cache = cache::GetContactsCache();
+    return cache->GetGroupContactViews(cache->GetGroup(group)->uid).size() == 2;
+  })) << "only then is the chosen contact among those that show";
   ASSERT_TRUE(test::RunUntil([&] { return groups->GetVisibleElements().size() == 3; }));
   test::Click(groups->GetVisibleElements()[2]);
   ASSERT_TRUE(WaitFor({"A", "安溪", "S", "沈青禾"}));
 
-  test::Click(list_->GetVisibleElements()[1]);  // it may have come into the shown group behind the other
   list_->SetFocus();
   test::act::Press(platform::kKeyDelete);
   auto* const box = test::FindOpen<ui::MsgBox>();
