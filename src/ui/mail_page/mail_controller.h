@@ -130,7 +130,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool OnModelQuery(const cache::MailId&, int) override { return false; }
 
   // A list is shown: the steps, in the order in which they run.
-  void ResetLoadState();  // whatever still comes for the last list is dropped
+  void ResetLoadState();   // whatever still comes for the last list is dropped
+  void ForgetRowStates();  // tips, what is hidden, and what is fetched ahead
   void SetBlocked(bool blocked);
   void LoadLocalNewMails();
   void OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);

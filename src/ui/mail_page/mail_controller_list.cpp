@@ -83,6 +83,11 @@ void MailController::ResetLoadState() {
   older_time_ = older_position_ = 0;
   rest_selected_ = 0;
   ClearSearchState();
+  ForgetRowStates();
+  SetBlocked(true);
+}
+
+void MailController::ForgetRowStates() {
   RemoveAllTips();
   PreloadAction(true);
   failed_ids_.clear();
@@ -94,7 +99,6 @@ void MailController::ResetLoadState() {
   ForgetHiddenRows();
   taking_back_.Cancel();
   preload_aborted_ = false;
-  SetBlocked(true);
 }
 
 void MailController::SetBlocked(bool blocked) {

@@ -228,17 +228,7 @@ void MailController::ResetFoundList() {
   more_load_.Cancel();
   server_list_.Cancel();
   more_available_ = true;
-  RemoveAllTips();
-  PreloadAction(true);
-  failed_ids_.clear();
-  hidden_.clear();
-  all_hidden_ = false;
-  lack_summary_.clear();
-  lack_content_.clear();
-  hidden_selection_.clear();
-  ForgetHiddenRows();
-  taking_back_.Cancel();
-  preload_aborted_ = false;
+  ForgetRowStates();
   FillWaiting();
   model_->Clear();
   ClearView();
