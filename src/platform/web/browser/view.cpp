@@ -210,7 +210,11 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
 void View::RepairChannel() {
   constexpr int kMostRepairs = 3;
   if (!has_channel_) return;
-  const QString is_deaf = QStringLiteral("location.protocol === '%1:' && !window.appHostRequest")
+  // This can reach the next document already, which gets its channel a moment after it has begun, and is asked itself
+  // at its end.
+  const QString is_deaf = QStringLiteral(
+                              "document.readyState === 'complete' && location.protocol === '%1:' && "
+                              "!window.appHostRequest")
                               .arg(QString::fromStdString(internal::GetSettings().scheme));
   page()->runJavaScript(is_deaf, world_, weak_.Bind([this, load = load_](const QVariant& deaf) {
     if (load != load_) return;
