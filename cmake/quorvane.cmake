@@ -31,6 +31,8 @@ endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+  # The checks keep millions of addresses, which every start of a test would have to adapt.
+  string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
   # Another compiler, for its fuzzer; the warnings of the usual one are enough.
   # RapidJSON adds to null pointers, which only this one minds.

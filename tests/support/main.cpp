@@ -1,6 +1,21 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include "platform/base/command_line.h"
+
+// In place of the system's, for everything in a test program, the database engine included: tests end processes, never
+// the power, so what the kernel has is safe. Each commit would wait for the disk behind those of all other tests.
+extern "C" {
+__attribute__((visibility("default"), weak)) int fsync(int descriptor) {
+  return fcntl(descriptor, F_GETFD) < 0 ? -1 : 0;
+}
+__attribute__((visibility("default"), weak)) int fdatasync(int descriptor) {
+  return fcntl(descriptor, F_GETFD) < 0 ? -1 : 0;
+}
+__attribute__((visibility("default"), weak)) int syncfs(int descriptor) {
+  return fcntl(descriptor, F_GETFD) < 0 ? -1 : 0;
+}
+}
 
 int main(int argc, char** argv) {
   platform::CommandLine::Start(argc, argv);
