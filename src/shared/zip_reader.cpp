@@ -2,6 +2,8 @@
 
 #include <zlib.h>
 
+#include <algorithm>
+
 #include "platform/base/ascii.h"
 
 namespace shared {
@@ -37,32 +39,37 @@ bool Inflate(std::string_view packed, std::string* out) {
 bool ZipReader::Open(std::string_view data) {
   data_ = data;
   entries_.clear();
-  by_lower_name_.clear();
   const size_t tail = data.size() - std::min(data.size(), kEndSize + kLongestComment);
   const size_t end = data.rfind(std::string_view("PK\5\6"));
   if (end == data.npos || end < tail || end + kEndSize > data.size()) return false;
   size_t at = ReadNumber(data, end + 16, 4);
-  for (uint32_t left = ReadNumber(data, end + 10, 2); left > 0; --left) {
+  const uint32_t count = ReadNumber(data, end + 10, 2);
+  entries_.reserve(count);
+  for (uint32_t i = 0; i < count; ++i) {
     if (at + kDirectorySize > data.size() || !data.substr(at).starts_with("PK\1\2")) return false;
     const size_t name_size = ReadNumber(data, at + 28, 2);
-    const std::string name(data.substr(at + kDirectorySize, name_size));
-    const Entry entry{ReadNumber(data, at + 10, 2), ReadNumber(data, at + 20, 4), ReadNumber(data, at + 24, 4),
-                      ReadNumber(data, at + 42, 4)};
-    const auto added = entries_.try_emplace(name, entry).first;
-    by_lower_name_.try_emplace(platform::ToLowerAscii(name), &added->second);
+    entries_.push_back({data.substr(at + kDirectorySize, name_size), ReadNumber(data, at + 10, 2),
+                        ReadNumber(data, at + 20, 4), ReadNumber(data, at + 24, 4), ReadNumber(data, at + 42, 4)});
     at += kDirectorySize + name_size + ReadNumber(data, at + 30, 2) + ReadNumber(data, at + 32, 2);
   }
+  std::ranges::stable_sort(entries_, platform::LessIgnoringCase(), &Entry::name);
   return true;
 }
 
+const ZipReader::Entry* ZipReader::Find(std::string_view name) const {
+  const auto same = std::ranges::equal_range(entries_, name, platform::LessIgnoringCase(), &Entry::name);
+  const auto exact = std::ranges::find(same, name, &Entry::name);
+  return same.empty() ? nullptr : exact == same.end() ? &same.front() : &*exact;
+}
+
+bool ZipReader::Has(std::string_view name) const {
+  const Entry* const entry = Find(name);
+  return entry && entry->name == name;
+}
+
 std::optional<std::string> ZipReader::Read(std::string_view name, int64_t limit) const {
-  const auto exact = entries_.find(name);
-  const Entry* entry = exact == entries_.end() ? nullptr : &exact->second;
-  if (!entry) {
-    const auto found = by_lower_name_.find(platform::ToLowerAscii(name));
-    if (found == by_lower_name_.end()) return std::nullopt;
-    entry = found->second;
-  }
+  const Entry* const entry = Find(name);
+  if (!entry) return std::nullopt;
   // The names in front of the content may differ in length from those of the directory.
   const size_t local = entry->offset;
   const size_t begin = local + kLocalSize + ReadNumber(data_, local + 26, 2) + ReadNumber(data_, local + 28, 2);

@@ -17,6 +17,13 @@ void CreatePrivateFile(const std::string& path) {
   if (!path.empty() && path[0] != ':') mknod(path.c_str(), S_IFREG | 0600, 0);
 }
 
+// Each connection would begin with room for twenty pages, and a client with a few accounts has a dozen of them that are
+// hardly read. To be called before SQLite does anything else.
+void TakePagesOneByOne() {
+  static const int code = sqlite3_config(SQLITE_CONFIG_PAGECACHE, nullptr, 0, 0);
+  (void)code;  // whatever it is, everything works
+}
+
 // Nothing but blanks, comments and semicolons is left of `sql`.
 bool IsAtEnd(sqlite3* handle, const char* sql) {
   while (*sql) {
@@ -87,6 +94,7 @@ bool Connection::Open(const std::string& path, Mode mode) {
   error_text_.clear();
   mode_ = mode;
   if (mode == kCreate) CreatePrivateFile(path);
+  TakePagesOneByOne();
   constexpr int flags[] = {SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, SQLITE_OPEN_READWRITE, SQLITE_OPEN_READONLY};
   sqlite3* handle = nullptr;
   const int code =
