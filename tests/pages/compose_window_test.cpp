@@ -61,7 +61,11 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   ASSERT_GT(test::KillRenderers(), 0);
   ASSERT_TRUE(test::RunUntil(
       [&] { return Eval("document.querySelector('#text')?.innerText.trim() ?? ''") == "Dear Bert"; }, 30000));
+  // Somebody loads it again, right after a word.
   TypeText("Yours: ");
+  static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
+  EXPECT_TRUE(test::RunUntil(
+      [&] { return Eval("document.querySelector('#text')?.innerText.trim() ?? ''") == "Yours: Dear Bert"; }, 30000));
   ASSERT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000)) << ReadBody(draft);
   EXPECT_EQ(ReadLocalDrafts().size(), 1u);
   TypeInto("rch_edt_rcvr", "carl@exam");  // somebody still types

@@ -1,21 +1,40 @@
 #include "ui/mail_read_view/mail_read_view.h"
 
+#include <future>
+
+#include "engine/listing/mail_list_service.h"
 #include "engine/pages/web_ui_data_loader.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/window/dialogs.h"
+#include "platform/window/show_gate.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/peers/http_server.h"
+#include "tests/peers/imap_relay.h"
 #include "tests/platform/web/renderers.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/mail_read_view/guide_view.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/print_preview_window.h"
+#include "ui/msgbox/msg_box.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
 namespace {
+
+// Counts the dialogs for printing.
+struct PrintGate : platform::ShowGate {
+  PrintGate() { platform::SetShowGate(this); }
+  ~PrintGate() override { platform::SetShowGate(nullptr); }
+  bool LetsPass(platform::WindowId, platform::Show) override { return true; }
+  bool LetsDialogsPass() const override { return ++prints; }
+  mutable int prints = 0;
+};
 
 class MailReadViewTest : public test::WindowTest {
  protected:
@@ -63,6 +82,14 @@ class MailReadViewTest : public test::WindowTest {
     return test::RunUntil(
         [&] { return Eval("document.querySelector('iframe')?.contentDocument?.body?.innerText.trim() ?? ''") == text; },
         20000);
+  }
+
+  std::string SavePdf() {
+    const test::TemporaryFolder folder;
+    std::optional<bool> saved;
+    view_->GetBrowser()->PrintToPdf(folder / "mail.pdf", [&](bool ok) { saved = ok; });
+    EXPECT_TRUE(test::RunUntil([&] { return saved.has_value(); }, 20000));
+    return test::ReadText(folder / "mail.pdf");
   }
 
   static void Pause(int ms) {  // as the user's hand makes it
@@ -263,17 +290,84 @@ TEST_F(MailReadViewTest, PrintsEveryPageOfALongMail) {
   Show({Store("Prices", lines + "<table width=600><tr><td>The end</table>")});
   ASSERT_TRUE(test::RunUntil(
       [&] { return Eval("'' + (document.querySelector('iframe')?.clientHeight > 5000)") == "true"; }, 20000));
-  const test::TemporaryFolder folder;
-  const std::string path = folder / "prices.pdf";
-  std::optional<bool> saved;
-  view_->GetBrowser()->PrintToPdf(path, [&](bool ok) { saved = ok; });
-  EXPECT_TRUE(test::RunUntil([&] { return saved.has_value(); }, 20000));
-  EXPECT_EQ(saved, true);
-  const std::string pdf = test::ReadText(path);
+  const std::string pdf = SavePdf();
   int pages = 0;
   for (size_t at = 0; (at = pdf.find("/Type /Page\n", at)) != pdf.npos; ++at) ++pages;
   EXPECT_GT(pages, 8);
   EXPECT_EQ(Eval("'' + document.querySelector('iframe').hidden"), "false");
+}
+
+TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
+  // A red point, which no cache may keep.
+  const std::string picture("GIF89a\1\0\1\0\200\0\0\377\0\0\0\0\0!\371\4\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 43);
+  std::promise<void> released;
+  const std::shared_future<void> release = released.get_future().share();
+  test::HttpServer site([&](const test::HttpRequest& request) -> test::HttpAnswer {
+    if (request.target == "/gone") return {.code = 404};
+    release.wait();
+    return {.body = picture, .headers = {"Content-Type: image/gif", "Cache-Control: no-store"}};
+  });
+  const auto mail = Store("Photo", "<p>Look <img width=300 height=200 src='" + site.Url("/late") + "'>"),
+             torn = Store("Torn", "<p>Look <img width=300 height=200 src='" + site.Url("/gone") + "'>");
+  PrintGate gate;
+  Show({mail});
+  view_->GetController()->RunPageCommand(mail, "print", "");
+  EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); })) << "the user is told why nothing happens";
+  test::SavePicture(test::FindOpen<MsgBox>()->GetHandle(), "read_view_print_waits");
+  EXPECT_EQ(gate.prints, 0);
+  released.set_value();
+  ASSERT_TRUE(test::RunUntil([&] { return gate.prints == 1; }, 20000));
+  EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+  EXPECT_NE(SavePdf().find("/Subtype /Image"), std::string::npos);
+  platform::CloseDialogs(0);
+
+  Show({torn});
+  view_->GetController()->RunPageCommand(torn, "print", "");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
+  EXPECT_EQ(gate.prints, 1);
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; })) << "without the picture, as the user wants";
+  platform::CloseDialogs(0);
+}
+
+TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
+  test::Dovecot server;
+  server.AddUser("bert@example.org", "secret");
+  server.Deliver("bert@example.org", "INBOX",
+                 "From: anna@example.org\r\nSubject: Lunch\r\nMessage-ID: <1@x>\r\n"
+                 "Content-Type: text/html\r\n\r\n<p>Dear Bert\r\n");
+  test::IMAPRelay relay(server.imap_port());
+  account_ = client_.AddIMAPAccount(relay.port(), "bert@example.org", "secret");
+  const auto listed = client_.Expect<qx::ListMailCallback>();
+  qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
+  const entity::MailMetas mails = std::get<1>(listed.Wait());
+  ASSERT_EQ(mails.size(), 1u);
+  PrintGate gate;
+  relay.Arm({.command = "BODY", .late = true});
+  Show(mails);
+  view_->GetController()->RunPageCommand(mails[0], "print", "");
+  auto* const preview = static_cast<PrintPreviewWindow*>(ShowPrintPreview(mails[0]));
+  test::Click(preview, "btn_print");
+  EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }, 20000));
+  Pause(300);
+  EXPECT_EQ(gate.prints, 0);
+  relay.Repair();
+  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; }, 20000)) << gate.prints;
+  EXPECT_TRUE(Shows("Dear Bert"));
+  platform::CloseDialogs(0);
+
+  // Where it cannot be had, nothing is printed.
+  const auto lost = test::MakeIMAPMail(account_, "Lost");
+  lost->contents[0]->OrigBody = nullptr;
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(lost); }));
+  Show({lost->meta});
+  view_->GetController()->RunPageCommand(lost->meta, "print", "");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
+  EXPECT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "重试"; }, 20000));
+  test::Click(test::FindOpen<MsgBox>(), "btn_cancel");
+  Pause(300);
+  EXPECT_EQ(gate.prints, 2);
 }
 
 TEST_F(MailReadViewTest, AGuideStandsInForAMail) {
@@ -284,6 +378,25 @@ TEST_F(MailReadViewTest, AGuideStandsInForAMail) {
   const std::string button = "document.querySelector('button')?.textContent ?? ''";
   EXPECT_TRUE(test::RunUntil([&] { return !Eval(button, guide).empty(); }, 20000));
   test::SavePicture(window_->GetHandle(), "read_view_guide");
+}
+
+// Whenever somebody loads the page again, it shows what it has to.
+TEST_F(MailReadViewTest, SurvivesASecondLoad) {
+  const auto mail = Store("Lunch", "<p>Dear Anna"), other = Store("Dinner", "<p>Dear Bert");
+  for (const int moment : {0, 5, 20, 60, 200}) {
+    Show({mail});
+    Pause(moment);
+    view_->GetBrowser()->Reload();
+    EXPECT_TRUE(Shows("Dear Anna")) << moment;
+    view_->GetBrowser()->Reload();
+    Pause(moment);
+    Show({other});
+    EXPECT_TRUE(Shows("Dear Bert")) << moment;
+    Show({mail, other}, kSelectionSession);
+    Pause(moment);
+    view_->GetBrowser()->Reload();
+    EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText").contains("已选中2封邮件"); }, 20000));
+  }
 }
 
 // Whatever the page was doing when its renderer died, the mail comes back.

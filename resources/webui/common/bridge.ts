@@ -53,6 +53,7 @@ interface Exposed {
 
 // What native code calls. Expose everything, then report ready.
 export function expose({ webui = {}, window: calls = {}, groups = {}, webApp = {} }: Exposed): void {
+  if (isLeftOver) return;
   const target = window as unknown as Record<string, unknown>;
   const known = new Map(Object.entries(webui));
   const dispatch = (name: string, value?: unknown) => {
@@ -72,8 +73,25 @@ export function expose({ webui = {}, window: calls = {}, groups = {}, webApp = {
   };
 }
 
+// The name of a window outlives its documents. Each page that native code loads has a number of its own, so this one has
+// taken the place of one that was filled already, if somebody has loaded that again. Native code brings another when it
+// hears of it; until then nothing here may be taken for what the user has written.
+const number = new URLSearchParams(location.search).get("view");
+const isLeftOver = number !== null && window.name === number;
+if (isLeftOver || !window.appHostRequest) document.documentElement.inert = true;
+
 export function ready(report: object = {}): void {
-  tell("onWebReady", report);
+  ask("onWebReady", report).then(
+    () => {
+      if (number !== null) window.name = number;
+    },
+    error => console.warn(error.message),
+  );
+}
+
+// For a page in which somebody writes: hands over what it holds when somebody loads it again.
+export function onLeave(handOver: () => void): void {
+  if (!isLeftOver) addEventListener("pagehide", handOver);
 }
 
 // A <script type="application/json">.

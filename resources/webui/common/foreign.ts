@@ -255,31 +255,3 @@ export function foreignFrame(html: string): HTMLIFrameElement {
     `<body>${text}`;
   return frame;
 }
-
-// What mail.css says of the text, as far as paper needs it. A fixed element stays within.
-const paperStyle =
-  ":host { transform: translate(0) } " +
-  "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
-
-// A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place.
-export function printable(frames: () => Iterable<HTMLIFrameElement>): void {
-  let copies: HTMLElement[] = [];
-  addEventListener("beforeprint", () => {
-    for (const frame of frames()) {
-      const inside = frame.contentDocument;
-      if (!inside?.body) continue;
-      const copy = el("div");
-      copy.attachShadow({ mode: "open" }).append(el("style", null, paperStyle), quote(inside.documentElement.outerHTML));
-      frame.after(copy);
-      frame.hidden = true;
-      copies.push(copy);
-    }
-  });
-  addEventListener("afterprint", () => {
-    for (const copy of copies) {
-      (copy.previousElementSibling as HTMLElement).hidden = false;
-      copy.remove();
-    }
-    copies = [];
-  });
-}

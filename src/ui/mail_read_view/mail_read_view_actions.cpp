@@ -221,9 +221,10 @@ void MailReadViewController::RunPageCommand(const entity::MailMetaPtr& mail, con
                              }));
   } else if (command == "print_preview") {
     ShowPrintPreview(mail);
-  } else if (command == "print" && view()->GetBrowser()) {
+  } else if (command == "print") {
     qx::Statistics::IncreaseCount("op_readmail_print");
-    view()->GetBrowser()->Print([](bool) {});
+    const bool is_shown = loaded_page_ == kReadPage && model_->FindMail(mail->key());
+    is_shown ? Print(mail->key()) : static_cast<void>(ShowPrintPreview(mail));
   }
 }
 

@@ -63,12 +63,14 @@ void MailReadViewController::OnRenderCrash() {
   constexpr int64_t kPauseMs = 10000, kForgottenMs = 60000;
   LOG(WARNING) << "The read page has lost its renderer";
   loaded_page_ = kNoPage;
-  reload_timer_.Start(++crashes_ <= kAtOnce ? 0 : kPauseMs, [this] {
-    LoadPage(GetWantedPage());
-    model_->StartAnew();
-    if (!model_->empty()) ShowCurrentMails();
-  });
+  reload_timer_.Start(++crashes_ <= kAtOnce ? 0 : kPauseMs, [this] { RestorePage(); });
   crash_timer_.Start(kForgottenMs, [this] { crashes_ = 0; });
+}
+
+void MailReadViewController::RestorePage() {
+  LoadPage(GetWantedPage());
+  model_->StartAnew();
+  if (!model_->empty()) ShowCurrentMails();
 }
 
 void MailReadViewController::ResetView() {
@@ -219,6 +221,22 @@ void MailReadViewController::ResetBigTitle() {
   if (model_->empty()) return;
   ExecuteScript(PageCall("resetTitle", {JsonText(MailReadViewHelper::MakeReadViewTitle(MakeData(model_->mails())))}),
                 kDefaultWebReadyKey);
+}
+
+void MailReadViewController::GetPaper(std::function<void(const std::string&, const std::string&)> done) {
+  const bool is_coming = show_timer_.IsRunning() || refresh_timer_.IsRunning() || !IsWebReady(kSessionKey) ||
+                         std::ranges::any_of(fetches_, [](const auto& fetch) { return !fetch.second.has_ended; });
+  if (is_coming) return done("coming", "coming");
+  const auto read = [done = std::move(done)](bool ok, const std::string& text) {
+    const shared::Json paper = shared::JsonRead(ok ? text : "{}");  // a page that is lost comes again
+    const std::string coming = "coming";
+    done(paper.Get("text", coming), paper.Get("pictures", coming));
+  };
+  ExecuteScriptWithResultCallback(WebAppCall("getPaper", "{}"), read, kSessionKey);
+}
+
+void MailReadViewController::EndPaper() {
+  if (IsWebReady(kSessionKey)) CallSet(PageCall("endPaper"));
 }
 
 void MailReadViewController::NotifyFullScreen(bool on) {

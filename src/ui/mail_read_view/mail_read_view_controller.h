@@ -13,6 +13,7 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "ui/mail_page/preload_mail_delegate_wrapper.h"
+#include "ui/mail_read_view/mail_printer.h"
 #include "ui/mail_read_view/mail_read_types.h"
 #include "ui/mail_read_view/mail_read_view.h"
 #include "ui/mail_read_view/mail_read_view_helper.h"
@@ -37,6 +38,7 @@ namespace ui {
 //   mail_read_view_actions.cpp      what the page asks for
 //   mail_read_view_receipt.cpp      the receipt that a sender has asked for
 //   mail_read_view_meeting.cpp      answers to invitations
+//   mail_printer.h                  printing
 class MailReadViewController final : public WebViewController<MailReadView>,
                                      public PreloadMailDelegateWrapper,
                                      public std::enable_shared_from_this<MailReadViewController> {
@@ -67,8 +69,13 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ShowMailMenu(const entity::MailMetaPtr& mail, Point screen);
   // What menus offer of the text itself: printing, and another charset.
   void RunPageCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
+  void Print(const entity::MailKey& mail) { printer_.Print(mail); }  // and what is shown with it
+  // What has come of all that is printed: for each of both "coming", "missing" or "there".
+  void GetPaper(std::function<void(const std::string& text, const std::string& pictures)> done);
+  void EndPaper();  // the page may forget it
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
+  void OnPageAgain() override { RestorePage(); }
   const MailReadViewModel& model() const { return *model_; }
 
  private:
@@ -77,6 +84,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   LoadedPage GetWantedPage() const;
   void LoadPage(LoadedPage page);
   void OnRenderCrash();
+  void RestorePage();
   void ShowCurrentMails();
   void NotifyWebuiShowMail();
   void UpdateMultiView();
@@ -155,8 +163,10 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   struct Fetch {
     platform::WeakBinder answers;
     bool was_whole = false;  // all texts were stored before
+    bool has_ended = false;
   };
   std::map<entity::MailKey, Fetch> fetches_;
+  MailPrinter printer_{this};
   platform::Timer show_timer_, refresh_timer_, reload_timer_, status_timer_, photo_timer_, calendar_timer_,
       crash_timer_;
   shared::Json changed_heads_, changed_photos_;  // lists, sent together

@@ -74,6 +74,7 @@ void MailReadViewController::FetchMail(const entity::MailKey& key) {
              if (!error) DidFetchPicture(key, picture);
            }),
        .fetch_done = fetch.Bind([this, key](const entity::MailPtr& mail, const shared::ErrorPtr& error) {
+         fetches_[key].has_ended = true;
          DidFetchMail(key, mail, error);
        })});
 }
@@ -85,6 +86,7 @@ void MailReadViewController::ResetExternalMail(const entity::MailKey& key) {
   shared::PostTaskForResult(
       shared::QX_DB, [key] { return storage::LoadFullMail(key.account_id, key.mail_id); },
       fetch.Bind([this, key](const std::shared_ptr<entity::Mail>& mail) {
+        fetches_[key].has_ended = true;
         if (!mail) return ReportFetchFailure(key, shared::MakeDatabaseError(0, "Database", "The mail is gone"));
         ResetMailInfo(key, *mail);
         DidFetchContent(key, mail->HasCalendarContent(true), nullptr);

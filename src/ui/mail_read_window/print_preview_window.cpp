@@ -3,6 +3,7 @@
 #include "ui/framework/box.h"
 #include "ui/mail_read_view/external_mail_holder.h"
 #include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/mail_windows.h"
 
@@ -16,7 +17,7 @@ PrintPreviewWindow::PrintPreviewWindow(const entity::MailMetaPtr& mail)
 void PrintPreviewWindow::InitWindow() {
   CloseOnAccountEvent(mail_->account_id);
   FindControl("btn_print")->AttachClick([this](const EventArgs&) {
-    if (view_->GetBrowser()) view_->GetBrowser()->Print([](bool) {});
+    view_->GetController()->Print(mail_->key());
     return true;
   });
   view_ = new MailReadView;

@@ -97,6 +97,10 @@ void MailWriteView::GetMailContent(bool to_send, ContentCallback callback) {
       kDefaultWebReadyKey);
 }
 
+void MailWriteView::SetLeftContent(const std::string& json) {
+  left_ = ReadContent(json);
+}
+
 void MailWriteView::InserText(std::string_view text) {
   SetEditFocus();
   shared::Json content;

@@ -45,6 +45,9 @@ class MailWriteView final : public EditorView {
   void OnBrowserCreated(bool created) override;
 
   void GetMailContent(bool to_send, ContentCallback callback);  // always answers, once
+  // What the page held when somebody loaded it again, once.
+  void SetLeftContent(const std::string& json);
+  std::optional<EditorContent> TakeLeftContent() { return std::exchange(left_, {}); }
 
   // Content.
   void InserText(std::string_view text);
@@ -66,6 +69,7 @@ class MailWriteView final : public EditorView {
 
   std::shared_ptr<MailWriteViewController> controller_;
   bool started_ = false;
+  std::optional<EditorContent> left_;
 };
 
 }  // namespace ui

@@ -66,8 +66,9 @@ void MailWriteViewController::InitController(bool has_browser) {
 
 void MailWriteViewController::OnWebReady(const std::string& params) {
   if (!editor_loaded_) return;
+  const bool again = IsWebReady(kDefaultWebReadyKey);
   WebViewController::OnWebReady(params);
-  if (loaded_) loaded_(true);
+  if (!again && loaded_) loaded_(true);
 }
 
 void MailWriteViewController::DoFetchMail() {

@@ -190,12 +190,24 @@ void MailWriteWindow::SetEditReady(bool ready) {
   view_->WriteCursorMacroFocus();
 }
 
-// The page goes on with what was saved last. A step that waits for it gets no answer from it, and ends by itself.
+// A step that waits for the page gets no answer from it, and ends by itself.
 void MailWriteWindow::OnRendererGone() {
   LOG(ERROR) << "The page of a mail being written was lost";
   edit_ready_ = false;
   expected_reports_ = 0;
   UpdateSendButton();
+  // One that was loaded again has handed over what it held.
+  std::optional<EditorContent> left = view_->TakeLeftContent();
+  if (!left || steps_.current() != WriteSteps::kNone) return RestorePage();
+  model_->SetContent(std::move(*left), ToWeakCallback([this](bool ok) {
+                       if (!ok) return RestorePage();
+                       RefreshMail();
+                       model_->SaveDraft(true, ToWeakCallback([this](bool) { RestorePage(); }));
+                     }));
+}
+
+// It goes on with what was saved last.
+void MailWriteWindow::RestorePage() {
   const entity::MailPtr saved = model_->GoBackToSaved();
   view_->GetController()->Reload(saved);
 }

@@ -104,6 +104,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void CreateEditorView();
   void SetEditReady(bool ready);
   void OnRendererGone() override;
+  void RestorePage();
   void OnAccountDeleted(int64_t account);
   void LeaveAccount();
 

@@ -153,6 +153,8 @@ void MailWriteWindow::OnPageEvent(const std::string& text, const qx::JsQueryPtr&
     ShowAtMatchWindow({left, top, left + caret->Get("width", 0), top + caret->Get("height", 0)});
   } else if (request.Find("showDeleteTableWindow")) {
     ShowDeleteTableWindow(query);
+  } else if (const shared::Json* content = request.Find("leave")) {
+    view_->SetLeftContent(shared::JsonWrite(*content));
   } else {
     query->Failure(-1, "There is no such service");
   }

@@ -41,6 +41,7 @@ class SettingsViewController final : public WebViewController<SettingsView>, pri
   void RegisterEventHandler(qx::JsUIModule* module);
   void InitController();  // once
   void OnWebReady(const std::string& params) override;
+  void OnPageAgain() override { LoadPage(); }
 
   void SelectAccount(int64_t account);       // 0: none in particular. Fills the page anew
   void GotoLabel(const std::string& label);  // a section of the page

@@ -15,9 +15,10 @@ class SignatureEditView final : public EditorView {
   void OnBrowserCreated(bool created) override;
 
   void SetSignature(const std::string& html);
-  void GetSignature(int64_t account);  // the page answers with "setSignatureContent"
-  void InsertDate();                   // a mark for the day on which a mail is written
-  void Reload();                       // after its renderer has died: what was set last
+  void GetSignature(int64_t account);                       // the page answers with "setSignatureContent"
+  void InsertDate();                                        // a mark for the day on which a mail is written
+  void Remember(const std::string& html) { html_ = html; }  // what is written there now
+  void Reload();  // after its renderer has died: what was set or remembered last
 
  private:
   void LoadPage();

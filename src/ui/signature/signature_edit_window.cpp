@@ -99,7 +99,7 @@ void SignatureEditWindow::AskForContent() {
 }
 
 void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
-  if (!answer_.IsRunning()) return;
+  if (!answer_.IsRunning()) return view_->Remember(html);  // of a page that goes
   if (html.empty()) return DidNotSave("STRID_SIGNATURE_EMPTY");
   answer_.Stop();
   const std::string id = SignatureController::SaveSignature(id_, html);

@@ -1,5 +1,6 @@
 #include "ui/webview/web_view_controller.h"
 
+#include "platform/base/log.h"
 #include "shared/json.h"
 #include "ui/webview/cef_web_view.h"
 
@@ -14,7 +15,14 @@ WebViewControllerBase::~WebViewControllerBase() {
 void WebViewControllerBase::OnWebReady(const std::string& params) {
   const shared::Json report = shared::JsonRead(params);
   if (!report.IsObject()) return;
-  SetWebReady(MakeWebReadyKey(report.Get("accountId", int64_t{0}), report.Get("mailId", int64_t{0})));
+  const std::string key = MakeWebReadyKey(report.Get("accountId", int64_t{0}), report.Get("mailId", int64_t{0}));
+  key == kDefaultWebReadyKey&& IsWebReady(key) ? OnPageAgain() : SetWebReady(key);
+}
+
+void WebViewControllerBase::OnPageAgain() {
+  LOG(WARNING) << "A page has been loaded again";
+  if (!view_) return;
+  if (const auto restore = view_->GetHandlerHub()->GetRenderCrashCallback()) restore();
 }
 
 void WebViewControllerBase::ExecuteScript(const std::string& script, const std::string& key) {

@@ -30,6 +30,9 @@ class WebViewControllerBase : public virtual SupportWeakCallback {
   // that it is empty.
   void ExecuteScriptWithResultCallback(const std::string& call, platform::web::WebView::ScriptResult result,
                                        const std::string& key);
+  // The page has reported itself before: somebody has loaded it again, and what it was told is gone. As when its
+  // renderer dies, its owner has to bring it back; until then the page takes no calls.
+  virtual void OnPageAgain();
   bool IsWebReady(const std::string& key) const { return ready_.contains(key); }
   void SetWebReady(const std::string& key);  // runs what waits under it, in order
   void ResetWebReady();                      // before every load of a page

@@ -4,6 +4,7 @@ import { AD_TAIL } from "../config";
 import { el, icon, portrait, setPhoto } from "../dom";
 import { mailFrame, openLink } from "../foreign";
 import { fullTime, whenText } from "../format";
+import type { Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
 import { read, replacePicture } from "./read";
@@ -35,9 +36,11 @@ export class MailView {
   private photo = "";
   private shown = ""; // address of the body
   private frame: HTMLIFrameElement | null = null;
-  private missing = false; // what the frame was to show
+  private missing = false; // what was to be shown
+  private stands = false; // the frame's text
   private pictures = new Map<string, string>(); // content id to address
   private calendar: HTMLElement | null = null;
+  private calendarsComing = 0;
   private recall: HTMLElement | null = null;
   private receipt = 0;
   private waiting = 0;
@@ -104,15 +107,16 @@ export class MailView {
   setContent(url: string): void {
     clearTimeout(this.waiting);
     this.shown = url;
-    this.missing = false;
+    this.missing = this.stands = false;
     const frame = mailFrame(url, link => this.openLink(link));
     frame.title = "正文";
     frame.addEventListener("load", () => {
-      if (!frame.contentDocument) this.missing = true; // the engine's own page about an error
+      if (frame === this.frame && !frame.contentDocument) this.missing = true; // the engine's own page about an error
     });
     frame.addEventListener("ready", () => {
       const inside = frame.contentDocument;
       if (!inside?.body) return;
+      if (frame === this.frame) this.stands = true;
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
       const hasWidths =
         inside.querySelector("table, [width], [style*='width']") ??
@@ -145,7 +149,9 @@ export class MailView {
   }
 
   async setCalendar(url: string): Promise<void> {
+    ++this.calendarsComing;
     const text = await read(url).catch(() => "");
+    --this.calendarsComing;
     const mayAnswer = this.active && !this.mail.forceHideMenu;
     this.calendar?.remove();
     this.calendar = text ? meetingCard(this.ids, JSON.parse(text) as Meeting, mayAnswer) : null;
@@ -155,6 +161,7 @@ export class MailView {
   setFailed(reason: number): void {
     clearTimeout(this.waiting);
     if (this.frame) return; // what is there stays
+    this.missing = true;
     this.body.replaceChildren(
       el(
         "div",
@@ -214,6 +221,10 @@ export class MailView {
     this.drawNotices();
   }
 
+  get arrival(): Arrival {
+    return this.missing ? "missing" : this.stands && !this.calendarsComing ? "there" : "coming";
+  }
+
   frames(): HTMLIFrameElement[] {
     return this.frame && this.open ? [this.frame] : [];
   }
@@ -221,6 +232,7 @@ export class MailView {
   // A spinner only when it takes long enough to be noticed.
   private showWaiting(): void {
     clearTimeout(this.waiting);
+    this.missing = this.stands = false;
     this.body.replaceChildren();
     this.waiting = setTimeout(
       () =>

@@ -1,5 +1,5 @@
 // The editor of a template; those that come with the product can only be read.
-import { data, expose, ready, tell } from "../../common/bridge";
+import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
 import { makeMark, markNames } from "../../common/editor/marks";
@@ -23,6 +23,8 @@ if (fixed)
     text.contentEditable = "false";
   });
 
+const handOver = () => tell("ui.saveMailTemplateContent", { content: textOf(editor.copy()) });
+
 expose({
   webui: {
     alignContent: unlessFixed(editor.webui.alignContent),
@@ -42,7 +44,7 @@ expose({
   groups: {
     cmd: Object.fromEntries(Object.entries(editor.commands).map(([name, command]) => [name, unlessFixed(command)])),
     mailtemplate: {
-      getContent: () => tell("ui.saveMailTemplateContent", { content: textOf(editor.copy()) }),
+      getContent: handOver,
       insertMacro: unlessFixed((number: number) => {
         const name = markNames[number];
         if (name) editor.insertInline(makeMark(name));
@@ -50,4 +52,5 @@ expose({
     },
   },
 });
+onLeave(handOver);
 ready();

@@ -1,10 +1,10 @@
 // The read page: one mail, or several with the newest first, of which some are open.
 import { askJson, expose, ready, tell } from "../../common/bridge";
 import { byId, el, fill, icon } from "../../common/dom";
-import { printable } from "../../common/foreign";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+import { printable, type Paper } from "../../common/paper";
 
 const foldedHeight = 53;
 const patience = 3000; // until the next mail is reported although the last has not come
@@ -150,6 +150,7 @@ function drawMarks(): void {
 
 function show(document: MailSet): void {
   clearTimeout(timer);
+  paper.end();
   [queue, coming, views] = [[], "", []];
   set = document;
   mayLoadMore = set.mails.length > 0;
@@ -202,6 +203,16 @@ function moveFocus(event: KeyboardEvent): void {
   views[at + step].element.querySelector<HTMLElement>("button")!.focus();
 }
 
+const paper = printable(() => views.flatMap(view => view.frames()));
+
+// Folded mails are printed as they are shown.
+function getPaper(): Paper {
+  const arrivals = views.filter(view => view.open).map(view => view.arrival);
+  const isComing = !views.length || coming || queue.length || arrivals.includes("coming");
+  const text = isComing ? "coming" : arrivals.includes("missing") ? "missing" : "there";
+  return { text, pictures: text === "there" ? paper.getPictures() : "coming" };
+}
+
 const calls = mailCalls(find, ids => {
   if (keyOf(ids) === coming) reportNext();
 });
@@ -233,8 +244,10 @@ expose({
       set.title = text;
       drawMarks();
     },
+    endPaper: paper.end,
   },
   webApp: {
+    getPaper,
     getReadReceiptContent: ({ language, accountId, mailId }: Ids & { language: string }) => {
       const mail = find({ accountId, mailId })?.mail;
       if (!mail) throw new Error("This mail is not shown");
@@ -257,5 +270,4 @@ addEventListener("error", event => {
 page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
 page.addEventListener("keydown", moveFocus);
 new ResizeObserver(() => void loadMoreIfNear()).observe(page);
-printable(() => views.flatMap(view => view.frames()));
 ready({ itemHeight: foldedHeight });

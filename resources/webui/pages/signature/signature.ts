@@ -1,5 +1,5 @@
 // The editor of a signature.
-import { data, expose, ready, tell } from "../../common/bridge";
+import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
 import { purify } from "../../common/foreign";
@@ -15,6 +15,12 @@ function set(html: string): void {
   editor.forgetHistory();
 }
 
+function handOver(accountId: number): void {
+  const copy = editor.copy();
+  const empty = !copy.textContent!.replaceAll("\u200B", "").trim() && !copy.querySelector("img, hr, table");
+  tell("ui.setSignatureContent", { accountId, signature: empty ? "" : textOf(copy) });
+}
+
 expose({
   webui: { useSpellCheck: on => editor.webui.useSpellCheck(on) },
   groups: {
@@ -22,12 +28,9 @@ expose({
     signature: {
       setDate: () => editor.insertText("$date$"), // becomes the day on which a mail is written
       resetContent: ({ signature }: { signature: string }) => set(signature),
-      getContent: (accountId: number) => {
-        const copy = editor.copy();
-        const empty = !copy.textContent!.replaceAll("\u200B", "").trim() && !copy.querySelector("img, hr, table");
-        tell("ui.setSignatureContent", { accountId, signature: empty ? "" : textOf(copy) });
-      },
+      getContent: handOver,
     },
   },
 });
+onLeave(() => handOver(0));
 ready();

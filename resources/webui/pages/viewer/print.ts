@@ -6,15 +6,23 @@ import { fullTime } from "../../common/format";
 import { meetingCard, type Meeting } from "../../common/mail/meeting";
 import { read, replacePicture } from "../../common/mail/read";
 import { keyOf, type Address, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+import { arrivalOfPictures, type Paper } from "../../common/paper";
 
 type AnyIds = { accountId: string | number; mailId: string | number };
 
 const title = el("h1"),
   head = el("div.head"),
   meeting = el("div"),
-  text = el("div.text");
+  waiting = el("div", { className: "waiting", hidden: true }, el("span.spin"), "正在收取"),
+  text = el("div.text"),
+  style = el("link", { rel: "stylesheet", href: "/common/mail.css" });
 const body = text.attachShadow({ mode: "open" });
+body.append(style);
 let mail: Mail | null = null;
+let reading = 1, // how much is on its way into the page: first the style of texts
+  bodies = 0,
+  answered = false, // native code knows no newer text
+  failed = false;
 const pictures = new Map<string, string>();
 const isShown = (ids: AnyIds) => mail !== null && keyOf(ids) === keyOf(mail);
 
@@ -37,11 +45,45 @@ function draw(): void {
   );
 }
 
+async function during(work: Promise<void>): Promise<void> {
+  ++reading;
+  await work.catch(() => {});
+  --reading;
+}
+
 async function setBody(url: string): Promise<void> {
+  const own = ++bodies;
   const html = await read(url).catch(() => "");
-  const style = el("link", { rel: "stylesheet", href: "/common/mail.css" });
-  body.replaceChildren(style, html ? quote(html) : el("p", null, "这封邮件没有收取下来"));
+  if (own !== bodies) return; // a newer text is on its way
+  if (html) showBody(quote(html));
+  else fail();
+}
+
+function clearBody(): void {
+  while (style.nextSibling) style.nextSibling.remove();
+}
+
+function showBody(content: HTMLElement): void {
+  waiting.hidden = true;
+  failed = false;
+  clearBody();
+  body.append(content);
   for (const [id, picture] of pictures) replacePicture(body, id, picture);
+}
+
+function fail(): void {
+  showBody(el("p", null, "这封邮件没有收取下来"));
+  failed = true;
+}
+
+function getPaper(): Paper {
+  const text = !mail || !answered || reading ? "coming" : failed ? "missing" : "there";
+  return { text, pictures: text === "there" ? arrivalOfPictures([body]) : "coming" };
+}
+
+async function setMeeting(url: string, ids: Ids): Promise<void> {
+  const card = await read(url);
+  if (card) meeting.replaceChildren(meetingCard(ids, JSON.parse(card) as Meeting, false));
 }
 
 const setTitle = (value: string) => {
@@ -60,9 +102,13 @@ expose({
       [mail] = set.mails;
       if (!mail) return;
       pictures.clear();
+      answered = failed = false;
+      ++bodies; // the text of another mail comes too late
+      clearBody();
+      waiting.hidden = !!mail.content;
       setTitle(set.title || mail.subject || "(无主题)");
       draw();
-      if (mail.content) void setBody(mail.content);
+      if (mail.content) void during(setBody(mail.content));
       ready({ accountId: mail.accountId, mailId: mail.mailId });
     },
     resetAvatarUrl: () => {}, // no portraits on paper
@@ -75,11 +121,12 @@ expose({
       if (isShown({ accountId, mailId })) setHead(value);
     },
     resetContentSrc: (url: string, accountId: string, mailId: string) => {
-      if (isShown({ accountId, mailId })) void setBody(url);
+      if (!isShown({ accountId, mailId })) return;
+      answered = true;
+      void during(setBody(url));
     },
-    resetCalendarSrc: async (url: string, accountId: string, mailId: string) => {
-      const card = isShown({ accountId, mailId }) && (await read(url).catch(() => ""));
-      if (card) meeting.replaceChildren(meetingCard({ accountId, mailId }, JSON.parse(card) as Meeting, false));
+    resetCalendarSrc: (url: string, accountId: string, mailId: string) => {
+      if (isShown({ accountId, mailId })) void during(setMeeting(url, { accountId, mailId }));
     },
     resetInlineAttachment: (id: string, url: string, accountId: string, mailId: string) => {
       if (!isShown({ accountId, mailId })) return;
@@ -87,10 +134,15 @@ expose({
       replacePicture(body, id, url);
     },
     setLoadFailed: (accountId: number, mailId: number) => {
-      if (isShown({ accountId, mailId }) && !body.childNodes.length) body.append(el("p", null, "这封邮件没有收取下来"));
+      if (!isShown({ accountId, mailId })) return;
+      answered = true;
+      if (body.lastChild === style) fail();
     },
     resetTitle: setTitle,
+    endPaper: () => {},
   },
+  webApp: { getPaper },
 });
-byId("page").append(title, head, meeting, text);
+style.onload = style.onerror = () => --reading;
+byId("page").append(title, head, meeting, waiting, text);
 ready();

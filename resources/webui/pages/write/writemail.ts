@@ -1,5 +1,5 @@
 // The compose page: the text, the mail it answers, and the files.
-import { ask, data, expose, ready, tell } from "../../common/bridge";
+import { ask, data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
 import { Editor, line, lineHeight, textOf } from "../../common/editor/editor";
 import {
@@ -236,4 +236,5 @@ expose({
   },
   webApp: { getMailContent },
 });
+onLeave(() => tell("ui.writeMailEvent", { leave: getMailContent({ format: 1 }) }));
 ready();

@@ -1,0 +1,65 @@
+// What of a page is printed, and whether it has come.
+import { el } from "./dom";
+import { quote } from "./foreign";
+
+export type Arrival = "coming" | "missing" | "there";
+
+// Native code asks again until nothing is coming.
+export interface Paper {
+  text: Arrival;
+  pictures: Arrival;
+}
+
+const isMissing = (picture: HTMLImageElement) =>
+  !picture.naturalWidth &&
+  (/^cid:/i.test(picture.getAttribute("src")!) ||
+    (picture.offsetWidth > 2 && picture.offsetHeight > 2)); // one that shows nothing counts who reads
+
+export function arrivalOfPictures(places: ParentNode[]): Arrival {
+  const pictures = places.flatMap(place => [...place.querySelectorAll<HTMLImageElement>("img[src]")]);
+  for (const picture of pictures) picture.loading = "eager"; // paper is not scrolled
+  if (pictures.some(picture => !picture.complete)) return "coming";
+  return pictures.some(isMissing) ? "missing" : "there";
+}
+
+// What mail.css says of the text, as far as paper needs it. A fixed element stays within.
+const paperStyle =
+  ":host { transform: translate(0) } " +
+  "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
+const unseen = "position: absolute; width: 100%; height: 0; overflow: hidden; visibility: hidden";
+
+// A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place. The copy
+// loads its pictures anew, for which printing does not wait, so it is made when somebody asks for them.
+export function printable(frames: () => Iterable<HTMLIFrameElement>) {
+  const copies = new Map<HTMLIFrameElement, HTMLElement>();
+  const prepare = () => {
+    for (const frame of frames()) {
+      const inside = frame.contentDocument;
+      if (!inside?.body || copies.has(frame)) continue;
+      const copy = el("div", { style: unseen });
+      copy.attachShadow({ mode: "open" }).append(el("style", null, paperStyle), quote(inside.documentElement.outerHTML));
+      frame.after(copy);
+      copies.set(frame, copy);
+    }
+  };
+  const end = () => {
+    for (const [frame, copy] of copies) {
+      frame.hidden = false;
+      copy.remove();
+    }
+    copies.clear();
+  };
+  addEventListener("beforeprint", () => {
+    prepare();
+    for (const [frame, copy] of copies) {
+      copy.style.cssText = "";
+      frame.hidden = true;
+    }
+  });
+  addEventListener("afterprint", end);
+  const getPictures = () => {
+    prepare();
+    return arrivalOfPictures([...copies.values()].map(copy => copy.shadowRoot!));
+  };
+  return { getPictures, end };
+}
