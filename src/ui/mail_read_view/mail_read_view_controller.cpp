@@ -67,6 +67,11 @@ void MailReadViewController::OnRenderCrash() {
   crash_timer_.Start(kForgottenMs, [this] { crashes_ = 0; });
 }
 
+void MailReadViewController::OnPageAgain() {
+  LOG(WARNING) << "The read page has been loaded again";
+  RestorePage();
+}
+
 void MailReadViewController::RestorePage() {
   LoadPage(GetWantedPage());
   model_->StartAnew();

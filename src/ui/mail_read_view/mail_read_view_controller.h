@@ -75,7 +75,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void EndPaper();  // the page may forget it
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
-  void OnPageAgain() override { RestorePage(); }
+  void OnPageAgain() override;
   const MailReadViewModel& model() const { return *model_; }
 
  private:

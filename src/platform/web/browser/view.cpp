@@ -93,6 +93,8 @@ class View final : public WebView {
   std::map<int64_t, Pending> pending_;
   int64_t last_id_ = 0, load_ = 0;
   double zoom_ = 1;
+  std::string asked_;  // address of the load that has not ended; "": none
+  bool asked_began_ = false;
   int repairs_ = 0;
   bool renderer_gone_ = false, closed_ = false;
   WeakBinder weak_;
@@ -181,10 +183,12 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
   const std::string url = ToText(info.url());
   if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus) {
     ++load_;
+    asked_began_ = true;
     renderer_gone_ = false;
     listener_->OnLoadStart(url);
     return;
   }
+  if (asked_began_ || url == asked_) asked_.clear();
   SetZoom(zoom_);  // each renderer begins with its own
   if (info.status() == QWebEngineLoadingInfo::LoadStoppedStatus || info.errorCode() == kAborted) {
     // A link that was refused leads nowhere, and the scripts of the document go on. Those of one that has gone are
@@ -247,10 +251,14 @@ void View::Load(const std::string& url) {
   if (!page()) return;
   // A load that was under way when the renderer died has not ended for the engine, and would hide the start of this.
   if (renderer_gone_) page()->triggerAction(QWebEnginePage::Stop);
+  asked_ = url;
+  asked_began_ = false;
   page()->load(QUrl(QString::fromStdString(url)));
 }
 
+// While a page is on its way, the engine would give it up and load the one before again.
 void View::Reload() {
+  if (!asked_.empty()) return Load(std::string(asked_));
   if (page()) page()->triggerAction(QWebEnginePage::Reload);
 }
 
