@@ -1,6 +1,7 @@
 #include "ui/calendar/calendar_edit_window.h"
 
 #include "platform/base/log.h"
+#include "platform/window/screen.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
 #include "ui/calendar/calendar_detail.h"
@@ -125,8 +126,11 @@ void CalendarEditWindow::InitWindow() {
   FindControl<Label>("title")->SetText(title);
   FindControl<Button>("btn_edit_event")->SetTextId(is_new ? "STRID_CAL_EDIT_NEW" : "STRID_CAL_EDIT_SAVE");
   form_->SetEvent(event_, occurrence_start_, occurrence_end_);
-  // As large as this event needs it, before it is centred.
+  // As large as this event needs it, before it is centred. On a small screen the form scrolls.
   const Rect place = GetPos(true);
+  Control* const form = FindControl("room");
+  const int others = GetInitSize().height - form->EstimateSize(GetInitSize()).height;
+  form->SetMaxHeight(UnscaleInt(platform::GetMonitorAt(place).work_area.height() - others));
   const Size size = GetInitSize();
   SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
 }

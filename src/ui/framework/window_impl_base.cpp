@@ -46,7 +46,9 @@ bool WindowImplBase::BuildTree() {
   const Rect place = GetPos(true);
   const Size size = GetInitSize();
   if (size.width > 0 && size.height > 0) {
-    SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
+    // The buttons below stay on a small screen.
+    const int height = std::min(size.height, platform::GetMonitorAt(place).work_area.height());
+    SetPos({place.left, place.top, place.left + size.width, place.top + height}, true);
   }
   InitWindow();
   for (const char* name : {"closebtn", "minbtn", "maxbtn", "restorebtn"}) {
