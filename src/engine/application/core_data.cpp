@@ -14,6 +14,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
@@ -59,8 +60,10 @@ void ReadAccounts(CoreData* data) {
     } else {
       const bool missing = !platform::PathExists(account.data_path);
       LOG(WARNING) << "Account " << account.id << (missing ? " has no folder" : " cannot be read");
-      data->unavailable_accounts.push_back({account.email, account.data_path, missing});
       main->CloseAccountStorage(account.id);
+      const bool in_use =
+          !missing && platform::FileLock().TakeFolder(account.data_path) == platform::FileLock::kHeldByOther;
+      data->unavailable_accounts.push_back({account.email, account.data_path, missing, in_use});
       data->removed_accounts.push_back(account);  // where the user can try again, or delete it
     }
   }

@@ -11,7 +11,8 @@ namespace qx {
 // An account of the user that could not be loaded. Its data stay as they are.
 struct UnavailableAccount {
   std::string email, folder;
-  bool folder_missing = false;  // perhaps its disk is not there today; else the data cannot be read
+  bool folder_missing = false;  // perhaps its disk is not there today
+  bool in_use = false;          // by another client; else the data cannot be read
 };
 
 // What the start found out, for the first window. UI thread.

@@ -7,6 +7,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/many_files.h"
 #include "platform/files/path.h"
 #include "shared/ini_file.h"
@@ -98,6 +99,10 @@ class AccountMove : public std::enable_shared_from_this<AccountMove> {
   void Start(const Cancelled& cancelled, const EnumFiles::Progress& progress) {
     const auto copy = [self = shared_from_this(), report = MakeReporter(cancelled, progress)] {
       if (!IsPossible(self->source_, self->target_)) return false;
+      if (self->lock_.TakeFolder(self->source_) == platform::FileLock::kHeldByOther) {
+        LOG(ERROR) << "Another client uses " << self->source_;
+        return false;
+      }
       self->folder_.emplace(self->source_, self->target_, storage::ListAccountFiles(self->source_));
       return self->folder_->Copy(report);
     };
@@ -132,6 +137,7 @@ class AccountMove : public std::enable_shared_from_this<AccountMove> {
   const std::string source_, destination_, target_;
   const EnumFiles::Finish finish_;
   std::optional<MovedFolder> folder_;
+  platform::FileLock lock_;
 };
 
 bool MoveRest(const std::string& source, const std::string& destination, const std::vector<std::string>& accounts,

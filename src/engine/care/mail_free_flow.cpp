@@ -29,9 +29,8 @@ bool IsWhole(const entity::Mail& mail) {
 }
 
 // Until then a listing does not take the message for a new mail, and a client that ends goes on with it at its next
-// start. POP3 knows by itself what it has fetched.
+// start.
 bool QueueDeletion(storage::AccountStorage* storage, const storage::ServerPlace& place) {
-  if (storage->account().kind != entity::kImap) return true;
   entity::SyncInfo deletion{.account_id = storage->account().id,
                             .account_kind = storage->account().kind,
                             .MailId = place.mail_id,
@@ -50,6 +49,18 @@ bool DropDeletion(int64_t account, const storage::ServerPlace& place) {
     if (change.Type == entity::kDeleteMail && change.Mailbox == place.mailbox) done.push_back(change.LocalId);
   }
   return queue->RemoveSyncInfos(done);
+}
+
+// The server has it no more.
+void SettleMail(int64_t account, const storage::ServerPlace& place) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetaPtr mail;
+  if (!storage) return;
+  if (storage->account().kind == entity::kImap) return void(DropDeletion(account, place));
+  if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll) &&
+      mail->RemoteId == place.remote_id) {
+    storage->mailmeta_provider()->SetAsBackup({place.mail_id});
+  }
 }
 
 // The server still has it.
@@ -197,6 +208,9 @@ bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) 
     return false;
   }
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  // No listing takes a stored mail away because a POP3 server lacks its message. So it keeps the id until the message
+  // is gone, and is offered again when the client ends before.
+  if (storage->account().kind == entity::kPop) return true;
   return storage->ExecuteInTransaction(
       [&] { return storage->mailmeta_provider()->SetAsBackup({place.mail_id}) && QueueDeletion(storage, place); });
 }
@@ -218,7 +232,7 @@ void MailFreeFlow::DidDeleteGroup(const std::vector<Outcome>& outcomes, const sh
     if (outcomes[i] == Outcome::kGone) {
       CountFreed(*mail.meta);
       gone.push_back({account_.id, mail.meta->LocalId});
-      shared::PostTaskToDb([account = account_.id, place = mail.place] { DropDeletion(account, place); });
+      shared::PostTaskToDb([account = account_.id, place = mail.place] { SettleMail(account, place); });
       continue;
     }
     failed_.push_back(mail.meta);

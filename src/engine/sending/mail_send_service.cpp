@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/frame/flow_manager.h"
+#include "engine/sending/schedule_mail_checker.h"
 #include "engine/sending/send_mail_flow_scheduler.h"
 #include "engine/sending/write_mail_flows.h"
 #include "engine/server_ids/mail_changes.h"
@@ -116,10 +117,12 @@ void ScheduleMailSender::Start() {
         const WriteMailAssociation association{
             .type = static_cast<int>(loaded.type), .ref = {key.account_id, loaded.ref}, .draft = key};
         // The same transaction takes it off the schedule.
-        SaveMailToOutbox(loaded.mail, association, [=](const entity::MailPtr& mail) {
-          if (mail) return SendMail(mail, association, {}, {});
-          LOG(ERROR) << "Scheduled mail " << key.mail_id << " of account " << key.account_id << " cannot be sent";
-        });
+        SaveMailToOutbox(
+            loaded.mail, association, [=, time = loaded.mail->meta->OrigDate](const entity::MailPtr& mail) {
+              if (mail) return SendMail(mail, association, {}, {});
+              LOG(ERROR) << "Scheduled mail " << key.mail_id << " of account " << key.account_id << " cannot be stored";
+              ScheduleMailChecker::GetInstance()->Add(key.account_id, key.mail_id, time);  // its next tick tries again
+            });
       });
 }
 

@@ -111,6 +111,7 @@ std::string FormatWebmailAddresses(const std::string& user_info) {
 
 SendFailure DescribeSMTP(const shared::Error& error) {
   SendFailure failure = Describe(kSMTPReasons, error);
+  if (error.user_info == kUnconfirmedReason) failure.reason = kUnconfirmedReason;
   if (error.code == Code(mail::ErrorCode::AddressUnavailable)) failure.reason += InBrackets(error.description);
   failure.details = error.description;
   return failure;

@@ -1,6 +1,7 @@
 #include "engine/sending/send_mail_flow.h"
 
 #include "engine/listing/mail_list_service.h"
+#include "engine/sending/send_failure.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -23,6 +24,14 @@ void SaveSentCalendar(const entity::Mail& mail) {
   shared::PostTaskToDb([id = mail.meta->account_id, user = config->GetUserName(), calendar] {
     shared::ApplyMeetingAnswerToCalendar(id, user, calendar, 1, 0, true);
   });
+}
+
+// Who takes the mail for unsent sends it twice.
+shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
+  if (!error) return error;
+  auto doubtful = std::make_shared<shared::Error>(*error);
+  doubtful->user_info = kUnconfirmedReason;
+  return doubtful;
 }
 
 // Some servers keep a copy of what is sent.
@@ -77,9 +86,9 @@ void SendMailFlowSMTP::Run() {
     shared::PostTaskToMain([progress, percent = static_cast<int64_t>(done * 100 / total)] { progress(percent); });
   });
   const DoneCallback reply = weak_.Bind([this](const shared::ErrorPtr& error) { DidSendMail(error); });
-  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::SendResult) {
+  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::SendResult sent) {
     if (!error && taken) taken();
-    shared::PostTaskToMain([reply, error] { reply(error); });
+    shared::PostTaskToMain([reply, told = sent.unconfirmed ? AddDoubt(error) : error] { reply(told); });
   });
   // The answer comes to the thread that adds it.
   shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });

@@ -165,33 +165,44 @@ void SendMailFlowScheduler::OnFlowProgress(SendMailTask* task, int64_t percent) 
 void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error) {
   task->flow.reset();
   task->error = error;
-  if (!error) return SaveMailAsSent(task);
   const entity::MailMeta& mail = *task->mail->meta;
+  if (!error) {
+    LOG(INFO) << "Send mail success, account: " << mail.account_id;
+    CountSentMail(mail);
+    return SaveMailAsSent(task);
+  }
   LOG(ERROR) << "Send mail error, <" << mail.account_id << "," << mail.LocalId << ">";
   ShowFailure(mail, DescribeSendFailure(mail.account_kind, *error));
   SaveMailError(task);
 }
 
 void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
+  constexpr int64_t kPauseMs = 5000;
   struct Filed {
-    bool all = true;
+    bool recorded = true, all = true;
     storage::MailChanges changes;
   };
   const entity::AccountKey account{task->mail->meta->account_id, task->mail->meta->account_kind};
-  LOG(INFO) << "Send mail success, account: " << account.id;
-  CountSentMail(*task->mail->meta);
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account] {
+      [account, mail = task->mail->meta->LocalId] {
         Filed filed;
         storage::AccountStorage* const storage = storage::GetAccountStorage(account.id);
         if (!storage) return filed;
+        filed.recorded = storage::RecordSent(storage, mail);
         filed.all = storage::FileSentMails(storage, &filed.changes);
         storage::SettleWithdrawnMails(storage, &filed.changes);
         return filed;
       },
       weak_.Bind([this, task, account](const Filed& filed) {
         PublishMailChanges(account.id, filed.changes);
+        if (!filed.recorded) {  // the disk is full; the next start would take it for unsent
+          shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this, task] {
+            if (!task->ended()) SaveMailAsSent(task);
+          }),
+                                  kPauseMs);
+          return;
+        }
         if (!filed.all) MakeMissingFolders(account.id);  // makes the folder, and files what waits for it
         const entity::Mailbox drafts = cache::GetMailboxByType(account.id, entity::kDrafts);
         if (task->mail->meta->IsScheduleDelivery() && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});

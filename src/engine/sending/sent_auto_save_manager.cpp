@@ -40,7 +40,13 @@ bool HasSecondCopy(storage::MailMetaProvider* provider, const entity::MailMeta& 
 
 SentAutoSaveManager::SentAutoSaveManager() {
   mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas& mails) {
-    if (GetType(account) == kClientSaves) LookForSecondCopies(account, mails);
+    entity::MailMetas sent;
+    std::ranges::copy_if(mails, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
+      return !mail->SentId.empty() && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);
+    });
+    if (sent.empty()) return;
+    SettleTakenMails(account, sent);
+    if (GetType(account) == kClientSaves) LookForSecondCopies(account, sent);
   };
 }
 
@@ -130,12 +136,7 @@ void SentAutoSaveManager::SaveSent(int64_t account) {
 
 // The next mail shows anew, with more patience, what the server does: our own second copy, after a broken connection,
 // looks the same.
-void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::MailMetas& listed) {
-  entity::MailMetas sent;
-  std::ranges::copy_if(listed, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
-    return !mail->SentId.empty() && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);
-  });
-  if (sent.empty()) return;
+void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::MailMetas& sent) {
   shared::PostTaskForResult(
       shared::QX_DB,
       [account, sent] {
@@ -146,6 +147,24 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
         if (!doubled || GetType(account) != kClientSaves) return;
         slow_.insert(account);
         SetSentAutoSaveType(account, kUndecided);
+      }));
+}
+
+// The connection broke, or the client ended, before the server's answer was recorded.
+void SentAutoSaveManager::SettleTakenMails(int64_t account, entity::MailMetas sent) {
+  const std::string folder = cache::GetMailboxByType(account, entity::kSent).Id;
+  std::erase_if(sent, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != folder; });
+  if (sent.empty()) return;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account, sent] {
+        storage::MailChanges changes;
+        storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+        if (storage && storage::RecordTakenMails(storage, sent)) storage::FileSentMails(storage, &changes);
+        return changes;
+      },
+      weak_.Bind([account](const storage::MailChanges& changes) {
+        if (!changes.saved.empty()) PublishMailChanges(account, changes);
       }));
 }
 

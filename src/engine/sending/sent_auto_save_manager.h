@@ -13,7 +13,8 @@ namespace qx {
 
 // Brings sent mails to the folder of sent mail on their IMAP server. Some servers keep a copy of what is sent through
 // them, others leave that to the client. Which one it is shows some time after the first mail, and is remembered in the
-// setting "SentAutoSaveType". A server that was only late is found out when its copy lies beside ours. UI thread.
+// setting "SentAutoSaveType". A server that was only late is found out when its copy lies beside ours. Its copy also
+// tells of a mail that it has taken without being able to say so. UI thread.
 class SentAutoSaveManager {
  public:
   static SentAutoSaveManager* GetInstance() { return platform::Lazy<SentAutoSaveManager>::Get(); }
@@ -37,7 +38,8 @@ class SentAutoSaveManager {
   void Detect(int64_t account, int64_t mail);
   void DidListSent(int64_t account, int64_t mail);
   void SaveSent(int64_t account);
-  void LookForSecondCopies(int64_t account, const entity::MailMetas& listed);
+  void LookForSecondCopies(int64_t account, const entity::MailMetas& sent);
+  void SettleTakenMails(int64_t account, entity::MailMetas sent);
 
   Patience patience_;
   std::map<int64_t, platform::Timer> detections_;  // by account

@@ -14,6 +14,7 @@ class FileLock {
 
   enum Result { kTaken, kHeldByOther, kImpossible };  // the last: no such file can be made, or its disk knows no locks
   Result Take(const std::string& path);               // makes the file, which stays
+  Result TakeFolder(const std::string& path);         // leaves nothing in it
   void Release();
 
  private:

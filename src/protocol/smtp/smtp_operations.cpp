@@ -1,51 +1,14 @@
 #include "protocol/smtp/smtp_operations.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
-#include <set>
 
 #include "platform/base/ascii.h"
-#include "platform/base/exit_manager.h"
 #include "protocol/base/message_source.h"
 #include "protocol/mime/message_header.h"
+#include "protocol/smtp/reached_recipients.h"
 #include "protocol/smtp/smtp_session.h"
 
 namespace mail {
-namespace {
-
-// Whom mails that are sent separately have reached. After a connection broke in between, the same mail goes to the
-// others only. Any thread.
-class ReachedRecipients {
- public:
-  static ReachedRecipients* GetInstance() { return platform::Lazy<ReachedRecipients>::Get(); }
-
-  // One that was changed is another mail. "": nothing tells it from others.
-  static std::string KeyOf(const entity::Mail& mail) {
-    if (mail.meta->MessageId.empty()) return {};
-    std::string text = mail.meta->Subject;
-    for (const entity::MailContentPtr& content : mail.contents) text += content->OrigBody ? *content->OrigBody : "";
-    return mail.meta->MessageId + ' ' + std::to_string(std::hash<std::string>()(text));
-  }
-  std::set<std::string> Get(const std::string& key) {
-    std::lock_guard guard(lock_);
-    return reached_[key];
-  }
-  void Add(const std::string& key, const std::string& recipient) {
-    std::lock_guard guard(lock_);
-    if (!key.empty()) reached_[key].insert(recipient);
-  }
-  void Forget(const std::string& key) {
-    std::lock_guard guard(lock_);
-    reached_.erase(key);
-  }
-
- private:
-  std::mutex lock_;
-  std::map<std::string, std::set<std::string>> reached_;
-};
-
-}  // namespace
 
 void SMTPSendOperation::Work(Session* session) {
   auto* const smtp = static_cast<SMTPSession*>(session);
@@ -92,12 +55,10 @@ ErrorCode SMTPSendOperation::SendToAll(SMTPSession* session, const std::vector<s
 }
 
 ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, std::vector<std::string> recipients) {
-  const std::string key = ReachedRecipients::KeyOf(*mail_);
-  const std::set<std::string> reached = ReachedRecipients::GetInstance()->Get(key);
-  std::erase_if(recipients, [&](const std::string& recipient) { return reached.contains(recipient); });
-  if (recipients.empty()) return ErrorCode::None;
+  ReachedRecipients reached(*mail_);
+  std::erase_if(recipients, [&](const std::string& recipient) { return reached.Contains(recipient); });
   // A bad address stops the mail before anybody has it.
-  ErrorCode code = session->Try(sender_.mail, recipients);
+  ErrorCode code = recipients.empty() ? ErrorCode::None : session->Try(sender_.mail, recipients);
   for (size_t i = 0; i < recipients.size() && code == ErrorCode::None; ++i) {
     const mime::BuildOptions options{.without_bcc = true, .only_to = recipients[i]};
     const auto source = MessageSource::FromMail(*mail_, options, ErrorCode::Send, &code);
@@ -105,9 +66,9 @@ ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, std::vector<st
     code = session->Send(sender_.mail, {recipients[i]}, source.get(), [&](uint64_t done, uint64_t total) {
       ReportProgress(i * total + done, recipients.size() * total);
     });
-    if (code == ErrorCode::None) ReachedRecipients::GetInstance()->Add(key, recipients[i]);
+    if (code == ErrorCode::None) reached.Add(recipients[i]);
   }
-  if (code == ErrorCode::None) ReachedRecipients::GetInstance()->Forget(key);
+  if (code == ErrorCode::None) reached.DidReachAll();
   return code;
 }
 

@@ -53,6 +53,10 @@ bool AccountStorage::Initialize() {
     LOG(ERROR) << "Could not create the account dir: " << folder_;
     return false;
   }
+  if (folder_lock_.TakeFolder(folder_) == platform::FileLock::kHeldByOther) {
+    LOG(ERROR) << "Another client uses " << folder_;
+    return false;
+  }
   if (!OpenDatabases()) {
     LOG(ERROR) << "Initialize connection failed";
     return false;

@@ -8,6 +8,7 @@
 
 #include "entity/account.h"
 #include "entity/mailbox.h"
+#include "platform/files/file_lock.h"
 #include "storage/base/single_thread_storage.h"
 
 namespace storage {
@@ -100,6 +101,7 @@ class AccountStorage final : public SingleThreadStorage {
 
   const entity::AccountKey account_;
   const std::string folder_;
+  platform::FileLock folder_lock_;  // other clients may know the folder, too: it may lie in the data of one of them
   std::unique_ptr<AccountConfigProvider> config_provider_;
   std::unique_ptr<MailboxProvider> mailbox_provider_;
   std::unique_ptr<MailMetaProvider> mailmeta_provider_;

@@ -9,6 +9,7 @@
 #include "platform/base/log.h"
 #include "platform/base/weak.h"
 #include "platform/base/worker_pool.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -60,6 +61,8 @@ bool DeleteAccountData(const entity::AccountMeta& account, const Accounts& rows)
   const std::string& folder = account.data_path;
   if (!folder.starts_with('/')) return true;
   if (!platform::PathExists(folder)) return platform::PathExists(platform::FolderOf(folder));  // else its disk is away
+  platform::FileLock lock;
+  if (lock.TakeFolder(folder) == platform::FileLock::kHeldByOther) return false;  // another client works with it
   if (IsFolderOfAnother(account, rows) || DeleteAccountFiles(folder, GetProtectedFolders(rows))) return true;
   LOG(INFO) << "Delete account data failed, account " << account.id;
   return false;

@@ -1,5 +1,6 @@
 #include "storage/mail/mail_property_provider.h"
 
+#include "platform/base/time.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
@@ -13,10 +14,14 @@ enum Kind { kDraft = 1, kReference = 2, kSendState = 3, kSendError = 4 };
 }  // namespace
 
 MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* connection)
-    : connection_(connection), table_(std::make_unique<MailPropertyTable>(connection)) {}
+    : connection_(connection),
+      table_(std::make_unique<MailPropertyTable>(connection)),
+      reached_(std::make_unique<ReachedRecipientTable>(connection)) {}
 
 bool MailPropertyProvider::Initialize() {
-  return table_->CreateTable();
+  constexpr int64_t kKeptSeconds = int64_t{90} * 86'400;  // nobody sends a mail again after that
+  return table_->CreateTable() && reached_->CreateTable() &&
+         RunWith(reached_->PrepareDelete("WHERE Time<?").get(), platform::NowSeconds() - kKeptSeconds);
 }
 
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
@@ -50,8 +55,9 @@ bool MailPropertyProvider::GetReference(int64_t mail_id, int64_t* type, int64_t*
 bool MailPropertyProvider::GetSendState(int64_t mail_id, int64_t* state) {
   return Get(mail_id, kSendState, state);
 }
-bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason) {
-  return Get(mail_id, kSendError, reason);
+bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date) {
+  int64_t date = 0;
+  return Get(mail_id, kSendError, reason, draft_date ? draft_date : &date);
 }
 
 bool MailPropertyProvider::SetDraftId(int64_t mail_id, int64_t draft_id) {
@@ -63,8 +69,8 @@ bool MailPropertyProvider::SetReference(int64_t mail_id, int64_t type, int64_t r
 bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state) {
   return Set(mail_id, kSendState, state);
 }
-bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason) {
-  return Set(mail_id, kSendError, reason);
+bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date) {
+  return Set(mail_id, kSendError, reason, draft_date);
 }
 
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {
@@ -103,6 +109,31 @@ bool MailPropertyProvider::FindSavedDrafts(std::vector<int64_t>* mail_ids) {
 bool MailPropertyProvider::ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id) {
   return RunWith(table_->PrepareUpdate({"Prop1"}, "WHERE Type=? AND Prop1=?").get(), new_draft_id, kDraft,
                  old_draft_id);
+}
+
+bool MailPropertyProvider::GetReached(const std::string& message_id, const std::string& text,
+                                      std::set<std::string>* recipients) {
+  recipients->clear();
+  const StatementPtr statement = reached_->PrepareSelect({"Recipient"}, "WHERE MessageId=? AND Text=?");
+  return statement && BindValues(statement.get(), 0, message_id, text) &&
+         ReadRows(statement.get(), [&](const Statement& row) { recipients->emplace(row.GetText(0)); });
+}
+
+bool MailPropertyProvider::AddReached(const std::string& message_id, const std::string& text,
+                                      const std::string& recipient) {
+  const StatementPtr statement =
+      reached_->PrepareInsert({"MessageId", "Text", "Recipient", "Time"}, InsertMode::kReplace);
+  return RunWith(statement.get(), message_id, text, recipient, platform::NowSeconds());
+}
+
+bool MailPropertyProvider::CopyReached(const std::string& message_id, const std::string& new_message_id) {
+  const StatementPtr statement = reached_->PrepareStatement(
+      "INSERT OR REPLACE INTO ReachedRecipient SELECT ?,Text,Recipient,Time FROM ReachedRecipient WHERE MessageId=?");
+  return RunWith(statement.get(), new_message_id, message_id);
+}
+
+bool MailPropertyProvider::ForgetReached(const std::string& message_id) {
+  return RunWith(reached_->PrepareDelete("WHERE MessageId=?").get(), message_id);
 }
 
 }  // namespace storage

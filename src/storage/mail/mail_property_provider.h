@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -21,17 +22,25 @@ class MailPropertyProvider {
   bool GetDraftId(int64_t mail_id, int64_t* draft_id);  // each read: false when there is none
   bool GetReference(int64_t mail_id, int64_t* type, int64_t* referenced_mail_id);
   bool GetSendState(int64_t mail_id, int64_t* state);
-  bool GetSendError(int64_t mail_id, std::string* reason);
+  // draft_date: of its draft then. Whoever edits that changes it, whatever the clock says.
+  bool GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date = nullptr);
   bool SetDraftId(int64_t mail_id, int64_t draft_id);
   bool SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id);
   bool SetSendState(int64_t mail_id, int64_t state);
-  bool SetSendError(int64_t mail_id, const std::string& reason);
+  bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one
   bool FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids);
   bool FindSavedDrafts(std::vector<int64_t>* mail_ids);  // each is its own draft
   bool ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id);
+
+  // Of a mail that goes to each recipient separately: who has it. Sending it again makes another row, so it is known by
+  // its Message-ID, and by a fingerprint of its text.
+  bool GetReached(const std::string& message_id, const std::string& text, std::set<std::string>* recipients);
+  bool AddReached(const std::string& message_id, const std::string& text, const std::string& recipient);
+  bool CopyReached(const std::string& message_id, const std::string& new_message_id);
+  bool ForgetReached(const std::string& message_id);
 
  private:
   template <class... T>
@@ -41,6 +50,7 @@ class MailPropertyProvider {
 
   Connection2* const connection_;
   const std::unique_ptr<SchemaTable> table_;
+  const std::unique_ptr<Table> reached_;
   KeptStatement get_;
 };
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id);

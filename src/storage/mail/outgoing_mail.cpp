@@ -102,7 +102,8 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
     return false;
   }
   if ((account.kind == entity::kImap && !automatic) || meta_.MessageId.empty()) {
-    meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+    const std::string earlier = std::exchange(meta_.MessageId, shared::GenerateMessageId(meta_.Froms.mail));
+    if (!earlier.empty() && !storage_->property_provider()->CopyReached(earlier, meta_.MessageId)) return false;
   }
   if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
     return false;

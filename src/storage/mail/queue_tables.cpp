@@ -133,6 +133,12 @@ bool MailPropertyTable::CreateTable() {
   return true;
 }
 
+bool ReachedRecipientTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS ReachedRecipient(MessageId TEXT,Text TEXT,Recipient TEXT,Time INTEGER,"
+      "PRIMARY KEY(MessageId,Text,Recipient))");
+}
+
 CalendarReplyTable::CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "CalendarReply", account_kind, kReplyColumns) {}
 

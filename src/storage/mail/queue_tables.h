@@ -72,6 +72,13 @@ class MailPropertyTable final : public SchemaTable {
   bool CreateTable() override;
 };
 
+// Whom mails that go to each recipient separately have reached.
+class ReachedRecipientTable final : public Table {
+ public:
+  explicit ReachedRecipientTable(Connection2* connection) : Table(connection, "ReachedRecipient") {}
+  bool CreateTable() override;
+};
+
 class CalendarReplyTable final : public RecordTable<CalendarReply> {
  public:
   CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind);

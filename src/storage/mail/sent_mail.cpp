@@ -1,6 +1,7 @@
 #include "storage/mail/sent_mail.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/base/log.h"
 #include "storage/account/account_storage.h"
@@ -74,11 +75,15 @@ bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* c
   return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
 }
 
-bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id) {
+// draft_date: of the draft when the mail had failed; 0: an earlier version has not noted it.
+bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id, int64_t draft_date) {
   entity::MailMetaPtr draft;
   std::vector<int64_t> versions;
   if (draft_id == 0) return true;
-  return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && draft->OrigDate <= mail.OrigDate &&
+  const auto is_unchanged = [&] {  // a server may know only the second
+    return draft_date == 0 ? draft->OrigDate <= mail.OrigDate : std::abs(draft->OrigDate - draft_date) < 1000;
+  };
+  return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && is_unchanged() &&
          storage->property_provider()->FindMailsByDraft(draft_id, &versions) &&
          std::ranges::none_of(versions, [&](int64_t id) { return id > mail.LocalId && id != draft_id; });
 }
@@ -105,7 +110,7 @@ class SentMailFiler {
     for (const int kind : {kDraft, kReference, kSendState, kSendError}) {
       if (!properties->DeleteProperty(mail_->LocalId, kind)) return false;
     }
-    return true;
+    return properties->ForgetReached(mail_->MessageId);
   }
 
  private:
@@ -162,7 +167,34 @@ bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& s
 }
 
 bool RecordSent(AccountStorage* storage, int64_t mail_id) {
-  return storage->property_provider()->SetSendState(mail_id, kSent);
+  int64_t state = kQueued;
+  entity::MailMetaPtr mail;
+  return (storage->property_provider()->GetSendState(mail_id, &state) && state == kSent) ||
+         storage->property_provider()->SetSendState(mail_id, kSent) ||
+         !storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll);  // the user has deleted it
+}
+
+bool RecordTakenMails(AccountStorage* storage, const entity::MailMetas& copies) {
+  MailPropertyProvider* const properties = storage->property_provider();
+  std::vector<int64_t> outbox;
+  storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
+  bool recorded = false;
+  for (const int64_t id : outbox) {
+    int64_t state = kQueued, draft = 0, draft_date = 0;
+    std::string reason;
+    const entity::MailMetaPtr mail = FindInOutbox(storage, id);
+    if (!mail || mail->SentId.empty() || !properties->GetSendState(id, &state) || state != kFailed) continue;
+    if (mail->ShowOneRcpt) continue;  // one copy says nothing of the other recipients
+    const bool was_taken = std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
+      return copy->SentId == mail->SentId && copy->MessageId == mail->MessageId;
+    });
+    if (!was_taken) continue;
+    properties->GetDraftId(id, &draft);
+    properties->GetSendError(id, &reason, &draft_date);
+    // Filing it deletes the draft, with which the user may have gone on.
+    if (IsLatestVersion(storage, *mail, draft, draft_date)) recorded |= properties->SetSendState(id, kSent);
+  }
+  return recorded;
 }
 
 bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
@@ -223,9 +255,14 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
   int64_t draft = 0, state = kQueued;
   MailChanges done = *changes;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return FindInOutbox(storage, mail_id) && properties->GetSendState(mail_id, &state) && state != kSent &&
-           properties->SetSendError(mail_id, reason) && properties->SetSendState(mail_id, kFailed) &&
-           (!properties->GetDraftId(mail_id, &draft) || draft == 0 || RestoreDraft(storage, draft, &done));
+    entity::MailMetaPtr version;
+    if (!FindInOutbox(storage, mail_id) || !properties->GetSendState(mail_id, &state) || state == kSent) return false;
+    if (properties->GetDraftId(mail_id, &draft) && draft != 0) {
+      if (!RestoreDraft(storage, draft, &done)) return false;
+      storage->mailmeta_provider()->GetMailMeta(draft, &version);
+    }
+    return properties->SetSendError(mail_id, reason, version ? version->OrigDate : 0) &&
+           properties->SetSendState(mail_id, kFailed);
   });
   if (stored) *changes = std::move(done);
   return stored;
@@ -237,13 +274,13 @@ std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::stri
   std::vector<FailedMail> failed;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
-    int64_t state = kQueued, draft = 0;
+    int64_t state = kQueued, draft = 0, draft_date = 0;
     std::string why;
     if (!properties->GetSendState(id, &state) || state != kFailed) continue;
-    if (!properties->GetSendError(id, &why) || why != reason) continue;
+    if (!properties->GetSendError(id, &why, &draft_date) || why != reason) continue;
     properties->GetDraftId(id, &draft);
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (mail && IsLatestVersion(storage, *mail, draft)) failed.push_back({id, draft});
+    if (mail && IsLatestVersion(storage, *mail, draft, draft_date)) failed.push_back({id, draft});
   }
   return failed;
 }

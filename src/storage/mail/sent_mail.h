@@ -13,8 +13,12 @@ namespace storage {
 // Before it is sent. sent_id: by which its copies are recognised on the server, "" for none. False: it is not there to
 // be sent, because the user took it back or it has been sent.
 bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& sent_id);
-// At once when the server has taken it, in one small write: whatever happens then, nobody sends it again.
+// At once when the server has taken it, in one small write: whatever happens then, nobody sends it again. False: it
+// could not be written, and has to be tried again.
 bool RecordSent(AccountStorage* storage, int64_t mail_id);
+// Of mails that failed, the folder of sent mail has got copies: the server has taken them all the same. True: some are
+// recorded as sent now.
+bool RecordTakenMails(AccountStorage* storage, const entity::MailMetas& copies);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
 bool FileSentMails(AccountStorage* storage, MailChanges* changes);

@@ -18,8 +18,10 @@ std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& in
     text += (text.empty() ? "" : "\n\n") + FormatString(GetStringById(id), what, where);
   };
   for (const qx::UnavailableAccount& account : state.unavailable_accounts) {
-    add(account.folder_missing ? "STRID_MAIN_ACCOUNT_FOLDER_MISSING" : "STRID_MAIN_ACCOUNT_UNREADABLE", account.email,
-        account.folder);
+    const char* const text = account.folder_missing ? "STRID_MAIN_ACCOUNT_FOLDER_MISSING"
+                             : account.in_use       ? "STRID_MAIN_ACCOUNT_IN_USE"
+                                                    : "STRID_MAIN_ACCOUNT_UNREADABLE";
+    add(text, account.email, account.folder);
   }
   for (const storage::DamagedDatabase& database : state.damaged_databases) {
     add("STRID_MAIN_DATABASE_PUT_ASIDE", database.name, database.kept_as);

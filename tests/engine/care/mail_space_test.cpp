@@ -197,6 +197,36 @@ TEST_F(MailSpaceTest, APop3ServerKeepsWhatIsNotHereWhole) {
   EXPECT_THAT(ReadBackups("1"), UnorderedElementsAre("old1", "old3", "new"));
 }
 
+TEST_F(MailSpaceTest, APop3MailWhoseFreeingWasCutOffIsFreedByTheNextRun) {
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  std::vector<entity::MailSizeMetaPtr> mails;
+  for (const entity::MailMetaPtr& mail : List("1")) {
+    mails.push_back(std::make_shared<entity::MailSizeMeta>(entity::MailSizeMeta{.LocalId = mail->LocalId}));
+  }
+  test::IMAPRelay relay(server_.pop3_port());
+  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+    auto config = std::make_shared<entity::POPServerConfig>(*info->config.POPServerConfig);
+    config->port = relay.port();
+    info->config.POPServerConfig = config;
+  });
+  relay.Arm({.command = "QUIT", .runs_as = "NOOP", .late = true});  // the server does not get to it
+  auto flow = MailFreeFlow::Create(cache::GetAccountMeta(account_)->key());
+  flow->Start(
+      mails, [](uint64_t, uint64_t) {}, [](const shared::ErrorPtr&) { ADD_FAILURE(); });
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  flow = nullptr;
+  relay.Repair();
+  client_.reset();
+  client_ = std::make_unique<test::Client>(profile_.path());
+  ASSERT_EQ(ServerSubjects().size(), 4u);
+
+  MailSpaceManager manager(cache::GetAccountMeta(account_)->key(), {cache::GetMailboxById(account_, "1")}, 0,
+                           platform::NowMs() + 1000);
+  EXPECT_EQ(Execute(&manager, MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(ServerSubjects(), ElementsAre());
+  EXPECT_THAT(ReadBackups("1"), UnorderedElementsAre("old1", "old2", "old3", "new"));
+}
+
 TEST_F(MailSpaceTest, DeletedMailsAreGoneOnBothSides) {
   account_ = client_->AddIMAPAccount(server_, kUser, "secret");
   ASSERT_EQ(List("INBOX").size(), 4u);

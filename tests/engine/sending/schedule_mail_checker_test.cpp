@@ -5,10 +5,14 @@
 #include "engine/downlink/downlink_service.h"
 #include "engine/lock/app_locker.h"
 #include "engine/sending/mail_send_service.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
+#include "platform/files/path.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/connection.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/offline_account.h"
 
@@ -114,6 +118,22 @@ TEST_F(ScheduleMailCheckerTest, ADraftThatIsPutBackKeepsItsTimeThroughRestartAnd
   EXPECT_FALSE(Checker()->IsEmpty());  // due, and not sent yet
   TickAfter(1);
   ExpectLastSent(1, "back");
+}
+
+TEST_F(ScheduleMailCheckerTest, AMailThatTheFullDiskKeepsBackGoesLater) {
+  Restart();
+  account_ = test::AddOfflineAccount(&*client_);
+  Save("due", 1);
+  const std::string outbox = storage::GetOutboxMailboxId(cache::GetAccountMeta(account_)->key());
+  storage::Connection2 disk;
+  ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account_)->data_path, "mail.db")));
+  ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailMeta BEGIN SELECT RAISE(ABORT,'full'); END"));
+  TickAfter(1);
+  EXPECT_TRUE(client_->ReadStoredMails(account_, outbox).empty());
+  EXPECT_TRUE(test::RunUntil([&] { return !Checker()->IsEmpty(); }));
+  ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
+  TickAfter(1);
+  EXPECT_EQ(client_->ReadStoredMails(account_, outbox).size(), 1u);
 }
 
 TEST_F(ScheduleMailCheckerTest, AMissedMailIsToldWhenSomebodyCanHearIt) {

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <atomic>
 #include <map>
 
@@ -14,8 +16,11 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ids.h"
 #include "platform/crypto/crypto.h"
+#include "platform/files/path.h"
+#include "storage/base/connection.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -382,6 +387,105 @@ TEST_F(SendMailFlowTest, AMailThatIsBeingSentWhenTheClientEndsIsRecorded) {
   }
   test::Client client(profile_.path());
   EXPECT_EQ(Subjects(&client, account, "Sent"), "last words ");
+}
+
+TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
+  int64_t account = 0;
+  {
+    test::Client client(profile_.path());
+    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  }
+  // Takes two mails, and dies with the client over the third.
+  std::atomic<int> taken = 0;
+  std::vector<std::string> reached;
+  test::Server slow([&](test::Peer& peer) {
+    peer.Write("220 slow\r\n");
+    std::string recipient;
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      if (line.starts_with("RCPT")) recipient = line.substr(9, line.size() - 10);
+      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+      if (line != "DATA") continue;
+      while (peer.ReadLine() != ".") continue;
+      if (++taken == 3) return void(peer.ReadLine());
+      reached.push_back(recipient);
+      peer.Write("250 taken\r\n");
+    }
+  });
+  const auto work = [&](test::Client& client) {
+    ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = slow.port(); });
+    const auto mail = Write(account, "to each");
+    mail->meta->ShowOneRcpt = true;
+    mail->meta->Ccs = std::vector<entity::MailAddress>{{"", "carl@example.com"}, {"", "dora@example.com"}};
+    SendMail(ToOutbox(&client, mail), {}, {}, {});
+    test::RunUntil([] { return false; }, 60000);
+  };
+  test::ClientProcess process(profile_.path(), work, true);
+  process.LetGo();
+  for (int i = 0; i < 10000 && taken < 3; ++i) usleep(2000);
+  process.Kill();
+
+  test::Client client(profile_.path());
+  const entity::MailMetas outbox = client.ReadStoredMails(account, OutboxOf(account));
+  ASSERT_EQ(outbox.size(), 1u);
+  EXPECT_EQ(Send(&client, client.OnDb([&] { return storage::LoadFullMail(account, outbox[0]->LocalId); })), "sent");
+  for (const test::ReceivedMail& mail : postfix_->sink().WaitForMails(2)) reached.push_back(mail.recipients.at(0));
+  EXPECT_THAT(reached, testing::UnorderedElementsAre("bert@example.com", "carl@example.com", "dora@example.com",
+                                                     "secret@example.com"));
+}
+
+TEST_F(SendMailFlowTest, AMailIsRecordedAsSentAsSoonAsTheDiskHasRoom) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const entity::MailPtr mail = ToOutbox(&client, Write(account, "last byte"));
+  storage::Connection2 disk;
+  ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account)->data_path, "mail.db")));
+  ASSERT_TRUE(
+      disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailProperty WHEN NEW.Type=3 AND NEW.Prop1=0 "
+                   "BEGIN SELECT RAISE(ABORT,'full'); END"));
+  bool taken = false;
+  notify::SendNotificationDelegate observer;
+  observer.send_progress = [&](int64_t, int64_t, int64_t percent) { taken |= percent == 100; };
+  const auto reported = client.Expect<SendReportCallback>();
+  SendMail(mail, {}, {}, reported);
+  ASSERT_TRUE(test::RunUntil([&] { return taken; }));
+  ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
+  EXPECT_FALSE(std::get<0>(reported.Wait()).at(0).error);
+  EXPECT_EQ(Subjects(&client, account, "Sent"), "last byte ");
+  EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "");
+}
+
+TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
+  std::string data;
+  test::Server cut([&](test::Peer& peer) {
+    peer.Write("220 short\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+      if (line != "DATA") continue;
+      while ((line = peer.ReadLine()) != ".") data += line + "\r\n";
+      return;
+    }
+  });
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  SentAutoSaveManager::GetInstance()->Resume(account);
+  ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = cut.port(); });
+  std::string reason;
+  GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure& failure) {
+    reason = failure.reason;
+  };
+  const auto drafted = client.Expect<WriteMailCallback>();
+  SaveDraft(false, Write(account, "in doubt"), {}, drafted);
+  const entity::MailPtr draft = std::get<0>(drafted.Wait());
+  EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "SMTP 1");
+  EXPECT_EQ(reason, kUnconfirmedReason);
+  EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "in doubt ");
+
+  server_.Deliver(kUser, "Sent", data, true);  // as some servers do by themselves
+  ListNewMails(cache::GetMailboxById(account, "Sent"), {}, kAllMails, 2, {});
+  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
+  EXPECT_EQ(Subjects(&client, account, "Sent"), "in doubt ");
+  EXPECT_EQ(Subjects(&client, account, kDrafts), "");
+  ExpectSame(&client, account, "Sent");
 }
 
 TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {

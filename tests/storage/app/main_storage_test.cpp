@@ -55,6 +55,20 @@ class MainStorageTest : public testing::Test {
   MainStorage* const main_ = MainStorage::GetInstance();
 };
 
+// It was loaded from the data of another client, say, and stays there.
+TEST_F(MainStorageTest, AnAccountThatAnotherClientUsesIsLeftAlone) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_TRUE(main_->AddAccount(&account));
+  main_->Close();
+  auto other = std::make_unique<AccountStorage>(entity::AccountKey{7, entity::kImap}, account.meta.data_path);
+  ASSERT_TRUE(other->Initialize());
+  ASSERT_TRUE(main_->Initialize());
+  EXPECT_FALSE(main_->GetAccountStorage(account.meta.id));
+  EXPECT_FALSE(main_->ActivateAccount(account.meta.id));
+  other = nullptr;
+  EXPECT_TRUE(main_->ActivateAccount(account.meta.id));
+}
+
 TEST_F(MainStorageTest, AccountsComeBackAndGo) {
   entity::AccountInfo account = MakeAccount("li@example.com");
   ASSERT_TRUE(main_->AddAccount(&account));

@@ -330,6 +330,24 @@ TEST_F(OutgoingMailTest, AFailedMailGoesWithItsNewVersion) {
   }
 }
 
+TEST_F(OutgoingMailTest, AFailedMailWhoseDraftWasEditedIsNotSentByItself) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kPop);
+  MailChanges changes;
+  const auto save_draft = [&](const std::string& text, int64_t date, int64_t draft) {
+    const auto mail = Write(storage, text, draft);
+    mail->meta->OrigDate = date;
+    EXPECT_TRUE(SaveDraft(storage, false, mail, {.draft = draft}, &changes));
+    return mail->meta->LocalId;
+  };
+  const int64_t draft = save_draft("old", 5'000'000, 0);
+  const auto failed = Write(storage, "old", draft);
+  ASSERT_TRUE(SaveToOutbox(storage, failed, {.draft = draft}, &changes));
+  ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes));
+  EXPECT_EQ(FindFailedMails(storage, "why").size(), 1u);
+  save_draft("new", 1'000'000, draft);  // the clock was set back
+  EXPECT_TRUE(FindFailedMails(storage, "why").empty());
+}
+
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
   AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   const auto other = Write(storage, "other");

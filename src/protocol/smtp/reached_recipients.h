@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "entity/mail.h"
+
+namespace mail {
+
+// Whom a mail that is sent separately has reached. When it is sent again, after a broken connection or by the next run
+// of the client, it goes to the others only. One whose text or files were changed is another mail. Session thread; each
+// call waits for the disk.
+class ReachedRecipients {
+ public:
+  explicit ReachedRecipients(const entity::Mail& mail);
+  bool Contains(const std::string& recipient) const { return reached_.contains(recipient); }
+  void Add(const std::string& recipient);  // before the next one gets his mail
+  void DidReachAll();                      // until the mail is filed as a sent one, the store knows it still
+
+ private:
+  std::string Key() const { return message_id_ + ' ' + text_; }
+
+  const int64_t account_;
+  const std::string message_id_, text_;  // ""; a fingerprint
+  std::set<std::string> reached_;
+};
+
+}  // namespace mail
