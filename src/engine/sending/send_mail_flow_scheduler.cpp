@@ -126,15 +126,18 @@ void SendMailFlowScheduler::StartTask(const TaskPtr& task) {
       shared::QX_DB,
       [key = mail->meta->key(), sent_id = mail->meta->SentId] {
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
-        return storage && storage::BeginSending(storage, key.mail_id, sent_id);
+        if (!storage) return Begun::kNotThere;
+        if (storage::BeginSending(storage, key.mail_id, sent_id)) return Begun::kYes;
+        return storage::IsQueued(storage, key.mail_id) ? Begun::kNotStored : Begun::kNotThere;
       },
-      weak_.Bind([this, task](bool begun) { DidBeginSending(task, begun); }));
+      weak_.Bind([this, task](Begun begun) { DidBeginSending(task, begun); }));
 }
 
-void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, bool begun) {
+void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, Begun begun) {
   if (task->ended()) return;
+  if (begun == Begun::kNotStored) return RepeatLater(task, &SendMailFlowScheduler::StartTask);
   const entity::MailKey key = task->mail->meta->key();
-  if (!begun) {
+  if (begun == Begun::kNotThere) {
     task->error = shared::MakeLogicError(0, kName, "The mail is not in the outbox.");
     LOG(WARNING) << "Mail " << key.mail_id << " of account " << key.account_id << " is not sent: " << task->error;
     return SaveMailError(task);
@@ -177,7 +180,6 @@ void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::Er
 }
 
 void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
-  constexpr int64_t kPauseMs = 5000;
   struct Filed {
     bool recorded = true, all = true;
     storage::MailChanges changes;
@@ -196,13 +198,7 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
       },
       weak_.Bind([this, task, account](const Filed& filed) {
         PublishMailChanges(account.id, filed.changes);
-        if (!filed.recorded) {  // the disk is full; the next start would take it for unsent
-          shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this, task] {
-            if (!task->ended()) SaveMailAsSent(task);
-          }),
-                                  kPauseMs);
-          return;
-        }
+        if (!filed.recorded) return RepeatLater(task, &SendMailFlowScheduler::SaveMailAsSent);
         if (!filed.all) MakeMissingFolders(account.id);  // makes the folder, and files what waits for it
         const entity::Mailbox drafts = cache::GetMailboxByType(account.id, entity::kDrafts);
         if (task->mail->meta->IsScheduleDelivery() && !drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
@@ -213,7 +209,7 @@ void SendMailFlowScheduler::SaveMailAsSent(const TaskPtr& task) {
 
 void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
   struct Stored {
-    bool success = false;
+    bool success = false, is_queued = false;
     storage::MailChanges changes;
   };
   const entity::MailMeta& mail = *task->mail->meta;
@@ -224,11 +220,13 @@ void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
         if (!storage) return stored;
         stored.success = storage::RecordSendFailure(storage, key.mail_id, reason, &stored.changes);
+        stored.is_queued = !stored.success && storage::IsQueued(storage, key.mail_id);
         storage::SettleWithdrawnMails(storage, &stored.changes);
         return stored;
       },
       weak_.Bind([this, task](const Stored& stored) {
         PublishMailChanges(task->mail->meta->account_id, stored.changes);
+        if (stored.is_queued) return RepeatLater(task, &SendMailFlowScheduler::SaveMailError);
         DidSave(task, stored.success);
       }));
 }
@@ -240,6 +238,14 @@ void SendMailFlowScheduler::DidSave(const TaskPtr& task, bool shown) {
   task->state = task->error ? SendMailTask::kFailed : SendMailTask::kSent;
   if (shown) NotifySendStatus({{key, task->error ? kStatusFailed : kStatusSent}});
   RunNext(key.account_id);
+}
+
+void SendMailFlowScheduler::RepeatLater(const TaskPtr& task, void (SendMailFlowScheduler::*step)(const TaskPtr& task)) {
+  constexpr int64_t kPauseMs = 2000;
+  const std::function<void()> repeat = weak_.Bind([=, this] {
+    if (!task->ended()) (this->*step)(task);
+  });
+  shared::PostDelayedTask(shared::QX_MAIN, repeat, kPauseMs);
 }
 
 void SendMailFlowScheduler::ReportProgress() {

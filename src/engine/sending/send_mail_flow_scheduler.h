@@ -56,12 +56,15 @@ class SendMailFlowScheduler final : public FlowScheduler {
   void RunPendingTasks(int64_t account, bool all);
   // The steps of one task, in the order in which they run.
   void StartTask(const TaskPtr& task);
-  void DidBeginSending(const TaskPtr& task, bool begun);
+  enum class Begun { kYes, kNotThere, kNotStored };
+  void DidBeginSending(const TaskPtr& task, Begun begun);
   void OnFlowProgress(SendMailTask* task, int64_t percent);
   void OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error);
   void SaveMailAsSent(const TaskPtr& task);
   void SaveMailError(const TaskPtr& task);
   void DidSave(const TaskPtr& task, bool shown);
+  // The disk is full, or the like. Whoever goes on all the same loses sight of the mail, or sends it twice.
+  void RepeatLater(const TaskPtr& task, void (SendMailFlowScheduler::*step)(const TaskPtr& task));
 
   void ReportProgress();
   void Report();

@@ -166,6 +166,12 @@ bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& s
   });
 }
 
+bool IsQueued(AccountStorage* storage, int64_t mail_id) {
+  int64_t state = kFailed;
+  return FindInOutbox(storage, mail_id) && storage->property_provider()->GetSendState(mail_id, &state) &&
+         state == kQueued;
+}
+
 bool RecordSent(AccountStorage* storage, int64_t mail_id) {
   int64_t state = kQueued;
   entity::MailMetaPtr mail;

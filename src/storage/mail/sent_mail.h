@@ -13,6 +13,8 @@ namespace storage {
 // Before it is sent. sent_id: by which its copies are recognised on the server, "" for none. False: it is not there to
 // be sent, because the user took it back or it has been sent.
 bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& sent_id);
+// It stands there, neither sent nor failed.
+bool IsQueued(AccountStorage* storage, int64_t mail_id);
 // At once when the server has taken it, in one small write: whatever happens then, nobody sends it again. False: it
 // could not be written, and has to be tried again.
 bool RecordSent(AccountStorage* storage, int64_t mail_id);

@@ -433,25 +433,44 @@ TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
                                                      "secret@example.com"));
 }
 
-TEST_F(SendMailFlowTest, AMailIsRecordedAsSentAsSoonAsTheDiskHasRoom) {
+TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
-  const entity::MailPtr mail = ToOutbox(&client, Write(account, "last byte"));
   storage::Connection2 disk;
   ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account)->data_path, "mail.db")));
-  ASSERT_TRUE(
-      disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailProperty WHEN NEW.Type=3 AND NEW.Prop1=0 "
-                   "BEGIN SELECT RAISE(ABORT,'full'); END"));
-  bool taken = false;
+  bool ended = false;
   notify::SendNotificationDelegate observer;
-  observer.send_progress = [&](int64_t, int64_t, int64_t percent) { taken |= percent == 100; };
-  const auto reported = client.Expect<SendReportCallback>();
-  SendMail(mail, {}, {}, reported);
-  ASSERT_TRUE(test::RunUntil([&] { return taken; }));
-  ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
-  EXPECT_FALSE(std::get<0>(reported.Wait()).at(0).error);
-  EXPECT_EQ(Subjects(&client, account, "Sent"), "last byte ");
-  EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "");
+  observer.send_progress = [&](int64_t, int64_t, int64_t percent) { ended |= percent == 100; };
+  GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure&) { ended = true; };
+  const struct {
+    const char *step, *not_stored;
+    bool is_sent = true;
+  } cases[] = {{"begin", "NEW.Type=3 AND NEW.Prop1=1"},
+               {"taken", "NEW.Type=3 AND NEW.Prop1=0"},
+               {"refused", "NEW.Type=4", false}};
+  std::string sent, kept;
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.step);
+    const auto mail = Write(account, each.step);
+    if (!each.is_sent) mail->contents[0]->OrigBody = std::make_shared<std::string>(2000000, 'x');
+    (each.is_sent ? sent : kept) += each.step + std::string(" ");
+    const entity::MailPtr queued = ToOutbox(&client, mail);
+    ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailProperty WHEN " + std::string(each.not_stored) +
+                             " BEGIN SELECT RAISE(ABORT,'full'); END"));
+    ended = each.step == std::string("begin");
+    const auto reported = client.Expect<SendReportCallback>();
+    SendMail(queued, {}, {}, reported);
+    client.OnDb([] { return true; });
+    ASSERT_TRUE(test::RunUntil([&] { return ended; }));
+    ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
+    EXPECT_EQ(!std::get<0>(reported.Wait()).at(0).error, each.is_sent);
+  }
+  EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), kept);
+  EXPECT_EQ(Subjects(&client, account, "Sent").size(), sent.size());
+  int64_t state = 0;
+  const int64_t refused = client.ReadStoredMails(account, OutboxOf(account)).at(0)->LocalId;
+  EXPECT_TRUE(client.OnDb([&] { return storage::GetMailPropertyProvider(account)->GetSendState(refused, &state); }));
+  EXPECT_EQ(state, 2);
 }
 
 TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
