@@ -61,9 +61,10 @@ bool DeleteAccountData(const entity::AccountMeta& account, const Accounts& rows)
   const std::string& folder = account.data_path;
   if (!folder.starts_with('/')) return true;
   if (!platform::PathExists(folder)) return platform::PathExists(platform::FolderOf(folder));  // else its disk is away
+  if (IsFolderOfAnother(account, rows)) return true;
   platform::FileLock lock;
   if (lock.TakeFolder(folder) == platform::FileLock::kHeldByOther) return false;  // another client works with it
-  if (IsFolderOfAnother(account, rows) || DeleteAccountFiles(folder, GetProtectedFolders(rows))) return true;
+  if (DeleteAccountFiles(folder, GetProtectedFolders(rows))) return true;
   LOG(INFO) << "Delete account data failed, account " << account.id;
   return false;
 }
