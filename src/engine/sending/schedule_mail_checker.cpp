@@ -134,7 +134,9 @@ void ScheduleMailChecker::Resume(int64_t account, int64_t mail) {
   if (accounts_.contains(account)) accounts_[account].suspended.erase(mail);
 }
 
+// A computer that wakes up has no network yet: the mails would only fail.
 void ScheduleMailChecker::Tick() {
+  if (probe_() == platform::ConnectionType::kNone) return;
   for (auto& [account, schedule] : accounts_) {
     std::set<int64_t> due;
     for (const auto& [mail, time] : schedule.mails) {

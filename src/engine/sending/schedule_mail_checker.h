@@ -11,6 +11,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
+#include "platform/sockets/network_monitor.h"
 #include "storage/mail/queue_providers.h"
 
 namespace qx {
@@ -36,6 +37,7 @@ class ScheduleMailChecker {
 
   bool IsEmpty();  // no mail waits for its time. Runs a loop of its own while it asks the store
   void Tick();     // by itself every 10 seconds, as long as a mail waits
+  void SetNetworkProbe(std::function<platform::ConnectionType()> probe) { probe_ = std::move(probe); }
 
  private:
   struct AccountSchedule {
@@ -50,6 +52,7 @@ class ScheduleMailChecker {
   std::vector<entity::MailKey> outdated_;  // that nobody was told of
   OutdatedCallback outdated_callback_;
   platform::Timer timer_;
+  std::function<platform::ConnectionType()> probe_ = platform::GetConnectionType;
   platform::WeakBinder weak_;
 };
 

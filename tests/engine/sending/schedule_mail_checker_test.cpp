@@ -31,6 +31,7 @@ class ScheduleMailCheckerTest : public testing::Test {
     client_.reset();
     client_.emplace(profile_.path());
     test::AwaitDatabase(&*client_);
+    Checker()->SetNetworkProbe([this] { return network_; });
   }
   // hours 0: without a delivery time.
   int64_t Save(const std::string& subject, int hours, int64_t draft = 0) {
@@ -55,6 +56,7 @@ class ScheduleMailCheckerTest : public testing::Test {
       return stored->Mailbox;
     });
   }
+  std::string outbox() const { return storage::GetOutboxMailboxId(cache::GetAccountMeta(account_)->key()); }
   void TickAfter(int hours) {
     platform::SetClockForTests(start_ + hours * kHourMs);
     Checker()->Tick();
@@ -73,6 +75,7 @@ class ScheduleMailCheckerTest : public testing::Test {
   std::optional<test::Postfix> postfix_;
   std::optional<test::Client> client_;
   int64_t account_ = 0;
+  platform::ConnectionType network_ = platform::ConnectionType::kEthernet;
 };
 
 TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
@@ -81,12 +84,16 @@ TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
   postfix_.emplace(server_);
   Restart();
   account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
-  Save("due", 1);
+  const int64_t due = Save("due", 1);
   Restart();
   const int64_t edited = Save("edited", 1), later = Save("later", 3, Save("later", 1));
   const int64_t plain = Save("plain", 0, Save("plain", 1)), deleted = Save("deleted", 1);
   ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account_)->RecycleMails({deleted}); }));
   Checker()->Suspend(account_, edited);
+  network_ = platform::ConnectionType::kNone;  // the computer has just woken up
+  TickAfter(1);
+  EXPECT_TRUE(IsStored(due));
+  network_ = platform::ConnectionType::kWifi;
   TickAfter(1);
   ExpectLastSent(1, "due");
   EXPECT_TRUE(IsStored(edited) && IsStored(later) && IsStored(plain));
@@ -124,16 +131,15 @@ TEST_F(ScheduleMailCheckerTest, AMailThatTheFullDiskKeepsBackGoesLater) {
   Restart();
   account_ = test::AddOfflineAccount(&*client_);
   Save("due", 1);
-  const std::string outbox = storage::GetOutboxMailboxId(cache::GetAccountMeta(account_)->key());
   storage::Connection2 disk;
   ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account_)->data_path, "mail.db")));
   ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailMeta BEGIN SELECT RAISE(ABORT,'full'); END"));
   TickAfter(1);
-  EXPECT_TRUE(client_->ReadStoredMails(account_, outbox).empty());
+  EXPECT_TRUE(client_->ReadStoredMails(account_, outbox()).empty());
   EXPECT_TRUE(test::RunUntil([&] { return !Checker()->IsEmpty(); }));
   ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
   TickAfter(1);
-  EXPECT_EQ(client_->ReadStoredMails(account_, outbox).size(), 1u);
+  EXPECT_EQ(client_->ReadStoredMails(account_, outbox()).size(), 1u);
 }
 
 TEST_F(ScheduleMailCheckerTest, AMissedMailIsToldWhenSomebodyCanHearIt) {
