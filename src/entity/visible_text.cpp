@@ -51,7 +51,7 @@ std::string JoinHtml(const std::vector<std::string>& texts) {
     bodies.append("<div").append(body).append("</div>\n");
     styles += rewriter.styles();
   }
-  return styles.empty() ? bodies : "<style type=\"text/css\">" + styles + "</style>" + bodies;
+  return styles + bodies;
 }
 
 }  // namespace

@@ -92,6 +92,19 @@ std::string MakeSafeStyle(const std::string& css) {
   return IsSafeStyle(css) ? CompleteStyleAddresses(css) : "";
 }
 
+// The body stands for the whole document: it is read in the direction and the language of that.
+void AppendRootAttributes(const GumboNode* body, std::string* html) {
+  const GumboNode* root = body->parent;
+  if (!root || root->type != GUMBO_NODE_ELEMENT) return;
+  for (const char* name : {"dir", "lang"}) {
+    const std::string_view value = AttributeValue(root->v.element, name);
+    if (value.empty() || gumbo_get_attribute(&body->v.element.attributes, name)) continue;
+    html->append(" ").append(name) += "=\"";
+    AppendEscaped(value, "&\"", html);
+    *html += '"';
+  }
+}
+
 const GumboNode* FindChild(const GumboNode* root, GumboTag tag) {
   const GumboVector& children = root->v.element.children;
   for (unsigned i = 0; i < children.length; ++i) {
@@ -204,6 +217,7 @@ void HTMLRewriter::WriteStartTag(const GumboNode* node) {
     AppendEscaped(is_style ? CompleteStyleAddresses(value) : value, "&\"", &html_);
     html_ += '"';
   }
+  if ((flags_ & kBodyOnly) && element.tag == GUMBO_TAG_BODY) AppendRootAttributes(node, &html_);
   html_ += '>';
   // A reader drops one line feed here.
   if (const std::string_view name = TagName(element); name == "pre" || name == "textarea" || name == "listing") {
@@ -234,6 +248,7 @@ void HTMLRewriter::WriteText(const GumboNode* node) {
   }
 }
 
+// Each stays an element of its own: what one leaves open must not swallow the next.
 void HTMLRewriter::CollectStyles(const GumboNode* head) {
   const GumboVector& children = head->v.element.children;
   for (unsigned i = 0; i < children.length; ++i) {
@@ -244,16 +259,16 @@ void HTMLRewriter::CollectStyles(const GumboNode* head) {
       css += static_cast<const GumboNode*>(style->v.element.children.data[j])->v.text.text;
     }
     css = WithoutBrackets(css);
-    if ((flags_ & kNoActiveContent) && !IsSafeStyle(css)) continue;
-    // Joined with the others it would else count on every medium.
-    const std::string_view media = AttributeValue(style->v.element, "media");
-    const bool limited = !media.empty() && media.find_first_of("{}<;") == std::string_view::npos;
-    if (limited) styles_.append("@media ").append(media) += " {\n";
-    styles_ += css;
-    if (!styles_.ends_with('\n')) styles_ += '\n';
-    if (limited) styles_ += "}\n";
+    if (flags_ & kNoActiveContent) css = MakeSafeStyle(css);
+    if (css.empty()) continue;
+    styles_ += "<style";
+    if (const std::string_view media = AttributeValue(style->v.element, "media"); !media.empty()) {
+      styles_ += " media=\"";
+      AppendEscaped(media, "&\"", &styles_);
+      styles_ += '"';
+    }
+    styles_.append(">").append(css) += "</style>";
   }
-  if (flags_ & kNoActiveContent) styles_ = MakeSafeStyle(styles_);  // an address may begin in one and end in the next
 }
 
 }  // namespace shared

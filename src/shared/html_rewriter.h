@@ -20,7 +20,7 @@ class HTMLRewriter {
     kNoBase = 0x10,
     kNoTemplates = 0x20,
     kNoContentType = 0x40,
-    kBodyOnly = 0x200,  // the body element; the head's styles stand in styles()
+    kBodyOnly = 0x200,  // the body element; the head's style elements stand in styles()
     kForPage = kNoActiveContent | kNoFrames | kNoBase | kBodyOnly
   };
 

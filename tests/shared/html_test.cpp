@@ -83,7 +83,8 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
       GumboParser(
           "<style>a{scroll-behavior:smooth}</style><style media=print>b{}</style><style><!-- c>d{} --></style>x"),
       HTMLRewriter::kForPage);
-  EXPECT_EQ(rewriter.styles(), "a{scroll-behavior:smooth}\n@media print {\nb{}\n}\n c>d{} -->\n");
+  EXPECT_EQ(rewriter.styles(),
+            "<style>a{scroll-behavior:smooth}</style><style media=\"print\">b{}</style><style> c>d{} --></style>");
 }
 
 TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
@@ -108,7 +109,7 @@ TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
   for (const auto& [html, clean] : cases) EXPECT_EQ(Clean(html), clean);
   HTMLRewriter rewriter(GumboParser("<style>a{b:url('quor\\</style><style>vane://webui/x')}</style>x"),
                         HTMLRewriter::kForPage);
-  EXPECT_EQ(rewriter.styles(), "");
+  EXPECT_EQ(rewriter.styles(), "<style>a{b:url('data:,</style><style>vane://webui/x')}</style>") << "no address spans two";
 }
 
 // Anything in a cleaned text that could run, embed or load something of ours.

@@ -159,6 +159,18 @@ export function keepShapes(text: Document | Element, change = (apply: () => void
   text.addEventListener("load", loaded, true);
 }
 
+// A share of the window is one of the reader's window. The frame's own height follows from the text.
+function fixHeights(inside: Document): void {
+  const fix = (css: string) =>
+    css.replace(/(^|[\s:(,*/+-])(\d*\.?\d+)vh\b/gi, (_, before, part) => `${before}${(part * innerHeight) / 100}px`);
+  for (const style of inside.querySelectorAll("style")) {
+    if (/\dvh\b/i.test(style.textContent!)) style.textContent = fix(style.textContent!);
+  }
+  for (const element of inside.querySelectorAll("[style*='vh' i]")) {
+    element.setAttribute("style", fix(element.getAttribute("style")!));
+  }
+}
+
 // As high as its content, and as wide where that is wider than its place.
 function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
@@ -227,6 +239,7 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     guardLinks(inside, onLink);
     fitFrame(frame, inside);
     const stands = () => {
+      fixHeights(inside);
       keepShapes(inside);
       frame.dispatchEvent(new Event("ready"));
     };

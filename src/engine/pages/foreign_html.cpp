@@ -95,44 +95,62 @@ std::string LinkPicturesEverywhere(const Pictures& pictures, const std::string& 
   return result.append(html, copied);
 }
 
-// Newsletters have styles, or begin with a table.
+// What newsletters begin with: a table, or a box of a certain look.
+bool IsLayout(const shared::HtmlToken& tag, const std::string& style) {
+  return tag.name == "table" || style.contains("width:") || style.contains("background");
+}
+
+// Newsletters have styles, or begin with their layout. What they hide before it is for the lists of mails.
 bool IsLaidOut(std::string_view html) {
   if (html.find("<style") != html.npos) return true;  // in the text itself it would be escaped
   shared::HtmlTokenReader reader(html, 0);
+  std::string_view hidden;  // the element that is, and how many of its kind are open
+  int open = 0;
   for (shared::HtmlToken token; reader.Next(&token);) {
-    if (token.kind == shared::HtmlToken::kStartTag && token.name == "table") return true;
-    if (token.kind != shared::HtmlToken::kText) continue;
-    std::string text(html.substr(token.begin, token.end - token.begin));
-    shared::NormalizeWhitespace(&text);
-    if (!text.empty()) return false;
+    if (!hidden.empty()) {
+      if (token.kind != shared::HtmlToken::kText && token.name == hidden) {
+        open += token.kind == shared::HtmlToken::kStartTag ? 1 : -1;
+      }
+      if (open == 0) hidden = {};
+    } else if (token.kind == shared::HtmlToken::kStartTag) {
+      shared::HtmlAttribute attribute;
+      std::string style = reader.FindAttribute(token, "style", &attribute) ? attribute.Value() : "";
+      std::erase_if(style, [](char c) { return c == ' '; });
+      if (IsLayout(token, style)) return true;
+      if (style.contains("display:none") && token.name != "img") {
+        hidden = token.name;
+        open = 1;
+      }
+    } else if (token.kind == shared::HtmlToken::kText) {
+      std::string text(html.substr(token.begin, token.end - token.begin));
+      shared::NormalizeWhitespace(&text);
+      if (!text.empty()) return false;
+    }
   }
   return false;
 }
 
 std::string Clean(const shared::GumboParser& parser) {
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
-  if (rewriter.styles().empty()) return std::move(rewriter.html());
-  return "<style type=\"text/css\">" + rewriter.styles() + "</style>" + rewriter.html();
+  return rewriter.styles() + rewriter.html();
 }
 
-// Whether browsers lay the text out as in the days of tables. The parser's own mark knows only texts without a type.
-bool HasOldType(const shared::GumboParser& parser) {
+// As the sender wrote it: browsers lay a text out by the rules of its time. "": it has none.
+std::string GetDocumentType(const shared::GumboParser& parser) {
   const GumboNode* document = parser.GetDocument();
-  if (!document) return false;
-  const GumboDocument& type = document->v.document;
-  const std::string name = platform::ToLowerAscii(type.public_identifier);
-  return !type.has_doctype || name.contains("transitional") || name.contains("frameset");
+  if (!document || !document->v.document.has_doctype) return {};
+  const std::string_view name = document->v.document.public_identifier,
+                         address = document->v.document.system_identifier;
+  if ((std::string(name) + std::string(address)).find_first_of("\"<>") != std::string::npos) return "<!doctype html>";
+  std::string type = "<!doctype html";
+  if (!name.empty()) type.append(" PUBLIC \"").append(name) += '"';
+  if (!name.empty() && !address.empty()) type.append(" \"").append(address) += '"';
+  return type += '>';
 }
 
-// Below an old document type, or none, pictures in cells stand without a gap. What else browsers do differently without
-// a type is left out: a body would be as high as its frame.
-std::string MakeDocument(const std::string& cleaned, bool old_type) {
-  constexpr std::string_view kOldType =
-      " PUBLIC \"-//W3C//DTD XHTML 1.0 Transitional//EN\" "
-      "\"http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd\"";
-  std::string document = "<!doctype html";
-  if (old_type) document += kOldType;
-  document += IsLaidOut(cleaned) ? "><html class=\"laid-out\">" : "><html>";
+// `type` counts for what its sender has laid out: our own type for the rest needs the rules of today.
+std::string MakeDocument(const std::string& cleaned, const std::string& type) {
+  std::string document = IsLaidOut(cleaned) ? type + "<html class=\"laid-out\">" : "<!doctype html><html>";
   document +=
       "<head><meta charset=\"utf-8\">"
       "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src quorvane: http: https: "
@@ -158,11 +176,11 @@ std::string MakeBodyDocument(const entity::Mail& mail) {
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
   shared::MarkHugeAttachmentBlocks(&html);
-  return MakeDocument(LinkPicturesEverywhere(GetPictures(mail), html), HasOldType(parser));
+  return MakeDocument(LinkPicturesEverywhere(GetPictures(mail), html), GetDocumentType(parser));
 }
 
 std::string MakeForeignDocument(const std::string& cleaned) {
-  return MakeDocument(cleaned, false);
+  return MakeDocument(cleaned, "<!doctype html>");
 }
 
 std::string CleanForeignHtml(const std::string& html) {

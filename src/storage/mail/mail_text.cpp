@@ -46,8 +46,7 @@ bool ConvertContentToHtml(const std::vector<entity::MailContentPtr>& contents, c
   const std::string text = entity::GetVisibleHtml(contents, charset);
   const shared::GumboParser parser(text);
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
-  if (!rewriter.styles().empty()) *html = "<style type=\"text/css\">" + rewriter.styles() + "</style>";
-  *html += rewriter.html();
+  *html = rewriter.styles() + rewriter.html();
   return true;
 }
 
