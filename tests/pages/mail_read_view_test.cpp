@@ -166,7 +166,7 @@ std::string GetPlaces(const std::string& mark) {
     if (text?.readyState !== 'complete' || text.querySelector('b')?.textContent !== ')" +
          mark + R"(') return '';
     const { x, y } = text.body.getBoundingClientRect();
-    return [...text.body.querySelectorAll('*')].map(one => {
+    return [...text.body.querySelectorAll('*')].filter(one => one.getClientRects().length).map(one => {
       const r = one.getBoundingClientRect();
       return [one.tagName, ...[r.x - x, r.y - y, r.width, r.height].map(Math.round)].join(' ');
     }).join(', ');
@@ -190,6 +190,14 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
       {"One",
        "<!doctype html><style>body { font-family: Arial } div { max-width: 30em; margin: auto }</style>"
        "<div><table width=100%><tr><td><b>One</b><br>Two</table><hr style='margin: 2em'></div>"},
+      // Without a document type tables take no size of letters from around them, and lengths need no unit.
+      {"Three",
+       "<style>@media (max-width: 9px) { p { margin: 0 }</style><style>p { margin-left: 40 }</style>"
+       "<body style='font: 11px/30px Arial'><table width=300><tr><td><b>Three</b> boats</table><p>And more"},
+      // What is for the lists of mails does not make it a plain text.
+      {"Four", "<!doctype html><body style='font-family: Arial'><div style='display: none'>Today</div>" + picture +
+                   "width=1 height=1 style='display: none'><div style='max-width: 300px'><b>Four</b> boats<p>And more"},
+      {"Five", "<!doctype html><html dir=rtl><style>td { font: 13px Arial }</style><table><tr><td><b>Five</b><td>Six"},
   };
   test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
   auto* const browser = new CefWebView;
@@ -217,6 +225,33 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
   EXPECT_EQ(Eval("(() => { const { offsetWidth: w, offsetHeight: h } = document.querySelector('iframe').contentDocument"
                  ".images[0]; return w < 900 && w === 2 * h ? 'fits' : w + ' x ' + h; })()"),
             "fits");
+}
+
+// The frame follows the text: what follows the frame would make both grow for ever.
+TEST_F(MailReadViewTest, IsAsHighAsItsText) {
+  const std::string style = "<style>p { width: 90% }</style>", box = "padding: 20px; background: #eee'><p>Boats",
+                    full = "<table height=100%><tr><td>Boats</table>";
+  const std::pair<std::string, int> mails[] = {
+      {"<!doctype html>" + style + "<body style='height: 100% !important; " + box, 150},
+      {style + "<body style='height: 100%; " + box, 150},
+      {style + "<body bgcolor=red>" + full + full, 150},
+      {"<!doctype html>" + style + "<body style='min-height: 100vh; " + box, 750},
+  };
+  for (const auto& [html, most] : mails) {
+    const std::string mark = std::to_string(++now_);
+    Show({Store("News", html + "<p><b>" + mark + "</b>")});
+    std::string last, now;
+    EXPECT_TRUE(test::RunUntil(
+        [&] {
+          Pause(100);
+          last = std::exchange(
+              now, Eval(GetPlaces(mark)).empty() ? "" : Eval("document.querySelector('iframe').clientHeight + ''"));
+          return !now.empty() && last == now;
+        },
+        20000));
+    EXPECT_GT(std::stoi("0" + now), 50) << html;
+    EXPECT_LT(std::stoi("0" + now), most) << html;
+  }
 }
 
 TEST_F(MailReadViewTest, AReceiptIsTheUsersChoice) {

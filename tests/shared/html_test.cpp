@@ -109,7 +109,8 @@ TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
   for (const auto& [html, clean] : cases) EXPECT_EQ(Clean(html), clean);
   HTMLRewriter rewriter(GumboParser("<style>a{b:url('quor\\</style><style>vane://webui/x')}</style>x"),
                         HTMLRewriter::kForPage);
-  EXPECT_EQ(rewriter.styles(), "<style>a{b:url('data:,</style><style>vane://webui/x')}</style>") << "no address spans two";
+  EXPECT_EQ(rewriter.styles(), "<style>a{b:url('data:,</style><style>vane://webui/x')}</style>")
+      << "no address spans two";
 }
 
 // Anything in a cleaned text that could run, embed or load something of ours.

@@ -95,36 +95,53 @@ std::string LinkPicturesEverywhere(const Pictures& pictures, const std::string& 
   return result.append(html, copied);
 }
 
-// What newsletters begin with: a table, or a box of a certain look.
-bool IsLayout(const shared::HtmlToken& tag, const std::string& style) {
-  return tag.name == "table" || style.contains("width:") || style.contains("background");
-}
+// A hidden element, from its start tag to its end.
+class HiddenElement {
+ public:
+  // Whether the tag belongs to it, or begins one.
+  bool Holds(const shared::HtmlToken& token, std::string_view style) {
+    if (open_ > 0) {
+      if (token.kind != shared::HtmlToken::kText && token.name == name_) {
+        open_ += token.kind == shared::HtmlToken::kStartTag ? 1 : -1;
+      }
+      return true;
+    }
+    if (!style.contains("display:none")) return false;
+    if (token.name != "img") open_ = 1;
+    name_ = token.name;
+    return true;
+  }
 
-// Newsletters have styles, or begin with their layout. What they hide before it is for the lists of mails.
+ private:
+  std::string_view name_;
+  int open_ = 0;  // elements of its kind
+};
+
+// Newsletters have styles, or tables within tables, or begin with a table or a box of a certain width or ground. What
+// they hide is for the lists of mails.
 bool IsLaidOut(std::string_view html) {
   if (html.find("<style") != html.npos) return true;  // in the text itself it would be escaped
   shared::HtmlTokenReader reader(html, 0);
-  std::string_view hidden;  // the element that is, and how many of its kind are open
-  int open = 0;
+  HiddenElement hidden;
+  bool has_text = false;
+  int tables = 0;
   for (shared::HtmlToken token; reader.Next(&token);) {
-    if (!hidden.empty()) {
-      if (token.kind != shared::HtmlToken::kText && token.name == hidden) {
-        open += token.kind == shared::HtmlToken::kStartTag ? 1 : -1;
-      }
-      if (open == 0) hidden = {};
-    } else if (token.kind == shared::HtmlToken::kStartTag) {
-      shared::HtmlAttribute attribute;
-      std::string style = reader.FindAttribute(token, "style", &attribute) ? attribute.Value() : "";
+    std::string style;
+    shared::HtmlAttribute attribute;
+    if (token.kind == shared::HtmlToken::kStartTag && reader.FindAttribute(token, "style", &attribute)) {
+      style = attribute.Value();
       std::erase_if(style, [](char c) { return c == ' '; });
-      if (IsLayout(token, style)) return true;
-      if (style.contains("display:none") && token.name != "img") {
-        hidden = token.name;
-        open = 1;
-      }
-    } else if (token.kind == shared::HtmlToken::kText) {
+    }
+    if (hidden.Holds(token, style)) continue;
+    if (token.kind == shared::HtmlToken::kText) {
       std::string text(html.substr(token.begin, token.end - token.begin));
       shared::NormalizeWhitespace(&text);
-      if (!text.empty()) return false;
+      has_text |= !text.empty();
+    } else if (token.name == "table") {
+      tables += token.kind == shared::HtmlToken::kStartTag ? 1 : -1;
+      if (!has_text || tables > 1) return true;
+    } else if (!has_text && (style.contains("width:") || style.contains("background"))) {
+      return true;
     }
   }
   return false;
