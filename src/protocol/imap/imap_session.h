@@ -66,6 +66,7 @@ class IMAPSession final : public Session {
  private:
   using Response = std::vector<IMAPValue>;
   using Untagged = std::function<void(Response& response)>;
+  using BodySink = std::function<bool(std::string_view piece, uint64_t total)>;
   struct Status {  // "[COPYUID 38505 304 3956] Done"
     std::string code, argument, text;
   };
@@ -102,6 +103,11 @@ class IMAPSession final : public Session {
   ErrorCode SelectAgain();
   ErrorCode SearchOnce(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchStructure(uint32_t uid, mime::Part* structure);
+  // Texts never change, so they are asked for at once, without the round trip for news. When one does not come, this
+  // connection may not have heard of its message, or have died at rest: then MayComeNow asks for the news.
+  ErrorCode FetchTexts(const shared::IndexSet& uids, const std::string& items, const Untagged& read,
+                       const BodySink& sink = {});
+  bool MayComeNow(ErrorCode* code);
   ErrorCode ExpungeAll(const shared::IndexSet& uids);
   ErrorCode CopyPiece(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
 

@@ -77,21 +77,23 @@ ErrorCode IMAPSession::FetchParts(
     if (!IsPartId(id)) return ErrorCode::Fetch;
     items += " BODY.PEEK[" + id + "]";
   }
-  if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
-  for (const std::string& set : SplitUids(uids)) {
-    const ErrorCode code = Fetch(IMAPCommand("UID FETCH " + set + items + ")"), [&](Response& response) {
-      const uint32_t uid = FindUid(response);
-      if (uid == 0 || !uids.ContainsIndex(uid)) return;
-      std::vector<IMAPValue>& values = response[3].list;
-      for (size_t i = 0; i + 1 < values.size(); i += 2) {
-        const std::string_view name = values[i].text;
-        if (!name.starts_with("BODY[") || !name.ends_with(']') || values[i + 1].kind != IMAPValue::String) continue;
-        take(uid, name.substr(5, name.size() - 6), std::move(values[i + 1].text));
-      }
-    });
-    if (code != ErrorCode::None) return code;
-  }
-  return ErrorCode::None;
+  items += ")";
+  shared::IndexSet missing = uids;
+  const Untagged read = [&](Response& response) {
+    const uint32_t uid = FindUid(response);
+    if (uid == 0 || !uids.ContainsIndex(uid)) return;
+    std::vector<IMAPValue>& values = response[3].list;
+    for (size_t i = 0; i + 1 < values.size(); i += 2) {
+      const std::string_view name = values[i].text;
+      if (!name.starts_with("BODY[") || !name.ends_with(']')) continue;
+      missing.RemoveIndex(uid);
+      if (values[i + 1].kind != IMAPValue::String) continue;
+      take(uid, name.substr(5, name.size() - 6), std::move(values[i + 1].text));
+    }
+  };
+  ErrorCode code = FetchTexts(uids, items, read);
+  if (!missing.IsEmpty() && MayComeNow(&code)) code = FetchTexts(shared::IndexSet(missing), items, read);
+  return code;
 }
 
 ErrorCode IMAPSession::FetchWhole(
@@ -107,20 +109,38 @@ ErrorCode IMAPSession::FetchWhole(
     came = true;
     return true;
   };
-  ErrorCode code = AskForNews();
-  if (code != ErrorCode::None) return code;
+  shared::IndexSet missing = uids;
+  const Untagged read = [&](const Response& response) {
+    const uint32_t uid = FindUid(response);
+    auto raw = std::make_shared<std::string>(std::exchange(body, {}));
+    if (!std::exchange(came, false) || uid == 0 || !missing.ContainsIndex(uid)) return;
+    missing.RemoveIndex(uid);
+    stopped = stopped || !message(uid, std::move(raw));
+  };
+  constexpr const char* kItems = " (UID BODY.PEEK[])";
+  ErrorCode code = FetchTexts(uids, kItems, read, take);
+  if (stopped || missing.IsEmpty() || !MayComeNow(&code)) return code;
+  body.clear();  // the connection may have ended in the midst of one
+  came = false;
+  return FetchTexts(shared::IndexSet(missing), kItems, read, take);
+}
+
+ErrorCode IMAPSession::FetchTexts(const shared::IndexSet& uids, const std::string& items, const Untagged& read,
+                                  const BodySink& sink) {
   for (const std::string& set : SplitUids(uids)) {
-    reader_->body_sink = take;
-    code = Fetch(IMAPCommand("UID FETCH " + set + " (UID BODY.PEEK[])"), [&](const Response& response) {
-      const uint32_t uid = FindUid(response);
-      auto raw = std::make_shared<std::string>(std::exchange(body, {}));
-      if (!std::exchange(came, false) || uid == 0 || !uids.ContainsIndex(uid)) return;
-      stopped = stopped || !message(uid, std::move(raw));
-    });
+    reader_->body_sink = sink;
+    const IMAPCommand command("UID FETCH " + set + items);
+    const ErrorCode code = is_current_ ? Fetch(command, read) : Run(command, ErrorCode::Fetch, read);
     if (reader_) reader_->body_sink = nullptr;
-    if (code != ErrorCode::None || stopped) break;
+    if (code != ErrorCode::None) return code;
   }
-  return code;
+  return ErrorCode::None;
+}
+
+bool IMAPSession::MayComeNow(ErrorCode* code) {
+  if (is_current_ || cancelled()) return false;
+  *code = AskForNews();
+  return *code == ErrorCode::None;
 }
 
 ErrorCode IMAPSession::SendMessage(MessageSource* message, const Progress& progress) {

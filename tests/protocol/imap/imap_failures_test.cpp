@@ -56,6 +56,26 @@ TEST_F(IMAPFailuresTest, ABrokenAnswerEndsOneOperationOnly) {
   }
 }
 
+TEST_F(IMAPFailuresTest, AMessageThatBreaksOffComesWholeOverTheNextConnection) {
+  std::atomic<int> asked = 0;
+  const ScriptedIMAP server([&](const std::string& command, Peer& peer) -> std::string {
+    if (!command.starts_with("UID FETCH")) return "";
+    const std::string first = "* 1 FETCH (UID 5 BODY[] {5}\r\nfirst)\r\n";
+    if (++asked == 2) peer.Write(first + "* 2 FETCH (UID 6 BODY[] {6}\r\nsec");
+    if (asked == 2) return "";
+    return (asked == 1 ? first : "* 2 FETCH (UID 6 BODY[] {6}\r\nsecond)\r\n") + "$ OK\r\n";
+  });
+  std::vector<std::string> came;
+  for (const uint64_t last : {5, 6}) {
+    auto operation = std::make_shared<IMAPFetchMessageOperation>(Info(server), 2);
+    operation->SetIndexes(IndexSet::CreateWithRange({5, last - 5}));
+    operation->SetMessageCallback([&](uint32_t, std::shared_ptr<const std::string> raw) { came.push_back(*raw); });
+    EXPECT_EQ(Run(operation).code, ErrorCode::None);
+  }
+  EXPECT_THAT(came, ElementsAre("first", "first", "second"));
+  EXPECT_EQ(server.connections(), 2);
+}
+
 TEST_F(IMAPFailuresTest, AnUnreadableMessageDoesNotHideTheOthers) {
   const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
     if (!command.starts_with("UID FETCH")) return "";

@@ -258,6 +258,14 @@ TEST_P(IMAPOperationsTest, ReachesMessagesThatItsConnectionHasNotSeen) {
   operation->SetPartId("1");
   const auto fetched = Run(operation);
   EXPECT_EQ(fetched.code, ErrorCode::None) << fetched.text;
+  Deliver(MakeMessage("d"));
+  auto texts = std::make_shared<IMAPFetchTextsOperation>(Info(), 2);
+  texts->SetParts({{.uid = 1, .part_id = "1"}, {.uid = 4, .part_id = "1"}});
+  for (const TextPart& part : Run(texts).result.parts) EXPECT_TRUE(part.text) << part.uid;
+  Deliver(MakeMessage("e"));
+  auto whole = std::make_shared<IMAPFetchMessageOperation>(Info(), 2);
+  whole->SetIndexes(IndexSet::CreateWithRange({1, 4}));
+  EXPECT_EQ(Run(whole).result.uids, IndexSet::CreateWithRange({1, 4}));
 }
 
 TEST_P(IMAPOperationsTest, ADeletionTakesOnlyWhatWasDeletedHere) {
