@@ -600,11 +600,15 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, OutboxOf(account))) ++kept[mail->Subject];
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, "Sent")) ++sent[mail->Subject];
   const size_t sent_count = sent.size();
-  postfix_->sink().WaitForMails(sent_count);
+  const auto count_received = [&] {
+    received.clear();
+    for (const test::ReceivedMail& mail : postfix_->sink().mails()) ++received[SubjectOf(mail.data)];
+    return std::ranges::all_of(sent, [&](const auto& each) { return received.contains(each.first); });
+  };
+  // Mails in doubt come as well, so the number of all says nothing.
+  EXPECT_TRUE(test::RunUntil(count_received));
   usleep(500000);
-  for (const test::ReceivedMail& mail : postfix_->sink().mails()) {
-    ++received[SubjectOf(mail.data)];
-  }
+  count_received();
   size_t in_doubt = 0;
   for (const std::string& subject : written) {
     EXPECT_EQ(kept[subject] + sent[subject], 1) << subject;
