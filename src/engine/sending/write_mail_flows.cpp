@@ -11,6 +11,7 @@
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/save_mail.h"
 
 namespace qx {
@@ -153,11 +154,13 @@ void WriteMailSwitchAccountFlow::Switch(const entity::AccountKey& from, const en
       to.id, "Switch account can't find account.",
       [mail = mail_, old_id = from.id, auto_draft = auto_draft_](storage::AccountStorage* storage,
                                                                  storage::MailChanges* changes) {
+        storage::AccountStorage* const old = storage::GetAccountStorage(old_id);
+        if (!old) LOG(ERROR) << "Switch account can't find old account.";
+        // The first one may have sent it to some of the recipients, until its provider had enough.
+        if (old) old->property_provider()->CopyReachedTo(storage->property_provider(), mail->meta->MessageId);
         if (auto_draft == 0) return true;
         if (!storage::SaveDraft(storage, true, mail, {}, changes)) return false;
         // Only now: the other account has a database of its own.
-        storage::AccountStorage* const old = storage::GetAccountStorage(old_id);
-        if (!old) LOG(ERROR) << "Switch account can't find old account.";
         if (old) storage::DeleteAutoDraft(old, auto_draft);
         return true;
       },

@@ -52,8 +52,9 @@ bool MailPropertyProvider::GetDraftId(int64_t mail_id, int64_t* draft_id) {
 bool MailPropertyProvider::GetReference(int64_t mail_id, int64_t* type, int64_t* referenced_mail_id) {
   return Get(mail_id, kReference, type, referenced_mail_id);
 }
-bool MailPropertyProvider::GetSendState(int64_t mail_id, int64_t* state) {
-  return Get(mail_id, kSendState, state);
+bool MailPropertyProvider::GetSendState(int64_t mail_id, int64_t* state, int64_t* begun) {
+  int64_t unused = 0;
+  return Get(mail_id, kSendState, state, begun ? begun : &unused);
 }
 bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date) {
   int64_t date = 0;
@@ -66,8 +67,8 @@ bool MailPropertyProvider::SetDraftId(int64_t mail_id, int64_t draft_id) {
 bool MailPropertyProvider::SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id) {
   return Set(mail_id, kReference, type, referenced_mail_id);
 }
-bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state) {
-  return Set(mail_id, kSendState, state);
+bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state, int64_t begun) {
+  return Set(mail_id, kSendState, state, begun);
 }
 bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date) {
   return Set(mail_id, kSendError, reason, draft_date);
@@ -130,6 +131,17 @@ bool MailPropertyProvider::CopyReached(const std::string& message_id, const std:
   const StatementPtr statement = reached_->PrepareStatement(
       "INSERT OR REPLACE INTO ReachedRecipient SELECT ?,Text,Recipient,Time FROM ReachedRecipient WHERE MessageId=?");
   return RunWith(statement.get(), new_message_id, message_id);
+}
+
+bool MailPropertyProvider::CopyReachedTo(MailPropertyProvider* other, const std::string& message_id) {
+  const StatementPtr statement = reached_->PrepareSelect({"Text", "Recipient"}, "WHERE MessageId=?");
+  bool copied = statement && statement->BindText(0, message_id);
+  return copied &&
+         ReadRows(statement.get(),
+                  [&](const Statement& row) {
+                    copied &= other->AddReached(message_id, std::string(row.GetText(0)), std::string(row.GetText(1)));
+                  }) &&
+         copied;
 }
 
 bool MailPropertyProvider::ForgetReached(const std::string& message_id) {

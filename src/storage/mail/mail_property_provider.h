@@ -21,12 +21,13 @@ class MailPropertyProvider {
   bool Initialize();
   bool GetDraftId(int64_t mail_id, int64_t* draft_id);  // each read: false when there is none
   bool GetReference(int64_t mail_id, int64_t* type, int64_t* referenced_mail_id);
-  bool GetSendState(int64_t mail_id, int64_t* state);
+  // begun: a server may have got it.
+  bool GetSendState(int64_t mail_id, int64_t* state, int64_t* begun = nullptr);
   // draft_date: of its draft then. Whoever edits that changes it, whatever the clock says.
   bool GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date = nullptr);
   bool SetDraftId(int64_t mail_id, int64_t draft_id);
   bool SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id);
-  bool SetSendState(int64_t mail_id, int64_t state);
+  bool SetSendState(int64_t mail_id, int64_t state, int64_t begun = 0);
   bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
@@ -40,6 +41,7 @@ class MailPropertyProvider {
   bool GetReached(const std::string& message_id, const std::string& text, std::set<std::string>* recipients);
   bool AddReached(const std::string& message_id, const std::string& text, const std::string& recipient);
   bool CopyReached(const std::string& message_id, const std::string& new_message_id);
+  bool CopyReachedTo(MailPropertyProvider* other, const std::string& message_id);  // another account sends it now
   bool ForgetReached(const std::string& message_id);
 
  private:

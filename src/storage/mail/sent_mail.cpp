@@ -162,7 +162,7 @@ bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& s
     entity::MailMeta changed = *mail;
     changed.SentId = sent_id;
     return storage->mailmeta_provider()->UpdateMailMeta(changed) &&
-           storage->property_provider()->SetSendState(mail_id, kQueued);
+           storage->property_provider()->SetSendState(mail_id, kQueued, true);
   });
 }
 
@@ -305,9 +305,13 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
   std::vector<int64_t> outbox;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
-    int64_t state = kFailed;
-    if (!storage->property_provider()->GetSendState(id, &state) || state != kQueued) continue;
-    if (!RecordSendFailure(storage, id, "发送意外中止，请重新发送", changes)) {
+    int64_t state = kFailed, begun = 0;
+    const entity::MailMetaPtr mail = FindInOutbox(storage, id);
+    if (!mail || !storage->property_provider()->GetSendState(id, &state, &begun) || state != kQueued) continue;
+    // One that goes to each recipient separately reaches only the others when it is sent again.
+    const char* const reason =
+        begun && !mail->ShowOneRcpt ? "发送意外中止，邮件可能已经送达，请核实后再重新发送" : "发送意外中止，请重新发送";
+    if (!RecordSendFailure(storage, id, reason, changes)) {
       LOG(ERROR) << "An interrupted mail cannot be marked";
     }
   }

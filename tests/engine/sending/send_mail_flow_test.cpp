@@ -107,6 +107,38 @@ class SendMailFlowTest : public testing::Test {
     return storage::GetOutboxMailboxId({account, cache::GetAccountMeta(account)->type});
   }
 
+  std::shared_ptr<entity::Mail> WriteToEach(int64_t account) {
+    const auto mail = Write(account, "to each");
+    mail->meta->ShowOneRcpt = true;
+    mail->meta->Ccs = std::vector<entity::MailAddress>{{"", "carl@example.com"}, {"", "dora@example.com"}};
+    return mail;
+  }
+  // A server that takes two mails; what it does with the next one says `refuse`.
+  static std::function<void(test::Peer&)> TakeTwo(std::vector<std::string>* reached,
+                                                  std::function<void(test::Peer&)> refuse) {
+    return [reached, refuse = std::move(refuse)](test::Peer& peer) {
+      peer.Write("220 hello\r\n");
+      std::string recipient;
+      for (std::string line; !(line = peer.ReadLine()).empty();) {
+        if (line.starts_with("RCPT")) recipient = line.substr(9, line.size() - 10);
+        peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+        if (line != "DATA") continue;
+        while (peer.ReadLine() != ".") continue;
+        if (reached->size() == 2) {
+          refuse(peer);
+          continue;
+        }
+        reached->push_back(recipient);
+        peer.Write("250 taken\r\n");
+      }
+    };
+  }
+  void ExpectEachOnce(std::vector<std::string> reached) {
+    for (const test::ReceivedMail& mail : postfix_->sink().WaitForMails(2)) reached.push_back(mail.recipients.at(0));
+    EXPECT_THAT(reached, testing::UnorderedElementsAre("bert@example.com", "carl@example.com", "dora@example.com",
+                                                       "secret@example.com"));
+  }
+
   // As many mails of each subject lie in the folder here as on the server.
   void ExpectSame(test::Client* client, int64_t account, const std::string& folder) {
     const auto replayed = client->Expect<std::function<void()>>();
@@ -395,42 +427,47 @@ TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
     test::Client client(profile_.path());
     account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
   }
-  // Takes two mails, and dies with the client over the third.
-  std::atomic<int> taken = 0;
   std::vector<std::string> reached;
-  test::Server slow([&](test::Peer& peer) {
-    peer.Write("220 slow\r\n");
-    std::string recipient;
-    for (std::string line; !(line = peer.ReadLine()).empty();) {
-      if (line.starts_with("RCPT")) recipient = line.substr(9, line.size() - 10);
-      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
-      if (line != "DATA") continue;
-      while (peer.ReadLine() != ".") continue;
-      if (++taken == 3) return void(peer.ReadLine());
-      reached.push_back(recipient);
-      peer.Write("250 taken\r\n");
-    }
-  });
+  std::atomic<bool> stuck = false;
+  std::optional<test::Server> slow(std::in_place, TakeTwo(&reached, [&](test::Peer& peer) {
+                                     stuck = true;
+                                     peer.ReadLine();
+                                   }));
   const auto work = [&](test::Client& client) {
-    ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = slow.port(); });
-    const auto mail = Write(account, "to each");
-    mail->meta->ShowOneRcpt = true;
-    mail->meta->Ccs = std::vector<entity::MailAddress>{{"", "carl@example.com"}, {"", "dora@example.com"}};
-    SendMail(ToOutbox(&client, mail), {}, {}, {});
+    ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = slow->port(); });
+    SendMail(ToOutbox(&client, WriteToEach(account)), {}, {}, {});
     test::RunUntil([] { return false; }, 60000);
   };
   test::ClientProcess process(profile_.path(), work, true);
   process.LetGo();
-  for (int i = 0; i < 10000 && taken < 3; ++i) usleep(2000);
+  for (int i = 0; i < 10000 && !stuck; ++i) usleep(2000);
   process.Kill();
+  slow.reset();
 
   test::Client client(profile_.path());
   const entity::MailMetas outbox = client.ReadStoredMails(account, OutboxOf(account));
   ASSERT_EQ(outbox.size(), 1u);
   EXPECT_EQ(Send(&client, client.OnDb([&] { return storage::LoadFullMail(account, outbox[0]->LocalId); })), "sent");
-  for (const test::ReceivedMail& mail : postfix_->sink().WaitForMails(2)) reached.push_back(mail.recipients.at(0));
-  EXPECT_THAT(reached, testing::UnorderedElementsAre("bert@example.com", "carl@example.com", "dora@example.com",
-                                                     "secret@example.com"));
+  ExpectEachOnce(reached);
+}
+
+TEST_F(SendMailFlowTest, AnotherAccountSendsASeparateMailToTheRestOnly) {
+  std::vector<std::string> reached;
+  std::optional<test::Server> strict(
+      std::in_place, TakeTwo(&reached, [](test::Peer& peer) { peer.Write("550 5.7.1 enough for today\r\n"); }));
+  test::Client client(profile_.path());
+  server_.AddUser("carl@example.org", "secret");
+  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &*postfix_);
+  ChangeSending(first, [&](entity::SMTPServerConfig* config) { config->port = strict->port(); });
+  EXPECT_EQ(Send(&client, WriteToEach(first)), "SMTP 30");
+  strict.reset();
+  const int64_t failed = client.ReadStoredMails(first, OutboxOf(first)).at(0)->LocalId;
+  const auto switched = client.Expect<WriteMailCallback>();
+  SwitchWriteMailAccount(client.OnDb([&] { return storage::LoadFullMail(first, failed); }), {}, first, second,
+                         switched);
+  EXPECT_EQ(Send(&client, std::get<0>(switched.Wait())), "sent");
+  ExpectEachOnce(reached);
 }
 
 TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
@@ -475,7 +512,7 @@ TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
 
 TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   std::string data;
-  test::Server cut([&](test::Peer& peer) {
+  std::optional<test::Server> cut(std::in_place, [&](test::Peer& peer) {
     peer.Write("220 short\r\n");
     for (std::string line; !(line = peer.ReadLine()).empty();) {
       peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
@@ -487,7 +524,7 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
   SentAutoSaveManager::GetInstance()->Resume(account);
-  ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = cut.port(); });
+  ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = cut->port(); });
   std::string reason;
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure& failure) {
     reason = failure.reason;
@@ -497,6 +534,7 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   const entity::MailPtr draft = std::get<0>(drafted.Wait());
   EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "SMTP 1");
   EXPECT_EQ(reason, kUnconfirmedReason);
+  cut.reset();
   EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "in doubt ");
 
   server_.Deliver(kUser, "Sent", data, true);  // as some servers do by themselves

@@ -306,6 +306,20 @@ TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
   EXPECT_EQ(sent_state, 0);
 }
 
+TEST_F(OutgoingMailTest, NobodyIsToldToRepeatWhatMayHaveArrived) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kPop);
+  MailChanges changes;
+  for (const bool separately : {false, true}) {
+    const auto mail = Write(storage, "mail");
+    mail->meta->ShowOneRcpt = separately;
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && BeginSending(storage, mail->meta->LocalId, ""));
+    FailInterruptedMails(storage, &changes);
+    std::string reason;
+    EXPECT_TRUE(storage->property_provider()->GetSendError(mail->meta->LocalId, &reason));
+    EXPECT_EQ(reason.contains("可能已经送达"), !separately);
+  }
+}
+
 // Also when the client was killed while the user wrote it anew.
 TEST_F(OutgoingMailTest, AFailedMailGoesWithItsNewVersion) {
   for (const bool had_draft : {false, true}) {
