@@ -95,6 +95,18 @@ void SendMail(const entity::MailPtr& mail, const WriteMailAssociation& associati
   scheduler->Send(mail, SelectLinks(key.account_id, association).draft, verify_code);
 }
 
+bool IsSendingMails() {
+  return FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->IsSending();
+}
+
+void AwaitSentMails(std::function<void(bool all_sent)> ended) {
+  if (!IsSendingMails()) return ended(true);
+  const auto report = [ended = std::move(ended)](const std::vector<SendMailResult>& results) {
+    ended(std::ranges::none_of(results, [](const SendMailResult& result) { return result.error != nullptr; }));
+  };
+  FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->AddObserver({.report_callback = report});
+}
+
 void ScheduleMailSender::Start() {
   struct Loaded {
     std::shared_ptr<entity::Mail> mail;

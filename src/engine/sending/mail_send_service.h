@@ -24,6 +24,8 @@ void SwitchWriteMailAccount(const entity::MailPtr& mail, const WriteMailAssociat
 using SendReportCallback = std::function<void(const std::vector<SendMailResult>& results)>;
 void SendMail(const entity::MailPtr& mail, const WriteMailAssociation& association, const std::string& verify_code,
               SendReportCallback reported);
+bool IsSendingMails();  // or one waits for its turn
+void AwaitSentMails(std::function<void(bool all_sent)> ended);
 
 // Sends one scheduled mail whose time has come.
 class ScheduleMailSender {

@@ -93,16 +93,20 @@ void SendMailFlowScheduler::RunNext(int64_t account) {
 
 // The draft is deleted when the mail is sent, and that is simpler while no copy of it is on its way to the server.
 void SendMailFlowScheduler::HoldBack(const TaskPtr& task) {
+  constexpr int64_t kLongestWaitMs = 10'000;
   const int64_t account = task->mail->meta->account_id;
   LOG(INFO) << "Send mail task pending, draft_id " << task->draft_id;
   task->state = SendMailTask::kPending;
   task->was_held_back = true;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->SetRemovedCallback(
       weak_.Bind([this, account](bool, const storage::SyncCache::Changes&) { RunPendingTasks(account, false); }));
-  StartSyncUplinkLoop(account, 2, weak_.Bind([this, account] { RunPendingTasks(account, true); }));
+  const std::function<void()> run = weak_.Bind([this, account] { RunPendingTasks(account, true); });
+  StartSyncUplinkLoop(account, 2, run);
+  // Thousands of changes may be queued before it, or the server does not answer.
+  shared::PostDelayedTask(shared::QX_MAIN, run, kLongestWaitMs);
 }
 
-// all: the replay has ended. What it could not upload now, it will find deleted.
+// all: whatever is queued. What was not uploaded by now will be found deleted.
 void SendMailFlowScheduler::RunPendingTasks(int64_t account, bool all) {
   const auto queue = queues_.find(account);
   if (queue == queues_.end()) return;

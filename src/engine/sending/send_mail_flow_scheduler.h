@@ -45,6 +45,7 @@ class SendMailFlowScheduler final : public FlowScheduler {
   // As WriteMailOutboxFlow has stored it.
   void Send(const entity::MailPtr& mail, int64_t draft_id, const std::string& verify_code);
   void AddObserver(SendMailObserver observer) { observers_.push_back(std::move(observer)); }
+  bool IsSending() const { return !queues_.empty(); }  // until the report
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

@@ -16,7 +16,7 @@ class MainTrayMenu {
   static std::vector<platform::TrayMenuItem> GetItemsForPanel();  // that draws the menu itself
   static void OnMenuItemClick(const std::string& name);
   // Ends the client, after asking about whatever that would interrupt or lose: an import, mails that wait for their
-  // time, a template, mails that are being written. A locked client asks for its code before any of these.
+  // time, a template, mails that are being written or sent. A locked client asks for its code before any of these.
   static void Quit();
 };
 

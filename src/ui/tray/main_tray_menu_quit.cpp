@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/lock/app_locker.h"
+#include "engine/sending/mail_send_service.h"
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
@@ -47,6 +48,32 @@ void QuitNow() {
 
 void CheckMailWriteWindows();
 
+void AskAboutSending() {
+  if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();
+  Ask({"STRID_TRAY_MAIL_ON_ITS_WAY", "STRID_TRAY_QUIT_WHEN_SENT", "STRID_MAIN_QUIT", "STRID_CANCEL"}, [](int result) {
+    if (result == MsgBox::kNo) shared::PostTaskToMain(QuitNow);
+    if (result != MsgBox::kYes) return;
+    qx::AwaitSentMails([](bool all_sent) {
+      if (all_sent) shared::PostTaskToMain(CheckMailWriteWindows);  // the user may have begun another
+    });
+  });
+}
+
+// A mail that is cut off stays in the outbox, and its sender believes that it has left. Most are gone in a moment, and
+// one that fails has something to say.
+void CheckSending() {
+  constexpr int64_t kPatienceMs = 3000;
+  if (!qx::IsSendingMails()) return void(shared::PostDelayedTask(shared::QX_MAIN, QuitNow, kMenuGoneMs));
+  const auto decided = std::make_shared<bool>(false);
+  qx::AwaitSentMails([decided](bool all_sent) {
+    if (!std::exchange(*decided, true) && all_sent) shared::PostTaskToMain(CheckMailWriteWindows);
+  });
+  const auto ask = [decided] {
+    if (!std::exchange(*decided, true)) AskAboutSending();
+  };
+  shared::PostDelayedTask(shared::QX_MAIN, ask, kPatienceMs);
+}
+
 void DidAskAboutDrafts(int result) {
   if (result == MsgBox::kYes) {
     // The user may begin another mail while these are saved.
@@ -55,7 +82,7 @@ void DidAskAboutDrafts(int result) {
     });
   } else if (result == MsgBox::kNo) {
     for (ComposeWindow* window : GetComposeWindows()) window->CloseWithoutSaving();
-    shared::PostTaskToMain(QuitNow);
+    shared::PostTaskToMain(CheckSending);
   }
 }
 
@@ -65,10 +92,7 @@ void CheckMailWriteWindows() {
     return;
   }
   const std::vector<ComposeWindow*> unsaved = GetUnsavedMails();
-  if (unsaved.empty()) {
-    shared::PostDelayedTask(shared::QX_MAIN, QuitNow, kMenuGoneMs);
-    return;
-  }
+  if (unsaved.empty()) return CheckSending();
   const bool huge = std::ranges::any_of(unsaved, &ComposeWindow::NeedsHugeAttachmentsAgain);
   Ask({huge ? "STRID_HUGE_ATTACHMENT_NEED_RE_ADD_SAVE_DRAFT" : "STRID_TRAY_QUERY_SAVE_DRAFT", "STRID_MAIL_WRITE_SAVE",
        "STRID_MAIL_WRITE_NOSAVE", "STRID_CANCEL"},
@@ -100,7 +124,7 @@ void CheckMigration() {
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
   if (locker->IsLocked() && (qx::GetServices().import->IsRunning() || HasTimedMails() || GetMailTemplateWindow() ||
-                             !GetUnsavedMails().empty())) {
+                             !GetUnsavedMails().empty() || qx::IsSendingMails())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();

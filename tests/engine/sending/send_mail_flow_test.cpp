@@ -27,6 +27,7 @@
 #include "storage/mail/save_mail.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/peers/imap_relay.h"
 #include "tests/peers/server.h"
 
 namespace qx {
@@ -299,6 +300,21 @@ TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
   EXPECT_EQ(Subjects(&client, account, kDrafts), "");
   EXPECT_TRUE(server_.ReadMails(kUser, kDrafts).empty());
   EXPECT_EQ(client.ReadStoredMails(account, "Sent").size(), 12u);
+}
+
+TEST_F(SendMailFlowTest, AMailLeavesAlthoughItsDraftIsStuck) {
+  test::IMAPRelay relay(server_.imap_port());
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(relay.port(), kUser, "secret", &*postfix_);
+  relay.Arm({.command = "APPEND", .late = true});
+  const auto drafted = client.Expect<WriteMailCallback>();
+  SaveDraft(false, Write(account, "urgent"), {}, drafted);
+  const entity::MailPtr draft = std::get<0>(drafted.Wait());
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "sent");
+  relay.Repair();
+  ExpectSame(&client, account, kDrafts);
+  EXPECT_TRUE(server_.ReadMails(kUser, kDrafts).empty());
 }
 
 TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {

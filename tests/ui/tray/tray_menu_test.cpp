@@ -1,6 +1,8 @@
 #include "engine/lock/app_locker.h"
+#include "engine/sending/mail_send_service.h"
 #include "model/settings/services.h"
 #include "platform/base/time.h"
+#include "tests/engine/offline_account.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/framework/rich_edit.h"
@@ -111,6 +113,40 @@ TEST_F(QuitTest, AsksNothingWhenNothingIsLost) {
   Draft::Open()->changed = false;
   Lock();
   MainTrayMenu::Quit();
+  EXPECT_TRUE(Ends());
+}
+
+TEST_F(QuitTest, WaitsForAMailThatIsBeingSent) {
+  std::atomic<bool> takes = false;
+  test::Server slow([&](test::Peer& peer) {
+    peer.Write("220 slow\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+      if (line != "DATA") continue;
+      while (peer.ReadLine() != ".") continue;
+      while (!takes) usleep(1000);
+      peer.Write("250 taken\r\n");
+    }
+  });
+  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+    auto config = std::make_shared<entity::SMTPServerConfig>();
+    config->host = "127.0.0.1";
+    config->port = slow.port();
+    config->sslType = entity::ConnectionSecurity::Clear;
+    info->config.SMTPServerConfig = config;
+  });
+  const auto saved = client_.Expect<qx::WriteMailCallback>();
+  qx::SaveMailToOutbox(MakeIMAPMail(account_, "last words"), {}, saved);
+  qx::SendMail(std::get<0>(saved.Wait()), {}, {}, {});
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(Reply("STRID_TRAY_MAIL_ON_ITS_WAY", "btn_cancel"));
+  EXPECT_TRUE(GoesOn());
+  MainTrayMenu::Quit();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  SavePicture(FindOpen<ui::MsgBox>()->GetHandle(), "tray_quit_sending");
+  ASSERT_TRUE(Reply("STRID_TRAY_MAIL_ON_ITS_WAY", "btn_yes"));
+  EXPECT_TRUE(GoesOn());
+  takes = true;
   EXPECT_TRUE(Ends());
 }
 
