@@ -228,7 +228,7 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
 }
 
 // The frame follows the text: what follows the frame would make both grow for ever.
-TEST_F(MailReadViewTest, IsAsHighAsItsText) {
+TEST_F(MailReadViewTest, TheFrameFitsItsText) {
   const std::string style = "<style>p { width: 90% }</style>", box = "padding: 20px; background: #eee'><p>Boats",
                     full = "<table height=100%><tr><td>Boats</table>";
   const std::pair<std::string, int> mails[] = {
@@ -236,6 +236,7 @@ TEST_F(MailReadViewTest, IsAsHighAsItsText) {
       {style + "<body style='height: 100%; " + box, 150},
       {style + "<body bgcolor=red>" + full + full, 150},
       {"<!doctype html>" + style + "<body style='min-height: 100vh; " + box, 750},
+      {style + "<div style='width: 100%; " + box + "</div>", 200},
   };
   for (const auto& [html, most] : mails) {
     const std::string mark = std::to_string(++now_);
@@ -251,6 +252,9 @@ TEST_F(MailReadViewTest, IsAsHighAsItsText) {
         20000));
     EXPECT_GT(std::stoi("0" + now), 50) << html;
     EXPECT_LT(std::stoi("0" + now), most) << html;
+    EXPECT_EQ(Eval("document.querySelector('iframe').clientWidth - document.querySelector('.body').clientWidth + ''"),
+              "0")
+        << html;
   }
 }
 

@@ -171,6 +171,26 @@ function fixHeights(inside: Document): void {
   }
 }
 
+// The frame gets as wide as its text. What is as wide as the frame and has edges besides never fits: the text gets less
+// room then, by so much as it is too wide.
+function fitWidth(frame: HTMLIFrameElement, inside: Document): void {
+  const root = inside.documentElement;
+  const side = getComputedStyle(inside.body ?? root).direction === "rtl" ? "left" : "right";
+  const excess = () => Math.max(0, root.scrollWidth - frame.clientWidth);
+  const inset = (width: number) => root.style.setProperty(side, `${width}px`, "important");
+  const first = excess();
+  if (first <= 1) return;
+  const width = frame.clientWidth + first;
+  frame.style.width = `${width}px`;
+  const second = excess();
+  if (second <= 1) return;
+  frame.style.width = "100%";
+  inset(first);
+  if (excess() <= 1) return;
+  frame.style.width = `${width}px`;
+  inset(second);
+}
+
 // As high as its content, and as wide where that is wider than its place.
 function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
@@ -196,10 +216,11 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     if (room !== place) {
       place = room;
       frame.style.width = "100%";
+      for (const side of ["left", "right"]) root.style.removeProperty(side);
     }
-    if (root.scrollWidth > root.clientWidth + 1) {
+    if (root.scrollWidth > frame.clientWidth + 1) {
       frame.parentElement!.classList.add("wide"); // may have more room then
-      frame.style.width = `${root.scrollWidth}px`;
+      fitWidth(frame, inside);
     }
     const content = Math.ceil(root.getBoundingClientRect().height);
     const height = Math.max(content, root.scrollHeight > frame.clientHeight + 1 ? root.scrollHeight : 0, 20);
