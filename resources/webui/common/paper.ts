@@ -26,6 +26,18 @@ export function arrivalOfPictures(places: ParentNode[]): Arrival {
 const paperStyle =
   ":host { transform: translate(0) } " +
   "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
+const laidOut = 'font: medium/normal Arial, "Noto Sans CJK SC", sans-serif';
+const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif';
+// As browsers have it in a text without a document type.
+const oldTables =
+  ":where(table) { font-size: medium; font-weight: normal; font-style: normal; " +
+  "line-height: normal; white-space: normal; text-align: start }";
+
+function styleFor(inside: Document): string {
+  const type = inside.documentElement.classList.contains("laid-out") ? laidOut : plain;
+  return `:host { ${type} } ${inside.compatMode === "BackCompat" ? oldTables : ""} ${paperStyle}`;
+}
+
 const unseen = "position: absolute; width: 100%; height: 0; overflow: hidden; visibility: hidden";
 
 // A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place. The copy
@@ -37,7 +49,7 @@ export function printable(frames: () => Iterable<HTMLIFrameElement>) {
       const inside = frame.contentDocument;
       if (!inside?.body || copies.has(frame)) continue;
       const copy = el("div", { style: unseen });
-      copy.attachShadow({ mode: "open" }).append(el("style", null, paperStyle), quote(inside.documentElement.outerHTML));
+      copy.attachShadow({ mode: "open" }).append(el("style", null, styleFor(inside)), quote(inside.documentElement.outerHTML));
       frame.after(copy);
       copies.set(frame, copy);
     }
