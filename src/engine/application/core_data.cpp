@@ -27,6 +27,7 @@
 #include "storage/contacts/qun_providers.h"
 #include "storage/contacts/vcard_sync_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sent_mail.h"
 
 namespace qx {
 namespace {
@@ -39,6 +40,7 @@ struct CoreData {
   std::map<int64_t, entity::Mailboxes> mailboxes;  // by account. No mail is looked for in a folder that the cache lacks
   std::vector<entity::AccountMeta> removed_accounts;
   std::vector<UnavailableAccount> unavailable_accounts;
+  std::map<int64_t, int> interrupted_mails;
   cache::MailQunCache::Quns mail_quns;
   std::vector<ical::CalendarMetaPtr> calendars;
   AppLockRecord lock;
@@ -120,6 +122,7 @@ void DidPrepareCoreData(const CoreData& data) {
   state->migration_pending = data.migration_pending;
   state->contacts_need_repair = data.contacts_need_repair;
   state->unavailable_accounts = data.unavailable_accounts;
+  state->interrupted_mails = data.interrupted_mails;
   state->damaged_databases = storage::TakeDamagedDatabases();
 }
 
@@ -132,6 +135,7 @@ void PrepareCoreData() {
   ReadMailQuns(data.get());
   storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &data->calendars);
   data->migration_pending = WasMigrationInterrupted();
+  data->interrupted_mails = storage::TakeInterruptedMails();
   data->contacts_need_repair = storage::ContactsStorage::GetInstance()->vcard_provider()->HasUnprocessedRows();
   data->lock = AppLocker::ReadLockRecord();
   LoadProxySettings();

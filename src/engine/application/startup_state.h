@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -24,6 +26,7 @@ struct StartupState {
   bool first_run = false;                   // there was no application database
   bool migration_found_no_account = false;  // an import ended without any
   std::vector<UnavailableAccount> unavailable_accounts;
+  std::map<int64_t, int> interrupted_mails;                 // by account: the last run ended while it sent them
   std::vector<storage::DamagedDatabase> damaged_databases;  // put aside at this start: the user must be told
 };
 

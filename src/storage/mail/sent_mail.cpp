@@ -27,6 +27,11 @@ entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
   return found ? mail : nullptr;
 }
 
+std::map<int64_t, int>& GetInterruptedMails() {
+  static std::map<int64_t, int> counts;
+  return counts;
+}
+
 bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes) {
   if (storage->account().kind != entity::kImap) return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
   entity::SyncInfo change{.account_id = storage->account().id,
@@ -314,7 +319,12 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
     if (!RecordSendFailure(storage, id, reason, changes)) {
       LOG(ERROR) << "An interrupted mail cannot be marked";
     }
+    ++GetInterruptedMails()[storage->account().id];
   }
+}
+
+std::map<int64_t, int> TakeInterruptedMails() {
+  return std::exchange(GetInterruptedMails(), {});
 }
 
 void SettleOutgoingMails(AccountStorage* storage) {

@@ -1,5 +1,6 @@
 #include "ui/application/quit.h"
 
+#include "engine/sending/mail_send_service.h"
 #include "platform/base/log.h"
 #include "platform/base/run_loop.h"
 #include "protocol/proxy/custom_proxy_manager.h"
@@ -15,6 +16,17 @@ namespace {
 void QuitInOrder() {
   MainWindow* const window = GetMainWindow();
   window ? window->Quit() : QuitApplication();
+}
+
+// A mail that is being sent gets some time. One that is cut off all the same is told of at the next start.
+void RunAfterSending(std::function<void()> next) {
+  constexpr int64_t kPatienceMs = 30'000;
+  if (!GetMainWindow() || !qx::IsSendingMails()) return next();
+  const auto once = [next = std::move(next), done = std::make_shared<bool>(false)] {
+    if (!std::exchange(*done, true)) next();
+  };
+  qx::AwaitSentMails([once](bool) { shared::PostTaskToMain(once); });
+  shared::PostDelayedTask(shared::QX_MAIN, once, kPatienceMs);
 }
 
 }  // namespace
@@ -43,7 +55,7 @@ void ReLaunchAppHelper(const platform::CommandLine& line) {
   shared::PostTaskToMain([relaunch] {
     SaveAllDrafts([relaunch](bool all_saved) {
       if (all_saved) {
-        shared::PostTaskToMain(relaunch);
+        shared::PostTaskToMain([relaunch] { RunAfterSending(relaunch); });
       } else {
         LOG(WARNING) << "No relaunch: a draft is not saved";
       }

@@ -23,6 +23,10 @@ std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& in
                                                     : "STRID_MAIN_ACCOUNT_UNREADABLE";
     add(text, account.email, account.folder);
   }
+  for (const auto& [id, count] : state.interrupted_mails) {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
+    if (account) add("STRID_MAIN_MAILS_INTERRUPTED", account->email, std::to_string(count));
+  }
   for (const storage::DamagedDatabase& database : state.damaged_databases) {
     add("STRID_MAIN_DATABASE_PUT_ASIDE", database.name, database.kept_as);
   }

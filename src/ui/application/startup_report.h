@@ -7,7 +7,8 @@
 namespace ui {
 
 // Tells the user, in one message box, which accounts could not be loaded and which databases were put aside, and where
-// their data are, and which accounts cannot be searched yet. Nothing when all went well.
+// their data are, which mails did not leave because the last run ended, and which accounts cannot be searched yet.
+// Nothing when all went well.
 void ReportStart();
 using FailedIndexes = std::map<int64_t, std::string>;  // paths by account
 void ShowStartupReport(const FailedIndexes& indexes);

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/application/startup_state.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
@@ -463,6 +464,7 @@ TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
   test::Client client(profile_.path());
   const entity::MailMetas outbox = client.ReadStoredMails(account, OutboxOf(account));
   ASSERT_EQ(outbox.size(), 1u);
+  EXPECT_EQ(StartupState::GetInstance()->interrupted_mails, (std::map<int64_t, int>{{account, 1}}));
   EXPECT_EQ(Send(&client, client.OnDb([&] { return storage::LoadFullMail(account, outbox[0]->LocalId); })), "sent");
   ExpectEachOnce(reached);
 }

@@ -93,12 +93,14 @@ TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
                                   {"wang@example.org", "/home/li/old/data/wang", false, true}};
   state_->damaged_databases = {{"contacts.db", "/home/li/.local/share/Brellin/Quorvane/data/contacts.db.damaged-1"}};
   const int64_t account = AddAccount("anna@example.org");
+  state_->interrupted_mails = {{account, 2}};
   ui::ShowStartupReport({{account, "/home/li/full/search.db"}});
   const std::string text = TextOf(FindOpen<ui::MsgBox>(), "subject");
   EXPECT_THAT(text, HasSubstr("li%s@example.org 无法打开：找不到文件夹 /media/usb/mail/li"));
   EXPECT_THAT(text, HasSubstr("wang@example.org 无法打开：另一个 Quorvane 正在使用它，数据在 /home/li/old/data/wang"));
   EXPECT_THAT(text, HasSubstr("contacts.db.damaged-1"));
   EXPECT_THAT(text, HasSubstr("anna@example.org 暂时无法搜索"));
+  EXPECT_THAT(text, HasSubstr("anna@example.org 有 2 封邮件上次没有发完"));
   SaveScreen("main_startup_report");
 }
 
