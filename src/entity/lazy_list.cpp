@@ -1,5 +1,6 @@
 #include "entity/lazy_list.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "entity/mail_address.h"
@@ -35,6 +36,7 @@ template <class T>
 struct LazyList<T>::Shared {
   std::string text;
   std::vector<T> items;
+  std::atomic<bool> has_items = false;  // then nobody needs the flag, whose end is a call of the system each time
   std::once_flag parsed;
 };
 
@@ -42,12 +44,11 @@ template <class T>
 LazyList<T>::LazyList(std::vector<T> items) {
   if (items.empty()) return;
   shared_ = std::make_shared<Shared>();
-  std::call_once(shared_->parsed, [&] {
-    shared::Json list = shared::Json::MakeArray();
-    for (const T& item : items) list.Add(ToElement(item));
-    shared_->text = shared::JsonWrite(list);
-    shared_->items = std::move(items);
-  });
+  shared::Json list = shared::Json::MakeArray();
+  for (const T& item : items) list.Add(ToElement(item));
+  shared_->text = shared::JsonWrite(list);
+  shared_->items = std::move(items);
+  shared_->has_items = true;
 }
 
 template <class T>
@@ -69,12 +70,14 @@ template <class T>
 const std::vector<T>& LazyList<T>::items() const {
   static const std::vector<T>* const none = new std::vector<T>;
   if (!shared_) return *none;
+  if (shared_->has_items) return shared_->items;
   std::call_once(shared_->parsed, [this] {
     const shared::Json list = shared::JsonRead(shared_->text);
     shared_->items.reserve(list.items().size());
     for (const shared::Json& element : list.items()) {
       if (T item; element.IsString() && ReadElement(element.text(), &item)) shared_->items.push_back(std::move(item));
     }
+    shared_->has_items = true;
   });
   return shared_->items;
 }
