@@ -70,6 +70,8 @@ void MailFolderNode::DoInit() {
 void MailFolderNode::SetMode(const MailFolderObject& item) {
   item_ = item;
   SetClass(IsAccountRow() ? "account_node" : "folder_node");
+  // Only accounts are renamed in place, and there may be hundreds of folders.
+  if (!IsAccountRow() && edit_) Remove(std::exchange(edit_, nullptr));
   const int indent = IsAccountRow() ? 8 : 6 + 16 * (GetDepth() - 1);
   content_->GetLayout()->SetPadding(indent, 0, 10, 0);
   for (size_t i = 0; i < item.icons.size(); ++i) {
@@ -237,7 +239,7 @@ bool MailFolderNode::Drop(const platform::DragEvent& event) {
 // The name of an account.
 
 bool MailFolderNode::IsRenaming() const {
-  return edit_->IsVisible();
+  return edit_ && edit_->IsVisible();
 }
 
 void MailFolderNode::StartRenameAccount() {
