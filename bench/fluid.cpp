@@ -77,6 +77,7 @@ class FluidBench : public bench::ListPage {
   void TestBody() override {
     const char* const count = getenv("MAILS");
     mails_ = count ? atoi(count) : 100'000;
+    Store(mails_);
     Fill(mails_);
     {
       Waits waits;

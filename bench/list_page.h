@@ -7,6 +7,7 @@
 #include "bench/window_bench.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/canvas.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_list_cache_util.h"
@@ -35,10 +36,9 @@ class ListPage : public test::WindowTest {
     // The empty folder has been listed, here and on the server that is not there.
     test::RunUntil([] { return false; }, 3000);
   }
-  // Conversations of one mail each, as a user would have them after scrolling all the way down.
-  void Fill(int count) {
+  std::vector<std::shared_ptr<entity::MailMeta>> MakeMails(int count) const {
     StoredMails maker;
-    entity::MailMetas mails;
+    std::vector<std::shared_ptr<entity::MailMeta>> mails;
     const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
     for (int i = 1; i <= count; ++i) {
       const std::shared_ptr<entity::MailMeta> meta = maker.Make(i)->meta;
@@ -51,6 +51,19 @@ class ListPage : public test::WindowTest {
       meta->Summary = std::make_shared<const std::string>("请查收附件中的会议纪要, the minutes of the meeting");
       mails.push_back(meta);
     }
+    return mails;
+  }
+  // The same ones as in the list: for what is done to them.
+  void Store(int count) {
+    std::vector<std::shared_ptr<entity::MailMeta>> mails = MakeMails(count);
+    for (const auto& mail : mails) mail->LocalId = 0;
+    const bool stored = client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas(mails); });
+    Expect(stored && mails.back()->LocalId == count, "Storing mails");
+  }
+  // Conversations of one mail each, as a user would have them after scrolling all the way down.
+  void Fill(int count) {
+    const auto made = MakeMails(count);
+    const entity::MailMetas mails(made.begin(), made.end());
     ui::MailModel* const model = page_->GetMailController()->GetModel().get();
     model->Clear();
     ui::MailListCacheUtil::ClearAll();

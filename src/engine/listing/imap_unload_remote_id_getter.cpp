@@ -1,5 +1,7 @@
 #include "engine/listing/imap_unload_remote_id_getter.h"
 
+#include <algorithm>
+
 #include "engine/frame/flow_manager.h"
 #include "engine/server_ids/imap_uid_registry.h"
 #include "engine/server_ids/rebind_mailbox_flow.h"
@@ -117,14 +119,14 @@ void IMAPUnloadRemoteIDGetter::Rebind() {
 }
 
 shared::IndexSet IMAPUnloadRemoteIDGetter::GetLeavingUIDs() const {
-  storage::SyncCache::Changes changes;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id)->GetAll(&changes);
-  shared::IndexSet uids;
-  for (const entity::SyncInfo& change : changes) {
-    const uint64_t uid =
-        change.Mailbox == mailbox_.Id && entity::IsLeaving(change) ? storage::ParseUid(change.RemoteId) : 0;
-    if (uid != 0) uids.AddIndex(uid);
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id);
+  std::vector<uint64_t> leaving;
+  for (const std::string& id : queue->GetLeavingRemoteIds(mailbox_.Id)) {
+    if (const uint64_t uid = storage::ParseUid(id); uid != 0) leaving.push_back(uid);
   }
+  std::ranges::sort(leaving);  // which a set of ranges takes much faster
+  shared::IndexSet uids;
+  for (const uint64_t uid : leaving) uids.AddIndex(uid);
   return uids;
 }
 
@@ -159,8 +161,8 @@ void IMAPUnloadRemoteIDGetterForUI::HandlePage(const mail::UidResult& messages) 
   page.uid_validity = messages.uid_validity;
   page.records = messages.uids;
   if (!list_new_) page.records.IntersectsRange({0, uid_cursor_ - 1});
+  page.records.RemoveIndexSet(GetLeavingUIDs());  // first: a whole folder may be leaving
   page.records = page.uids = page.records.GetHighest(batch_size_);
-  page.uids.RemoveIndexSet(GetLeavingUIDs());
   if (page.uids.IsEmpty()) return callback_(nullptr, page);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_, page, id = max_local_id_] { return SplitPage(mailbox, page, id); },

@@ -48,9 +48,13 @@ void ChangesInParts::Run(MailsInParts mails, Change change) {
   if (mails.count > 0) Add({.mails = std::move(mails), .change = std::move(change)});
 }
 
+void ChangesInParts::RunStored(std::function<Step()> read) {
+  Add({.read = std::move(read)});
+}
+
 void ChangesInParts::LookUpAll() {
   for (Job& job : jobs_) {
-    if (job.done == job.mails.count) continue;
+    if (job.read || job.done == job.mails.count) continue;
     entity::MailMetas rest = job.mails.look_up(std::exchange(job.done, 0), job.mails.count);
     for (entity::MailMetaPtr& mail : rest) mail = GetCurrent(mail);
     job.mails = MakeParts(std::move(rest));
@@ -66,28 +70,49 @@ void ChangesInParts::Add(Job job) {
   if (!posted_) RunPart();
 }
 
+void ChangesInParts::PostNext() {
+  if (jobs_.empty() || posted_) return;
+  posted_ = shared::PostTaskToMain(weak_.Bind([this] {
+    posted_ = false;
+    RunPart();
+  }));
+}
+
 // The rest is on its way before the change is made: whoever hears of that may ask for the next one.
 void ChangesInParts::RunPart() {
   constexpr size_t kPart = 500;
   if (jobs_.empty()) return;
   Job& job = jobs_.front();
+  if (job.read) return ReadPart();
   const size_t begin = job.done, end = std::min(begin + kPart, job.mails.count);
   const entity::MailMetas part = end > begin ? job.mails.look_up(begin, end) : entity::MailMetas();
   const Change change = job.change;
   job.done = end;
   if (end == job.mails.count) jobs_.pop_front();
-  if (!jobs_.empty() && !posted_) {
-    posted_ = shared::PostTaskToMain(weak_.Bind([this] {
-      posted_ = false;
-      RunPart();
-    }));
-  }
+  PostNext();
   change(part);
+  ForgetChanged();
+}
+
+void ChangesInParts::ForgetChanged() {
   if (jobs_.empty() && !changed_.empty()) platform::FreeElsewhere(std::exchange(changed_, {}));
 }
 
+void ChangesInParts::ReadPart() {
+  posted_ = shared::PostTaskForResult(shared::QX_DB, jobs_.front().read, weak_.Bind([this](const Step& step) {
+    posted_ = false;
+    if (!step) jobs_.pop_front();
+    PostNext();
+    if (step) step();
+    ForgetChanged();
+  }));
+  if (!posted_) jobs_.pop_front();  // the client ends
+}
+
 void ChangesInParts::Finish() {
+  weak_.Invalidate();
   posted_ = true;
+  std::erase_if(jobs_, [](const Job& job) { return job.read != nullptr; });
   while (!jobs_.empty()) RunPart();
   posted_ = false;
 }

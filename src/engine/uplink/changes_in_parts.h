@@ -33,6 +33,10 @@ class ChangesInParts {
 
   void Run(entity::MailMetas mails, Change change);  // at once when they are few and nothing waits
   void Run(MailsInParts mails, Change change);
+  // Reads each part on QX_DB, where `read` says what is to be done with it here; null: that was the last one. What the
+  // end of the client leaves of it has to be in the store.
+  using Step = std::function<void()>;
+  void RunStored(std::function<Step()> read);
   void LookUpAll();  // before the caches forget them
   // The record of a mail whose turn has come. It may have waited behind other changes of the same mail.
   entity::MailMetaPtr GetCurrent(const entity::MailMetaPtr& mail) const;
@@ -43,16 +47,20 @@ class ChangesInParts {
   struct Job {
     MailsInParts mails;
     Change change;
+    std::function<Step()> read = nullptr;  // instead of these
     size_t done = 0;
   };
   void Add(Job job);
   void Remember(const entity::MailMetas& changed);
   void RunPart();
+  void ReadPart();
+  void PostNext();
+  void ForgetChanged();
 
   std::deque<Job> jobs_;
   std::map<entity::MailKey, entity::MailMetaPtr> changed_;  // while jobs wait
   std::unique_ptr<notify::MailNotificationDelegate> mail_events_;
-  bool posted_ = false;
+  bool posted_ = false;  // the next part is on its way
   platform::WeakBinder weak_;
 };
 

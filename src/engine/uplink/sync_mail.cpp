@@ -16,6 +16,8 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/long_changes.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -90,13 +92,15 @@ void ChangeInParts(Mails mails, entity::SyncType type, Wanted wanted) {
       std::move(mails), [=](const entity::MailMetas& part) { QueueFlagChange(Select(part, wanted), type); });
 }
 
+bool NeedsFlagChange(const entity::MailMeta& mail, entity::SyncType type) {
+  const bool of_star = type == entity::kStarMail || type == entity::kUnstarMail;
+  const bool wanted = type == entity::kStarMail || type == entity::kUnreadMail;
+  return (of_star ? mail.Starred : mail.Unread) != wanted;
+}
+
 template <class Mails>
 void ChangeFlag(Mails mails, entity::SyncType type) {
-  ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) {
-    const bool of_star = type == entity::kStarMail || type == entity::kUnstarMail;
-    const bool wanted = type == entity::kStarMail || type == entity::kUnreadMail;
-    return (of_star ? mail.Starred : mail.Unread) != wanted;
-  });
+  ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) { return NeedsFlagChange(mail, type); });
 }
 
 void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& target) {
@@ -111,6 +115,37 @@ void MovePart(int64_t account, const entity::MailMetas& mails, const std::string
   Sync(changes);
   search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
   MailboxUtil::GetMailboxUnreads(account);
+}
+
+void ApplyPart(int64_t account, entity::SyncType type, const storage::LongChanges::Part& part) {
+  if (type == entity::kMoveMail) return MovePart(account, part.mails, part.target);
+  QueueFlagChange(Select(part.mails,
+                         [type](const entity::MailMeta& mail) {
+                           return type == entity::kDeleteMail || NeedsFlagChange(mail, type);
+                         }),
+                  type);
+}
+
+// Notes first what is to be done: from then on it outlives the client.
+void RunLongChange(int64_t account, entity::SyncType type, const std::string& target, SyncMail::SelectCallback select) {
+  struct Pass {
+    SyncMail::SelectCallback select;
+    int64_t below = 0;
+  };
+  const auto pass = std::make_shared<Pass>(Pass{.select = std::move(select)});
+  ChangesInParts::GetInstance()->RunStored([=]() -> ChangesInParts::Step {
+    const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    if (!storage) return {};
+    storage::LongChanges* const changes = storage->sync_provider()->long_changes();
+    if (const SyncMail::SelectCallback selects = std::exchange(pass->select, nullptr);
+        selects && !changes->Add(type, target, selects())) {
+      LOG(ERROR) << "A change of many mails cannot be stored";
+      return {};
+    }
+    storage::LongChanges::Part part;
+    if (!changes->ReadPart(type, storage->mailmeta_provider(), &pass->below, &part)) return {};
+    return [=] { ApplyPart(account, type, part); };
+  });
 }
 
 bool IsNumber(const std::string& text) {
@@ -149,7 +184,26 @@ void SyncMail::DeleteMails(entity::MailMetas mails) {
   ChangeInParts(std::move(mails), entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
 }
 
+void SyncMail::ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select) {
+  RunLongChange(account, type, target, std::move(select));
+}
+
+void SyncMail::GoOn(int64_t account) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        std::vector<entity::SyncType> types;
+        storage::SyncProvider* const provider = storage::GetSyncProvider(account);
+        if (provider) provider->long_changes()->GetTypes(&types);
+        return types;
+      },
+      [account](const std::vector<entity::SyncType>& types) {
+        for (const entity::SyncType type : types) RunLongChange(account, type, "", nullptr);
+      });
+}
+
 void MarkMoved(entity::MailMetas mails, const std::string& target) {
+  constexpr size_t kMany = 1000;
   if (mails.empty()) return;
   if (target.empty()) {
     LOG(ERROR) << "MarkMoved: Move to null mailbox";
@@ -159,6 +213,16 @@ void MarkMoved(entity::MailMetas mails, const std::string& target) {
     LOG(ERROR) << "MarkMoved: Error mailbox " << target;
   }
   const int64_t account = mails.front()->account_id;
+  if (mails.size() > kMany) {
+    const auto all = std::make_shared<const entity::MailMetas>(std::move(mails));
+    return SyncMail::ChangeMany(account, entity::kMoveMail, target, [account, all] {
+      std::vector<int64_t> ids;
+      for (const entity::MailMetaPtr& mail : *all) {
+        if (mail->account_id == account) ids.push_back(mail->LocalId);
+      }
+      return ids;
+    });
+  }
   ChangesInParts::GetInstance()->Run(
       std::move(mails), [account, target](const entity::MailMetas& part) { MovePart(account, part, target); });
 }

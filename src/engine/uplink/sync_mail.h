@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
@@ -22,6 +23,12 @@ class SyncMail {
   static void MarkUnread(entity::MailMetas mails);
   static void DeleteMails(entity::MailMetas mails);             // for good
   static void Mark(entity::SyncType type, MailsInParts mails);  // the first four
+
+  // Very many mails of one account, of which this thread need not know more than how to find them: `select` runs on
+  // QX_DB. What is not done when the client ends is done after the next start, by GoOn.
+  using SelectCallback = std::function<std::vector<int64_t>()>;
+  static void ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select);
+  static void GoOn(int64_t account);
 };
 
 // Into another mailbox of their account.

@@ -282,6 +282,14 @@ void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
   });
 }
 
+std::vector<std::string> SyncCache::GetLeavingRemoteIds(const std::string& mailbox) {
+  std::vector<std::string> leaving;
+  ForEach([&](const entity::SyncInfo& change) {
+    if (entity::IsLeaving(change) && change.Mailbox == mailbox) leaving.push_back(change.RemoteId);
+  });
+  return leaving;
+}
+
 std::set<std::string> SyncCache::FindLeaving(const std::string& mailbox, const std::set<std::string>& remote_ids) {
   std::set<std::string> leaving;
   ForEach([&](const entity::SyncInfo& change) {

@@ -44,6 +44,7 @@ class SyncCache {
   bool Contains(uint8_t type, int64_t mail_id);
   void GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids);  // mailbox "": all
   void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
+  std::vector<std::string> GetLeavingRemoteIds(const std::string& mailbox);  // deleted or moved away
   // Of these ids those whose mails are about to leave the mailbox.
   std::set<std::string> FindLeaving(const std::string& mailbox, const std::set<std::string>& remote_ids);
 

@@ -4,6 +4,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
 #include "storage/base/savepoint.h"
+#include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_tables.h"
@@ -76,12 +77,13 @@ SyncProvider::SyncProvider(AccountStorage* storage, Connection2* connection)
     : storage_(storage),
       connection_(connection),
       table_(std::make_unique<SyncTable>(connection, storage->account().kind)),
-      begun_moves_(std::make_unique<BegunMoveTable>(connection)) {}
+      begun_moves_(std::make_unique<BegunMoveTable>(connection)),
+      long_changes_(std::make_unique<LongChanges>(connection)) {}
 
 SyncProvider::~SyncProvider() = default;
 
 bool SyncProvider::Initialize() {
-  return table_->CreateTable() && begun_moves_->CreateTable();
+  return table_->CreateTable() && begun_moves_->CreateTable() && long_changes_->CreateTable();
 }
 
 SyncProvider* GetSyncProvider(int64_t account_id) {
@@ -249,6 +251,7 @@ bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const enti
 
 bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
   MailMetaProvider* mails = storage_->mailmeta_provider();
+  if (!long_changes_->Settle(change.MailId, change.Type)) return false;
   switch (change.Type) {
     case entity::kStarMail:
     case entity::kUnstarMail:
@@ -332,7 +335,8 @@ bool SyncProvider::RenameMailbox(const std::string& old_id, const std::string& n
   return connection_->RunInSavepoint([&] {
     return TouchWhere("WHERE ?1 IN (Mailbox,MailboxDest)", old_id) &&
            RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&
-           RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id);
+           RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id) &&
+           long_changes_->RenameMailbox(old_id, new_id);
   });
 }
 

@@ -15,6 +15,7 @@ namespace storage {
 class AccountStorage;
 class BegunMoveTable;
 class Connection2;
+class LongChanges;
 class SyncTable;
 struct ServerPlace;
 
@@ -55,6 +56,8 @@ class SyncProvider {
   // For mails of which the server learns nothing.
   bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
 
+  LongChanges* long_changes() const { return long_changes_.get(); }  // what is not queued yet
+
   bool RenameMailbox(const std::string& old_id, const std::string& new_id);
 
   // See server_ids.h.
@@ -80,6 +83,7 @@ class SyncProvider {
   Connection2* const connection_;
   const std::unique_ptr<SyncTable> table_;
   const std::unique_ptr<BegunMoveTable> begun_moves_;
+  const std::unique_ptr<LongChanges> long_changes_;
   int64_t last_id_ = 0;  // an id is never used again: the UI thread may still speak of its old change
   std::set<int64_t> touched_;
   std::vector<std::string> rebuilt_mailboxes_;

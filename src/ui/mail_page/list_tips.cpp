@@ -135,16 +135,19 @@ std::string MailOperationUndoTips::BuildUndoText(MailOperation& operation) {
   if (operation.GetCount() == 0) return {};
   const bool moved = operation.GetType() == MailOperation::kMove || operation.GetType() == MailOperation::kMarkSpam;
   if (!moved) return GetStringById("STRID_UNDO_TIPS_DELETED");
-  const int64_t account = operation.mails().front()->account_id;
-  const entity::Mailbox mailbox = cache::GetMailboxById(account, operation.GetTargetMailbox());
+  const entity::Mailbox mailbox = cache::GetMailboxById(operation.GetAccount(), operation.GetTargetMailbox());
   return FormatString(GetStringById("STRID_UNDO_TIPS_MOVED"), GetMailboxDisplayName(mailbox));
 }
 
 UndoTipsBar::UndoTipsBar(Box* place) : place_(place) {
-  MailOperationScheduler::GetInstance()->AddObserver(
-      this, {.pending = [this](MailOperation& operation) { Show(MailOperationUndoTips::BuildUndoText(operation)); },
-             .undone = [this](auto&&...) { Hide(); },
-             .committed = [this](auto&&...) { Hide(); }});
+  const auto end = [this](const MailOperation& operation) {
+    if (&operation == shown_) Hide();
+  };
+  const auto show = [this](MailOperation& operation) {
+    Show(MailOperationUndoTips::BuildUndoText(operation));
+    shown_ = &operation;
+  };
+  MailOperationScheduler::GetInstance()->AddObserver(this, {.pending = show, .undone = end, .committed = end});
 }
 
 UndoTipsBar::~UndoTipsBar() {
@@ -164,6 +167,7 @@ void UndoTipsBar::Show(const std::string& text) {
 
 void UndoTipsBar::Hide() {
   hide_.Stop();
+  shown_ = nullptr;
   if (Control* tips = place_->FindSubControl("the_top_tips")) place_->Remove(tips);
 }
 

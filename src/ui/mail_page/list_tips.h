@@ -100,6 +100,7 @@ class UndoTipsBar final {
   void Hide();
 
   Box* const place_;
+  const MailOperation* shown_ = nullptr;  // another one may be told to have failed meanwhile
   platform::Timer hide_;
 };
 

@@ -4,6 +4,7 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
@@ -55,10 +56,12 @@ void MailController::BindCallbacks() {
              .undone = [this](MailOperation& operation) { TakeBack(&operation); },
              .committed =
                  [this](MailOperation&) {
+                   const bool was_whole = hidden_rows_ != nullptr;
                    hidden_by_ = nullptr;
                    hidden_selection_.clear();
                    all_hidden_ = false;
                    ForgetHiddenRows();
+                   if (was_whole) LoadingMore(false);  // what was none of it
                  }});
 }
 
@@ -90,26 +93,57 @@ void MailController::HideMails(MailOperation* operation) {
   view_->RemoveFromList(ids);
 }
 
+bool MailController::IsAllSelected() const {
+  const size_t selected = view_->GetSelectedRows().size();
+  return !blocked_ && GetListKey().mode == MailListKey::kMailbox && GetListKey().mailbox.Type != entity::kStarred &&
+         selected == model_->GetRows().size() && (selected > kMany || GetWholeSelection());
+}
+
 bool MailController::DeleteAllRows() {
-  const auto is_all_selected = [this] {
-    const size_t selected = view_->GetSelectedRows().size();
-    return selected > kMany && selected == model_->GetRows().size();
-  };
   const entity::Mailbox mailbox = GetListKey().mailbox;
-  if (blocked_ || GetListKey().mode != MailListKey::kMailbox || !is_all_selected() ||
-      !MailMenuHandler::CanDeleteList(mailbox)) {
-    return false;
+  if (!IsAllSelected()) return false;
+  if (!MailMenuHandler::IsDeletedForEver(mailbox)) {
+    const std::string trash = cache::GetMailboxByType(mailbox.account_id, entity::kDeletedItems).Id;
+    return !trash.empty() && MoveAllRows(trash, true);
   }
+  const std::shared_ptr<const WholeList> whole = GetWholeSelection();
+  if (whole) ChangeAllRows(entity::kDeleteMail, "", [whole] { return whole->GetMailIds(); });
+  return whole != nullptr;
+}
+
+bool MailController::MoveAllRows(const std::string& target) {
+  return IsAllSelected() && target != GetListKey().mailbox.Id && MoveAllRows(target, false);
+}
+
+bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
   MailOperationScheduler::GetInstance()->Flush();  // what it has hidden here is another list
-  if (!is_all_selected()) return false;            // a mail has come of it
+  if (!IsAllSelected()) return false;              // a mail has come of it
+  const entity::Mailbox mailbox = GetListKey().mailbox;
+  MailMenuHandler::ChosenList list{.mailbox = mailbox, .whole = GetWholeSelection()};
+  if (IsConversationMode()) list.sent = cache::GetMailboxByType(mailbox.account_id, entity::kSent).Id;
+  hidden_whole_ = std::exchange(whole_, nullptr);
+  rest_selected_ = 0;
   HideAllRows();
-  MailMenuHandler::DeleteList(MailMenuHandler::kMailListMenu, mailbox.account_id, hidden_rows_);
+  list.rows = hidden_rows_;
+  MailMenuHandler::MoveList(MailMenuHandler::kMailListMenu, std::move(list), target, is_delete);
   return true;
+}
+
+// At once, and without a way back.
+void MailController::ChangeAllRows(entity::SyncType type, const std::string& target,
+                                   qx::SyncMail::SelectCallback select) {
+  MailOperationScheduler::GetInstance()->Flush();
+  qx::SyncMail::ChangeMany(GetListKey().mailbox.account_id, type, target, std::move(select));
+  ResetLoadState();
+  model_->Clear();
+  ClearView();
+  LoadingMore(false);  // what was none of it
 }
 
 void MailController::HideAllRows() {
   hidden_selection_.clear();
   all_hidden_ = false;
+  more_load_.Cancel();
   hidden_rows_selection_ = view_->TakeSelection();
   hidden_rows_ = model_->TakeRows();
   left_since_ = WatchDepartures();
@@ -174,11 +208,14 @@ void MailController::PutRowsBack() {
   GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(others) : MergeMails(others, false);
   UpdateListTips();
   view_->FireSelection(MailList::kBothTold);
+  whole_ = std::exchange(hidden_whole_, nullptr);
+  if (whole_) GoOnSelecting();
 }
 
 void MailController::ForgetHiddenRows() {
   if (hidden_rows_) platform::FreeElsewhere(std::move(hidden_rows_selection_.rows));
   hidden_rows_.reset();
+  hidden_whole_.reset();
   hidden_rows_selection_ = {};
   changed_since_.clear();
   left_since_.reset();

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/search/search_manager.h"
+#include "engine/uplink/sync_mail.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
@@ -19,6 +20,7 @@
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_page/list_model.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_page/mail_menu_handler.h"
 #include "ui/mail_page/mail_model.h"
 #include "ui/mail_page/preload_mail_delegate_wrapper.h"
 
@@ -87,7 +89,16 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void MarkRead(const std::vector<cache::MailId>& mails);
   void SetStarred(const std::vector<cache::MailId>& mails, bool starred);
   void DeleteMails(const entity::MailMetas& mails);
-  bool DeleteAllRows();  // of a long list, without a look at each. False: not all are selected, or some go for ever
+  // All rows of a long list, without a look at each mail, and with what is not listed yet. False: not all are selected,
+  // or not all of them go there.
+  bool DeleteAllRows();
+  bool MoveAllRows(const std::string& target);
+  // What a menu of several rows offers, for those that are selected. Of very many it may run a little later.
+  void RunOnSelection(platform::WindowId owner, MailMenuHandler::StatFrom from, const std::string& command,
+                      const std::string& menu_id);
+  void DropSelectionInto(const std::string& target);  // dragged there
+  // All are selected while most of them are not listed yet; null: those that are selected are listed.
+  std::shared_ptr<const WholeList> GetWholeSelection() const { return SelectsRest() ? whole_ : nullptr; }
   void OpenMails(const OpenRequest& request);
   void ShowListMenu();
   bool IsBusy(const cache::MailId& mail) const;  // it is being sent, or a change of it waits: hands off
@@ -143,6 +154,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // An operation that the user can take back.
   void HideMails(MailOperation* operation);
+  bool IsAllSelected() const;
+  bool MoveAllRows(const std::string& target, bool is_delete);
+  void ChangeAllRows(entity::SyncType type, const std::string& target, qx::SyncMail::SelectCallback select);
   void HideAllRows();
   void NoteChanges(const std::vector<cache::MailId>& mails);
   using Departures = std::unordered_map<cache::MailId, std::string, MailIdHash>;  // where to; "": nowhere
@@ -163,12 +177,19 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void TakeBackPart(const std::shared_ptr<Return>& back);
   void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed, bool with_their_talks);
 
+  // What is selected.
+  struct Collection;
+  using CollectCallback = std::function<void(const MailMenuHandler::SelectionItems& items)>;
+  void CollectSelection(CollectCallback callback);
+  void CollectPart(size_t most = 1000);
+  void FinishCollecting();
+
   // What these steps share.
   entity::AccountKey GetAccount() const;
   bool IsCorrespondence() const;  // not the list of the mail page, but one of the mails exchanged with somebody
   bool CanRefresh() const;
   int GetStoreFilter() const;
-  int64_t GetOldestTime() const;
+  int64_t GetOldestTime() const { return model_->GetOldestTime(); }
   void ClearView();
   void ClearRecords();
   void ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
@@ -182,6 +203,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // Older mails, and a refresh.
   int GetPageSize() const;
   bool SelectsRest() const;
+  void GoOnSelecting();
   void SelectPage(const entity::MailMetas& mails);
   void EndSelectingRest();
   void LoadLocalMoreMails();
@@ -251,6 +273,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there
   size_t rest_begun_ = 0, rest_selected_ = 0;  // rows, while the user's selection grows with each page; 0: it does not
+  std::shared_ptr<const WholeList> whole_;     // to which it grows; null: of found mails
+  std::shared_ptr<Collection> collection_;
+  WeakCallbackFlag collecting_;
+  RowFactsReader menu_facts_;
   bool blocked_ = false;
   bool preload_aborted_ = false;
   std::deque<cache::MailId> lack_summary_, lack_content_;  // maybe: each is asked when its turn comes
@@ -259,8 +285,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool all_hidden_ = false;
   std::unordered_set<cache::MailId, MailIdHash> hidden_;
   MailInfos hidden_selection_;  // what was selected before that operation, if it took some of it
-  // Instead of these: the whole list, when all of it was selected, and what became of its mails since.
+  // Instead of these: the whole list, when all of it was selected, and what became of its mails since. Nothing is
+  // loaded meanwhile.
   std::shared_ptr<MailModel::Rows> hidden_rows_;
+  std::shared_ptr<const WholeList> hidden_whole_;  // null: all of it was listed
   MailList::Selection hidden_rows_selection_;
   std::vector<cache::MailId> changed_since_;
   const MailOperation* hidden_by_ = nullptr;

@@ -118,17 +118,19 @@ void MailController::OpenMails(const OpenRequest& request) {
 
 void MailController::ShowListMenu() {
   constexpr auto kFrom = MailMenuHandler::kMailListMenu;
-  const MailInfos rows = view_->GetSelectedRows();
+  const MailInfos& rows = view_->GetSelectedRows();
   if (rows.empty() || IsSelectionBusy()) return;
   const WindowId owner = view_->GetWindow()->GetHandle();
   const MailListKey& key = GetListKey();
   const bool in_mailbox = key.mode == MailListKey::kMailbox;
   if (rows.size() > 1) {
-    MailMenuHandler::SelectionItems items;
-    for (const MailInfoPtr& row : rows) {
-      MailMenuHandler::AppendSelectionItem(row->type, model_->GetMetas(row->GetMailIds()), &items);
-    }
-    return MailMenuHandler::ShowMultiMenu(owner, !in_mailbox, items, key.mailbox, kFrom);
+    const auto run = weak_.Bind([this, owner](const std::string& command, const std::string& menu_id) {
+      RunOnSelection(owner, kFrom, command, menu_id);
+    });
+    return menu_facts_.Read(model_, rows, GetWholeSelection(),
+                            [=, mailbox = key.mailbox, at = platform::GetCursorPosition()](const MailFacts& facts) {
+                              MailMenuHandler::ShowMultiMenu(at, facts, !in_mailbox, mailbox, run);
+                            });
   }
   const MailInfo& row = *rows.front();
   const entity::MailMetas mails = model_->GetMetas(row.GetMailIds());
@@ -146,6 +148,81 @@ void MailController::ShowListMenu() {
   }
   MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.front(), !IsCorrespondence(), kFrom,
                                     in_mailbox);
+}
+
+void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::StatFrom from,
+                                    const std::string& command, const std::string& menu_id) {
+  const bool moves = menu_id == "move_to" && command != "move_to";
+  if (moves ? MoveAllRows(command) : command == "delete" && DeleteAllRows()) return;
+  if (MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command, menu_id, GetWholeSelection())) return;
+  CollectSelection([=, shown = GetListKey().mailbox](const MailMenuHandler::SelectionItems& items) {
+    MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
+  });
+}
+
+struct MailController::Collection {
+  MailInfos rows;
+  std::map<int64_t, std::vector<int64_t>> unlisted;  // mails by account
+  CollectCallback callback;
+  MailMenuHandler::SelectionItems items;
+};
+
+// The records of what is selected, also of what is not listed yet.
+void MailController::CollectSelection(CollectCallback callback) {
+  if (const std::shared_ptr<const WholeList> whole = GetWholeSelection()) {
+    shared::PostTaskForResult(
+        shared::QX_DB, [whole] { return whole->GetMails(); },
+        [callback](const entity::MailMetas& mails) {
+          callback({{kMailRow, mails}});
+        });
+    return;
+  }
+  FinishCollecting();
+  collection_ = std::make_shared<Collection>(Collection{.rows = view_->GetSelectedRows(), .callback = callback});
+  if (SelectsRest()) {
+    for (const qx::SearchMailId& mail : waiting_) collection_->unlisted[mail.account_id].push_back(mail.mail_id);
+  }
+  CollectPart();
+}
+
+void MailController::CollectPart(size_t most) {
+  const std::shared_ptr<Collection> current = collection_;
+  const size_t end = current->items.size() + std::min(most, current->rows.size() - current->items.size());
+  while (current->items.size() < end) {
+    const MailInfo& row = *current->rows[current->items.size()];
+    current->items.push_back({row.type, model_->GetMetas(row.GetMailIds())});
+  }
+  if (end < current->rows.size()) {
+    shared::PostTaskToMain(collecting_.ToWeakCallback([this] { CollectPart(); }));
+    return;
+  }
+  collecting_.Cancel();
+  collection_.reset();
+  if (current->unlisted.empty()) return current->callback(current->items);
+  shared::PostTaskForResult(
+      shared::QX_DB, [unlisted = current->unlisted] { return ReadMails(unlisted); },
+      [current](const entity::MailMetas& mails) {
+        for (const entity::MailMetaPtr& mail : mails) current->items.push_back({kMailRow, {mail}});
+        current->callback(current->items);
+      });
+}
+
+// Before the caches forget the records.
+void MailController::FinishCollecting() {
+  if (collection_) CollectPart(std::numeric_limits<size_t>::max());
+}
+
+void MailController::DropSelectionInto(const std::string& target) {
+  const entity::Mailbox mailbox = GetListKey().mailbox;
+  if (!IsAllSelected()) {
+    entity::MailMetas mails = view_->GetSelectedMetas();
+    std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != mailbox.Id; });
+    return qx::MarkMoved(std::move(mails), target);
+  }
+  const auto rows = std::make_shared<const MailInfos>(view_->GetSelectedRows());
+  ChangeAllRows(entity::kMoveMail, target, [=, whole = GetWholeSelection()] {
+    return whole ? whole->GetOwnMailIds() : SelectMailsIn(mailbox.account_id, {mailbox.Id}, GetSortedMailIds(*rows));
+  });
 }
 
 void MailController::QueryFailMails(const entity::MailMetas& mails) {

@@ -24,6 +24,7 @@ constexpr int kShortList = 24;  // rows: more are fetched at once
 
 bool MailController::ShowList(const MailListKey& key) {
   if (key.mode != MailListKey::kSearch && key == model_->key()) return false;
+  FinishCollecting();
   if (!IsCorrespondence()) MailOperationScheduler::GetInstance()->Flush();  // while it still belongs to the list
   model_->SetKey(key);
   awaited_ = {};
@@ -82,6 +83,7 @@ void MailController::ResetLoadState() {
   more_available_ = true;
   older_time_ = older_position_ = 0;
   rest_selected_ = 0;
+  whole_.reset();
   ClearSearchState();
   ForgetRowStates();
   SetBlocked(true);
@@ -90,6 +92,7 @@ void MailController::ResetLoadState() {
 void MailController::ForgetRowStates() {
   RemoveAllTips();
   PreloadAction(true);
+  menu_facts_.Cancel();
   failed_ids_.clear();
   hidden_.clear();
   all_hidden_ = false;
@@ -129,10 +132,6 @@ void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };
   qx::ChangesInParts::GetInstance()->RunBehind(std::move(list));  // else it would bring mails that are leaving
-}
-
-int64_t MailController::GetOldestTime() const {
-  return hidden_rows_ && model_->GetCount() == 0 ? hidden_rows_->oldest_time() : model_->GetOldestTime();
 }
 
 void MailController::LoadLocalNewMails() {

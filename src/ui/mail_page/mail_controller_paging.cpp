@@ -61,7 +61,7 @@ entity::AccountKey MailController::GetAccount() const {
 
 void MailController::LoadingMore(bool by_user) {
   constexpr int64_t kDelayMs = 500;
-  if (blocked_ || !more_available_ || more_load_.HasUsed()) return;
+  if (blocked_ || !more_available_ || hidden_rows_ || more_load_.HasUsed()) return;
   if (by_user) {
     ShowLoadingMoreTips();
     qx::Statistics::IncreaseCount("op_maillist_scroll_loadmore");
@@ -77,8 +77,13 @@ void MailController::LoadingMore(bool by_user) {
 // another selection of his ends it.
 void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
-  if (blocked_ || !more_available_ || (found && waiting_.empty())) return;
-  if (!found) more_load_.Cancel();  // the server's page is stored when it comes
+  if (blocked_ || !more_available_ || hidden_rows_ || (found && waiting_.empty())) return;
+  whole_ = found ? nullptr : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), hidden_);
+  GoOnSelecting();
+}
+
+void MailController::GoOnSelecting() {
+  if (GetListKey().mode != MailListKey::kSearch) more_load_.Cancel();  // the server's page is stored when it comes
   rest_begun_ = rest_selected_ = view_->GetSelectedRows().size();
   LoadingMore(false);
 }
@@ -88,19 +93,22 @@ bool MailController::SelectsRest() const {
 }
 
 void MailController::SelectPage(const entity::MailMetas& mails) {
-  view_->SelectAlso(mails);
+  entity::MailMetas chosen = mails;
+  if (whole_) std::erase_if(chosen, [this](const entity::MailMetaPtr& mail) { return !whole_->Contains(mail->key()); });
+  view_->SelectAlso(chosen);
   rest_selected_ = view_->GetSelectedRows().size();
 }
 
 void MailController::EndSelectingRest() {
   if (SelectsRest() && rest_selected_ != rest_begun_) view_->FireSelection(MailList::kSelectionReplaced);
   rest_selected_ = 0;
+  whole_.reset();
 }
 
 int MailController::GetPageSize() const {
   constexpr int kPage = 50, kLongPage = 1000;
-  // The mails of a pending operation are hidden, so a page has to be that much longer, unless it begins behind them.
-  const int hidden = hidden_rows_ ? 0 : MailOperationScheduler::GetInstance()->GetPendingCount();
+  // The mails of a pending operation are hidden, so a page has to be that much longer.
+  const int hidden = std::min(MailOperationScheduler::GetInstance()->GetPendingCount(), kLongPage);
   return (SelectsRest() ? kLongPage : kPage) + hidden;
 }
 
@@ -197,7 +205,7 @@ void MailController::OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const 
 
 void MailController::CheckLoadMore() {
   constexpr int kFewRows = 20;
-  if (blocked_ || !more_available_) return UpdateListTips();
+  if (blocked_ || !more_available_ || hidden_rows_) return UpdateListTips();
   if (more_load_.HasUsed() || model_->GetCount() >= kFewRows) return;
   if (model_->GetCount() == 0) ShowLoadingNewTips();
   GetListKey().mode == MailListKey::kSearch ? LoadMoreSearchResults() : LoadLocalMoreMails();

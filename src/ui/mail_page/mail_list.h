@@ -91,9 +91,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   bool DragLeave() override { return std::exchange(drop_accepted_, false); }
   bool Drop(const platform::DragEvent& event) override;
 
-  void BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) override;
+  void BeginDrag(Point point, int64_t* account, size_t* count) override;
   void TargetAt(Point point, int64_t account, std::string* mailbox) override;
   bool CanDrop(int64_t account, const std::string& mailbox) override;
+  void DropInto(const std::string& mailbox) override;
   platform::ImagePtr DrawPicture(size_t count) const override;
   WindowId GetWindowHandle() const override;
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "engine/uplink/sync_mail.h"
 #include "platform/window/canvas.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/window.h"
@@ -35,15 +34,15 @@ platform::ImagePtr DrawCount(const Window& window, size_t count) {
 
 bool DragMailHandler::PressAt(Point point) {
   account_ = 0;
-  mails_.clear();
-  BeginDrag(point, &account_, &mails_);
-  return !mails_.empty();
+  count_ = 0;
+  BeginDrag(point, &account_, &count_);
+  return count_ > 0;
 }
 
 void DragMailHandler::DragTo(Point point) {
   const WindowId window = GetWindowHandle();
   const Point screen = platform::ToScreen(window, point);
-  if (picture_.GetHandle() == 0) picture_.BeginDrag(DrawPicture(mails_.size()), {-12, -12}, screen);
+  if (picture_.GetHandle() == 0) picture_.BeginDrag(DrawPicture(count_), {-12, -12}, screen);
   TargetAt(point, account_, &target_);
   platform::SetCursor(window, target_.empty() ? platform::Cursor::kNo : platform::Cursor::kArrow);
   picture_.DragMove(screen);
@@ -54,13 +53,12 @@ void DragMailHandler::EndDrag(bool drop) {
   platform::SetCursor(GetWindowHandle(), platform::Cursor::kArrow);
   const std::string target = std::exchange(target_, {});
   const bool allowed = CanDrop(account_, target);
-  if (drop && allowed && !target.empty()) qx::MarkMoved(mails_, target);
-  mails_.clear();
+  if (drop && allowed && !target.empty()) DropInto(target);
 }
 
 // What the list says to it.
 
-void MailList::BeginDrag(Point point, int64_t* account, entity::MailMetas* mails) {
+void MailList::BeginDrag(Point point, int64_t* account, size_t* count) {
   const MailListKey& key = controller_->GetListKey();
   const bool own = key.mailbox.Type == entity::kDrafts || key.mailbox.Type == entity::kOutbox;
   const ScrollBar* const bar = GetVerticalScrollBar();
@@ -71,8 +69,14 @@ void MailList::BeginDrag(Point point, int64_t* account, entity::MailMetas* mails
   });
   if (!on_selected || std::ranges::count(selected_, kPromotionCollection, &MailInfo::type) > 0) return;
   *account = key.mailbox.account_id;
-  *mails = GetSelectedMetas();
-  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != key.mailbox.Id; });
+  constexpr size_t kCounted = 100;  // rows; whoever sees "99+" need not wait for more
+  *count = selected_.size() >= kCounted
+               ? selected_.size()
+               : std::ranges::count(GetSelectedMetas(), key.mailbox.Id, &entity::MailMeta::Mailbox);
+}
+
+void MailList::DropInto(const std::string& mailbox) {
+  controller_->DropSelectionInto(mailbox);
 }
 
 void MailList::TargetAt(Point point, int64_t account, std::string* mailbox) {

@@ -95,7 +95,7 @@ entity::MailMetas SelectInMailbox(const entity::MailMetas& mails, const std::str
 }  // namespace
 
 bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::string& command,
-                               const std::string& menu_id) {
+                               const std::string& menu_id, const std::shared_ptr<const WholeList>& whole) {
   struct Mark {
     std::string_view command;
     const char* event;
@@ -109,6 +109,12 @@ bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::
   const auto* const mark = std::ranges::find(kMarks, std::string_view(command), &Mark::command);
   if (mark == std::end(kMarks) || IsMove(command, menu_id)) return false;
   CountCommand(from, rows.size() > 1, mark->event);
+  if (whole) {
+    qx::SyncMail::ChangeMany(whole->mailbox().account_id, mark->type, "", [whole, newest_only = mark->newest_only] {
+      return newest_only ? whole->GetNewestIds() : whole->GetMailIds();
+    });
+    return true;
+  }
   const auto look_up = [rows = std::make_shared<const MailInfos>(rows), newest_only = mark->newest_only](size_t begin,
                                                                                                          size_t end) {
     entity::MailMetas mails;

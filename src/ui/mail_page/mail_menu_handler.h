@@ -10,7 +10,9 @@
 #include "platform/window/events.h"
 #include "shared/json.h"
 #include "ui/framework/geometry.h"
+#include "ui/mail_page/mail_facts.h"
 #include "ui/mail_page/mail_model.h"
+#include "ui/mail_page/whole_list.h"
 
 namespace ui {
 
@@ -35,25 +37,25 @@ class MailMenuHandler {
     entity::MailMetas mails;
   };
   using SelectionItems = std::vector<SelectionItem>;
-  static void AppendSelectionItem(MailCollectionType type, const entity::MailMetas& mails, SelectionItems* items);
 
   enum CollectionKind : int { kConversation = 0, kContactRule, kSubjectRule };
 
   // Menus. Nothing is shown when there is nothing to offer.
   static void ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
                                bool with_promotion, StatFrom from, bool with_rules);
-  static void ShowMultiMenu(platform::WindowId owner, bool several_mailboxes, const SelectionItems& items,
-                            const entity::Mailbox& shown, StatFrom from);
+  // The callback gets every choice.
+  using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
+  static void ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown,
+                            MenuCallback callback);
   static void ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown);
   static void ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown,
                                  StatFrom from, CollectionKind kind, const std::string& rule_key);
   // The items of the first two, as a JSON list.
   static shared::Json BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
-  static shared::Json BuildMultiMenu(const entity::MailMetas& mails, bool several_mailboxes,
-                                     const entity::Mailbox& shown);
+  static shared::Json BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
+  static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones
   // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
   enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
-  using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
   static void ShowSingleMailMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
                                  PromotionState promotion, MenuCallback callback);
   static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
@@ -70,13 +72,22 @@ class MailMenuHandler {
   static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
                                       const std::string& command, const std::string& menu_id);
 
-  // "read", "unread", "flag" and "unflag" for any number of rows. False: it is none of these.
-  static bool MarkRows(const MailInfos& rows, StatFrom from, const std::string& command, const std::string& menu_id);
+  // "read", "unread", "flag" and "unflag" for any number of rows. whole: what besides them is selected. False: it is
+  // none of these.
+  static bool MarkRows(const MailInfos& rows, StatFrom from, const std::string& command, const std::string& menu_id,
+                       const std::shared_ptr<const WholeList>& whole = nullptr);
 
   // What commands do. All but the question of the two Confirm… can be undone.
   static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
-  static void DeleteList(StatFrom from, int64_t account, std::shared_ptr<const MailModel::Rows> rows);
-  static bool CanDeleteList(const entity::Mailbox& mailbox);  // false: some may go for ever, or there is no trash
+  static bool IsDeletedForEver(const entity::Mailbox& mailbox);            // what is deleted there
+  // All rows of a long list, without a look at each mail.
+  struct ChosenList {
+    entity::Mailbox mailbox;
+    std::string sent;  // where members of its conversations lie; "": it has none
+    std::shared_ptr<const MailModel::Rows> rows;
+    std::shared_ptr<const WholeList> whole;  // with what was not listed yet; null: the rows are all
+  };
+  static void MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete);
   static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
   static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
   enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };

@@ -86,40 +86,60 @@ class DeleteInAccounts final : public MailOperation {
   const Operations parts_;
 };
 
-// All rows of a long list, of which none goes for ever. Their mails are looked up in parts, while the user may still
-// take it back.
-class DeleteRows final : public MailOperation {
+// All rows of a long list into another folder. Which mails these are is found on QX_DB when it is carried out. Until
+// then their records are looked up in parts: other lists need them when it is taken back.
+class MoveRows final : public MailOperation {
  public:
-  DeleteRows(std::shared_ptr<const MailModel::Rows> rows, std::string trash, std::function<void()> done)
+  MoveRows(MailMenuHandler::ChosenList list, std::string target, bool is_delete, std::function<void()> done)
       : MailOperation({}, std::move(done)),
-        rows_(std::move(rows)),
-        row_count_(rows_->rows().size()),
-        count_(rows_->GetMailCount()),
-        trash_(std::move(trash)) {
+        list_(std::move(list)),
+        row_count_(list_.rows->rows().size()),
+        count_(list_.rows->GetMailCount()),
+        target_(std::move(target)),
+        is_delete_(is_delete) {
     mails_.reserve(count_);
     Continue();
   }
-  ~DeleteRows() override { platform::FreeElsewhere(std::move(mails_)); }
+  ~MoveRows() override { platform::FreeElsewhere(std::move(mails_), std::move(list_.rows)); }
 
   void Execute() override {
-    LookUp(row_count_);
-    MailOperationMove(std::move(mails_), trash_, true, done_).Execute();
+    const auto move = [list = list_, done = done_](const std::string& mailbox) {
+      qx::SyncMail::ChangeMany(list.mailbox.account_id, entity::kMoveMail, mailbox,
+                               [list] { return list.whole ? list.whole->GetMailIds() : GetPresentIds(list); });
+      if (done) done();
+    };
+    const auto show_again = [list = list_, target = target_] {
+      entity::MailMetas mails;
+      for (const MailInfoPtr& row : list.rows->rows()) {
+        std::ranges::move(MailListCacheUtil::GetMailMetas(row->GetMailIds()), std::back_inserter(mails));
+      }
+      MailOperationMove failed(std::move(mails), target, false);
+      MailOperationScheduler::GetInstance()->TellUndone(failed);
+    };
+    MoveIntoFolder(list_.mailbox.account_id, list_.mailbox.Id, target_, move, show_again);
   }
   void OnUndo() override {
     LookUp(row_count_);  // while the rows are here
-    MailOperationMove({}, trash_, true).OnUndo();
+    MailOperationMove({}, target_, is_delete_).OnUndo();
   }
-  Type GetType() const override { return kDeleteIntoTrash; }
-  std::string GetTargetMailbox() const override { return trash_; }
+  Type GetType() const override { return is_delete_ ? kDeleteIntoTrash : kMove; }
+  std::string GetTargetMailbox() const override { return target_; }
 
   const entity::MailMetas& mails() override {
     LookUp(row_count_);
     return mails_;
   }
   size_t GetCount() const override { return count_; }
-  bool Holds(const cache::MailId& mail) const override { return rows_->Contains(mail); }
+  int64_t GetAccount() const override { return list_.mailbox.account_id; }
+  bool Holds(const cache::MailId& mail) const override {
+    return list_.rows->Contains(mail) || (list_.whole && list_.whole->Contains(mail));
+  }
 
  private:
+  // QX_DB. Nobody changes the rows any more.
+  static std::vector<int64_t> GetPresentIds(const MailMenuHandler::ChosenList& list) {
+    return SelectMailsIn(list.mailbox.account_id, {list.mailbox.Id, list.sent}, GetSortedMailIds(list.rows->rows()));
+  }
   void Continue() {
     constexpr size_t kPart = 1000;
     LookUp(std::min(next_ + kPart, row_count_));
@@ -127,14 +147,15 @@ class DeleteRows final : public MailOperation {
   }
   void LookUp(size_t end) {
     std::vector<cache::MailId> ids;
-    for (; next_ < end; ++next_) rows_->rows()[next_]->AppendMailIds(&ids);
+    for (; next_ < end; ++next_) list_.rows->rows()[next_]->AppendMailIds(&ids);
     std::ranges::move(MailListCacheUtil::GetMailMetas(ids), std::back_inserter(mails_));
   }
 
-  const std::shared_ptr<const MailModel::Rows> rows_;
+  MailMenuHandler::ChosenList list_;
   const size_t row_count_;  // the rows are others once they were put back
   const size_t count_;
-  const std::string trash_;
+  const std::string target_;
+  const bool is_delete_;
   size_t next_ = 0;  // row
   platform::WeakBinder weak_;
 };
@@ -169,15 +190,13 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
   if (!moves.empty()) Schedule(std::make_unique<DeleteInAccounts>(std::move(moves)));
 }
 
-bool MailMenuHandler::CanDeleteList(const entity::Mailbox& mailbox) {
-  return mailbox.Type != entity::kStarred && !IsThrownAway(mailbox.Type) &&
-         !cache::GetMailboxByType(mailbox.account_id, entity::kDeletedItems).Id.empty();
+bool MailMenuHandler::IsDeletedForEver(const entity::Mailbox& mailbox) {
+  return IsThrownAway(mailbox.Type);
 }
 
-void MailMenuHandler::DeleteList(StatFrom from, int64_t account, std::shared_ptr<const MailModel::Rows> rows) {
-  const std::function<void()> count = MakeCounter(from, rows->GetMailCount(), "delete");
-  const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
-  Schedule(std::make_unique<DeleteRows>(std::move(rows), trash, count));
+void MailMenuHandler::MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete) {
+  const std::function<void()> count = MakeCounter(from, list.rows->GetMailCount(), is_delete ? "delete" : "moveto");
+  Schedule(std::make_unique<MoveRows>(std::move(list), target, is_delete, count));
 }
 
 void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from) {

@@ -34,11 +34,15 @@ bool HasOwnServerRules(const entity::Mailbox& mailbox) {
   return mailbox.account_kind == entity::kActiveSync;
 }
 
+void AddStateItems(bool all_read, bool any_starred, Json* items) {
+  Handler::AddItem(items, Handler::kSeparator);
+  Handler::AddItem(items, all_read ? Handler::kUnread : Handler::kRead);
+  Handler::AddItem(items, any_starred ? Handler::kUnflag : Handler::kFlag);
+  Handler::AddItem(items, Handler::kSeparator);
+}
+
 void AddStateItems(const entity::MailMetas& mails, Json* items) {
-  Handler::AddItem(items, Handler::kSeparator);
-  Handler::AddItem(items, AreAllMailsRead(mails) ? Handler::kUnread : Handler::kRead);
-  Handler::AddItem(items, HasStarredMail(mails) ? Handler::kUnflag : Handler::kFlag);
-  Handler::AddItem(items, Handler::kSeparator);
+  AddStateItems(AreAllMailsRead(mails), HasStarredMail(mails), items);
 }
 
 void AddPhotoItem(Json* items) {
@@ -153,38 +157,26 @@ void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, c
 
 // Several rows.
 
-void MailMenuHandler::AppendSelectionItem(MailCollectionType type, const entity::MailMetas& mails,
-                                          SelectionItems* items) {
-  items->push_back({type, mails});
-}
-
 namespace {
 
 // From several folders, perhaps of several accounts.
-void AddMixedItems(const entity::MailMetas& mails, Json* items) {
-  const auto own = SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
-  const bool with_own = std::ranges::any_of(mails, [&](const entity::MailMetaPtr& mail) {
-    const auto account = own.find(mail->account_id);
-    return account != own.end() && account->second.contains(mail->Mailbox);
-  });
-  if (!with_own) {
+void AddMixedItems(const MailFacts& mails, Json* items) {
+  if (!mails.with_own) {
     Handler::AddItem(items, Handler::kExportAsAttachment);
-    const MailSelectionScope scope = GetMailSelectionScope(mails);
-    if (scope.one_account) {
-      AddMoveTo(scope.account.id, items);
-      const bool all_sent = scope.one_mailbox && scope.mailbox.Type == entity::kSent;
-      if (IsSameSenderMails(mails) && scope.account.kind != entity::kActiveSync && !all_sent) {
-        Handler::AddSenderItem(items, mails.front(), Handler::kMoveAllOfSender);
+    if (mails.one_account) {
+      AddMoveTo(mails.first->account_id, items);
+      if (Handler::CanMoveAllOfSender(mails)) {
+        Handler::AddSenderItem(items, mails.first, Handler::kMoveAllOfSender);
       }
     }
-    AddStateItems(mails, items);
+    AddStateItems(mails.all_read, mails.any_starred, items);
   }
   Handler::AddItem(items, Handler::kDelete);
   Handler::AddItem(items, Handler::kDeleteEx);
-  if (!with_own) Handler::AddItem(items, Handler::kExportMail);
+  if (!mails.with_own) Handler::AddItem(items, Handler::kExportMail);
 }
 
-void AddMailboxItems(const entity::MailMetas& mails, const entity::Mailbox& shown, Json* items) {
+void AddMailboxItems(const MailFacts& mails, const entity::Mailbox& shown, Json* items) {
   if (shown.Type == entity::kDrafts || shown.Type == entity::kOutbox) {
     if (shown.Type == entity::kDrafts) Handler::AddItem(items, Handler::kDelete);
     Handler::AddItem(items, Handler::kDeleteEx);
@@ -192,8 +184,8 @@ void AddMailboxItems(const entity::MailMetas& mails, const entity::Mailbox& show
   }
   Handler::AddItem(items, Handler::kExportAsAttachment);
   AddMoveTo(shown.account_id, items);
-  if (IsSameSenderMails(mails)) Handler::AddMoveAllItem(items, shown, mails.front());
-  AddStateItems(mails, items);
+  if (mails.same_sender) Handler::AddMoveAllItem(items, shown, mails.first);
+  AddStateItems(mails.all_read, mails.any_starred, items);
   if (Handler::GathersPromotions(shown)) Handler::AddItem(items, Handler::kSetPromotion);
   AddSpamItem(shown, items);
   AddDeletion(shown, items);
@@ -202,23 +194,23 @@ void AddMailboxItems(const entity::MailMetas& mails, const entity::Mailbox& show
 
 }  // namespace
 
-shared::Json MailMenuHandler::BuildMultiMenu(const entity::MailMetas& mails, bool several_mailboxes,
+bool MailMenuHandler::CanMoveAllOfSender(const MailFacts& mails) {
+  const bool all_sent =
+      mails.one_mailbox && cache::GetMailboxById(mails.first->account_id, mails.first->Mailbox).Type == entity::kSent;
+  return mails.same_sender && mails.first->account_kind != entity::kActiveSync && !all_sent;
+}
+
+shared::Json MailMenuHandler::BuildMultiMenu(const MailFacts& mails, bool several_mailboxes,
                                              const entity::Mailbox& shown) {
   Json rows = Json::MakeArray();
-  if (mails.empty()) return rows;
+  if (!mails.first) return rows;
   several_mailboxes ? AddMixedItems(mails, &rows) : AddMailboxItems(mails, shown, &rows);
   return WithoutLastSeparator(rows);
 }
 
-void MailMenuHandler::ShowMultiMenu(platform::WindowId owner, bool several_mailboxes, const SelectionItems& items,
-                                    const entity::Mailbox& shown, StatFrom from) {
-  entity::MailMetas mails;
-  for (const SelectionItem& item : items) mails.insert(mails.end(), item.mails.begin(), item.mails.end());
-  ShowMenu(BuildMultiMenu(mails, several_mailboxes, shown), platform::GetCursorPosition(),
-           [=, chosen = std::make_shared<const SelectionItems>(items)](const std::string& command,
-                                                                       const std::string& menu_id) {
-             OnMenuMultiCallback(owner, *chosen, shown, from, command, menu_id);
-           });
+void MailMenuHandler::ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes,
+                                    const entity::Mailbox& shown, MenuCallback callback) {
+  ShowMenu(BuildMultiMenu(mails, several_mailboxes, shown), screen, std::move(callback));
 }
 
 // One row with several mails.

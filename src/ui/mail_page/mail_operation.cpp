@@ -39,35 +39,43 @@ void ShowMoveToErrorBox(const shared::Error& error) {
   box->Show();
 }
 
-// Moves the mails, into a folder that is made on the server first when it is only here. The operation may be gone by
-// then. When the folder cannot be made, lists show the mails again.
-void MoveIntoFolder(entity::MailMetas mails, const std::string& target, const std::function<void()>& done) {
-  if (mails.empty()) return;
-  const entity::MailMeta& first = *mails.front();
-  if (!cache::GetAccountMeta(first.account_id)) return;  // removed meanwhile
-  const auto move = [done](entity::MailMetas moved, const std::string& mailbox) {
-    qx::MarkMoved(std::move(moved), mailbox);
-    if (done) done();
-  };
-  const bool source_is_here =
-      MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, first.Mailbox).value_or(true);
-  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(first.account_id, target).value_or(false);
-  if (source_is_here || !target_is_here) return move(std::move(mails), target);
-  const entity::Mailbox folder = cache::GetMailboxById(first.account_id, target);
-  qx::RunFolderOperation(first.account_id,
+// The operation may be gone by then. When the folder cannot be made, lists show the mails again.
+void MoveMailsIntoFolder(entity::MailMetas moved, const std::string& target, const std::function<void()>& done) {
+  if (moved.empty()) return;
+  const auto mails = std::make_shared<entity::MailMetas>(std::move(moved));
+  const entity::MailMeta& first = *mails->front();
+  MoveIntoFolder(
+      first.account_id, first.Mailbox, target,
+      [mails, done](const std::string& mailbox) {
+        qx::MarkMoved(std::move(*mails), mailbox);
+        if (done) done();
+      },
+      [mails, target] {
+        MailOperationMove failed(*mails, target, false);
+        MailOperationScheduler::GetInstance()->TellUndone(failed);
+      });
+}
+
+}  // namespace
+
+void MoveIntoFolder(int64_t account, const std::string& source, const std::string& target,
+                    std::function<void(const std::string& mailbox)> move, std::function<void()> failed) {
+  if (!cache::GetAccountMeta(account)) return;  // removed meanwhile
+  const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
+  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
+  if (source_is_here || !target_is_here) return move(target);
+  const entity::Mailbox folder = cache::GetMailboxById(account, target);
+  qx::RunFolderOperation(account,
                          {.parent_id = folder.Parent,
                           .mailbox_id = target,
                           .display_name = folder.DisplayName,
                           .local_mailbox_id = target},
                          2, [=](const qx::FolderOperationInfo& made, const shared::ErrorPtr& error) {
-                           if (!error) return move(mails, made.mailbox_id);
+                           if (!error) return move(made.mailbox_id);
                            ShowMoveToErrorBox(*error);
-                           MailOperationMove failed(mails, target, false);
-                           MailOperationScheduler::GetInstance()->TellUndone(failed);
+                           failed();
                          });
 }
-
-}  // namespace
 
 MailOperation::MailOperation(entity::MailMetas mails, std::function<void()> done)
     : mails_(std::move(mails)), done_(std::move(done)) {}
@@ -103,7 +111,7 @@ MailOperationMove::MailOperationMove(entity::MailMetas mails, std::string target
     : MailOperation(std::move(mails), std::move(done)), target_(std::move(target)), is_delete_(is_delete) {}
 
 void MailOperationMove::Execute() {
-  MoveIntoFolder(std::move(mails_), target_, done_);
+  MoveMailsIntoFolder(std::move(mails_), target_, done_);
 }
 
 void MailOperationMove::OnUndo() {
@@ -124,7 +132,7 @@ MailOperationMarkSpam::MailOperationMarkSpam(entity::MailMetas mails, bool spam,
                   : cache::GetMailboxByType(mails_.front()->account_id, spam ? entity::kSpam : entity::kInbox).Id) {}
 
 void MailOperationMarkSpam::Execute() {
-  MoveIntoFolder(mails_, target_, [spam = spam_, mails = mails_, done = done_] {
+  MoveMailsIntoFolder(mails_, target_, [spam = spam_, mails = mails_, done = done_] {
     if (mails.front()->account_kind == entity::kWebmail) {
       qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
                                                                                     mails, {});

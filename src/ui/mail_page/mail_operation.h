@@ -34,6 +34,7 @@ class MailOperation {
 
   virtual const entity::MailMetas& mails() { return mails_; }
   virtual size_t GetCount() const { return mails_.size(); }
+  virtual int64_t GetAccount() const { return mails_.empty() ? 0 : mails_.front()->account_id; }
   virtual bool Holds(const cache::MailId& mail) const;
 
  protected:
@@ -43,6 +44,11 @@ class MailOperation {
  private:
   mutable std::unordered_set<cache::MailId, MailIdHash> ids_;  // filled when it is asked for
 };
+
+// Makes a folder on the server first when it is only here, unless the mails are only here, too. `move` gets its id
+// then. The user is told when it cannot be made.
+void MoveIntoFolder(int64_t account, const std::string& source, const std::string& target,
+                    std::function<void(const std::string& mailbox)> move, std::function<void()> failed);
 
 // For good. It runs at once.
 class MailOperationDelete final : public MailOperation {

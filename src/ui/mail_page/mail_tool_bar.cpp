@@ -108,6 +108,7 @@ void MailToolBar::ReadSelection() {
 // A bar without buttons stays a moment longer: mostly the next mail brings the same ones.
 void MailToolBar::Update() {
   constexpr int64_t kResetMs = 200;
+  button_facts_.Cancel();
   reset_.Start(kResetMs, [this] { SetButtons({}, kDeleteIntoTrash); });
   ReadSelection();
   if (!selection_.IsValid()) return;
@@ -167,16 +168,14 @@ void MailToolBar::ShowSeveralMails() {
   if (controller_->IsSelectionBusy()) return reset_.Stop();
   ToolButtons buttons{kDelete};
   if (key.mode == MailListKey::kSearch) {
-    const auto own = SelectMailboxesByTypeOfAllAccounts({entity::kDrafts, entity::kOutbox});
-    const entity::MailMetas mails = selection_.mails();
-    const bool with_own = std::ranges::any_of(mails, [&](const entity::MailMetaPtr& mail) {
-      const auto account = own.find(mail->account_id);
-      return account != own.end() && account->second.contains(mail->Mailbox);
+    return button_facts_.Read(selection_.model, selection_.rows, nullptr, [this](const MailFacts& mails) {
+      ToolButtons buttons{kDelete};
+      if (!mails.with_own) buttons.insert(kMore);
+      if (!mails.with_own && mails.one_account && mails.first && HasMoveTargets(mails.first->account_id)) {
+        buttons.insert(kMove);
+      }
+      SetButtons(buttons, kDeleteIntoTrash);
     });
-    const MailSelectionScope scope = GetMailSelectionScope(mails);
-    if (!with_own) buttons.insert(kMore);
-    if (!with_own && scope.one_account && HasMoveTargets(scope.account.id)) buttons.insert(kMove);
-    return SetButtons(buttons, kDeleteIntoTrash);
   }
   if (key.mailbox.Type != entity::kDrafts && key.mailbox.Type != entity::kOutbox) {
     buttons.insert(kMore);

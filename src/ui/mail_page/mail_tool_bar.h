@@ -80,8 +80,10 @@ class MailToolBar final {
   void AnswerMail(int write_type);
   void ShowMoveMenu();
   void ShowMoreMenu();
-  void AddOverflowItems(shared::Json* items) const;
-  void AddMoveItems(shared::Json* items) const;
+  void WithFacts(std::function<void(const MailFacts& facts)> then);
+  void ShowMoreMenu(const MailFacts& facts);
+  void AddOverflowItems(const MailFacts& facts, shared::Json* items) const;
+  void AddMoveItems(const MailFacts& facts, shared::Json* items) const;
   void ShowToolMenu(const shared::Json& items, ToolButton button);
   void OnMenuChoice(const std::string& command, const std::string& menu_id);
   MailMenuHandler::CollectionKind GetCollectionKind() const;
@@ -93,6 +95,7 @@ class MailToolBar final {
   MailSelection selection_;
   ToolButtons wanted_, overflow_;
   platform::Timer layout_, reset_;
+  RowFactsReader button_facts_, menu_facts_;
   win::ShortcutNotificationDelegate shortcut_events_;
   platform::WeakBinder weak_;
 };

@@ -101,13 +101,14 @@ void ResendMail(const entity::MailKey& mail) {
 
 void MailToolBar::DeleteSelection() {
   if (!selection_.IsValid()) return;
-  if (selection_.type == kSeveralRows && !selection_.single && !controller_->IsSelectionBusy() &&
-      controller_->DeleteAllRows()) {
-    return Count("op_readmail_delete");
+  const WindowId owner = bar_->GetWindow()->GetHandle();
+  if (selection_.type == kSeveralRows && !selection_.single) {
+    if (controller_->IsSelectionBusy()) return;
+    Count("op_readmail_delete");
+    return controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, "delete", "delete");
   }
   const entity::MailMetas mails = selection_.all();
   const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-  const WindowId owner = bar_->GetWindow()->GetHandle();
   if (selection_.single) {
     if (selection_.type == kPromotionCollection) Count("op_promotion_toolbar_button_delete_one");
     if (selection_.type == kMailRow) Count("op_session_toolbar_button_delete_one");

@@ -34,18 +34,23 @@ MailMenuHandler::CollectionKind MailToolBar::GetCollectionKind() const {
                                                 : Handler::kConversation;
 }
 
+// What the menus say depends on all selected mails, which may be very many.
+void MailToolBar::WithFacts(std::function<void(const MailFacts& facts)> then) {
+  if (selection_.type == kSeveralRows && !selection_.single) {
+    return menu_facts_.Read(selection_.model, selection_.rows, controller_->GetWholeSelection(), std::move(then));
+  }
+  then(FindMailFacts(selection_.all(), controller_->GetListKey().mode == MailListKey::kSearch));
+}
+
 // What puts mails elsewhere: into a folder now, or by a rule from now on.
-void MailToolBar::AddMoveItems(shared::Json* items) const {
+void MailToolBar::AddMoveItems(const MailFacts& facts, shared::Json* items) const {
   const MailListKey& key = controller_->GetListKey();
-  const entity::MailMetas mails = selection_.all();
-  const entity::MailMetaPtr& mail = mails.front();
+  const entity::MailMetaPtr& mail = facts.first;
   const bool has_rules = mail->account_kind != entity::kActiveSync;
+  const bool one = selection_.single || selection_.count == 1;
   if (key.mode == MailListKey::kSearch) {
-    const MailSelectionScope scope = GetMailSelectionScope(mails);
-    if (!scope.one_account) return;
-    const bool all_sent = scope.one_mailbox && scope.mailbox.Type == entity::kSent;
-    if (has_rules && IsSameSenderMails(mails) && !all_sent)
-      Handler::AddSenderItem(items, mail, Handler::kMoveAllOfSender);
+    if (!facts.one_account) return;
+    if (Handler::CanMoveAllOfSender(facts)) Handler::AddSenderItem(items, mail, Handler::kMoveAllOfSender);
   } else if (selection_.type == kRuleCollection && !selection_.single) {
     Handler::AddItem(items, Handler::kUnaggregate);
     Handler::AddItem(items, Handler::kSeparator);
@@ -55,14 +60,14 @@ void MailToolBar::AddMoveItems(shared::Json* items) const {
       Handler::AddItem(items, Handler::kMoveSubject);
     }
   } else if (selection_.type == kSeveralRows) {
-    if (IsSameSenderMails(mails)) Handler::AddMoveAllItem(items, key.mailbox, mail);
+    if (facts.same_sender) Handler::AddMoveAllItem(items, key.mailbox, mail);
   } else if (selection_.type != kPromotionCollection || selection_.single) {
     if (TakesRules(key.mailbox)) {
-      if (mails.size() == 1) Handler::AddSenderItem(items, mail, Handler::kAggregateSender);
+      if (one) Handler::AddSenderItem(items, mail, Handler::kAggregateSender);
       Handler::AddItem(items, Handler::kAggregateSubject);
       Handler::AddItem(items, Handler::kSeparator);
     }
-    if (has_rules && mails.size() == 1) Handler::AddMoveAllItem(items, key.mailbox, mail);
+    if (has_rules && one) Handler::AddMoveAllItem(items, key.mailbox, mail);
     if (has_rules) Handler::AddItem(items, Handler::kMoveSubject);
   }
   const entity::Mailboxes targets = GetMoveTargetMailboxes(mail->account_id);
@@ -70,13 +75,15 @@ void MailToolBar::AddMoveItems(shared::Json* items) const {
 }
 
 void MailToolBar::ShowMoveMenu() {
-  shared::Json items = shared::Json::MakeArray();
-  AddMoveItems(&items);
-  ShowToolMenu(items, kMove);
+  WithFacts([this](const MailFacts& facts) {
+    shared::Json items = shared::Json::MakeArray();
+    if (facts.first) AddMoveItems(facts, &items);
+    ShowToolMenu(items, kMove);
+  });
 }
 
 // The buttons for which the bar has no room.
-void MailToolBar::AddOverflowItems(shared::Json* items) const {
+void MailToolBar::AddOverflowItems(const MailFacts& facts, shared::Json* items) const {
   constexpr std::pair<ToolButton, Handler::ItemKind> kItems[] = {
       {kRead, Handler::kRead},   {kResend, Handler::kResend},     {kRewrite, Handler::kRewrite},
       {kReply, Handler::kReply}, {kReplyAll, Handler::kReplyAll}, {kForward, Handler::kForward}};
@@ -86,25 +93,30 @@ void MailToolBar::AddOverflowItems(shared::Json* items) const {
   Handler::AddItem(items, Handler::kExportAsAttachment);
   if (!overflow_.contains(kMove)) return;
   Handler::AddItem(items, Handler::kSeparator);
-  AddMoveItems(items);
+  AddMoveItems(facts, items);
 }
 
 void MailToolBar::ShowMoreMenu() {
-  const entity::MailMetas mails = selection_.all();
-  const entity::Mailbox mailbox = cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox);
+  WithFacts([this](const MailFacts& facts) {
+    if (facts.first) ShowMoreMenu(facts);
+  });
+}
+
+void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
+  const entity::Mailbox mailbox = cache::GetMailboxById(facts.first->account_id, facts.first->Mailbox);
   const MailListKey& key = controller_->GetListKey();
-  const bool one = mails.size() == 1, several_rows = selection_.type == kSeveralRows;
+  const bool one = selection_.single || selection_.count == 1, several_rows = selection_.type == kSeveralRows;
   shared::Json items = shared::Json::MakeArray();
-  AddOverflowItems(&items);
+  AddOverflowItems(facts, &items);
   if (one) {
-    Handler::AddToolItems(&items, mails.front(), !overflow_.contains(kDelete));
+    Handler::AddToolItems(&items, facts.first, !overflow_.contains(kDelete));
     return ShowToolMenu(items, kMore);
   }
   Handler::AddItem(&items, Handler::kSeparator);
   if (!overflow_.contains(kRead)) {
-    Handler::AddItem(&items, AreAllMailsRead(mails) ? Handler::kUnread : Handler::kRead);
+    Handler::AddItem(&items, facts.all_read ? Handler::kUnread : Handler::kRead);
   }
-  Handler::AddItem(&items, HasStarredMail(mails) ? Handler::kUnflag : Handler::kFlag);
+  Handler::AddItem(&items, facts.any_starred ? Handler::kUnflag : Handler::kFlag);
   Handler::AddItem(&items, Handler::kSeparator);
   if (several_rows && key.mode == MailListKey::kMailbox) {
     if (Handler::GathersPromotions(key.mailbox)) Handler::AddItem(&items, Handler::kSetPromotion);
@@ -139,14 +151,13 @@ void MailToolBar::ShowToolMenu(const shared::Json& items, ToolButton button) {
 }
 
 void MailToolBar::OnMenuChoice(const std::string& command, const std::string& menu_id) {
-  if (selection_.type == kSeveralRows && !selection_.single &&
-      Handler::MarkRows(selection_.rows, Handler::kToolbarMenu, command, menu_id)) {
-    return;
+  const WindowId owner = bar_->GetWindow()->GetHandle();
+  if (selection_.type == kSeveralRows && !selection_.single) {
+    return controller_->RunOnSelection(owner, Handler::kToolbarMenu, command, menu_id);
   }
   const entity::MailMetas mails = selection_.all();
   if (mails.empty()) return;
   const MailListKey& key = controller_->GetListKey();
-  const WindowId owner = bar_->GetWindow()->GetHandle();
   if (menu_id != "move_to" && command == "resend") {
     ResendMail(mails.front()->key());
   } else if (menu_id != "move_to" && command == "rewrite") {
@@ -155,12 +166,6 @@ void MailToolBar::OnMenuChoice(const std::string& command, const std::string& me
     const entity::MailMetaPtr& mail = mails.front();
     const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);
     if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command, menu_id);
-  } else if (selection_.type == kSeveralRows) {
-    Handler::SelectionItems rows;
-    for (const MailInfoPtr& row : selection_.rows) {
-      Handler::AppendSelectionItem(row->type, controller_->GetModel()->GetMetas(row->GetMailIds()), &rows);
-    }
-    Handler::OnMenuMultiCallback(owner, rows, key.mailbox, Handler::kToolbarMenu, command, menu_id);
   } else if (selection_.type == kPromotionCollection) {
     Handler::OnPromotionMenuCallback(owner, mails, command, menu_id);
   } else {

@@ -7,7 +7,9 @@
 #include "platform/base/time.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
 #include "storage/search/match_expression.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
@@ -277,6 +279,82 @@ TEST_F(MailControllerTest, AWholeListIsDeletedAndComesBackWithWhatHasHappenedSin
   ASSERT_TRUE(controller_->DeleteAllRows());
   ASSERT_TRUE(Show(entity::kDeletedItems, "late 0")) << "another list carries it out";
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kDeletedItems).Id).size(), size_t{kMails});
+}
+
+// Whoever selects all means the folder as it is then, of which the list has the first page.
+class WholeFolderTest : public MailControllerTest {
+ protected:
+  static constexpr size_t kMails = 1200;
+  WholeFolderTest() {
+    UseAccount(AddAccount("lin@a.example"));
+    Store(entity::kInbox, "inbox", kMails);
+    Store(entity::kUserFolder, "work", 3);
+  }
+  void SelectAll() {
+    EXPECT_TRUE(Show(entity::kInbox, "inbox 0"));
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
+    controller_->SelectRest();
+    EXPECT_LT(Count(), 100);
+  }
+  void Run(const std::string& command, const std::string& menu = "") {
+    controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, command, menu);
+  }
+  size_t CountIn(entity::MailboxType folder) {
+    return client_.ReadStoredMails(account_, Folder(folder).Id).size();
+  }
+};
+
+TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
+  SelectAll();
+  Run("delete");
+  EXPECT_EQ(Count(), 0);
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << "selected as before";
+  EXPECT_EQ(SubjectOf(kMails - 1), "inbox " + std::to_string(kMails - 1));
+
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  SelectAll();
+  Run("delete");
+  controller_->OnNewMails(account_, Store(entity::kInbox, "late", 1, kHour));
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0")) << "another list carries it out";
+  ASSERT_TRUE(Show(entity::kInbox, "late 0"));
+  EXPECT_EQ(CountIn(entity::kInbox), 1u);
+  EXPECT_EQ(CountIn(entity::kDeletedItems), kMails);
+  EXPECT_EQ(CountIn(entity::kUserFolder), 3u);
+}
+
+TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
+  SelectAll();
+  Run("flag");
+  Run(Folder(entity::kSpam).Id, "move_to");
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
+  EXPECT_EQ(std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id), &entity::MailMeta::Starred),
+            int{kMails});
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  controller_->DropSelectionInto(Folder(entity::kInbox).Id);
+  EXPECT_EQ(Count(), 0);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  EXPECT_EQ(CountIn(entity::kInbox), kMails);
+}
+
+TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
+  std::vector<int64_t> ids;
+  for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, Folder(entity::kInbox).Id)) {
+    ids.push_back(mail->LocalId);
+  }
+  const auto get_changes = [&] { return storage::GetSyncProvider(account_)->long_changes(); };
+  client_.OnDb([&] { return get_changes()->Add(entity::kMoveMail, Folder(entity::kDeletedItems).Id, ids); });
+  qx::MarkMoved({client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).front()}, Folder(entity::kUserFolder).Id);
+  qx::SyncMail::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
+  EXPECT_EQ(CountIn(entity::kDeletedItems), kMails - 1);
+  EXPECT_EQ(CountIn(entity::kUserFolder), 4u) << "what the user did later counts";
+  std::vector<entity::SyncType> types;
+  client_.OnDb([&] { return get_changes()->GetTypes(&types); });
+  EXPECT_TRUE(types.empty());
 }
 
 TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {

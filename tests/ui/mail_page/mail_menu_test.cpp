@@ -89,7 +89,8 @@ TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
 
 TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
   const auto show = [&](const entity::MailMetas& mails, bool search) {
-    return Names(MailMenuHandler::BuildMultiMenu(mails, search, cache::GetMailboxById(account_, mails[0]->Mailbox)));
+    return Names(MailMenuHandler::BuildMultiMenu(ui::FindMailFacts(mails, search), search,
+                                                 cache::GetMailboxById(account_, mails[0]->Mailbox)));
   };
   EXPECT_EQ(show({Mail("活动"), Mail("活动", true)}, false),
             "export_mail_as_attch move_to move_all - read flag - set_as_spam_mail delete delete_ex export_mail");

@@ -100,6 +100,8 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_EQ(page_->GetShownMail()->Froms.name, "城市图书馆") << "the next one takes its place";
   EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已删除");
   test::SavePicture(window_->GetHandle(), "mail_page_undo");
+  ui::MailOperationMove older({}, "活动", false);
+  ui::MailOperationScheduler::GetInstance()->TellUndone(older);  // its folder could not be made
   test::Click(window_, "btn_undo");
   EXPECT_EQ(Count(), 12);
   EXPECT_EQ(page_->GetShownMail()->Froms.name, "许南乔") << "it is read on";

@@ -1,0 +1,109 @@
+#include "storage/mail/long_changes.h"
+
+#include <algorithm>
+#include <limits>
+#include <set>
+
+#include "storage/base/connection.h"
+#include "storage/base/for_each.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace storage {
+namespace {
+
+// What a later change replaces: the star, the mark of unread mails, and the place.
+int GetKind(entity::SyncType type) {
+  switch (type) {
+    case entity::kStarMail:
+    case entity::kUnstarMail:
+      return 1;
+    case entity::kReadMail:
+    case entity::kUnreadMail:
+      return 2;
+    case entity::kDeleteMail:
+    case entity::kMoveMail:
+      return 3;
+    default:
+      return 0;
+  }
+}
+
+bool IsWanted(const entity::MailMeta& mail, entity::SyncType type, const std::string& target) {
+  switch (type) {
+    case entity::kStarMail:
+    case entity::kUnstarMail:
+      return mail.Starred != (type == entity::kStarMail);
+    case entity::kReadMail:
+    case entity::kUnreadMail:
+      return mail.Unread != (type == entity::kUnreadMail);
+    case entity::kMoveMail:
+      return mail.Mailbox != target;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+bool LongChanges::CreateTable() {
+  return connection_->Execute(
+      "CREATE TABLE IF NOT EXISTS LongChange(MailId INTEGER,Kind INTEGER,Type INTEGER,Target TEXT,PRIMARY "
+      "KEY(MailId,Kind)) WITHOUT ROWID");
+}
+
+bool LongChanges::Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids) {
+  const StatementPtr statement =
+      connection_->Prepare("INSERT OR REPLACE INTO LongChange(MailId,Kind,Type,Target) VALUES(?,?,?,?)");
+  return ForEachInSavepoint(connection_, statement.get(), mail_ids, [&](int64_t mail_id) {
+    return RunWith(statement.get(), mail_id, GetKind(type), type, target);
+  });
+}
+
+bool LongChanges::GetTypes(std::vector<entity::SyncType>* types) {
+  types->clear();
+  const StatementPtr statement = connection_->Prepare("SELECT DISTINCT Type FROM LongChange ORDER BY Type");
+  return ReadRows(statement.get(), [&](const Statement& row) { ReadColumn(row, 0, &types->emplace_back()); });
+}
+
+bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* below, Part* part) {
+  constexpr int kMost = 500;
+  const StatementPtr statement = connection_->Prepare(
+      "SELECT MailId,Target FROM LongChange WHERE Type=? AND MailId<? ORDER BY MailId DESC LIMIT ?");
+  const StatementPtr drop = connection_->Prepare("DELETE FROM LongChange WHERE MailId=? AND Type=?");
+  part->mails.clear();
+  while (statement && part->mails.empty()) {
+    statement->Reset();
+    const int64_t first = *below == 0 ? std::numeric_limits<int64_t>::max() : *below;
+    std::vector<int64_t> ids;
+    if (!BindValues(statement.get(), 0, type, first, kMost)) return false;
+    while (statement->Step()) {
+      int64_t mail_id = 0;
+      std::string target;
+      ReadColumns(*statement, 0, &mail_id, &target);
+      if (!ids.empty() && target != part->target) break;
+      part->target = std::move(target);
+      ids.push_back(mail_id);
+    }
+    statement->Reset();
+    if (ids.empty()) return false;
+    *below = ids.back();
+    if (!provider->GetMailMetasByIds(ids, &part->mails)) return false;
+    std::erase_if(part->mails, [&](const entity::MailMetaPtr& mail) { return !IsWanted(*mail, type, part->target); });
+    std::set<int64_t> needless(ids.begin(), ids.end());
+    for (const entity::MailMetaPtr& mail : part->mails) needless.erase(mail->LocalId);
+    ForEachInSavepoint(connection_, drop.get(), needless, [&](int64_t id) { return RunWith(drop.get(), id, type); });
+  }
+  return !part->mails.empty();
+}
+
+bool LongChanges::Settle(int64_t mail_id, entity::SyncType type) {
+  const StatementUse statement =
+      settle_.Use([this] { return connection_->Prepare("DELETE FROM LongChange WHERE MailId=? AND Kind=?"); });
+  return RunWith(statement.get(), mail_id, GetKind(type));
+}
+
+bool LongChanges::RenameMailbox(const std::string& old_id, const std::string& new_id) {
+  return RunWith(connection_->Prepare("UPDATE LongChange SET Target=? WHERE Target=?").get(), new_id, old_id);
+}
+
+}  // namespace storage

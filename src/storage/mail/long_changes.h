@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "storage/base/statement_values.h"
+
+namespace storage {
+
+class Connection2;
+class MailMetaProvider;
+
+// What the user has decided about very many mails. It is made in parts, and a client that ends on the way goes on with
+// it after the next start. A mail leaves the list in the transaction that changes it, whoever makes that: what was
+// decided last counts. QX_DB.
+class LongChanges {
+ public:
+  explicit LongChanges(Connection2* connection) : connection_(connection) {}
+  bool CreateTable();
+
+  // target: of a move.
+  bool Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids);
+  bool GetTypes(std::vector<entity::SyncType>* types);  // of which there are any
+  // The next mails of one target, the newest rows first. `below` is 0 at first and goes down with each part. False: the
+  // end. Mails that are as they should be leave the list.
+  struct Part {
+    std::string target;
+    entity::MailMetas mails;
+  };
+  bool ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* below, Part* part);
+  bool Settle(int64_t mail_id, entity::SyncType type);  // a change of this kind is being made
+  bool RenameMailbox(const std::string& old_id, const std::string& new_id);
+
+ private:
+  Connection2* const connection_;
+  KeptStatement settle_;
+};
+
+}  // namespace storage

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "ui/mail_page/mail_model.h"
+
+namespace ui {
+
+// The mails that a long list has when the user selects all of it, and of which it may have listed only a few. Only
+// their ids are known. Made and asked on the UI thread, but for what runs on QX_DB.
+class WholeList final {
+ public:
+  using MailIds = std::unordered_set<cache::MailId, MailIdHash>;
+  // filter: a qx::MailFilter. conversations: with their members among the sent mails. hidden: left out.
+  static std::shared_ptr<const WholeList> Read(const entity::Mailbox& mailbox, int filter, bool conversations,
+                                               const MailIds& hidden);
+
+  const entity::Mailbox& mailbox() const { return mailbox_; }
+  // Until they are read, which is before any later reading ends, it is assumed that there are unread ones and no stars.
+  bool Contains(const cache::MailId& mail) const;
+  bool has_unread() const { return !is_read_ || has_unread_; }
+  bool has_starred() const { return is_read_ && has_starred_; }
+
+  // QX_DB. Those that still lie where they did.
+  std::vector<int64_t> GetMailIds() const;
+  std::vector<int64_t> GetOwnMailIds() const;  // without what lies among the sent mails
+  std::vector<int64_t> GetNewestIds() const;   // of each conversation
+  entity::MailMetas GetMails() const;          // the newest first
+
+ private:
+  struct Source {  // of the list
+    int filter = 0;
+    std::string sent;                     // "": it has no conversations
+    std::set<std::string> without_stars;  // folders of which the starred mails are not listed
+  };
+  WholeList(entity::Mailbox mailbox, Source source) : mailbox_(std::move(mailbox)), source_(std::move(source)) {}
+  void ReadIds(const MailIds& hidden);
+  void ReadConversations();
+  std::vector<int64_t> SelectPresent(const std::vector<int64_t>& ids) const;
+
+  const entity::Mailbox mailbox_;
+  const Source source_;
+  // Both sorted. QX_DB writes them once; this thread looks at them when they are read.
+  std::vector<int64_t> ids_, newest_;
+  bool has_unread_ = false, has_starred_ = false;
+  bool is_read_ = false;
+};
+
+std::vector<int64_t> GetSortedMailIds(const MailInfos& rows);  // with all members; any thread
+
+// QX_DB. Of sorted ids those whose mails lie in one of these folders.
+std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::string>& mailboxes,
+                                   const std::vector<int64_t>& sorted_ids);
+
+}  // namespace ui
