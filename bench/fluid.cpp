@@ -144,14 +144,16 @@ class FluidBench : public bench::ListPage {
   void Measure(const char* name, const std::function<void()>& work) {
     test::RunUntil([] { return false; }, 300);
     waits_->TakeLongest();
+    const auto begin = std::chrono::steady_clock::now();
     work();
     // What it leaves behind belongs to it.
     bool done = false;
     qx::ChangesInParts::GetInstance()->RunBehind([&] { done = true; });
     test::RunUntil([&] { return done; }, 60'000);
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
     test::RunUntil([] { return false; }, 700);
     const Wait wait = waits_->TakeLongest();
-    printf("%-32s %6.1f ms, processor %6.1f ms\n", name, wait.ms, wait.processor_ms);
+    printf("%-32s %6.1f ms, processor %6.1f ms, until all is done %.1f s\n", name, wait.ms, wait.processor_ms, seconds);
     fflush(stdout);
     longest_ = {std::max(longest_.ms, wait.ms), std::max(longest_.processor_ms, wait.processor_ms)};
   }

@@ -48,8 +48,8 @@ void ChangesInParts::Run(MailsInParts mails, Change change) {
   if (mails.count > 0) Add({.mails = std::move(mails), .change = std::move(change)});
 }
 
-void ChangesInParts::RunStored(std::function<Step()> read) {
-  Add({.read = std::move(read)});
+void ChangesInParts::RunStored(std::function<Step()> read, int64_t account, std::vector<std::string> mailboxes) {
+  Add({.read = std::move(read), .account = account, .mailboxes = std::move(mailboxes)});
 }
 
 void ChangesInParts::LookUpAll() {
@@ -63,6 +63,14 @@ void ChangesInParts::LookUpAll() {
 
 void ChangesInParts::RunBehind(std::function<void()> task) {
   Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); }});
+}
+
+void ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
+  const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
+    return !job.mailboxes.empty() && mailbox.Type != entity::kStarred &&
+           (job.account != mailbox.account_id || std::ranges::count(job.mailboxes, mailbox.Id) == 0);
+  });
+  is_elsewhere ? task() : RunBehind(std::move(task));
 }
 
 void ChangesInParts::Add(Job job) {

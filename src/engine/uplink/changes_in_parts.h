@@ -4,8 +4,11 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "entity/mail_meta.h"
+#include "entity/mailbox.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
 
@@ -35,19 +38,25 @@ class ChangesInParts {
   void Run(MailsInParts mails, Change change);
   // Reads each part on QX_DB, where `read` says what is to be done with it here; null: that was the last one. What the
   // end of the client leaves of it has to be in the store.
+  // mailboxes: of the account, all that it is about; none: unknown.
   using Step = std::function<void()>;
-  void RunStored(std::function<Step()> read);
+  void RunStored(std::function<Step()> read, int64_t account = 0, std::vector<std::string> mailboxes = {});
   void LookUpAll();  // before the caches forget them
   // The record of a mail whose turn has come. It may have waited behind other changes of the same mail.
   entity::MailMetaPtr GetCurrent(const entity::MailMetaPtr& mail) const;
-  void RunBehind(std::function<void()> task);  // for what reads the store and has to see them
-  void Finish();                               // whatever waits, before the client ends
+  // For what reads the store and has to see them. The second only waits for changes that are about this mailbox: a long
+  // one goes on for seconds.
+  void RunBehind(std::function<void()> task);
+  void RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);
+  void Finish();  // whatever waits, before the client ends
 
  private:
   struct Job {
     MailsInParts mails;
     Change change;
     std::function<Step()> read = nullptr;  // instead of these
+    int64_t account = 0;
+    std::vector<std::string> mailboxes = {};
     size_t done = 0;
   };
   void Add(Job job);

@@ -127,13 +127,14 @@ void ApplyPart(int64_t account, entity::SyncType type, const storage::LongChange
 }
 
 // Notes first what is to be done: from then on it outlives the client.
-void RunLongChange(int64_t account, entity::SyncType type, const std::string& target, SyncMail::SelectCallback select) {
+void RunLongChange(int64_t account, entity::SyncType type, const std::string& target, SyncMail::SelectCallback select,
+                   std::vector<std::string> mailboxes = {}) {
   struct Pass {
     SyncMail::SelectCallback select;
     int64_t below = 0;
   };
   const auto pass = std::make_shared<Pass>(Pass{.select = std::move(select)});
-  ChangesInParts::GetInstance()->RunStored([=]() -> ChangesInParts::Step {
+  const auto read = [=]() -> ChangesInParts::Step {
     const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     if (!storage) return {};
     storage::LongChanges* const changes = storage->sync_provider()->long_changes();
@@ -145,7 +146,9 @@ void RunLongChange(int64_t account, entity::SyncType type, const std::string& ta
     storage::LongChanges::Part part;
     if (!changes->ReadPart(type, storage->mailmeta_provider(), &pass->below, &part)) return {};
     return [=] { ApplyPart(account, type, part); };
-  });
+  };
+  if (!mailboxes.empty() && type == entity::kMoveMail) mailboxes.push_back(target);
+  ChangesInParts::GetInstance()->RunStored(read, account, std::move(mailboxes));
 }
 
 bool IsNumber(const std::string& text) {
@@ -184,8 +187,9 @@ void SyncMail::DeleteMails(entity::MailMetas mails) {
   ChangeInParts(std::move(mails), entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
 }
 
-void SyncMail::ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select) {
-  RunLongChange(account, type, target, std::move(select));
+void SyncMail::ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select,
+                          std::vector<std::string> mailboxes) {
+  RunLongChange(account, type, target, std::move(select), std::move(mailboxes));
 }
 
 void SyncMail::GoOn(int64_t account) {

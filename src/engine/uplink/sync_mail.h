@@ -27,7 +27,9 @@ class SyncMail {
   // Very many mails of one account, of which this thread need not know more than how to find them: `select` runs on
   // QX_DB. What is not done when the client ends is done after the next start, by GoOn.
   using SelectCallback = std::function<std::vector<int64_t>()>;
-  static void ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select);
+  // mailboxes: where they lie, when that is known; others can be listed meanwhile.
+  static void ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select,
+                         std::vector<std::string> mailboxes = {});
   static void GoOn(int64_t account);
 };
 

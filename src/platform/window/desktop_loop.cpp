@@ -1,6 +1,7 @@
 #include "platform/window/desktop_loop.h"
 
 #include <locale.h>
+#include <malloc.h>
 #include <xcb/xcb.h>
 
 #include <atomic>
@@ -80,6 +81,9 @@ void MakeApplication() {
     LOG(ERROR) << "No display \"" << qgetenv("DISPLAY").constData() << "\"";
     return;
   }
+  // Else small pieces of memory are kept as they were, and the next large one joins them all: once a hundred thousand
+  // mails are forgotten, whoever paints then waits for that.
+  mallopt(M_MXFAST, 0);
   static char name[] = "quorvane";  // names our windows and our desktop entry
   static char* arguments[] = {name, nullptr};
   static int count = 1;

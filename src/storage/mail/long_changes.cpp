@@ -66,7 +66,7 @@ bool LongChanges::GetTypes(std::vector<entity::SyncType>* types) {
 }
 
 bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* below, Part* part) {
-  constexpr int kMost = 500;
+  constexpr int kMost = 250;
   const StatementPtr statement = connection_->Prepare(
       "SELECT MailId,Target FROM LongChange WHERE Type=? AND MailId<? ORDER BY MailId DESC LIMIT ?");
   const StatementPtr drop = connection_->Prepare("DELETE FROM LongChange WHERE MailId=? AND Type=?");

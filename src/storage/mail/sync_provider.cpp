@@ -124,17 +124,21 @@ void SyncProvider::Publish(bool committed) {
   publishes_ = false;
   SyncRows changed{.rebuilt_mailboxes = std::exchange(rebuilt_mailboxes_, {})};
   if (!committed) return;
-  const std::set<int64_t> touched = std::exchange(touched_, {});
+  std::set<int64_t> touched = std::exchange(touched_, {});
   const StatementPtr statement = table_->PrepareSelectRecords("WHERE LocalId=?");
-  for (const int64_t id : touched) {
-    const size_t known = changed.rows.size();
+  // In one transaction: to begin one takes longer than to read a row.
+  connection_->RunInSavepoint([&] {
+    std::erase_if(touched, [&](int64_t id) {
+      const size_t known = changed.rows.size();
+      if (statement) statement->Reset();
+      if (!statement || !statement->BindInt64(0, id) || !ReadChanges(statement.get(), &changed.rows)) return false;
+      if (changed.rows.size() == known) changed.gone.push_back(id);
+      return true;
+    });
     if (statement) statement->Reset();
-    if (!statement || !statement->BindInt64(0, id) || !ReadChanges(statement.get(), &changed.rows)) {
-      touched_.insert(id);
-    } else if (changed.rows.size() == known) {
-      changed.gone.push_back(id);
-    }
-  }
+    return true;
+  });
+  touched_.merge(touched);
   SyncCacheManager::Publish(storage_->account().id, std::move(changed));
 }
 
@@ -195,7 +199,7 @@ bool SyncProvider::InsertUntold(entity::SyncInfo* change) {
       row.RemoteId == entity::kIdOnItsWay && ReadStoredId(row, &stored_id) && IsValidRemoteId(stored_id)) {
     row.RemoteId = stored_id;
   }
-  const StatementPtr statement = table_->PrepareInsertRecord();
+  const StatementUse statement = insert_.Use([this] { return table_->PrepareInsertRecord(); });
   if (!statement || !table_->BindRecord(statement.get(), row) || !statement->Run()) return false;
   *change = std::move(row);
   return true;
@@ -203,10 +207,10 @@ bool SyncProvider::InsertUntold(entity::SyncInfo* change) {
 
 bool SyncProvider::AddSyncInfo(entity::SyncInfo* change) {
   const entity::SyncType opposite = OppositeOf(change->Type);
+  if (opposite == 0) return Insert(change);
   return connection_->RunInSavepoint([&] {
-    return Insert(change) && (opposite == 0 || (TouchByMail(change->MailId, opposite) &&
-                                                RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(),
-                                                        change->MailId, opposite)));
+    return Insert(change) && TouchByMail(change->MailId, opposite) &&
+           RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(), change->MailId, opposite);
   });
 }
 
@@ -301,13 +305,16 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
   change->RemoteId = mail->RemoteId;
 }
 
+// Within a transaction, which fails with it.
+bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
+  UpdateToRow(change);
+  return (storage_->account().kind != entity::kWebmail || PrepareWebmail(mailboxes, *change)) &&
+         ApplyToMail(mailboxes, *change) && (!IsReplayable(*change) || AddSyncInfo(change));
+}
+
 bool SyncProvider::ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   entity::SyncInfo queued = *change;
-  UpdateToRow(&queued);
-  const bool applied = storage_->ExecuteInTransaction([&] {
-    return (storage_->account().kind != entity::kWebmail || PrepareWebmail(mailboxes, queued)) &&
-           ApplyToMail(mailboxes, queued) && (!IsReplayable(queued) || AddSyncInfo(&queued));
-  });
+  const bool applied = storage_->ExecuteInTransaction([&] { return ApplyAndInsert(mailboxes, &queued); });
   if (applied) *change = std::move(queued);
   return applied;
 }
@@ -317,7 +324,7 @@ bool SyncProvider::ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes) {
   storage_->mailbox_provider()->ReadMailboxes(&mailboxes);
   std::vector<entity::SyncInfo> queued = *changes;
   const bool applied = storage_->ExecuteInTransaction([&] {
-    return std::ranges::all_of(queued, [&](entity::SyncInfo& change) { return ApplyAndQueue(mailboxes, &change); });
+    return std::ranges::all_of(queued, [&](entity::SyncInfo& change) { return ApplyAndInsert(mailboxes, &change); });
   });
   if (applied) *changes = std::move(queued);
   return applied;

@@ -78,12 +78,14 @@ class SyncProvider {
   bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
   void UpdateToRow(entity::SyncInfo* change);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
+  bool ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
 
   AccountStorage* const storage_;
   Connection2* const connection_;
   const std::unique_ptr<SyncTable> table_;
   const std::unique_ptr<BegunMoveTable> begun_moves_;
   const std::unique_ptr<LongChanges> long_changes_;
+  KeptStatement insert_;
   int64_t last_id_ = 0;  // an id is never used again: the UI thread may still speak of its old change
   std::set<int64_t> touched_;
   std::vector<std::string> rebuilt_mailboxes_;

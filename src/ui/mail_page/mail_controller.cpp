@@ -133,7 +133,8 @@ bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
 void MailController::ChangeAllRows(entity::SyncType type, const std::string& target,
                                    qx::SyncMail::SelectCallback select) {
   MailOperationScheduler::GetInstance()->Flush();
-  qx::SyncMail::ChangeMany(GetListKey().mailbox.account_id, type, target, std::move(select));
+  const entity::Mailbox& mailbox = GetListKey().mailbox;
+  qx::SyncMail::ChangeMany(mailbox.account_id, type, target, std::move(select), {mailbox.Id});
   ResetLoadState();
   model_->Clear();
   ClearView();
@@ -158,7 +159,12 @@ void MailController::NoteChanges(const std::vector<cache::MailId>& mails) {
 
 std::shared_ptr<MailController::Departures> MailController::WatchDepartures() {
   std::shared_ptr<Departures> watched = departures_.lock();
-  if (!watched) departures_ = watched = std::make_shared<Departures>();
+  if (watched) return watched;
+  watched.reset(new Departures, [](Departures* departures) {
+    const std::unique_ptr<Departures> gone(departures);
+    if (gone->size() > kMany) platform::FreeElsewhere(std::move(*gone));
+  });
+  departures_ = watched;
   return watched;
 }
 

@@ -131,7 +131,8 @@ void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
     talks ? qx::ListSessionService::ListSessions(mailbox, before, count, filter, listed)
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };
-  qx::ChangesInParts::GetInstance()->RunBehind(std::move(list));  // else it would bring mails that are leaving
+  // Else it would bring mails that are leaving.
+  qx::ChangesInParts::GetInstance()->RunBehind(std::move(list), GetListKey().mailbox);
 }
 
 void MailController::LoadLocalNewMails() {

@@ -110,9 +110,10 @@ bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::
   if (mark == std::end(kMarks) || IsMove(command, menu_id)) return false;
   CountCommand(from, rows.size() > 1, mark->event);
   if (whole) {
-    qx::SyncMail::ChangeMany(whole->mailbox().account_id, mark->type, "", [whole, newest_only = mark->newest_only] {
+    const auto select = [whole, newest_only = mark->newest_only] {
       return newest_only ? whole->GetNewestIds() : whole->GetMailIds();
-    });
+    };
+    qx::SyncMail::ChangeMany(whole->mailbox().account_id, mark->type, "", select, whole->GetMailboxes());
     return true;
   }
   const auto look_up = [rows = std::make_shared<const MailInfos>(rows), newest_only = mark->newest_only](size_t begin,

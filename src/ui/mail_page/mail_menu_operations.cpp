@@ -105,7 +105,8 @@ class MoveRows final : public MailOperation {
   void Execute() override {
     const auto move = [list = list_, done = done_](const std::string& mailbox) {
       qx::SyncMail::ChangeMany(list.mailbox.account_id, entity::kMoveMail, mailbox,
-                               [list] { return list.whole ? list.whole->GetMailIds() : GetPresentIds(list); });
+                               [list] { return list.whole ? list.whole->GetMailIds() : GetPresentIds(list); },
+                               {list.mailbox.Id, list.sent});
       if (done) done();
     };
     const auto show_again = [list = list_, target = target_] {

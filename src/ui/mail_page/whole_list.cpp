@@ -50,13 +50,14 @@ std::shared_ptr<const WholeList> WholeList::Read(const entity::Mailbox& mailbox,
     source.without_stars = qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
   }
   const std::shared_ptr<WholeList> list(new WholeList(mailbox, std::move(source)));
-  qx::ChangesInParts::GetInstance()->RunBehind([list, hidden] {
+  const auto begin = [list, hidden] {
     const auto read = [list, hidden] {
       list->ReadIds(hidden);
       return true;
     };
     shared::PostTaskForResult(shared::QX_DB, read, [list](bool) { list->is_read_ = true; });
-  });
+  };
+  qx::ChangesInParts::GetInstance()->RunBehind(begin, mailbox);
   return list;
 }
 
@@ -114,12 +115,17 @@ void WholeList::ReadConversations() {
   for (const auto& [key, mail] : newest) newest_.push_back(mail.second);
 }
 
+std::vector<std::string> WholeList::GetMailboxes() const {
+  if (mailbox_.Type == entity::kStarred) return {};
+  return {mailbox_.Id, source_.sent};
+}
+
 bool WholeList::Contains(const cache::MailId& mail) const {
   return is_read_ && mail.account_id == mailbox_.account_id && std::ranges::binary_search(ids_, mail.mail_id);
 }
 
 std::vector<int64_t> WholeList::SelectPresent(const std::vector<int64_t>& ids) const {
-  return mailbox_.Type == entity::kStarred ? ids : SelectMailsIn(mailbox_.account_id, {mailbox_.Id, source_.sent}, ids);
+  return mailbox_.Type == entity::kStarred ? ids : SelectMailsIn(mailbox_.account_id, GetMailboxes(), ids);
 }
 
 std::vector<int64_t> WholeList::GetMailIds() const {

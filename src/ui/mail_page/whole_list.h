@@ -22,6 +22,7 @@ class WholeList final {
                                                const MailIds& hidden);
 
   const entity::Mailbox& mailbox() const { return mailbox_; }
+  std::vector<std::string> GetMailboxes() const;  // where its mails lie; none: anywhere
   // Until they are read, which is before any later reading ends, it is assumed that there are unread ones and no stars.
   bool Contains(const cache::MailId& mail) const;
   bool has_unread() const { return !is_read_ || has_unread_; }

@@ -299,9 +299,7 @@ class WholeFolderTest : public MailControllerTest {
   void Run(const std::string& command, const std::string& menu = "") {
     controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, command, menu);
   }
-  size_t CountIn(entity::MailboxType folder) {
-    return client_.ReadStoredMails(account_, Folder(folder).Id).size();
-  }
+  size_t CountIn(entity::MailboxType folder) { return client_.ReadStoredMails(account_, Folder(folder).Id).size(); }
 };
 
 TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
@@ -330,8 +328,9 @@ TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
   Run(Folder(entity::kSpam).Id, "move_to");
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
-  EXPECT_EQ(std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id), &entity::MailMeta::Starred),
-            int{kMails});
+  EXPECT_EQ(
+      std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id), &entity::MailMeta::Starred),
+      int{kMails});
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
   controller_->DropSelectionInto(Folder(entity::kInbox).Id);
