@@ -4,6 +4,7 @@
 
 #include "model/lookup/mail_util.h"
 #include "platform/base/log.h"
+#include "platform/system/system_info.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/window.h"
 #include "ui/webview/page_script.h"
@@ -108,6 +109,8 @@ void MailReadViewController::OnWebReady(const std::string& params) {
 
 void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
   constexpr int64_t kMomentMs = 10;  // in which a further request takes its place
+  constexpr int64_t kRestMs = 5000;
+  rest_timer_.Start(kRestMs, [] { platform::TrimMemory(); });  // of all that went with the mails before
   const int previous = model_->session_type();
   const bool new_page = request.reload_page || loaded_page_ == kNoPage || view()->IsBrowserLost();
   if (!model_->SetData(request, new_page)) return;

@@ -6,6 +6,12 @@ import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
 import { printable, type Paper } from "../../common/paper";
 
+declare global {
+  interface Window {
+    collectGarbage?(options: { execution: "async" }): void; // the engine's own
+  }
+}
+
 const foldedHeight = 53;
 const patience = 3000; // until the next mail is reported although the last has not come
 
@@ -50,7 +56,21 @@ function select(view?: MailView): void {
   tell("ui.readMailEvent", { selectMail: view?.ids ?? { accountId: "0", mailId: "0" } });
 }
 
+// The engine clears away what mails have left behind only when it needs room, which is after dozens of them. It takes
+// a moment, in which nobody reads on.
+const restMs = 5000;
+let rest = 0;
+function clearAwayLater(): void {
+  clearTimeout(rest);
+  const collect = () => window.collectGarbage?.({ execution: "async" });
+  rest = setTimeout(() => {
+    collect();
+    rest = setTimeout(collect, 1000); // what the first time has only let go
+  }, restMs);
+}
+
 function open(view: MailView): void {
+  clearAwayLater();
   view.setOpen(true);
   report(view);
   select(view);

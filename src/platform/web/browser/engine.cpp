@@ -53,6 +53,7 @@ void Module::Start(const EngineOptions& options) {
   const QByteArray user_flags = qgetenv(kFlags);
   QByteArray flags = user_flags;
   if (!CommandLine::ForProcess().Has("no-render-process-limit")) flags += " --renderer-process-limit=1";
+  flags += " --js-flags=--expose-gc-as=collectGarbage";  // for pages of ours that have left much behind
   if (!options.gpu) {
     flags += " --disable-gpu";
     // Else every window that holds a view is painted through OpenGL.
