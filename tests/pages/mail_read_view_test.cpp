@@ -1,5 +1,7 @@
 #include "ui/mail_read_view/mail_read_view.h"
 
+#include <filesystem>
+
 #include <future>
 
 #include "engine/listing/mail_list_service.h"
@@ -163,8 +165,8 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
 std::string GetPlaces(const std::string& mark) {
   return R"((() => {
     const text = [...document.querySelectorAll('iframe')].at(-1)?.contentDocument;
-    if (text?.readyState !== 'complete' || text.querySelector('b')?.textContent !== ')" +
-         mark + R"(') return '';
+    if (text?.readyState !== 'complete' || ![...text.querySelectorAll('b')].some(one => one.textContent === ')" +
+         mark + R"(')) return '';
     const { x, y } = text.body.getBoundingClientRect();
     return [...text.body.querySelectorAll('*')].filter(one => one.getClientRects().length).map(one => {
       const r = one.getBoundingClientRect();
@@ -173,10 +175,11 @@ std::string GetPlaces(const std::string& mark) {
   })())";
 }
 
+// With NEWSLETTERS=folder also every .html file in there: for whoever changes how mails are shown.
 TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
   const std::string picture =
       "<img src='data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7' ";
-  const std::pair<std::string, std::string> mails[] = {
+  std::vector<std::pair<std::string, std::string>> mails = {
       // The slices of a picture, which meet below an old document type.
       {"1",
        "<!DOCTYPE html PUBLIC '-//W3C//DTD XHTML 1.0 Transitional//EN' 'x'><body style='font-family: Arial'>"
@@ -199,6 +202,13 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
                    "width=1 height=1 style='display: none'><div style='max-width: 300px'><b>Four</b> boats<p>And more"},
       {"Five", "<!doctype html><html dir=rtl><style>td { font: 13px Arial }</style><table><tr><td><b>Five</b><td>Six"},
   };
+  if (const char* folder = getenv("NEWSLETTERS")) {
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+      if (file.path().extension() != ".html") continue;
+      const std::string name = file.path().stem();
+      mails.emplace_back(name, test::ReadText(file.path()) + "<p><b>" + name + "</b>");
+    }
+  }
   test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
   auto* const browser = new CefWebView;
   window->FindControl<Box>("root")->Add(browser);
@@ -210,13 +220,16 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
       Show({Store("News", html)});
       std::string ours, theirs;
       EXPECT_TRUE(test::RunUntil([&] { return !(ours = Eval(GetPlaces(mark))).empty(); }, 20000)) << html;
-      const std::string room = Eval("'' + document.querySelector('iframe').parentElement.clientWidth");
-      // As wide with the margin that a browser gives.
-      Eval("document.body.innerHTML = '<iframe width=' + (" + room + " + 16) + '></iframe>'; { const text = " +
-               "document.querySelector('iframe').contentDocument; text.write(" + JsonText(html) + "); text.close(); }",
+      // As wide, with the margin and the letters that a text without its own gets from us, and in a low window: a share
+      // of its height is nothing in the read page.
+      const std::string room = Eval("'' + document.querySelector('iframe').getBoundingClientRect().width");
+      Eval("document.body.innerHTML = '<iframe scrolling=no height=9 width=" + room + "></iframe>'; { const text = " +
+               "document.querySelector('iframe').contentDocument; text.write(" + JsonText(html) + "); text.close(); " +
+               "text.head.insertAdjacentHTML('afterbegin', '<style>:where(body) { margin: 0 } " +
+               ":where(html) { font-family: Arial, \"Noto Sans CJK SC\", sans-serif }</style>'); }",
            browser);
       EXPECT_TRUE(test::RunUntil([&] { return !(theirs = Eval(GetPlaces(mark), browser)).empty(); }, 20000)) << html;
-      EXPECT_EQ(ours, theirs) << width << ": " << html;
+      EXPECT_EQ(ours, theirs) << mark << ", " << width << " wide";
     }
   }
   // Where there is no layout to keep, a large picture finds room, in its own shape.
