@@ -8,6 +8,7 @@
 #include "engine/sending/write_mail_flows.h"
 #include "engine/server_ids/mail_changes.h"
 #include "model/cache/accounts.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -42,6 +43,26 @@ void MarkInOtherAccount(int64_t account, int type, const cache::MailId& mail) {
       [=](const storage::MailChanges& changes) { PublishMailChanges(mail.account_id, changes); });
 }
 
+// Mails that are being written into the outbox. Their senders believe that they leave. UI thread.
+struct HandOver {
+  static HandOver* GetInstance() { return platform::Lazy<HandOver>::Get(); }
+  void DidEnd() {
+    if (--mails > 0) return;
+    for (const std::function<void()>& next : std::exchange(waiting, {})) next();
+  }
+  int mails = 0;
+  std::vector<std::function<void()>> waiting;
+};
+
+// failures: of which the user had been told before.
+void AwaitSentMailsSince(int failures, const std::function<void(bool none_failed)>& ended) {
+  const std::function<void()> again = std::bind_front(AwaitSentMailsSince, failures, ended);
+  if (HandOver::GetInstance()->mails > 0) return HandOver::GetInstance()->waiting.push_back(again);
+  auto* const scheduler = FlowManager::GetInstance()->Get<SendMailFlowScheduler>();
+  if (!scheduler->IsSending()) return ended(scheduler->shown_failures() == failures);
+  scheduler->AddObserver({.report_callback = [again](const std::vector<SendMailResult>&) { again(); }});
+}
+
 bool WasSent(const std::vector<SendMailResult>& results, const entity::MailKey& mail) {
   return std::ranges::any_of(
       results, [&](const SendMailResult& result) { return !result.error && result.mail->meta->key() == mail; });
@@ -61,10 +82,12 @@ void SaveDraft(bool automatic, const entity::MailPtr& mail, const WriteMailAssoc
 
 void SaveMailToOutbox(const entity::MailPtr& mail, const WriteMailAssociation& association, WriteMailCallback saved) {
   const int64_t account = mail->meta->account_id;
+  ++HandOver::GetInstance()->mails;
   WriteMailOutboxFlow(mail, SelectLinks(account, association)).Save([=](const entity::MailPtr& stored) {
     if (stored) DropInOtherAccount(account, association.auto_draft);
     if (stored) DropInOtherAccount(account, association.draft);
     if (saved) saved(stored);
+    HandOver::GetInstance()->DidEnd();  // only now: `saved` sends it
   });
 }
 
@@ -96,15 +119,11 @@ void SendMail(const entity::MailPtr& mail, const WriteMailAssociation& associati
 }
 
 bool IsSendingMails() {
-  return FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->IsSending();
+  return HandOver::GetInstance()->mails > 0 || FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->IsSending();
 }
 
-void AwaitSentMails(std::function<void(bool all_sent)> ended) {
-  if (!IsSendingMails()) return ended(true);
-  const auto report = [ended = std::move(ended)](const std::vector<SendMailResult>& results) {
-    ended(std::ranges::none_of(results, [](const SendMailResult& result) { return result.error != nullptr; }));
-  };
-  FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->AddObserver({.report_callback = report});
+void AwaitSentMails(std::function<void(bool none_failed)> ended) {
+  AwaitSentMailsSince(FlowManager::GetInstance()->Get<SendMailFlowScheduler>()->shown_failures(), ended);
 }
 
 void ScheduleMailSender::Start() {

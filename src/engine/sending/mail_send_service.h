@@ -24,8 +24,9 @@ void SwitchWriteMailAccount(const entity::MailPtr& mail, const WriteMailAssociat
 using SendReportCallback = std::function<void(const std::vector<SendMailResult>& results)>;
 void SendMail(const entity::MailPtr& mail, const WriteMailAssociation& association, const std::string& verify_code,
               SendReportCallback reported);
-bool IsSendingMails();  // or one waits for its turn
-void AwaitSentMails(std::function<void(bool all_sent)> ended);
+bool IsSendingMails();  // or one waits for its turn, or is on its way to the outbox
+// none_failed: the user was told of no failure meanwhile.
+void AwaitSentMails(std::function<void(bool none_failed)> ended);
 
 // Sends one scheduled mail whose time has come.
 class ScheduleMailSender {

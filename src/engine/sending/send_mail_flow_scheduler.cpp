@@ -179,6 +179,7 @@ void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::Er
     return SaveMailAsSent(task);
   }
   LOG(ERROR) << "Send mail error, <" << mail.account_id << "," << mail.LocalId << ">";
+  ++shown_failures_;
   ShowFailure(mail, DescribeSendFailure(mail.account_kind, *error));
   SaveMailError(task);
 }

@@ -46,6 +46,7 @@ class SendMailFlowScheduler final : public FlowScheduler {
   void Send(const entity::MailPtr& mail, int64_t draft_id, const std::string& verify_code);
   void AddObserver(SendMailObserver observer) { observers_.push_back(std::move(observer)); }
   bool IsSending() const { return !queues_.empty(); }  // until the report
+  int shown_failures() const { return shown_failures_; }
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:
@@ -72,6 +73,7 @@ class SendMailFlowScheduler final : public FlowScheduler {
 
   std::map<int64_t, Tasks> queues_;  // by account; emptied by the report
   std::vector<SendMailObserver> observers_;
+  int shown_failures_ = 0;  // in this run
   platform::WeakBinder weak_;
 };
 

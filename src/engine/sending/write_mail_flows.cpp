@@ -157,7 +157,8 @@ void WriteMailSwitchAccountFlow::Switch(const entity::AccountKey& from, const en
         storage::AccountStorage* const old = storage::GetAccountStorage(old_id);
         if (!old) LOG(ERROR) << "Switch account can't find old account.";
         // The first one may have sent it to some of the recipients, until its provider had enough.
-        if (old) old->property_provider()->CopyReachedTo(storage->property_provider(), mail->meta->MessageId);
+        if (old && old != storage)
+          old->property_provider()->CopyReachedTo(storage->property_provider(), mail->meta->MessageId);
         if (auto_draft == 0) return true;
         if (!storage::SaveDraft(storage, true, mail, {}, changes)) return false;
         // Only now: the other account has a database of its own.

@@ -6,9 +6,11 @@
 #include <mutex>
 
 #include "entity/visible_text.h"
+#include "platform/base/ascii.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/crypto/crypto.h"
+#include "shared/html_tokens.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_property_provider.h"
 
@@ -22,14 +24,30 @@ struct Memory {
   std::map<std::string, std::set<std::string>> reached;  // by Message-ID and text
 };
 
-// The editor may write the same text with other markup.
+std::string CollectLinks(const std::string& html) {
+  shared::HtmlTokenReader reader(html);
+  std::string links;
+  for (shared::HtmlToken token; reader.Next(&token);) {
+    shared::HtmlAttribute link;
+    if (token.kind != shared::HtmlToken::kStartTag || !platform::EqualsIgnoringCase(token.name, "a")) continue;
+    if (reader.FindAttribute(token, "href", &link)) links += '\n' + link.Value();
+  }
+  return links;
+}
+
+// The editor may write the same text with other markup. Who corrects a link or a file writes another mail.
 std::string MakeFingerprint(const entity::Mail& mail) {
+  constexpr auto kHash = platform::crypto::HashKind::kSha1;
   std::string text = mail.meta->Subject + '\n' + entity::GetVisibleText(mail.contents);
   std::erase_if(text, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  text += CollectLinks(entity::GetVisibleHtml(mail.contents));
   for (const auto* files : {&mail.attachments, &mail.huge_attachments}) {
-    for (const entity::MailAttachmentPtr& file : *files) text += '\n' + file->Name + '\n' + std::to_string(file->Size);
+    for (const entity::MailAttachmentPtr& file : *files) {
+      text += '\n' + file->Name + '\n' + std::to_string(file->Size) + '\n';
+      if (!file->LocalPath.empty()) text += platform::crypto::HashFileHex(kHash, file->LocalPath).value_or("");
+    }
   }
-  return platform::crypto::HashHex(platform::crypto::HashKind::kSha1, text);
+  return platform::crypto::HashHex(kHash, text);
 }
 
 // False: there is no store, or it failed.

@@ -209,8 +209,15 @@ ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<s
 }
 
 ErrorCode SMTPSession::Try(const std::string& sender, const std::vector<std::string>& recipients) {
-  const ErrorCode code = SendEnvelope(sender, recipients, nullptr);
-  Reset();
+  // No server may refuse a hundred, and some take fifty all the same.
+  constexpr size_t kAtOnce = 50;
+  ErrorCode code = ErrorCode::None;
+  for (size_t begin = 0; begin < recipients.size() && code == ErrorCode::None; begin += kAtOnce) {
+    const auto first = recipients.begin() + static_cast<ptrdiff_t>(begin);
+    const size_t count = std::min(kAtOnce, recipients.size() - begin);
+    code = SendEnvelope(sender, {first, first + static_cast<ptrdiff_t>(count)}, nullptr);
+    Reset();
+  }
   return code;
 }
 

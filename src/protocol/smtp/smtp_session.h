@@ -20,7 +20,7 @@ class SMTPSession final : public Session {
   // One mail to all of them or to nobody. After AddressUnavailable server_text() is the bare address.
   ErrorCode Send(const std::string& sender, const std::vector<std::string>& recipients, MessageSource* message,
                  const Progress& progress);
-  // The envelope without a mail: would the server take it?
+  // Envelopes without a mail: would the server take one for each of them?
   ErrorCode Try(const std::string& sender, const std::vector<std::string>& recipients);
   // Nobody was logged in, because the server hides AUTH until the connection is encrypted.
   bool wants_tls_for_login() {

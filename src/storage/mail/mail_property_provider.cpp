@@ -19,9 +19,7 @@ MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* conn
       reached_(std::make_unique<ReachedRecipientTable>(connection)) {}
 
 bool MailPropertyProvider::Initialize() {
-  constexpr int64_t kKeptSeconds = int64_t{90} * 86'400;  // nobody sends a mail again after that
-  return table_->CreateTable() && reached_->CreateTable() &&
-         RunWith(reached_->PrepareDelete("WHERE Time<?").get(), platform::NowSeconds() - kKeptSeconds);
+  return table_->CreateTable() && reached_->CreateTable();
 }
 
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
@@ -145,7 +143,9 @@ bool MailPropertyProvider::CopyReachedTo(MailPropertyProvider* other, const std:
 }
 
 bool MailPropertyProvider::ForgetReached(const std::string& message_id) {
-  return RunWith(reached_->PrepareDelete("WHERE MessageId=?").get(), message_id);
+  constexpr int64_t kKeptSeconds = int64_t{90} * 86'400;  // nobody sends a mail again after that
+  return RunWith(reached_->PrepareDelete("WHERE MessageId=? OR Time<?").get(), message_id,
+                 platform::NowSeconds() - kKeptSeconds);
 }
 
 }  // namespace storage

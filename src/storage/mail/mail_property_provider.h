@@ -42,7 +42,7 @@ class MailPropertyProvider {
   bool AddReached(const std::string& message_id, const std::string& text, const std::string& recipient);
   bool CopyReached(const std::string& message_id, const std::string& new_message_id);
   bool CopyReachedTo(MailPropertyProvider* other, const std::string& message_id);  // another account sends it now
-  bool ForgetReached(const std::string& message_id);
+  bool ForgetReached(const std::string& message_id);                               // and whatever is old
 
  private:
   template <class... T>

@@ -318,6 +318,45 @@ TEST_F(SendMailFlowTest, AMailLeavesAlthoughItsDraftIsStuck) {
   EXPECT_TRUE(server_.ReadMails(kUser, kDrafts).empty());
 }
 
+TEST_F(SendMailFlowTest, WhoWaitsForMailsHearsOfNewFailuresOnly) {
+  std::atomic<int> allowed = 0;
+  int mails = 0;
+  test::Server strict([&](test::Peer& peer) {
+    peer.Write("220 strict\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+      if (line != "DATA") continue;
+      while (peer.ReadLine() != ".") continue;
+      ++mails;
+      while (allowed < mails) usleep(1000);
+      peer.Write(mails == 2 ? "250 taken\r\n" : "550 5.7.1 spam\r\n");
+    }
+  });
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = strict.port(); });
+  int failures = 0;
+  GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure&) { ++failures; };
+  const auto send = [](const entity::MailPtr& mail) { SendMail(mail, {}, {}, {}); };
+  for (const char* subject : {"refused", "taken"}) SaveMailToOutbox(Write(account, subject), {}, send);
+  EXPECT_TRUE(IsSendingMails());
+  client.OnDb([] { return true; });
+  ASSERT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)) == "taken refused "; }));
+  allowed = 1;
+  ASSERT_TRUE(test::RunUntil([&] { return failures == 1; }));
+  const auto ended = client.Expect<std::function<void(bool)>>();
+  AwaitSentMails(ended);
+  allowed = 2;
+  EXPECT_TRUE(std::get<0>(ended.Wait()));
+  EXPECT_FALSE(IsSendingMails());
+
+  const auto failed = client.Expect<std::function<void(bool)>>();
+  SaveMailToOutbox(Write(account, "refused"), {}, send);
+  AwaitSentMails(failed);
+  allowed = 3;
+  EXPECT_FALSE(std::get<0>(failed.Wait()));
+}
+
 TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);

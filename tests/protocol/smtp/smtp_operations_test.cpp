@@ -194,5 +194,38 @@ TEST_F(SMTPOperationsTest, WhoHasHisOwnMailDoesNotGetItAgain) {
   EXPECT_EQ(sink.mails().size(), 5u);
 }
 
+TEST_F(SMTPOperationsTest, WhoHasAWrongLinkGetsTheRightOne) {
+  const auto mail = MakeMail();
+  mail->meta->ShowOneRcpt = true;
+  mail->meta->MessageId = "link@mail.test";
+  mail->contents[0] = entity::CreateMailContentForAccountType(entity::kImap);
+  mail->contents[0]->OrigBody = std::make_shared<std::string>("<a href=\"http://old.test\">Prices</a>");
+  const ScriptedSMTP broken({}, 1);
+  EXPECT_EQ(Send(Info(broken.port()), mail).code, ErrorCode::Connection);
+  mail->contents[0]->OrigBody = std::make_shared<std::string>("<a href=\"http://new.test\">Prices</a>");
+  const test::MailSink sink;
+  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  EXPECT_EQ(sink.mails().size(), 3u);
+}
+
+TEST_F(SMTPOperationsTest, ASeparateMailGoesToMoreThanAServerTakesAtOnce) {
+  const auto mail = MakeMail();
+  mail->meta->ShowOneRcpt = true;
+  std::vector<entity::MailAddress> many;
+  for (int i = 0; i < 70; ++i) many.push_back({"", std::to_string(i) + "@mail.test"});
+  mail->meta->Tos = many;
+  mail->meta->Bccs = std::vector<entity::MailAddress>();
+  const ScriptedSMTP server({});
+  EXPECT_EQ(Send(Info(server.port()), mail).code, ErrorCode::None);
+  int sent = 0, in_one = 0, most = 0;
+  for (const std::string& line : server.heard()) {
+    sent += line == "DATA";
+    in_one = line.starts_with("RCPT") ? in_one + 1 : 0;
+    most = std::max(most, in_one);
+  }
+  EXPECT_EQ(sent, 70);
+  EXPECT_EQ(most, 50);
+}
+
 }  // namespace
 }  // namespace mail
