@@ -59,6 +59,7 @@ ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, std::vector<st
   std::erase_if(recipients, [&](const std::string& recipient) { return reached.Contains(recipient); });
   // A bad address stops the mail before anybody has it.
   ErrorCode code = recipients.empty() ? ErrorCode::None : session->Try(sender_.mail, recipients);
+  bool is_fresh = false;  // the connection
   for (size_t i = 0; i < recipients.size() && code == ErrorCode::None; ++i) {
     const mime::BuildOptions options{.without_bcc = true, .only_to = recipients[i]};
     const auto source = MessageSource::FromMail(*mail_, options, ErrorCode::Send, &code);
@@ -67,6 +68,12 @@ ErrorCode SMTPSendOperation::SendSeparately(SMTPSession* session, std::vector<st
       ReportProgress(i * total + done, recipients.size() * total);
     });
     if (code == ErrorCode::None) reached.Add(recipients[i]);
+    // Some servers take only so many mails on one connection.
+    is_fresh = code == ErrorCode::Connection && !is_fresh && session->Resume();
+    if (is_fresh) {
+      code = ErrorCode::None;
+      --i;
+    }
   }
   if (code == ErrorCode::None) reached.DidReachAll();
   return code;

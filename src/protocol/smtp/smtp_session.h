@@ -22,6 +22,8 @@ class SMTPSession final : public Session {
                  const Progress& progress);
   // Envelopes without a mail: would the server take one for each of them?
   ErrorCode Try(const std::string& sender, const std::vector<std::string>& recipients);
+  // After a broken connection: a new one. False: there is none, or the last mail may have arrived all the same.
+  bool Resume() { return !result_.unconfirmed && Reopen() == ErrorCode::None; }
   // Nobody was logged in, because the server hides AUTH until the connection is encrypted.
   bool wants_tls_for_login() {
     return !info().user().empty() && !encrypted() && mechanisms_.empty() && extensions_.contains("STARTTLS");

@@ -208,6 +208,30 @@ TEST_F(SMTPOperationsTest, WhoHasAWrongLinkGetsTheRightOne) {
   EXPECT_EQ(sink.mails().size(), 3u);
 }
 
+TEST_F(SMTPOperationsTest, ASeparateMailGoesOnWhereTheServerEndsTheConnection) {
+  const auto mail = MakeMail();
+  mail->meta->ShowOneRcpt = true;
+  std::atomic<int> taken = 0;
+  const test::Server server([&](test::Peer& peer) {
+    peer.Write("220 hi\r\n");
+    bool has_taken = false;
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      if (has_taken && line.starts_with("MAIL")) {
+        peer.Write("421 enough\r\n");
+        return;
+      }
+      peer.Write(line == "DATA" ? "354 go\r\n" : "250 ok\r\n");
+      if (line != "DATA") continue;
+      while (peer.ReadLine() != ".") continue;
+      has_taken = true;
+      ++taken;
+      peer.Write("250 taken\r\n");
+    }
+  });
+  EXPECT_EQ(Send(Info(server.port()), mail).code, ErrorCode::None);
+  EXPECT_EQ(taken, 3);
+}
+
 TEST_F(SMTPOperationsTest, ASeparateMailGoesToMoreThanAServerTakesAtOnce) {
   const auto mail = MakeMail();
   mail->meta->ShowOneRcpt = true;
