@@ -11,6 +11,8 @@ namespace qx {
 
 // The reason stored with a mail that the server has refused together with the login.
 inline constexpr char kWrongLoginReason[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
+// Of a mail that waits until the disk takes its state.
+inline constexpr char kNotStoredReason[] = "原因：发送状态无法写入磁盘，请检查磁盘空间。腾出空间后会自动发送";
 // Of a mail that the server has got whole, before the connection broke.
 inline constexpr char kUnconfirmedReason[] = "原因：服务器没有确认，邮件可能已经送达，请核实后再重新发送";
 

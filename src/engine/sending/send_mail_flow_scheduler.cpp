@@ -139,7 +139,13 @@ void SendMailFlowScheduler::StartTask(const TaskPtr& task) {
 
 void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, Begun begun) {
   if (task->ended()) return;
-  if (begun == Begun::kNotStored) return RepeatLater(task, &SendMailFlowScheduler::StartTask);
+  if (begun == Begun::kNotStored) {
+    constexpr int kSilentDelays = 3;
+    if (++task->delays == kSilentDelays) {
+      ShowFailure(*task->mail->meta, {.reason = kNotStoredReason, .page = SendFailure::kOther});
+    }
+    return RepeatLater(task, &SendMailFlowScheduler::StartTask);
+  }
   const entity::MailKey key = task->mail->meta->key();
   if (begun == Begun::kNotThere) {
     task->error = shared::MakeLogicError(0, kName, "The mail is not in the outbox.");

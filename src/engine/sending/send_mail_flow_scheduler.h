@@ -32,6 +32,7 @@ struct SendMailTask {
   int64_t progress = 0;     // percent
   State state = kWaiting;
   bool was_held_back = false;  // once is enough, also when the upload failed
+  int delays = 0;              // before it began, by a full disk
   shared::ErrorPtr error;
   std::unique_ptr<SendMailFlow> flow;  // while it runs
 };

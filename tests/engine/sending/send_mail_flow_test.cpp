@@ -551,7 +551,7 @@ TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
     const entity::MailPtr queued = ToOutbox(&client, mail);
     ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailProperty WHEN " + std::string(each.not_stored) +
                              " BEGIN SELECT RAISE(ABORT,'full'); END"));
-    ended = each.step == std::string("begin");
+    ended = false;
     const auto reported = client.Expect<SendReportCallback>();
     SendMail(queued, {}, {}, reported);
     client.OnDb([] { return true; });
