@@ -171,24 +171,20 @@ function fixHeights(inside: Document): void {
   }
 }
 
-// The frame gets as wide as its text. What is as wide as the frame and has edges besides never fits: the text gets less
-// room then, by so much as it is too wide.
+// What is as wide as the frame and has edges besides would be too wide at any width: it gets less room inside. Else the
+// frame becomes as wide as its text.
 function fitWidth(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
-  const side = getComputedStyle(inside.body ?? root).direction === "rtl" ? "left" : "right";
-  const excess = () => Math.max(0, root.scrollWidth - frame.clientWidth);
-  const inset = (width: number) => root.style.setProperty(side, `${width}px`, "important");
-  const first = excess();
-  if (first <= 1) return;
-  const width = frame.clientWidth + first;
-  frame.style.width = `${width}px`;
-  const second = excess();
-  if (second <= 1) return;
-  frame.style.width = "100%";
-  inset(first);
+  const excess = () => (inside.scrollingElement ?? root).scrollWidth - frame.clientWidth;
   if (excess() <= 1) return;
-  frame.style.width = `${width}px`;
-  inset(second);
+  const side = getComputedStyle(inside.body ?? root).direction === "rtl" ? "left" : "right";
+  const inset = (width: number) => root.style.setProperty(side, `${width}px`, "important");
+  inset(excess());
+  if (excess() <= 1) return;
+  root.style.removeProperty(side);
+  frame.parentElement!.classList.add("wide"); // may have more room then
+  frame.style.width = `${frame.clientWidth + excess()}px`;
+  if (excess() > 1) inset(excess());
 }
 
 // As high as its content, and as wide where that is wider than its place.
@@ -218,10 +214,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
       frame.style.width = "100%";
       for (const side of ["left", "right"]) root.style.removeProperty(side);
     }
-    if (root.scrollWidth > frame.clientWidth + 1) {
-      frame.parentElement!.classList.add("wide"); // may have more room then
-      fitWidth(frame, inside);
-    }
+    fitWidth(frame, inside);
     const content = Math.ceil(root.getBoundingClientRect().height);
     const height = Math.max(content, root.scrollHeight > frame.clientHeight + 1 ? root.scrollHeight : 0, 20);
     if (height === frame.clientHeight) return;
