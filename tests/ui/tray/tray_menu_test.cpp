@@ -135,10 +135,9 @@ TEST_F(QuitTest, WaitsForAMailThatIsBeingSent) {
     config->sslType = entity::ConnectionSecurity::Clear;
     info->config.SMTPServerConfig = config;
   });
-  const auto saved = client_.Expect<qx::WriteMailCallback>();
-  qx::SaveMailToOutbox(MakeIMAPMail(account_, "last words"), {}, saved);
-  qx::SendMail(std::get<0>(saved.Wait()), {}, {}, {});
-  MainTrayMenu::Quit();
+  qx::SaveMailToOutbox(MakeIMAPMail(account_, "last words"), {},
+                       [](const entity::MailPtr& stored) { qx::SendMail(stored, {}, {}, {}); });
+  MainTrayMenu::Quit();  // before it is stored
   ASSERT_TRUE(Reply("STRID_TRAY_MAIL_ON_ITS_WAY", "btn_cancel"));
   EXPECT_TRUE(GoesOn());
   MainTrayMenu::Quit();
