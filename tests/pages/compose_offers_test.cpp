@@ -1,3 +1,5 @@
+#include "engine/sending/mail_send_service.h"
+#include "model/cache/accounts.h"
 #include "storage/calendar/calendar_provider.h"
 #include "tests/pages/compose_window_support.h"
 #include "ui/mail_template/mail_template_controller.h"
@@ -91,6 +93,57 @@ TEST_F(ComposeOffersTest, EverybodyGetsHisOwnMailAndTheInvitation) {
   for (const test::ReceivedMail& mail : mails) {
     EXPECT_TRUE(mail.data.contains("text/calendar") && mail.data.contains("method=REQUEST")) << mail.data;
   }
+}
+
+// Although the text has been through the page once more.
+TEST_F(ComposeOffersTest, AMailThatBrokeOffReachesOnlyTheOthersWhenItIsOpenedAndSentAgain) {
+  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
+  StartServers();
+  std::atomic<int> mails = 0;
+  test::Server strict([&](test::Peer& peer) {
+    peer.Write("220 strict\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty();) {
+      peer.Write(line == "DATA" ? "354 go on\r\n" : "250 well\r\n");
+      if (line != "DATA") continue;
+      while (peer.ReadLine() != ".") continue;
+      peer.Write(++mails == 1 ? "250 taken\r\n" : "550 5.7.1 enough for today\r\n");
+    }
+  });
+  const auto set_port = [&](uint16_t port) {
+    cache::ChangeAccount(account_, [port](entity::AccountInfo* info) {
+      auto config = std::make_shared<entity::SMTPServerConfig>(*info->config.SMTPServerConfig);
+      config->port = port;
+      info->config.SMTPServerConfig = config;
+    });
+  };
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  set_port(strict.port());
+  ASSERT_TRUE(WriteMailTo(account_, {{"Bert", "bert@example.com"}, {"Carl", "carl@example.com"}}));
+  ASSERT_TRUE(WaitForPage());
+  test::Click(GetWindow(), "btn_open_show_one_rcpt");
+  test::WriteText(profile_ / "list.txt", "the list");
+  GetWindow()->AddAttachments({profile_ / "list.txt"});
+  TypeInto("rch_edt_sbj", "Prices");
+  TypeText("Here  are ");
+  Eval(
+      "document.execCommand('insertHTML', false, '<a href=\"http://x.test/?a=1&amp;b=2\">they</a><img "
+      "src=\"data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+"
+      "M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==\">'); ''");
+  test::Click(GetWindow(), "btnbox_send");
+  const std::string outbox = storage::GetOutboxMailboxId({account_, entity::kImap});
+  ASSERT_TRUE(test::RunUntil([&] { return mails == 2 && !GetWindow() && !qx::IsSendingMails(); }, 30000));
+  ASSERT_EQ(client_.ReadStoredMails(account_, outbox).size(), 1u);
+
+  set_port(port);
+  ASSERT_TRUE(EditMail(client_.ReadStoredMails(account_, outbox)[0]->key()));
+  ASSERT_TRUE(WaitForPage());
+  ASSERT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+  TypeText(" ");
+  test::Click(GetWindow(), "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([&] { return !GetWindow() && !qx::IsSendingMails(); }, 30000));
+  const std::vector<test::ReceivedMail> received = WaitForMails(1);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_EQ(received[0].recipients, std::vector<std::string>{"carl@example.com"});
 }
 
 }  // namespace

@@ -11,7 +11,9 @@
 #include "platform/base/log.h"
 #include "platform/crypto/crypto.h"
 #include "shared/html_tokens.h"
+#include "shared/text.h"
 #include "shared/thread_manager.h"
+#include "shared/visible_text.h"
 #include "storage/mail/mail_property_provider.h"
 
 namespace mail {
@@ -38,8 +40,9 @@ std::string CollectLinks(const std::string& html) {
 // The editor may write the same text with other markup. Who corrects a link or a file writes another mail.
 std::string MakeFingerprint(const entity::Mail& mail) {
   constexpr auto kHash = platform::crypto::HashKind::kSha1;
-  std::string text = mail.meta->Subject + '\n' + entity::GetVisibleText(mail.contents);
-  std::erase_if(text, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  std::string text = shared::KeepVisible(mail.meta->Subject + '\n' + entity::GetVisibleText(mail.contents));
+  shared::NormalizeWhitespace(&text);
+  std::erase(text, ' ');
   text += CollectLinks(entity::GetVisibleHtml(mail.contents));
   for (const auto* files : {&mail.attachments, &mail.huge_attachments}) {
     for (const entity::MailAttachmentPtr& file : *files) {
