@@ -46,6 +46,8 @@ export class Editor {
     });
     this.squire._setRawHTML = html => this.undoTo(html);
     this.keepSwitchedOff();
+    // Keys can come before the page hears that it has the focus. Squire would not know where they have led the caret.
+    root.addEventListener("beforeinput", () => (this.squire._isFocused = true), true);
     // A click on a picture is no change: only dragging its handles is one.
     const resizer = this.squire._imageResizer as unknown as Record<string, (...values: unknown[]) => void>;
     for (const name of ["_selectImage", "_deselectImage"]) {
