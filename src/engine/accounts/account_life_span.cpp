@@ -14,6 +14,7 @@
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "platform/files/file_lock.h"
 #include "protocol/base/session_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_removal.h"
@@ -107,7 +108,11 @@ bool DeleteUnusedOnDBThread(int64_t account_id) {
   account.id = account_id;
   if (!rows || storage::GetAccountStorage(account_id)) return false;
   constexpr int kDeleted = 0;  // entity::AccountMeta::valid
-  return !rows->ReadById(&account) || account.valid == kDeleted || storage::LogicallyDeleteAccount(account_id, true);
+  if (!rows->ReadById(&account) || account.valid == kDeleted) return true;
+  // The data that another client works with are not this one's to delete, later neither: without its row nobody does.
+  const bool in_use = platform::FileLock().TakeFolder(account.data_path) == platform::FileLock::kHeldByOther;
+  return MainStorage::GetInstance()->ExecuteInTransaction(
+      [&] { return storage::LogicallyDeleteAccount(account_id, true) && (!in_use || rows->DeleteById(account_id)); });
 }
 
 void CloseSessions(const entity::AccountConfig& config) {

@@ -6,6 +6,7 @@
 #include "model/notify/delegates.h"
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
+#include "platform/files/file_lock.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -131,6 +132,13 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
   AccountLifeSpan::DoRemoveDeactive(ids[0]);
   EXPECT_EQ(StateOf(ids[0]), 0);
   EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
+
+  const entity::AccountMeta shared = StoreAccount("shared@example.com").meta;
+  ASSERT_TRUE(Deactivate(shared.id));
+  platform::FileLock other_client;
+  ASSERT_EQ(other_client.TakeFolder(shared.data_path), platform::FileLock::kTaken);
+  AccountLifeSpan::DoRemoveDeactive(shared.id);
+  EXPECT_EQ(StateOf(shared.id), -1) << "its data would be deleted when the other client ends";
 }
 
 TEST_F(AccountLifeSpanTest, AnAccountWithoutLoginStaysAsItWas) {
