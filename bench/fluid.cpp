@@ -115,6 +115,9 @@ class FluidBench : public bench::ListPage {
              "starring");
     });
     test::act::Press('A', {.ctrl = true});
+    Measure("menu of all", [&] { page_->GetMailController()->ShowListMenu(); });
+    test::act::Press(platform::kKeyEscape);
+    page_->TakeFocus();
     Measure("delete", [] { test::act::Press(platform::kKeyDelete); });
     Expect(Count() == 0, "deleting");
     Measure("undo", [&] { operations->Undo(); });

@@ -65,12 +65,19 @@ void ChangesInParts::RunBehind(std::function<void()> task) {
   Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); }});
 }
 
-void ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
+bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
   const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
     return !job.mailboxes.empty() && mailbox.Type != entity::kStarred &&
            (job.account != mailbox.account_id || std::ranges::count(job.mailboxes, mailbox.Id) == 0);
   });
-  is_elsewhere ? task() : RunBehind(std::move(task));
+  if (is_elsewhere) {
+    task();
+  } else {
+    Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); },
+         .account = mailbox.account_id,
+         .mailboxes = {mailbox.Id}});
+  }
+  return is_elsewhere;
 }
 
 void ChangesInParts::Add(Job job) {

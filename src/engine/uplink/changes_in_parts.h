@@ -47,8 +47,8 @@ class ChangesInParts {
   // For what reads the store and has to see them. The second only waits for changes that are about this mailbox: a long
   // one goes on for seconds.
   void RunBehind(std::function<void()> task);
-  void RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);
-  void Finish();  // whatever waits, before the client ends
+  bool RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);  // true: it has run
+  void Finish();                                                               // whatever waits, before the client ends
 
  private:
   struct Job {

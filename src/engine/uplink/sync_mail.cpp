@@ -131,7 +131,7 @@ void RunLongChange(int64_t account, entity::SyncType type, const std::string& ta
                    std::vector<std::string> mailboxes = {}) {
   struct Pass {
     SyncMail::SelectCallback select;
-    int64_t below = 0;
+    int64_t last = 0;
   };
   const auto pass = std::make_shared<Pass>(Pass{.select = std::move(select)});
   const auto read = [=]() -> ChangesInParts::Step {
@@ -144,7 +144,7 @@ void RunLongChange(int64_t account, entity::SyncType type, const std::string& ta
       return {};
     }
     storage::LongChanges::Part part;
-    if (!changes->ReadPart(type, storage->mailmeta_provider(), &pass->below, &part)) return {};
+    if (!changes->ReadPart(type, storage->mailmeta_provider(), &pass->last, &part)) return {};
     return [=] { ApplyPart(account, type, part); };
   };
   if (!mailboxes.empty() && type == entity::kMoveMail) mailboxes.push_back(target);

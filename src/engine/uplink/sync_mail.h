@@ -25,7 +25,8 @@ class SyncMail {
   static void Mark(entity::SyncType type, MailsInParts mails);  // the first four
 
   // Very many mails of one account, of which this thread need not know more than how to find them: `select` runs on
-  // QX_DB. What is not done when the client ends is done after the next start, by GoOn.
+  // QX_DB, and names those first that are to be changed first. What is not done when the client ends is done after the
+  // next start, by GoOn.
   using SelectCallback = std::function<std::vector<int64_t>()>;
   // mailboxes: where they lie, when that is known; others can be listed meanwhile.
   static void ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select,

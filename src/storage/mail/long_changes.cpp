@@ -1,7 +1,6 @@
 #include "storage/mail/long_changes.h"
 
 #include <algorithm>
-#include <limits>
 #include <set>
 
 #include "storage/base/connection.h"
@@ -47,13 +46,14 @@ bool IsWanted(const entity::MailMeta& mail, entity::SyncType type, const std::st
 
 bool LongChanges::CreateTable() {
   return connection_->Execute(
-      "CREATE TABLE IF NOT EXISTS LongChange(MailId INTEGER,Kind INTEGER,Type INTEGER,Target TEXT,PRIMARY "
-      "KEY(MailId,Kind)) WITHOUT ROWID");
+      "CREATE TABLE IF NOT EXISTS PendingChange(Place INTEGER PRIMARY KEY,MailId INTEGER,Kind INTEGER,Type "
+      "INTEGER,Target "
+      "TEXT,UNIQUE(MailId,Kind))");
 }
 
 bool LongChanges::Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids) {
   const StatementPtr statement =
-      connection_->Prepare("INSERT OR REPLACE INTO LongChange(MailId,Kind,Type,Target) VALUES(?,?,?,?)");
+      connection_->Prepare("INSERT OR REPLACE INTO PendingChange(MailId,Kind,Type,Target) VALUES(?,?,?,?)");
   return ForEachInSavepoint(connection_, statement.get(), mail_ids, [&](int64_t mail_id) {
     return RunWith(statement.get(), mail_id, GetKind(type), type, target);
   });
@@ -61,32 +61,31 @@ bool LongChanges::Add(entity::SyncType type, const std::string& target, const st
 
 bool LongChanges::GetTypes(std::vector<entity::SyncType>* types) {
   types->clear();
-  const StatementPtr statement = connection_->Prepare("SELECT DISTINCT Type FROM LongChange ORDER BY Type");
+  const StatementPtr statement = connection_->Prepare("SELECT DISTINCT Type FROM PendingChange ORDER BY Type");
   return ReadRows(statement.get(), [&](const Statement& row) { ReadColumn(row, 0, &types->emplace_back()); });
 }
 
-bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* below, Part* part) {
+bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* last, Part* part) {
   constexpr int kMost = 250;
   const StatementPtr statement = connection_->Prepare(
-      "SELECT MailId,Target FROM LongChange WHERE Type=? AND MailId<? ORDER BY MailId DESC LIMIT ?");
-  const StatementPtr drop = connection_->Prepare("DELETE FROM LongChange WHERE MailId=? AND Type=?");
+      "SELECT Place,MailId,Target FROM PendingChange WHERE Type=? AND Place>? ORDER BY Place LIMIT ?");
+  const StatementPtr drop = connection_->Prepare("DELETE FROM PendingChange WHERE MailId=? AND Type=?");
   part->mails.clear();
   while (statement && part->mails.empty()) {
     statement->Reset();
-    const int64_t first = *below == 0 ? std::numeric_limits<int64_t>::max() : *below;
     std::vector<int64_t> ids;
-    if (!BindValues(statement.get(), 0, type, first, kMost)) return false;
+    if (!BindValues(statement.get(), 0, type, *last, kMost)) return false;
     while (statement->Step()) {
-      int64_t mail_id = 0;
+      int64_t place = 0, mail_id = 0;
       std::string target;
-      ReadColumns(*statement, 0, &mail_id, &target);
+      ReadColumns(*statement, 0, &place, &mail_id, &target);
       if (!ids.empty() && target != part->target) break;
       part->target = std::move(target);
       ids.push_back(mail_id);
+      *last = place;
     }
     statement->Reset();
     if (ids.empty()) return false;
-    *below = ids.back();
     if (!provider->GetMailMetasByIds(ids, &part->mails)) return false;
     std::erase_if(part->mails, [&](const entity::MailMetaPtr& mail) { return !IsWanted(*mail, type, part->target); });
     std::set<int64_t> needless(ids.begin(), ids.end());
@@ -98,12 +97,12 @@ bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, in
 
 bool LongChanges::Settle(int64_t mail_id, entity::SyncType type) {
   const StatementUse statement =
-      settle_.Use([this] { return connection_->Prepare("DELETE FROM LongChange WHERE MailId=? AND Kind=?"); });
+      settle_.Use([this] { return connection_->Prepare("DELETE FROM PendingChange WHERE MailId=? AND Kind=?"); });
   return RunWith(statement.get(), mail_id, GetKind(type));
 }
 
 bool LongChanges::RenameMailbox(const std::string& old_id, const std::string& new_id) {
-  return RunWith(connection_->Prepare("UPDATE LongChange SET Target=? WHERE Target=?").get(), new_id, old_id);
+  return RunWith(connection_->Prepare("UPDATE PendingChange SET Target=? WHERE Target=?").get(), new_id, old_id);
 }
 
 }  // namespace storage

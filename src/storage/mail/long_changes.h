@@ -21,16 +21,16 @@ class LongChanges {
   explicit LongChanges(Connection2* connection) : connection_(connection) {}
   bool CreateTable();
 
-  // target: of a move.
+  // They are made in this order. target: of a move.
   bool Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids);
   bool GetTypes(std::vector<entity::SyncType>* types);  // of which there are any
-  // The next mails of one target, the newest rows first. `below` is 0 at first and goes down with each part. False: the
-  // end. Mails that are as they should be leave the list.
+  // The next mails of one target. `last` is 0 at first and goes on with each part. False: the end. Mails that are as
+  // they should be leave the list.
   struct Part {
     std::string target;
     entity::MailMetas mails;
   };
-  bool ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* below, Part* part);
+  bool ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* last, Part* part);
   bool Settle(int64_t mail_id, entity::SyncType type);  // a change of this kind is being made
   bool RenameMailbox(const std::string& old_id, const std::string& new_id);
 

@@ -192,7 +192,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   int64_t GetOldestTime() const { return model_->GetOldestTime(); }
   void ClearView();
   void ClearRecords();
-  void ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
+  bool ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
   void TakeServerPosition(const qx::ListMailResult& result, bool from_here);
   void SyncStates(const entity::MailMetas& mails, entity::AccountKind only);
   void LoadMoreWhenShort();

@@ -120,7 +120,7 @@ int MailController::GetStoreFilter() const {
   return GetListKey().filter == MailListKey::kAtMe ? qx::kAllMails : int{GetListKey().filter};
 }
 
-void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
+bool MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
   step->Cancel();
   callback = [callback = std::move(callback), watched = WatchDepartures()](
                  const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
@@ -132,17 +132,22 @@ void MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };
   // Else it would bring mails that are leaving.
-  qx::ChangesInParts::GetInstance()->RunBehind(std::move(list), GetListKey().mailbox);
+  return qx::ChangesInParts::GetInstance()->RunBehind(std::move(list), GetListKey().mailbox);
 }
 
+// The rows of the last list stay for the moment that it takes; when it takes longer they go.
 void MailController::LoadLocalNewMails() {
   model_->UpdateOldestTime(-1);
-  ListStoredMails(
+  const bool is_soon = ListStoredMails(
       0, &new_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
         if (!error) model_->UpdateOldestTime(result.oldest_received);
         OnLoadLocalNewMails(error, mails);
       });
+  if (is_soon) return;
+  model_->Clear();
+  view_->ClearSelectionAndReset();
+  ShowLoadingNewTips();
 }
 
 void MailController::OnLoadLocalNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {

@@ -29,15 +29,15 @@ std::vector<int64_t> GetSortedMailIds(const MailInfos& rows) {
 
 std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::string>& mailboxes,
                                    const std::vector<int64_t>& sorted_ids) {
-  std::vector<int64_t> present, selected;
+  std::vector<int64_t> selected;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   for (const std::string& mailbox : mailboxes) {
-    std::vector<int64_t> ids;
-    if (provider && !mailbox.empty()) provider->GetMailIdsOfMailbox(mailbox, &ids);
-    present.insert(present.end(), ids.begin(), ids.end());
+    std::vector<int64_t> present;  // the oldest first
+    if (provider && !mailbox.empty()) provider->GetMailIdsOfMailbox(mailbox, &present);
+    std::ranges::reverse(present);
+    std::ranges::copy_if(present, std::back_inserter(selected),
+                         [&](int64_t id) { return std::ranges::binary_search(sorted_ids, id); });
   }
-  std::ranges::sort(present);
-  std::ranges::set_intersection(sorted_ids, present, std::back_inserter(selected));
   return selected;
 }
 

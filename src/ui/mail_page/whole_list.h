@@ -55,7 +55,7 @@ class WholeList final {
 
 std::vector<int64_t> GetSortedMailIds(const MailInfos& rows);  // with all members; any thread
 
-// QX_DB. Of sorted ids those whose mails lie in one of these folders.
+// QX_DB. Of sorted ids those whose mails lie in one of these folders, by folder, and the newest first.
 std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::string>& mailboxes,
                                    const std::vector<int64_t>& sorted_ids);
 
