@@ -402,8 +402,10 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   test::Click(preview, "btn_print");
   EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
   ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }, 20000));
-  Pause(300);
+  auto* const paper = static_cast<CefWebView*>(preview->FindControl<Box>("cef_browser_box")->GetItemAt(0));
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText", paper).contains("正在收取"); }, 20000));
   EXPECT_EQ(gate.prints, 0);
+  test::SavePicture(preview->GetHandle(), "print_preview_waits");
   relay.Repair();
   EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; }, 20000)) << gate.prints;
   EXPECT_TRUE(Shows("Dear Bert"));

@@ -93,6 +93,9 @@ TEST_F(MailTemplateWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   ASSERT_TRUE(test::RunUntil(is_kept, 20000));
   ASSERT_GT(test::KillRenderers(), 0);
   EXPECT_TRUE(Shows("My words"));
+  Eval("document.getElementById('text').focus(); document.execCommand('insertText', false, 'Newest'); ''");
+  view_->GetBrowser()->Reload();
+  EXPECT_TRUE(Shows("NewestMy words")) << "somebody has loaded the page again";
 
   window_->Destroy();  // as the end of the session does
   RecoverMailTemplate();
