@@ -62,20 +62,22 @@ void ChangesInParts::LookUpAll() {
 }
 
 void ChangesInParts::RunBehind(std::function<void()> task) {
-  Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); }});
+  Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); }, .only_behind = true});
 }
 
 bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
   const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
+    if (job.account == 0 || job.account != mailbox.account_id) return job.account != 0;
     return !job.mailboxes.empty() && mailbox.Type != entity::kStarred &&
-           (job.account != mailbox.account_id || std::ranges::count(job.mailboxes, mailbox.Id) == 0);
+           std::ranges::count(job.mailboxes, mailbox.Id) == 0;
   });
   if (is_elsewhere) {
     task();
   } else {
     Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); },
          .account = mailbox.account_id,
-         .mailboxes = {mailbox.Id}});
+         .mailboxes = {mailbox.Id},
+         .only_behind = true});
   }
   return is_elsewhere;
 }
@@ -127,8 +129,17 @@ void ChangesInParts::ReadPart() {
 void ChangesInParts::Finish() {
   weak_.Invalidate();
   posted_ = true;
-  std::erase_if(jobs_, [](const Job& job) { return job.read != nullptr; });
-  while (!jobs_.empty()) RunPart();
+  while (!jobs_.empty()) {
+    const Job& job = jobs_.front();
+    if (job.read) {
+      has_left_changes_ = true;
+      shared::PostTaskToDb([read = job.read] { read(); });
+    } else if (!job.only_behind || !has_left_changes_) {
+      RunPart();
+      continue;
+    }
+    jobs_.pop_front();
+  }
   posted_ = false;
 }
 

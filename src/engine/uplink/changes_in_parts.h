@@ -48,7 +48,10 @@ class ChangesInParts {
   // one goes on for seconds.
   void RunBehind(std::function<void()> task);
   bool RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);  // true: it has run
-  void Finish();                                                               // whatever waits, before the client ends
+  // Before the client ends: whatever waits. Stored changes are only noted, and what was to run behind them is dropped:
+  // it would take them for undone.
+  void Finish();
+  bool has_left_changes() const { return has_left_changes_; }  // what seems needless now may still contradict them
 
  private:
   struct Job {
@@ -57,6 +60,7 @@ class ChangesInParts {
     std::function<Step()> read = nullptr;  // instead of these
     int64_t account = 0;
     std::vector<std::string> mailboxes = {};
+    bool only_behind = false;  // see RunBehind
     size_t done = 0;
   };
   void Add(Job job);
@@ -70,6 +74,7 @@ class ChangesInParts {
   std::map<entity::MailKey, entity::MailMetaPtr> changed_;  // while jobs wait
   std::unique_ptr<notify::MailNotificationDelegate> mail_events_;
   bool posted_ = false;  // the next part is on its way
+  bool has_left_changes_ = false;
   platform::WeakBinder weak_;
 };
 

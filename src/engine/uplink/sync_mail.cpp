@@ -100,7 +100,9 @@ bool NeedsFlagChange(const entity::MailMeta& mail, entity::SyncType type) {
 
 template <class Mails>
 void ChangeFlag(Mails mails, entity::SyncType type) {
-  ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) { return NeedsFlagChange(mail, type); });
+  ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) {
+    return NeedsFlagChange(mail, type) || ChangesInParts::GetInstance()->has_left_changes();
+  });
 }
 
 void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& target) {
@@ -196,13 +198,15 @@ void SyncMail::GoOn(int64_t account) {
   shared::PostTaskForResult(
       shared::QX_DB,
       [account] {
+        std::map<entity::SyncType, std::vector<std::string>> mailboxes;
         std::vector<entity::SyncType> types;
         storage::SyncProvider* const provider = storage::GetSyncProvider(account);
         if (provider) provider->long_changes()->GetTypes(&types);
-        return types;
+        for (const entity::SyncType type : types) provider->long_changes()->GetMailboxes(type, &mailboxes[type]);
+        return mailboxes;
       },
-      [account](const std::vector<entity::SyncType>& types) {
-        for (const entity::SyncType type : types) RunLongChange(account, type, "", nullptr);
+      [account](const std::map<entity::SyncType, std::vector<std::string>>& mailboxes) {
+        for (const auto& [type, of_type] : mailboxes) RunLongChange(account, type, "", nullptr, of_type);
       });
 }
 

@@ -65,6 +65,15 @@ bool LongChanges::GetTypes(std::vector<entity::SyncType>* types) {
   return ReadRows(statement.get(), [&](const Statement& row) { ReadColumn(row, 0, &types->emplace_back()); });
 }
 
+bool LongChanges::GetMailboxes(entity::SyncType type, std::vector<std::string>* mailboxes) {
+  mailboxes->clear();
+  const StatementPtr statement = connection_->Prepare(
+      "SELECT Target FROM PendingChange WHERE Type=?1 UNION "
+      "SELECT Mailbox FROM PendingChange JOIN MailMeta ON LocalId=MailId WHERE Type=?1");
+  return statement && BindValues(statement.get(), 0, type) &&
+         ReadRows(statement.get(), [&](const Statement& row) { ReadColumn(row, 0, &mailboxes->emplace_back()); });
+}
+
 bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* last, Part* part) {
   constexpr int kMost = 250;
   const StatementPtr statement = connection_->Prepare(

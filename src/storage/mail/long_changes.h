@@ -24,6 +24,8 @@ class LongChanges {
   // They are made in this order. target: of a move.
   bool Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids);
   bool GetTypes(std::vector<entity::SyncType>* types);  // of which there are any
+  bool GetMailboxes(entity::SyncType type,
+                    std::vector<std::string>* mailboxes);  // where its mails lie, and the targets
   // The next mails of one target. `last` is 0 at first and goes on with each part. False: the end. Mails that are as
   // they should be leave the list.
   struct Part {

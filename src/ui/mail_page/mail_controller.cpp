@@ -145,6 +145,8 @@ void MailController::HideAllRows() {
   hidden_selection_.clear();
   all_hidden_ = false;
   more_load_.Cancel();
+  waiting_.insert(waiting_.end(), loading_.begin(), loading_.end());  // its page will not come
+  loading_.clear();
   hidden_rows_selection_ = view_->TakeSelection();
   hidden_rows_ = model_->TakeRows();
   left_since_ = WatchDepartures();

@@ -300,6 +300,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   SearchMailIds found_;                        // all that are known
   SearchMailIds waiting_;                      // of these, whose mails have still to be loaded; the newest last
+  SearchMailIds loading_;                      // the page that was taken of those and is being loaded
   qx::ServerHits server_hits_, server_queue_;  // all that the servers have found; what of it was not listed yet
   bool server_searched_ = false;
   WeakCallbackFlag server_search_, server_list_;

@@ -59,11 +59,15 @@ void MailController::MarkAllRead() {
 void MailController::MarkAllRead(const entity::Mailbox& mailbox) {
   constexpr int kPriority = 2;
   if (mailbox.Id.empty() || mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox) return;
-  if (mailbox.Type != entity::kStarred) return qx::SyncUplinkService().MarkAllRead(mailbox, kPriority);
-  const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
-  shared::PostTaskForResult(
-      shared::QX_DB, [account = mailbox.account_id, hidden] { return ReadUnreadStarred(account, hidden); },
-      [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
+  const auto mark = [mailbox] {
+    if (mailbox.Type != entity::kStarred) return qx::SyncUplinkService().MarkAllRead(mailbox, kPriority);
+    const std::set<std::string> hidden = qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
+    shared::PostTaskForResult(
+        shared::QX_DB, [account = mailbox.account_id, hidden] { return ReadUnreadStarred(account, hidden); },
+        [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
+  };
+  // Else those that are still being marked as unread would end so.
+  qx::ChangesInParts::GetInstance()->RunBehind(mark, mailbox);
 }
 
 void MailController::EmptyMailbox() {
@@ -85,7 +89,7 @@ void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
     notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox, 0);
   }
   qx::ChangesInParts::GetInstance()->RunBehind(
-      [=] { std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({}); });
+      [=] { std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({}); }, mailbox);
 }
 
 entity::MailMetas MailController::GetFreeMails(const std::vector<cache::MailId>& mails) const {
@@ -154,7 +158,11 @@ void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::S
                                     const std::string& command, const std::string& menu_id) {
   const bool moves = menu_id == "move_to" && command != "move_to";
   if (moves ? MoveAllRows(command) : command == "delete" && DeleteAllRows()) return;
-  if (MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command, menu_id, GetWholeSelection())) return;
+  const bool has_all_rows = GetWholeSelection() || !SelectsRest();
+  if (has_all_rows &&
+      MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command, menu_id, GetWholeSelection())) {
+    return;
+  }
   CollectSelection([=, shown = GetListKey().mailbox](const MailMenuHandler::SelectionItems& items) {
     MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
   });
@@ -163,6 +171,7 @@ void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::S
 struct MailController::Collection {
   MailInfos rows;
   std::map<int64_t, std::vector<int64_t>> unlisted;  // mails by account
+  AcceptCallback accepts;                            // of these
   CollectCallback callback;
   MailMenuHandler::SelectionItems items;
 };
@@ -170,17 +179,23 @@ struct MailController::Collection {
 // The records of what is selected, also of what is not listed yet.
 void MailController::CollectSelection(CollectCallback callback) {
   if (const std::shared_ptr<const WholeList> whole = GetWholeSelection()) {
-    shared::PostTaskForResult(
-        shared::QX_DB, [whole] { return whole->GetMails(); },
-        [callback](const entity::MailMetas& mails) {
-          callback({{kMailRow, mails}});
-        });
+    const auto read = [whole, callback] {
+      shared::PostTaskForResult(
+          shared::QX_DB, [whole] { return whole->GetMails(); },
+          [callback](const entity::MailMetas& mails) {
+            callback({{kMailRow, mails}});
+          });
+    };
+    qx::ChangesInParts::GetInstance()->RunBehind(read, whole->mailbox());  // as its own reading
     return;
   }
   FinishCollecting();
   collection_ = std::make_shared<Collection>(Collection{.rows = view_->GetSelectedRows(), .callback = callback});
   if (SelectsRest()) {
-    for (const qx::SearchMailId& mail : waiting_) collection_->unlisted[mail.account_id].push_back(mail.mail_id);
+    for (const SearchMailIds* const mails : {&loading_, &waiting_}) {
+      for (const qx::SearchMailId& mail : *mails) collection_->unlisted[mail.account_id].push_back(mail.mail_id);
+    }
+    collection_->accepts = accepts_;
   }
   CollectPart();
 }
@@ -202,7 +217,9 @@ void MailController::CollectPart(size_t most) {
   shared::PostTaskForResult(
       shared::QX_DB, [unlisted = current->unlisted] { return ReadMails(unlisted); },
       [current](const entity::MailMetas& mails) {
-        for (const entity::MailMetaPtr& mail : mails) current->items.push_back({kMailRow, {mail}});
+        for (const entity::MailMetaPtr& mail : mails) {
+          if (!current->accepts || current->accepts(*mail)) current->items.push_back({kMailRow, {mail}});
+        }
         current->callback(current->items);
       });
 }
@@ -215,6 +232,10 @@ void MailController::FinishCollecting() {
 void MailController::DropSelectionInto(const std::string& target) {
   const entity::Mailbox mailbox = GetListKey().mailbox;
   if (!IsAllSelected()) {
+    if (const std::shared_ptr<const WholeList> whole = GetWholeSelection()) {  // but not a mail that came since
+      return qx::SyncMail::ChangeMany(mailbox.account_id, entity::kMoveMail, target,
+                                      [whole] { return whole->GetOwnMailIds(); }, {mailbox.Id});
+    }
     entity::MailMetas mails = view_->GetSelectedMetas();
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != mailbox.Id; });
     return qx::MarkMoved(std::move(mails), target);

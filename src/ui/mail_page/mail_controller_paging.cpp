@@ -77,8 +77,10 @@ void MailController::LoadingMore(bool by_user) {
 // another selection of his ends it.
 void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
-  if (blocked_ || !more_available_ || hidden_rows_ || (found && waiting_.empty())) return;
-  whole_ = found ? nullptr : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), hidden_);
+  if (blocked_ || !more_available_ || hidden_rows_ || (found && waiting_.empty() && loading_.empty())) return;
+  whole_ = found ? nullptr
+                 : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(),
+                                   view_->GetSelectedRows(), hidden_);
   GoOnSelecting();
 }
 

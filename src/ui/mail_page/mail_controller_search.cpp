@@ -74,6 +74,7 @@ void MailController::DropFound(const std::set<cache::MailId>& gone) {
   const auto is_gone = [&](const qx::SearchMailId& mail) { return gone.contains({mail.account_id, mail.mail_id}); };
   for (const cache::MailId& mail : gone) hidden_.erase(mail);
   std::erase_if(waiting_, is_gone);
+  std::erase_if(loading_, is_gone);
   if (std::erase_if(found_, is_gone) == 0) return;
   PublishSearchCounts(false, false);
   NotifyUnreadCount();
@@ -95,6 +96,7 @@ void MailController::UpdateFoundStates(const entity::MailMetas& mails) {
 void MailController::ClearSearchState() {
   found_.clear();
   waiting_.clear();
+  loading_.clear();
   server_hits_.clear();
   server_queue_.clear();
   server_searched_ = false;
@@ -204,6 +206,7 @@ MailController::SearchMailIds MailController::GetFoundInList() const {
 
 // They have still to be loaded, the newest last.
 void MailController::FillWaiting() {
+  loading_.clear();
   waiting_ = GetFoundInList();
   std::ranges::reverse(waiting_);
   // Of one account they come in their order.
@@ -251,11 +254,13 @@ void MailController::LoadSearchMails() {
   const size_t count = std::min<size_t>(waiting_.size(), GetPageSize());
   const SearchMailIds page(waiting_.end() - count, waiting_.end());
   waiting_.erase(waiting_.end() - count, waiting_.end());
+  loading_ = page;
   more_load_.Cancel();
   search_.SearchMails(
       GetCondition(), page,
       more_load_.ToWeakCallback([this, page, watched = WatchDepartures()](const cache::SearchResults& mails) {
         more_load_.Cancel();
+        loading_.clear();
         OnSearchMails(page, mails);
       }));
 }

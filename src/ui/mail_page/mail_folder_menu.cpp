@@ -216,7 +216,7 @@ void MailFolderNode::DeleteFolder() {
 // What the user has just taken out of it stays.
 void MailFolderNode::DeleteFolderWhenLeft() {
   MailOperationScheduler::GetInstance()->Flush();
-  qx::ChangesInParts::GetInstance()->RunBehind(ToWeakCallback([this] { DoDeleteFolder(); }));
+  qx::ChangesInParts::GetInstance()->RunBehind(ToWeakCallback([this] { DoDeleteFolder(); }), mailbox());
 }
 
 void MailFolderNode::DoDeleteFolder() {

@@ -43,16 +43,21 @@ std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::strin
 
 // Behind the changes that are still being made, as the pages of the list: what is leaving is none of it.
 std::shared_ptr<const WholeList> WholeList::Read(const entity::Mailbox& mailbox, int filter, bool conversations,
-                                                 const MailIds& hidden) {
+                                                 const MailInfos& listed, const MailIds& hidden) {
   Source source{.filter = filter};
   if (conversations) source.sent = cache::GetMailboxByType(mailbox.account_id, entity::kSent).Id;
   if (mailbox.Type == entity::kStarred) {
     source.without_stars = qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
   }
   const std::shared_ptr<WholeList> list(new WholeList(mailbox, std::move(source)));
-  const auto begin = [list, hidden] {
-    const auto read = [list, hidden] {
-      list->ReadIds(hidden);
+  shared::PostTaskToDb([list] {
+    storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(list->mailbox_.account_id);
+    if (provider) list->last_id_ = provider->GetLastMailId();
+  });
+  const bool may_list_others = filter != 0 || mailbox.Type == entity::kStarred;
+  const auto begin = [list, listed = may_list_others ? listed : MailInfos(), hidden] {
+    const auto read = [list, listed, hidden] {
+      list->ReadIds(listed, hidden);
       return true;
     };
     shared::PostTaskForResult(shared::QX_DB, read, [list](bool) { list->is_read_ = true; });
@@ -61,7 +66,7 @@ std::shared_ptr<const WholeList> WholeList::Read(const entity::Mailbox& mailbox,
   return list;
 }
 
-void WholeList::ReadIds(const MailIds& hidden) {
+void WholeList::ReadIds(const MailInfos& listed, const MailIds& hidden) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox_.account_id);
   if (!provider) return;
   if (mailbox_.Type == entity::kStarred) {
@@ -73,12 +78,13 @@ void WholeList::ReadIds(const MailIds& hidden) {
   } else {
     ReadConversations();
   }
+  AddListed(listed);
   entity::MailMetas unread, starred;
   provider->GetMailsOfMailbox(mailbox_.Id, 0, 1, qx::kUnreadMails, &unread);
   provider->GetMailsOfMailbox(mailbox_.Id, 0, 1, qx::kStarredMails, &starred);
   has_unread_ = !unread.empty();
   has_starred_ = !starred.empty() || mailbox_.Type == entity::kStarred;
-  std::erase_if(ids_, [&](int64_t id) { return hidden.contains({mailbox_.account_id, id}); });
+  std::erase_if(ids_, [&](int64_t id) { return id > last_id_ || hidden.contains({mailbox_.account_id, id}); });
   std::ranges::sort(ids_);
   std::ranges::sort(newest_);
 }
@@ -89,6 +95,8 @@ void WholeList::ReadConversations() {
   std::vector<storage::ConversationRow> rows, members;
   provider->GetConversationRows(mailbox_.Id, 0, kAll, source_.filter, &rows);
   std::unordered_map<std::string, std::pair<int64_t, int64_t>> newest;  // date and id, by conversation
+  const auto is_late = [this](const storage::ConversationRow& row) { return row.mail_id > last_id_; };
+  std::erase_if(rows, is_late);
   const auto add = [&](const storage::ConversationRow& row) {
     ids_.push_back(row.mail_id);
     auto& best = newest[row.key];
@@ -108,11 +116,24 @@ void WholeList::ReadConversations() {
   std::unordered_set<int64_t> known(ids_.begin(), ids_.end());
   for (const std::string& mailbox : others) {
     provider->GetConversationRows(mailbox, 0, kAll, 0, &members);
+    std::erase_if(members, is_late);
     for (const storage::ConversationRow& row : members) {
       if (newest.contains(row.key) && known.insert(row.mail_id).second) add(row);
     }
   }
   for (const auto& [key, mail] : newest) newest_.push_back(mail.second);
+}
+
+void WholeList::AddListed(const MailInfos& rows) {
+  std::unordered_set<int64_t> known(ids_.begin(), ids_.end());
+  for (const MailInfoPtr& row : rows) {
+    const std::vector<cache::MailId> mails = row->GetMailIds();  // the newest first
+    const bool is_new = std::ranges::none_of(mails, [&](const auto& mail) { return known.contains(mail.mail_id); });
+    for (const cache::MailId& mail : mails) {
+      if (known.insert(mail.mail_id).second) ids_.push_back(mail.mail_id);
+    }
+    if (is_new && mailbox_.Type != entity::kStarred) newest_.push_back(mails.front().mail_id);
+  }
 }
 
 std::vector<std::string> WholeList::GetMailboxes() const {

@@ -17,9 +17,10 @@ namespace ui {
 class WholeList final {
  public:
   using MailIds = std::unordered_set<cache::MailId, MailIdHash>;
-  // filter: a qx::MailFilter. conversations: with their members among the sent mails. hidden: left out.
+  // filter: a qx::MailFilter. conversations: with their members among the sent mails. listed: the rows that show, also
+  // those that the filter accepts no longer. hidden: left out.
   static std::shared_ptr<const WholeList> Read(const entity::Mailbox& mailbox, int filter, bool conversations,
-                                               const MailIds& hidden);
+                                               const MailInfos& listed, const MailIds& hidden);
 
   const entity::Mailbox& mailbox() const { return mailbox_; }
   std::vector<std::string> GetMailboxes() const;  // where its mails lie; none: anywhere
@@ -41,14 +42,16 @@ class WholeList final {
     std::set<std::string> without_stars;  // folders of which the starred mails are not listed
   };
   WholeList(entity::Mailbox mailbox, Source source) : mailbox_(std::move(mailbox)), source_(std::move(source)) {}
-  void ReadIds(const MailIds& hidden);
+  void ReadIds(const MailInfos& listed, const MailIds& hidden);
   void ReadConversations();
+  void AddListed(const MailInfos& rows);
   std::vector<int64_t> SelectPresent(const std::vector<int64_t>& ids) const;
 
   const entity::Mailbox mailbox_;
   const Source source_;
   // Both sorted. QX_DB writes them once; this thread looks at them when they are read.
   std::vector<int64_t> ids_, newest_;
+  int64_t last_id_ = 0;  // what came later is none of it
   bool has_unread_ = false, has_starred_ = false;
   bool is_read_ = false;
 };

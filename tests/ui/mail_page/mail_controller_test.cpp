@@ -1,6 +1,7 @@
 #include "ui/mail_page/mail_controller.h"
 
 #include "engine/search/search_account.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/search_index_util.h"
@@ -356,6 +357,46 @@ TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
   EXPECT_TRUE(types.empty());
 }
 
+TEST_F(WholeFolderTest, EndsAsTheUserHasDecidedWhenTheClientIsClosedOnTheWay) {
+  const entity::MailMetas mails = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
+  SelectAll();
+  Run("flag");
+  Run("unread");
+  qx::SyncMail::MarkUnflagged({mails.front()});
+  qx::ChangesInParts::GetInstance()->Finish();
+  qx::SyncMail::GoOn(account_);
+  const auto count = [&](bool entity::MailMeta::*flag) {
+    return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id), flag);
+  };
+  EXPECT_TRUE(test::RunUntil([&] { return count(&entity::MailMeta::Unread) == int{kMails}; }));
+  EXPECT_EQ(count(&entity::MailMeta::Starred), int{kMails} - 1);
+}
+
+TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
+  SelectAll();
+  Run(Folder(entity::kSpam).Id, "move_to");
+  ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  controller_->DropSelectionInto(Folder(entity::kInbox).Id);
+  controller_->EmptyMailbox();
+  qx::ChangesInParts::GetInstance()->Finish();
+  qx::SyncMail::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kSpam) == 0; }));
+  EXPECT_EQ(CountIn(entity::kInbox), kMails);
+}
+
+TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
+  qx::SyncMail::MarkFlagged(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id));
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0", MailListKey::kStarred));
+  controller_->SetStarred({controller_->GetModel()->GetKey(0)}, false);
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  Run("delete");
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
+}
+
 TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
   constexpr int kMails = 1500;
   UseAccount(AddAccount("lin@a.example"));
@@ -414,21 +455,43 @@ TEST_F(MailControllerTest, WhatIsDeletedWhileTheNextListComesDoesNotComeBackInto
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), mails.size());
 }
 
-TEST_F(MailControllerTest, ThousandsThatWereFoundComeBackWhenTheirFolderCannotBeMade) {
-  constexpr size_t kMails = 1500;
-  UseAccount(AddAccount("lin@a.example"));
-  const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
-  search::SearchIndexUtil::AddIndex(account_, mails);
-  const auto is_indexed = std::make_shared<bool>(false);
-  ASSERT_TRUE(test::RunUntil([&] {
-    qx::AreIndexesBehind({account_}, [is_indexed](bool behind) { *is_indexed = !behind; });
-    return *is_indexed;
-  }));
-  controller_->ShowFoundMails(
-      {.expression = std::make_shared<storage::MatchExpression>(storage::MatchWordPrefixes({"inbox"}))}, nullptr);
-  ASSERT_TRUE(test::RunUntil([&] { return Count() > 0; }));
-  list_->SetSelectedRows(controller_->GetModel()->GetRows());
-  controller_->SelectRest();
+class FoundMailsTest : public MailControllerTest {
+ protected:
+  static constexpr size_t kMails = 1500;
+  // Selects all while the first page of them is listed.
+  void SelectFound(ui::MailController::AcceptCallback accepts) {
+    UseAccount(AddAccount("lin@a.example"));
+    search::SearchIndexUtil::AddIndex(account_, Store(entity::kInbox, "inbox", kMails));
+    const auto is_indexed = std::make_shared<bool>(false);
+    ASSERT_TRUE(test::RunUntil([&] {
+      qx::AreIndexesBehind({account_}, [is_indexed](bool behind) { *is_indexed = !behind; });
+      return *is_indexed;
+    }));
+    controller_->ShowFoundMails(
+        {.expression = std::make_shared<storage::MatchExpression>(storage::MatchWordPrefixes({"inbox"}))},
+        std::move(accepts));
+    ASSERT_TRUE(test::RunUntil([&] { return Count() > 0; }));
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
+    controller_->SelectRest();
+  }
+};
+
+TEST_F(FoundMailsTest, AreMarkedAtOnceButNotThoseThatTheListDoesNotTake) {
+  const auto accepts = [](const entity::MailMeta& mail) { return mail.LocalId % 2 == 0; };
+  ASSERT_NO_FATAL_FAILURE(SelectFound(accepts));
+  EXPECT_LT(Count(), 100);
+  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, "flag", "");
+  const auto count = [&] {
+    return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id),
+                                 &entity::MailMeta::Starred);
+  };
+  EXPECT_TRUE(test::RunUntil([&] { return count() == int{kMails} / 2; })) << count();
+  EXPECT_TRUE(std::ranges::all_of(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id),
+                                  [&](const auto& mail) { return mail->Starred == accepts(*mail); }));
+}
+
+TEST_F(FoundMailsTest, ComeBackByThousandsWhenTheirFolderCannotBeMade) {
+  ASSERT_NO_FATAL_FAILURE(SelectFound(nullptr));
   ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << Count();
 
   auto* const scheduler = ui::MailOperationScheduler::GetInstance();
