@@ -97,7 +97,7 @@ void ChangesInParts::PostNext() {
 
 // The rest is on its way before the change is made: whoever hears of that may ask for the next one.
 void ChangesInParts::RunPart() {
-  constexpr size_t kPart = 500;
+  constexpr size_t kPart = 250;
   if (jobs_.empty()) return;
   Job& job = jobs_.front();
   if (job.read) return ReadPart();

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 
@@ -74,7 +75,7 @@ int64_t GetPhysicalMemory() {
 }
 
 void TrimMemory() {
-  malloc_trim(0);
+  WorkerPool::Post([] { malloc_trim(0); });  // with a long list it takes longer than a picture may
 }
 
 }  // namespace platform
