@@ -318,6 +318,7 @@ void MailController::RestoreSelection(const MailInfos& selected) {
 
 void MailController::SelectWhenListed(const cache::MailId& mail) {
   awaited_ = mail;
+  rest_selected_ = 0;  // also when as many rows are selected as before
   SelectAwaited();
 }
 
