@@ -201,7 +201,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     if (inside.readyState === "loading" && performance.now() - begun < 200) return;
     const now = Math.floor(performance.now() / 1000);
     if (now !== second) [second, changes] = [now, 0];
-    if (changes > 20) return; // a body of 100 % height grows with its frame
+    if (changes > 20) return; // should anything still grow with its frame
     const around = frame.parentElement?.parentElement?.clientWidth ?? 0;
     if (around !== column) {
       column = around;
