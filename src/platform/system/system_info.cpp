@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "platform/base/log.h"
-#include "platform/base/worker_pool.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 
@@ -75,7 +74,7 @@ int64_t GetPhysicalMemory() {
 }
 
 void TrimMemory() {
-  WorkerPool::Post([] { malloc_trim(0); });  // with a long list it takes longer than a picture may
+  malloc_trim(0);
 }
 
 }  // namespace platform

@@ -17,6 +17,6 @@ std::string GetUserName();
 // never change for a user of a machine.
 std::string GetUserIdentity();
 int64_t GetPhysicalMemory();  // bytes
-void TrimMemory();            // gives freed memory back, in the background
+void TrimMemory();            // gives freed memory back
 
 }  // namespace platform
