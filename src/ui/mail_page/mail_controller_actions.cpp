@@ -78,7 +78,7 @@ void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
   constexpr int kPriority = 2;
   if (mailbox.Type != entity::kDeletedItems && mailbox.Type != entity::kSpam) return;
   MailOperationScheduler::GetInstance()->Flush();  // what the user has just taken out of it is not emptied along
-  const MailListKey& key = GetListKey();
+  const MailListKey key = GetListKey();
   const bool shown =
       key.mode == MailListKey::kMailbox && key.mailbox.account_id == mailbox.account_id && key.mailbox.Id == mailbox.Id;
   if (shown && model_->GetCount() > 0) {
@@ -88,8 +88,12 @@ void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
     UpdateListTips();
     notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox, 0);
   }
-  qx::ChangesInParts::GetInstance()->RunBehind(
-      [=] { std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({}); }, mailbox);
+  MailOperationScheduler::GetInstance()->RunWhenLeft(
+      mailbox, [=] { std::make_shared<qx::EmptyMailBoxFlow>(mailbox, kPriority)->Start({}); },
+      weak_.Bind([this, key, mailbox] {
+        qx::MailboxUtil::GetMailboxUnreads(mailbox);
+        if (key == GetListKey()) LoadingMore(false);
+      }));
 }
 
 entity::MailMetas MailController::GetFreeMails(const std::vector<cache::MailId>& mails) const {

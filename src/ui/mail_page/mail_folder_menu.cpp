@@ -1,7 +1,6 @@
 #include "engine/care/mail_size_util.h"
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
-#include "engine/uplink/changes_in_parts.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
@@ -215,8 +214,7 @@ void MailFolderNode::DeleteFolder() {
 
 // What the user has just taken out of it stays.
 void MailFolderNode::DeleteFolderWhenLeft() {
-  MailOperationScheduler::GetInstance()->Flush();
-  qx::ChangesInParts::GetInstance()->RunBehind(ToWeakCallback([this] { DoDeleteFolder(); }), mailbox());
+  MailOperationScheduler::GetInstance()->RunWhenLeft(mailbox(), ToWeakCallback([this] { DoDeleteFolder(); }), [] {});
 }
 
 void MailFolderNode::DoDeleteFolder() {

@@ -5,6 +5,7 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/usage/statistics.h"
@@ -65,15 +66,20 @@ void MoveIntoFolder(int64_t account, const std::string& source, const std::strin
   const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
   if (source_is_here || !target_is_here) return move(target);
   const entity::Mailbox folder = cache::GetMailboxById(account, target);
+  MailOperationScheduler::GetInstance()->BeginLeaving(account);
   qx::RunFolderOperation(account,
                          {.parent_id = folder.Parent,
                           .mailbox_id = target,
                           .display_name = folder.DisplayName,
                           .local_mailbox_id = target},
                          2, [=](const qx::FolderOperationInfo& made, const shared::ErrorPtr& error) {
-                           if (!error) return move(made.mailbox_id);
-                           ShowMoveToErrorBox(*error);
-                           failed();
+                           if (!error) {
+                             move(made.mailbox_id);
+                           } else {
+                             ShowMoveToErrorBox(*error);
+                             failed();
+                           }
+                           MailOperationScheduler::GetInstance()->EndLeaving(account, !error);
                          });
 }
 
@@ -167,6 +173,25 @@ void MailOperationScheduler::Flush() {
   if (!operation) return;
   operation->Execute();
   Tell(&Observer::committed, *operation);
+}
+
+void MailOperationScheduler::RunWhenLeft(const entity::Mailbox& mailbox, std::function<void()> task,
+                                         std::function<void()> dropped) {
+  Flush();
+  const auto run = [=](bool moved) {
+    moved ? void(qx::ChangesInParts::GetInstance()->RunBehind(task, mailbox)) : dropped();
+  };
+  const auto leaving = leaving_.find(mailbox.account_id);
+  leaving == leaving_.end() ? run(true) : leaving->second.waiting.push_back(run);
+}
+
+void MailOperationScheduler::EndLeaving(int64_t account, bool moved) {
+  Leaving& leaving = leaving_[account];
+  leaving.some_stay |= !moved;
+  if (--leaving.moves > 0) return;
+  const Leaving ended = std::move(leaving);
+  leaving_.erase(account);
+  for (const auto& run : ended.waiting) run(!ended.some_stay);
 }
 
 void MailOperationScheduler::LookUpAll() {

@@ -6,8 +6,10 @@
 #include <memory>
 #include <string>
 #include <unordered_set>
+#include <vector>
 
 #include "entity/mail_meta.h"
+#include "entity/mailbox.h"
 #include "model/cache/search_mail_cache.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
@@ -112,6 +114,12 @@ class MailOperationScheduler {
   void AddObserver(const void* owner, Observer observer);
   void RemoveObserver(const void* owner);
 
+  // For what removes a folder, or all that lies in it: it runs once the mails have left that the user has taken out of
+  // it. When these have to stay, as their new folder cannot be made, `dropped` runs instead.
+  void RunWhenLeft(const entity::Mailbox& mailbox, std::function<void()> task, std::function<void()> dropped);
+  void BeginLeaving(int64_t account) { ++leaving_[account].moves; }  // a folder is being made for mails
+  void EndLeaving(int64_t account, bool moved);
+
   void TellUndone(MailOperation& operation) { Tell(&Observer::undone, operation); }  // it has failed after all
 
   int GetPendingCount() const;                                                 // so many mails are hidden
@@ -121,7 +129,14 @@ class MailOperationScheduler {
  private:
   void Tell(Callback Observer::*event, MailOperation& operation);
 
+  struct Leaving {
+    int moves = 0;
+    bool some_stay = false;
+    std::vector<std::function<void(bool moved)>> waiting;
+  };
+
   std::unique_ptr<MailOperation> operation_;  // null: idle
+  std::map<int64_t, Leaving> leaving_;        // by account
   std::map<const void*, Observer> observers_;
   platform::Timer timer_;
 };

@@ -520,4 +520,19 @@ TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
   EXPECT_EQ(kept[0]->Subject, "spam 1");
 }
 
+TEST_F(MailControllerTest, AFolderIsNotEmptiedWhileAMailOfItWaitsForANewOne) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+  const std::string target = Folder(entity::kUserFolder).Id;
+  std::ranges::find(mailboxes, target, &entity::Mailbox::Id)->SyncState = entity::kNotOnServer;
+  cache::UpdateMailboxes(account_, mailboxes);  // and there is no server to make it
+  ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
+  ui::MailOperationScheduler::GetInstance()->SetOperation(
+      std::make_unique<ui::MailOperationMove>(entity::MailMetas{spam[1]}, target, false));
+  controller_->EmptyMailbox();
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; })) << "they are listed again";
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(), spam.size());
+}
+
 }  // namespace
