@@ -250,6 +250,9 @@ TEST_F(MailReadViewTest, TheFrameFitsItsText) {
       {style + "<body bgcolor=red>" + full + full, 150},
       {"<!doctype html>" + style + "<body style='min-height: 100vh; " + box, 750},
       {style + "<div style='width: 100%; " + box + "</div>", 200},
+      {"<!doctype html><style>html { min-height: 100%; padding: 20px } p { width: " + std::string(400000, '1') +
+           "; min-height: 10vmax }</style>Boats<p>",
+       350},
   };
   for (const auto& [html, most] : mails) {
     const std::string mark = std::to_string(++now_);
@@ -263,11 +266,11 @@ TEST_F(MailReadViewTest, TheFrameFitsItsText) {
           return !now.empty() && last == now;
         },
         20000));
-    EXPECT_GT(std::stoi("0" + now), 50) << html;
-    EXPECT_LT(std::stoi("0" + now), most) << html;
+    EXPECT_GT(std::stoi("0" + now), 50) << html.substr(0, 100);
+    EXPECT_LT(std::stoi("0" + now), most) << html.substr(0, 100);
     EXPECT_EQ(Eval("document.querySelector('iframe').clientWidth - document.querySelector('.body').clientWidth + ''"),
               "0")
-        << html;
+        << html.substr(0, 100);
   }
 }
 
@@ -388,15 +391,26 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   server.Deliver("bert@example.org", "INBOX",
                  "From: anna@example.org\r\nSubject: Lunch\r\nMessage-ID: <1@x>\r\n"
                  "Content-Type: text/html\r\n\r\n<p>Dear Bert\r\n");
+  server.Deliver("bert@example.org", "INBOX",
+                 "From: anna@example.org\r\nSubject: Photo\r\nMessage-ID: <2@x>\r\n"
+                 "Content-Type: multipart/related; boundary=x\r\n\r\n--x\r\nContent-Type: text/html\r\n\r\n"
+                 "<p>Look <img src='cid:moon' width=50 height=50>\r\n--x\r\nContent-Type: image/gif\r\n"
+                 "Content-ID: <moon>\r\nContent-Disposition: inline; filename=moon.gif\r\n\r\nGIF89a\r\n--x--\r\n");
   test::IMAPRelay relay(server.imap_port());
   account_ = client_.AddIMAPAccount(relay.port(), "bert@example.org", "secret");
   const auto listed = client_.Expect<qx::ListMailCallback>();
   qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
-  const entity::MailMetas mails = std::get<1>(listed.Wait());
-  ASSERT_EQ(mails.size(), 1u);
+  entity::MailMetas mails = std::get<1>(listed.Wait());
+  ASSERT_EQ(mails.size(), 2u);
+  if (mails[0]->Subject != "Lunch") std::swap(mails[0], mails[1]);
   PrintGate gate;
   relay.Arm({.command = "BODY", .late = true});
-  Show(mails);
+  Show({mails[0]});
+  view_->GetController()->RunPageCommand(mails[0], "print", "");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+  test::FindOpen<MsgBox>()->OnKey({.key = platform::kKeyReturn});  // its only button cancels
+  Pause(300);
+  EXPECT_EQ(gate.prints, 0);
   view_->GetController()->RunPageCommand(mails[0], "print", "");
   auto* const preview = static_cast<PrintPreviewWindow*>(ShowPrintPreview(mails[0]));
   test::Click(preview, "btn_print");
@@ -411,6 +425,17 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   EXPECT_TRUE(Shows("Dear Bert"));
   platform::CloseDialogs(0);
 
+  // Pictures within may take longer than the user wants to wait.
+  relay.Arm({.command = "[2]", .late = true});
+  Show({mails[1]});
+  view_->GetController()->RunPageCommand(mails[1], "print", "");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
+  ASSERT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "仍然打印"; }, 20000));
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 3; }, 20000));
+  platform::CloseDialogs(0);
+  relay.Repair();
+
   // Where it cannot be had, nothing is printed.
   const auto lost = test::MakeIMAPMail(account_, "Lost");
   lost->contents[0]->OrigBody = nullptr;
@@ -421,7 +446,7 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   EXPECT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "重试"; }, 20000));
   test::Click(test::FindOpen<MsgBox>(), "btn_cancel");
   Pause(300);
-  EXPECT_EQ(gate.prints, 2);
+  EXPECT_EQ(gate.prints, 3);
 }
 
 TEST_F(MailReadViewTest, AGuideStandsInForAMail) {

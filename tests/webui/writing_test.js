@@ -36,7 +36,8 @@ page(
       `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) } @media screen { div { display: none } }
     p::after { content: "\\3c/style>\\3cimg src=x onerror='broken = 1'>" }</style>
    <body onload="broken = 1"><p>原文</p><script>broken = 1</script><img src=x onerror="broken = 1"><a href="javascript:broken = 1">x</a>
-   <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form><table width="600"><tr><td>t`,
+   <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form>
+   <b style="position: fixed; top: -900px; left: 0; width: 900px; height: 2000px; z-index: 9">cover</b><table width="600"><tr><td>t`,
     ),
   },
   async () => {
@@ -45,6 +46,8 @@ page(
     const quoted = text().querySelector("blockquote");
     same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
     ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
+    const { x, y } = text().firstElementChild.getBoundingClientRect();
+    ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
     same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
     same(quoted.querySelector("table").getAttribute("width"), "600");
     const sent = content();

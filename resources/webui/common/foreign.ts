@@ -136,37 +136,49 @@ function guardLinks(inside: Document, onLink: (url: string) => void): void {
   inside.addEventListener("submit", event => event.preventDefault(), true);
 }
 
-// A picture that is narrower here than its sender made it, and has a height of its own, keeps its shape.
-function keepShape(picture: HTMLImageElement): void {
-  const { style, offsetWidth: width } = picture;
-  const limit = style.maxWidth;
-  style.maxWidth = "none";
-  const [wide, high] = [picture.offsetWidth, picture.offsetHeight];
-  style.maxWidth = limit;
-  if (width >= wide || !high) return;
-  style.aspectRatio = `${wide} / ${high}`;
-  style.height = "auto";
+// Pictures that are narrower here than their sender made them, and have a height of their own, keep their shape. All
+// are measured at once: each change between has the whole text laid out anew.
+function restoreShapes(pictures: HTMLImageElement[]): void {
+  const before = pictures.map(({ style, offsetWidth }) => ({ width: offsetWidth, limit: style.maxWidth }));
+  for (const { style } of pictures) style.maxWidth = "none";
+  const sizes = pictures.map(({ offsetWidth, offsetHeight }) => [offsetWidth, offsetHeight]);
+  pictures.forEach(({ style }, i) => {
+    const [wide, high] = sizes[i];
+    style.maxWidth = before[i].limit;
+    if (before[i].width >= wide || !high) return;
+    style.aspectRatio = `${wide} / ${high}`;
+    style.height = "auto";
+  });
 }
 
 const withHeight = "img:is([height], [style*='height']):not(table img)";
 
 export function keepShapes(text: Document | Element, change = (apply: () => void) => apply()): void {
-  change(() => text.querySelectorAll<HTMLImageElement>(withHeight).forEach(keepShape));
+  change(() => restoreShapes([...text.querySelectorAll<HTMLImageElement>(withHeight)]));
   const loaded = ({ target }: Event) => {
     const picture = target as HTMLImageElement;
-    if (picture.matches?.(withHeight)) change(() => keepShape(picture));
+    if (picture.matches?.(withHeight)) change(() => restoreShapes([picture]));
   };
   text.addEventListener("load", loaded, true);
 }
 
 // A share of the window is one of the reader's window. The frame's own height follows from the text.
 function fixHeights(inside: Document): void {
+  const sides: Record<string, number> = {
+    vh: innerHeight,
+    vmin: Math.min(innerWidth, innerHeight),
+    vmax: Math.max(innerWidth, innerHeight),
+  };
+  // A number must match in one way only, or a long one takes for ever.
   const fix = (css: string) =>
-    css.replace(/(^|[\s:(,*/+-])(\d*\.?\d+)vh\b/gi, (_, before, part) => `${before}${(part * innerHeight) / 100}px`);
+    css.replace(
+      /(^|[\s:(,*/+-])(\d+(?:\.\d+)?|\.\d+)(vh|vmin|vmax)\b/gi,
+      (_, before, part, unit) => `${before}${(part * sides[unit.toLowerCase()]) / 100}px`,
+    );
   for (const style of inside.querySelectorAll("style")) {
-    if (/\dvh\b/i.test(style.textContent!)) style.textContent = fix(style.textContent!);
+    if (/\dv(h|min|max)\b/i.test(style.textContent!)) style.textContent = fix(style.textContent!);
   }
-  for (const element of inside.querySelectorAll("[style*='vh' i]")) {
+  for (const element of inside.querySelectorAll("[style*='vh' i], [style*='vmin' i], [style*='vmax' i]")) {
     element.setAttribute("style", fix(element.getAttribute("style")!));
   }
 }

@@ -1,6 +1,7 @@
 // What of a page is printed, and whether it has come.
 import { el } from "./dom";
 import { quote } from "./foreign";
+import { replacePicture } from "./mail/read";
 
 export type Arrival = "coming" | "missing" | "there";
 
@@ -73,5 +74,10 @@ export function printable(frames: () => Iterable<HTMLIFrameElement>) {
     prepare();
     return arrivalOfPictures([...copies.values()].map(copy => copy.shadowRoot!));
   };
-  return { getPictures, end };
+  // One that has come since the copy was made.
+  const setPicture = (frame: HTMLIFrameElement, id: string, url: string) => {
+    const copy = copies.get(frame);
+    if (copy) replacePicture(copy.shadowRoot!, id, url);
+  };
+  return { getPictures, setPicture, end };
 }

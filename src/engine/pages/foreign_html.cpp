@@ -107,7 +107,8 @@ class HiddenElement {
       return true;
     }
     if (!style.contains("display:none")) return false;
-    if (token.name != "img") open_ = 1;
+    static constexpr std::string_view kWithoutEnd[] = {"img", "br", "hr", "input", "wbr"};
+    if (std::ranges::find(kWithoutEnd, token.name) == std::end(kWithoutEnd)) open_ = 1;
     name_ = token.name;
     return true;
   }

@@ -1,6 +1,7 @@
 #include "ui/mail_read_view/mail_printer.h"
 
 #include "platform/base/time.h"
+#include "platform/window/dialogs.h"
 #include "ui/framework/window.h"
 #include "ui/mail_read_view/mail_read_view_controller.h"
 #include "ui/msgbox/msg_box.h"
@@ -42,6 +43,7 @@ void MailPrinter::Look() {
 }
 
 void MailPrinter::DidLook(Stage stage) {
+  if (!controller_->model().FindMail(mail_)) return Stop();  // while the page answered
   if (stage == kWhole) return DoPrint();
   const bool is_coming = stage == kTextComing || stage == kPicturesComing;
   if (stage != told_ && (!is_coming || platform::TicksMs() - begun_ms_ >= kUnnoticedMs)) ShowBox(stage);
@@ -69,7 +71,8 @@ void MailPrinter::ShowBox(Stage stage) {
 }
 
 void MailPrinter::DidAnswer(Stage stage, int answer) {
-  if (answer != MsgBox::kYes) {
+  const bool only_cancels = stage == kTextComing;  // whatever the Return key says
+  if (answer != MsgBox::kYes || only_cancels) {
     Stop();
     controller_->EndPaper();
   } else if (stage != told_) {  // what was asked has been settled meanwhile
@@ -84,8 +87,19 @@ void MailPrinter::DidAnswer(Stage stage, int answer) {
 
 void MailPrinter::DoPrint() {
   Stop();
+  print_.Invalidate();  // the end of an earlier one takes no paper from this
   platform::web::WebView* const browser = controller_->view()->GetBrowser();
-  if (browser) browser->Print(weak_.Bind([this](bool) { controller_->EndPaper(); }));
+  if (!browser) return;
+  // Another client may remove the mail while the user chooses a printer: the next one is not what he wants on paper.
+  watch_.StartRepeating(kLookMs, [this] {
+    if (controller_->model().FindMail(mail_)) return;
+    watch_.Stop();
+    platform::CloseDialogs(controller_->view()->GetWindow()->GetHandle());
+  });
+  browser->Print(print_.Bind([this](bool) {
+    watch_.Stop();
+    controller_->EndPaper();
+  }));
 }
 
 }  // namespace ui

@@ -37,8 +37,8 @@ class MailPrinter {
   int64_t begun_ms_ = 0;
   Stage told_ = kNone;
   WeakReference<MsgBox> box_;
-  platform::Timer timer_;
-  platform::WeakBinder steps_, weak_;
+  platform::Timer timer_, watch_;
+  platform::WeakBinder steps_, print_;
 };
 
 }  // namespace ui

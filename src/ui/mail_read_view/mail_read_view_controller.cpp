@@ -232,13 +232,16 @@ void MailReadViewController::ResetBigTitle() {
 }
 
 void MailReadViewController::GetPaper(std::function<void(const std::string&, const std::string&)> done) {
-  const bool is_coming = show_timer_.IsRunning() || refresh_timer_.IsRunning() || !IsWebReady(kSessionKey) ||
-                         std::ranges::any_of(fetches_, [](const auto& fetch) { return !fetch.second.has_ended; });
-  if (is_coming) return done("coming", "coming");
-  const auto read = [done = std::move(done)](bool ok, const std::string& text) {
+  const auto lacks = [this](bool Fetch::*part) {
+    return std::ranges::any_of(fetches_, [part](const auto& fetch) { return !(fetch.second.*part); });
+  };
+  const bool is_coming = show_timer_.IsRunning() || refresh_timer_.IsRunning() || !IsWebReady(kSessionKey);
+  if (is_coming || lacks(&Fetch::has_text)) return done("coming", "coming");
+  const auto read = [done = std::move(done), lacks_pictures = lacks(&Fetch::has_ended)](bool ok,
+                                                                                        const std::string& text) {
     const shared::Json paper = shared::JsonRead(ok ? text : "{}");  // a page that is lost comes again
     const std::string coming = "coming";
-    done(paper.Get("text", coming), paper.Get("pictures", coming));
+    done(paper.Get("text", coming), lacks_pictures ? coming : paper.Get("pictures", coming));
   };
   ExecuteScriptWithResultCallback(WebAppCall("getPaper", "{}"), read, kSessionKey);
 }

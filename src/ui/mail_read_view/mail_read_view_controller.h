@@ -162,8 +162,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   platform::WeakBinder show_;  // what was asked for the set that is shown
   struct Fetch {
     platform::WeakBinder answers;
-    bool was_whole = false;  // all texts were stored before
-    bool has_ended = false;
+    bool was_whole = false;                    // all texts were stored before
+    bool has_text = false, has_ended = false;  // first the texts, then the pictures within
   };
   std::map<entity::MailKey, Fetch> fetches_;
   MailPrinter printer_{this};

@@ -74,7 +74,7 @@ void MailReadViewController::FetchMail(const entity::MailKey& key) {
              if (!error) DidFetchPicture(key, picture);
            }),
        .fetch_done = fetch.Bind([this, key](const entity::MailPtr& mail, const shared::ErrorPtr& error) {
-         fetches_[key].has_ended = true;
+         fetches_[key].has_text = fetches_[key].has_ended = true;
          DidFetchMail(key, mail, error);
        })});
 }
@@ -86,7 +86,7 @@ void MailReadViewController::ResetExternalMail(const entity::MailKey& key) {
   shared::PostTaskForResult(
       shared::QX_DB, [key] { return storage::LoadFullMail(key.account_id, key.mail_id); },
       fetch.Bind([this, key](const std::shared_ptr<entity::Mail>& mail) {
-        fetches_[key].has_ended = true;
+        fetches_[key].has_text = fetches_[key].has_ended = true;
         if (!mail) return ReportFetchFailure(key, shared::MakeDatabaseError(0, "Database", "The mail is gone"));
         ResetMailInfo(key, *mail);
         DidFetchContent(key, mail->HasCalendarContent(true), nullptr);
@@ -111,6 +111,7 @@ void MailReadViewController::ResetMailInfo(const entity::MailKey& key, const ent
 
 void MailReadViewController::DidFetchContent(const entity::MailKey& mail, bool has_calendar,
                                              const shared::ErrorPtr& error) {
+  fetches_[mail].has_text = true;
   if (error) return ReportFetchFailure(mail, error);
   ResetContentSrc(mail, "", !fetches_[mail].was_whole);
   if (has_calendar) ResetCalendarSrc(mail);

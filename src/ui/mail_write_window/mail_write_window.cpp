@@ -196,6 +196,14 @@ void MailWriteWindow::OnRendererGone() {
   edit_ready_ = false;
   expected_reports_ = 0;
   UpdateSendButton();
+  page_lost_ = true;
+  // What is just being saved is newer than what was: its end brings the page back.
+  const bool saves = steps_.current() == WriteSteps::kAutoSave || steps_.current() == WriteSteps::kManualSave;
+  if (!saves) BringPageBack();
+}
+
+void MailWriteWindow::BringPageBack() {
+  if (!std::exchange(page_lost_, false)) return;
   // One that was loaded again has handed over what it held.
   std::optional<EditorContent> left = view_->TakeLeftContent();
   if (!left || steps_.current() != WriteSteps::kNone) return RestorePage();

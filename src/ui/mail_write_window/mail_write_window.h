@@ -104,6 +104,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void CreateEditorView();
   void SetEditReady(bool ready);
   void OnRendererGone() override;
+  void BringPageBack();
   void RestorePage();
   void OnAccountDeleted(int64_t account);
   void LeaveAccount();
@@ -220,7 +221,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;
-  bool edit_ready_ = false;
+  bool edit_ready_ = false, page_lost_ = false;
   bool modified_ = false;      // by the user, or it was opened with content of its own
   bool discard_ = false;       // closes without a question
   bool handing_over_ = false;  // hidden, on its way to the outbox

@@ -25,7 +25,9 @@ void MailWriteWindow::RunStep(WriteSteps::Step step) {
 
 void MailWriteWindow::EndStep() {
   steps_.Finish();
-  if (steps_.current() == WriteSteps::kNone) snapshots_.GoOn();
+  if (steps_.current() != WriteSteps::kNone) return;
+  snapshots_.GoOn();
+  BringPageBack();
 }
 
 void MailWriteWindow::GetMailContent(bool to_send, std::function<void(bool ok)> next) {

@@ -1,5 +1,5 @@
 // What the read pane shows while no mail is chosen, now and then: one thing that can be done.
-import { expose, ready, tell } from "../../common/bridge";
+import { expose, tell } from "../../common/bridge";
 import { byId, el, icon } from "../../common/dom";
 
 const guides: Record<
@@ -55,5 +55,4 @@ byId("page").append(
   el("p", null, text),
   el("button", { className: "b main", onclick: () => tell("ui.readMailEvent", { [action]: {} }) }, button),
 );
-expose({});
-ready();
+expose({}); // native code has nothing to fill in, and hears of no load

@@ -256,6 +256,10 @@ expose({
   },
   window: {
     ...calls.window,
+    resetInlineAttachment: (id: string, url: string, accountId: string, mailId: string) => {
+      calls.window.resetInlineAttachment(id, url, accountId, mailId);
+      for (const frame of find({ accountId, mailId })?.frames() ?? []) paper.setPicture(frame, id, url);
+    },
     updateMailStatus: (list: (Ids & Partial<Mail>)[]) => {
       calls.window.updateMailStatus(list);
       drawMarks();
