@@ -234,20 +234,30 @@ void MailController::FinishCollecting() {
 }
 
 void MailController::DropSelectionInto(const std::string& target) {
-  const entity::Mailbox mailbox = GetListKey().mailbox;
-  if (!IsAllSelected()) {
-    if (const std::shared_ptr<const WholeList> whole = GetWholeSelection()) {  // but not a mail that came since
-      return qx::SyncMail::ChangeMany(mailbox.account_id, entity::kMoveMail, target,
-                                      [whole] { return whole->GetOwnMailIds(); }, {mailbox.Id});
-    }
+  const MailListKey key = GetListKey();
+  const entity::Mailbox& mailbox = key.mailbox;
+  const std::shared_ptr<const WholeList> whole = GetWholeSelection();
+  const auto move_by = [mailbox](const std::string& made, const qx::SyncMail::SelectCallback& select) {
+    qx::SyncMail::ChangeMany(mailbox.account_id, entity::kMoveMail, made, select, {mailbox.Id});
+  };
+  std::function<void(const std::string& made)> move;
+  if (IsAllSelected()) {
+    const auto rows = std::make_shared<const MailInfos>(view_->GetSelectedRows());
+    const auto select = [account = mailbox.account_id, id = mailbox.Id, rows, whole] {
+      return whole ? whole->GetOwnMailIds() : SelectMailsIn(account, {id}, GetSortedMailIds(*rows));
+    };
+    move = weak_.Bind([this, key, select, move_by](const std::string& made) {
+      key == GetListKey() ? ChangeAllRows(entity::kMoveMail, made, select) : move_by(made, select);
+    });
+  } else if (whole) {  // but not a mail that came since
+    move = [whole, move_by](const std::string& made) { move_by(made, [whole] { return whole->GetOwnMailIds(); }); };
+  } else {
     entity::MailMetas mails = view_->GetSelectedMetas();
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != mailbox.Id; });
-    return qx::MarkMoved(std::move(mails), target);
+    if (mails.empty()) return;
+    move = [mails](const std::string& made) { qx::MarkMoved(mails, made); };
   }
-  const auto rows = std::make_shared<const MailInfos>(view_->GetSelectedRows());
-  ChangeAllRows(entity::kMoveMail, target, [=, whole = GetWholeSelection()] {
-    return whole ? whole->GetOwnMailIds() : SelectMailsIn(mailbox.account_id, {mailbox.Id}, GetSortedMailIds(*rows));
-  });
+  MoveIntoFolder(mailbox.account_id, mailbox.Id, target, move, [] {});
 }
 
 void MailController::QueryFailMails(const entity::MailMetas& mails) {

@@ -522,11 +522,15 @@ TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
 
 TEST_F(MailControllerTest, AFolderIsNotEmptiedWhileAMailOfItWaitsForANewOne) {
   UseAccount(AddAccount("lin@a.example"));
-  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
+  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4), inbox = Store(entity::kInbox, "inbox", 3);
   entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
   const std::string target = Folder(entity::kUserFolder).Id;
   std::ranges::find(mailboxes, target, &entity::Mailbox::Id)->SyncState = entity::kNotOnServer;
   cache::UpdateMailboxes(account_, mailboxes);  // and there is no server to make it
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->DropSelectionInto(target);
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), inbox.size()) << "nor dragged there";
   ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
   ui::MailOperationScheduler::GetInstance()->SetOperation(
       std::make_unique<ui::MailOperationMove>(entity::MailMetas{spam[1]}, target, false));
