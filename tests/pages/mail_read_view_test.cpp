@@ -383,6 +383,12 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; })) << "without the picture, as the user wants";
   platform::CloseDialogs(0);
+
+  const auto empty = Store("Scan", "");  // nothing but files
+  Show({empty});
+  view_->GetController()->RunPageCommand(empty, "print", "");
+  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 3; }, 20000));
+  platform::CloseDialogs(0);
 }
 
 TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {

@@ -2,6 +2,7 @@
 
 #include <gumbo.h>
 
+#include <algorithm>
 #include <string_view>
 
 #include "entity/attachment_scanners.h"
@@ -190,7 +191,8 @@ std::string MakeBodyHtml(const entity::Mail& mail) {
 
 std::string MakeBodyDocument(const entity::Mail& mail) {
   const std::string source = mail.GetBodyAsHtml();
-  if (source.empty()) return {};
+  const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
+  if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
   shared::MarkHugeAttachmentBlocks(&html);

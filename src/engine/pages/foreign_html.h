@@ -10,7 +10,7 @@ namespace qx {
 // The mail's body, ready to be shown or quoted: cleaned, pictures linked. UTF-8, begins with <style> or <body>. "": the
 // mail has none.
 std::string MakeBodyHtml(const entity::Mail& mail);
-// The same as a whole document for a frame.
+// The same as a whole document for a frame, also of a mail without a text. "": it has not come yet.
 std::string MakeBodyDocument(const entity::Mail& mail);
 // Any other foreign HTML (translations): cleaned.
 std::string CleanForeignHtml(const std::string& html);
