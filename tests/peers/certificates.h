@@ -10,7 +10,7 @@ struct Certificate {
   std::string file, key_file;  // PEM
 };
 
-// An authority of our own, made with the program `openssl`, once for each process.
+// An authority of our own, made once for each process.
 class CertificateAuthority {
  public:
   static const CertificateAuthority& Get();

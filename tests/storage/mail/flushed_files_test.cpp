@@ -1,6 +1,3 @@
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <filesystem>
 
 #include "entity/attachment_file.h"
@@ -15,21 +12,21 @@ namespace {
 
 std::vector<std::string>* flushed = nullptr;  // paths, in order
 
-int Flush(int descriptor, long call) {
+int Flush(int descriptor) {
   std::error_code error;
   const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error);
   if (flushed) flushed->push_back(path.string());
-  return static_cast<int>(syscall(call, descriptor));
+  return error ? -1 : 0;
 }
 
 }  // namespace
 
 // In place of the system's, for everything in this program, the database engine included.
 extern "C" __attribute__((visibility("default"))) int fsync(int descriptor) {
-  return Flush(descriptor, SYS_fsync);
+  return Flush(descriptor);
 }
 extern "C" __attribute__((visibility("default"))) int fdatasync(int descriptor) {
-  return Flush(descriptor, SYS_fdatasync);
+  return Flush(descriptor);
 }
 
 namespace storage {
