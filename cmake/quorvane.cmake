@@ -29,9 +29,12 @@ if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+  # By clang: g++ writes down each place that is checked once for every file that includes it, and registers them all
+  # whenever a test starts. Fixed addresses need no adapting either. The warnings of the usual compiler are enough.
+  add_compile_options(-w -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
+                      -fsanitize-address-use-after-return=never  # twice the time where much is copied
+                      -fsanitize-ignorelist=${CMAKE_SOURCE_DIR}/cmake/unchecked.txt)
   add_link_options(-fsanitize=address,undefined)
-  # The checks keep millions of addresses, which every start of a test would have to adapt.
   string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
   # Another compiler, for its fuzzer; the warnings of the usual one are enough.

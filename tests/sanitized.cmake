@@ -9,11 +9,11 @@ quorvane_tests(platform_http_test platform/http USES platform_http test_peers
 quorvane_tests(platform_system_test platform/system USES platform_system LIBS PkgConfig::systemd)
 quorvane_tests(platform_window_test platform/window USES platform_window platform_system
                LIBS xcb xcb-xtest Qt6::Widgets PkgConfig::systemd
-               ENV QT_QPA_PLATFORM=offscreen
+               # Only the whole way to a leak says whether it is that of Qt's plugin.
+               ENV QT_QPA_PLATFORM=offscreen ASAN_OPTIONS=fast_unwind_on_malloc=0
                ALONE DisplayTest.KeysDoNotWaitForALongQueue DesktopLoopTest.AnswersOtherThreadsAtOnce)
 target_sources(platform_window_test PRIVATE platform/system/bus_service.cpp)
-quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(threads|browser)/"
-               ALONE HtmlLimitsTest.NoMailTakesMoreThanAMoment)
+quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(threads|browser)/")
 quorvane_tests(entity_test entity USES entity)
 quorvane_tests(storage_test storage USES storage)
 quorvane_tests(protocol_test protocol USES protocol test_peers)

@@ -31,7 +31,7 @@ install_packages() {
 
 # build tree [cmake option...] [-- target...]
 build() {
-  local tree=build/$1 options=() log
+  local tree=build/$1 options=() log set_up
   shift
   while [ $# -gt 0 ] && [ "$1" != -- ]; do
     options+=("$1")
@@ -39,7 +39,9 @@ build() {
   done
   [ "${1-}" = -- ] && shift
   log=$(mktemp)
-  cmake -G Ninja -S . -B "$tree" "${options[@]}" >"$log" 2>&1 || {
+  set_up=(cmake -G Ninja -S . -B "$tree" "${options[@]}")
+  # With another compiler than before it begins anew, and forgets the options.
+  { "${set_up[@]}" && { ! grep -q 'cache to be deleted' "$log" || "${set_up[@]}"; }; } >"$log" 2>&1 || {
     cat "$log"
     rm -f "$log"
     fail "The build could not be set up in $tree. What CMake said stands above."

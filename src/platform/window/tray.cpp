@@ -32,6 +32,7 @@ struct Tray final : QAbstractNativeEventFilter {
     // For any other panel Qt would open it itself, beside the client's own.
     if (!menu.platformMenu()) icon.setContextMenu(nullptr);
   }
+  ~Tray() { menu.clear(); }  // Qt forgets what the panel's menu still has
 
   // Items that stay keep their numbers, by which the panel names the one that was chosen.
   void FillMenu() {
