@@ -37,7 +37,8 @@ page(
     p::after { content: "\\3c/style>\\3cimg src=x onerror='broken = 1'>" }</style>
    <body onload="broken = 1"><p>原文</p><script>broken = 1</script><img src=x onerror="broken = 1"><a href="javascript:broken = 1">x</a>
    <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form>
-   <b style="position: fixed; top: -900px; left: 0; width: 900px; height: 2000px; z-index: 9">cover</b><table width="600"><tr><td>t`,
+   <b style="position: fixed; top: -900px; left: 0; width: 900px; height: 2000px; z-index: 9">cover</b>
+   <i class="qx-at" data-email="evil@x.example">@</i><i class="qx-macro" data-macro="cursor">here</i><table width="600"><tr><td>t`,
     ),
   },
   async () => {
@@ -50,6 +51,8 @@ page(
     ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
     same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
     same(quoted.querySelector("table").getAttribute("width"), "600");
+    writeMail.cursorFocus();
+    ok(!quoted.contains(getSelection().anchorNode), "it takes the caret");
     const sent = content();
     const again = document.createElement("div");
     again.innerHTML = sent.content; // what the receiver, or the next draft, reads

@@ -24,6 +24,11 @@ void MailPrinter::Print(const entity::MailKey& mail) {
   Look();
 }
 
+void MailPrinter::GiveUp() {
+  Stop();
+  controller_->EndPaper();
+}
+
 void MailPrinter::Stop() {
   steps_.Invalidate();
   timer_.Stop();
@@ -32,7 +37,7 @@ void MailPrinter::Stop() {
 }
 
 void MailPrinter::Look() {
-  if (!controller_->model().FindMail(mail_)) return Stop();  // the user has turned to another
+  if (!controller_->model().FindMail(mail_)) return GiveUp();  // the user has turned to another
   controller_->GetPaper(steps_.Bind([this](const std::string& text, const std::string& pictures) {
     DidLook(text == "missing"       ? kNoText
             : text != "there"       ? kTextComing
@@ -43,7 +48,7 @@ void MailPrinter::Look() {
 }
 
 void MailPrinter::DidLook(Stage stage) {
-  if (!controller_->model().FindMail(mail_)) return Stop();  // while the page answered
+  if (!controller_->model().FindMail(mail_)) return GiveUp();  // while the page answered
   if (stage == kWhole) return DoPrint();
   const bool is_coming = stage == kTextComing || stage == kPicturesComing;
   if (stage != told_ && (!is_coming || platform::TicksMs() - begun_ms_ >= kUnnoticedMs)) ShowBox(stage);
@@ -73,8 +78,7 @@ void MailPrinter::ShowBox(Stage stage) {
 void MailPrinter::DidAnswer(Stage stage, int answer) {
   const bool only_cancels = stage == kTextComing;  // whatever the Return key says
   if (answer != MsgBox::kYes || only_cancels) {
-    Stop();
-    controller_->EndPaper();
+    GiveUp();
   } else if (stage != told_) {  // what was asked has been settled meanwhile
     return;
   } else if (stage == kNoText) {

@@ -30,6 +30,7 @@ class MailPrinter {
   void ShowBox(Stage stage);
   void DidAnswer(Stage stage, int answer);
   void DoPrint();
+  void GiveUp();
   void Stop();  // whatever has begun, but for what is being printed
 
   MailReadViewController* const controller_;

@@ -17,9 +17,11 @@ export const markNames = Object.keys(labels) as MarkName[]; // native code names
 export const makeMark = (name: MarkName) =>
   el("span", { className: "qx-macro", contentEditable: "false", data: { macro: name } }, labels[name]);
 
-export const findMarks = (root: ParentNode, name: MarkName) => [
-  ...root.querySelectorAll<HTMLElement>(`.qx-macro[data-macro="${name}"]`),
-];
+// Only those of the user: the mail that he answers may hold some of its own.
+export const findOwn = (root: ParentNode, selector: string) =>
+  [...root.querySelectorAll<HTMLElement>(selector)].filter(one => !one.closest(".qx-original"));
+
+export const findMarks = (root: ParentNode, name: MarkName) => findOwn(root, `.qx-macro[data-macro="${name}"]`);
 
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
@@ -31,8 +33,7 @@ export function makeSignature(html: string): HTMLElement | null {
 // Where the answered or forwarded mail begins; own text stands before it.
 const findOriginal = (root: HTMLElement) => root.querySelector<HTMLElement>(".qx-original");
 
-export const findSignature = (root: HTMLElement) =>
-  [...root.querySelectorAll<HTMLElement>(".qx-signature")].find(one => !one.closest(".qx-original"));
+export const findSignature = (root: HTMLElement) => findOwn(root, ".qx-signature")[0];
 
 // Puts `content` in the place of everything before the original.
 export function replaceOwnText(root: HTMLElement, content: Node): void {
@@ -50,7 +51,7 @@ export function replaceOwnText(root: HTMLElement, content: Node): void {
 export function putSignature(root: HTMLElement, html: string): void {
   const signature = makeSignature(html);
   const old = findSignature(root);
-  const mark = findMarks(root, "signature").find(one => !one.closest(".qx-original"));
+  const [mark] = findMarks(root, "signature");
   if (mark && signature) {
     old?.remove();
     // A block cannot stand within a line.

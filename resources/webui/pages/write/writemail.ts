@@ -5,6 +5,7 @@ import { Editor, line, lineHeight, textOf } from "../../common/editor/editor";
 import {
   fillMarks,
   findMarks,
+  findOwn,
   focusCursorMark,
   makeSignature,
   putSignature,
@@ -107,7 +108,7 @@ function ownText(copy: HTMLElement): string {
 function getMailContent({ format }: { format: number }) {
   const copy = editor.copy();
   if (below) copy.append(...below.copy().childNodes);
-  const mentions = [...copy.querySelectorAll<HTMLElement>(".qx-at")].map(at => at.dataset.email ?? "");
+  const mentions = findOwn(copy, ".qx-at").map(at => at.dataset.email ?? "");
   const own = ownText(copy);
   if (format === 0) {
     for (const mark of findMarks(copy, "cursor")) mark.remove();
