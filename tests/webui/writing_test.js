@@ -166,7 +166,7 @@ page(
   },
 );
 
-const long = "<p>二校稿已经按上次的意见改好。<b>窗格</b>的留白放宽了 4 毫米，月亮换成了专色。</p>".repeat(9000);
+const long = "<p id=below>二校稿已经按上次的意见改好。<b>窗格</b>的留白放宽了 4 毫米，月亮换成了专色。</p>".repeat(9000);
 page(
   "a megabyte below the answer does not slow it down, and can be edited",
   path,

@@ -33,7 +33,8 @@ interface Compose {
 
 const { meta, origin, ...fonts } = data<Compose>("compose");
 const files = new FileArea(byId("files"));
-const text = byId("text");
+const text = byId("text"),
+  root = byId("below"); // asked now: a mail may use the same name
 text.classList.add("writing");
 const options = { ...fonts, onChange: () => tell("ui.setEditTextChanged") };
 const editor = new Editor(text, options);
@@ -47,7 +48,6 @@ let active = editor;
 function moveLongOriginal(): void {
   const original = text.querySelector(":scope > .qx-original");
   if (!original || original.innerHTML.length < longOriginal) return;
-  const root = byId("below");
   root.classList.add("writing");
   root.hidden = false;
   below = new Editor(root, options);
