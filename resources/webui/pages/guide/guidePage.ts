@@ -55,4 +55,5 @@ byId("page").append(
   el("p", null, text),
   el("button", { className: "b main", onclick: () => tell("ui.readMailEvent", { [action]: {} }) }, button),
 );
-expose({}); // native code has nothing to fill in, and hears of no load
+expose({});
+tell("onWebReady", {}); // not ready(): native code fills nothing in, so this page may be loaded again
