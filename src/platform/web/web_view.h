@@ -85,7 +85,8 @@ class WebView {
   virtual void StopFind() = 0;
   virtual void Edit(EditCommand command) = 0;
   virtual void ReplaceMisspelling(const std::string& word) = 0;
-  virtual void Print(std::function<void(bool printed)> done) = 0;  // after the desktop's print dialog
+  // After the desktop's print dialog. What the page shows then is printed: `may_print` is asked last.
+  virtual void Print(std::function<bool()> may_print, std::function<void(bool printed)> done) = 0;
   virtual void PrintToPdf(const std::string& path, std::function<void(bool ok)> done) = 0;
   // From http, https and data; the old file stays until the new one is whole.
   virtual void Download(const std::string& url, const std::string& path, std::function<void(bool ok)> done) = 0;

@@ -100,10 +100,11 @@ void MailPrinter::DoPrint() {
     watch_.Stop();
     platform::CloseDialogs(controller_->view()->GetWindow()->GetHandle());
   });
-  browser->Print(print_.Bind([this](bool) {
-    watch_.Stop();
-    controller_->EndPaper();
-  }));
+  browser->Print(print_.Bind([this] { return controller_->model().FindMail(mail_) != nullptr; }),
+                 print_.Bind([this](bool) {
+                   watch_.Stop();
+                   controller_->EndPaper();
+                 }));
 }
 
 }  // namespace ui

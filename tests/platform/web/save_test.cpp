@@ -58,11 +58,11 @@ TEST(Save, PrintingCanBeCancelled) {
   Browser browser;
   ASSERT_TRUE(browser.Open(test::PageUrl("letter")));
   std::vector<bool> results;
-  browser.view->Print([&](bool printed) { results.push_back(printed); });
+  browser.view->Print([] { return true; }, [&](bool printed) { results.push_back(printed); });
   EXPECT_TRUE(results.empty());
   platform::CloseDialogs(browser.window);
   EXPECT_TRUE(test::RunUntil([&] { return !results.empty(); }));
-  browser.view->Print([&](bool printed) { results.push_back(printed); });
+  browser.view->Print([] { return true; }, [&](bool printed) { results.push_back(printed); });
   browser.view.reset();  // the dialog goes, too
   platform::testing::Settle();
   EXPECT_EQ(results, std::vector<bool>(2, false));
@@ -73,9 +73,10 @@ TEST(Save, PrintsOnTheChosenSheetOrSaysThatItFailed) {
   Browser browser;
   ASSERT_TRUE(browser.Open(test::PageUrl("letter")));
   const test::TemporaryFolder folder;
+  bool may_print = true;
   const auto print_to = [&](const std::string& path) {
     return Result([&](auto done) {
-      browser.view->Print(done);
+      browser.view->Print([&] { return may_print; }, done);
       for (QWidget* window : QApplication::topLevelWidgets()) {
         auto* const dialog = qobject_cast<QPrintDialog*>(window);
         if (!dialog || !dialog->isVisible()) continue;
@@ -90,6 +91,10 @@ TEST(Save, PrintsOnTheChosenSheetOrSaysThatItFailed) {
   EXPECT_EQ(browser.failed_prints, 0);
   EXPECT_EQ(print_to(folder / "no/folder/letter.pdf"), "failed");
   EXPECT_EQ(browser.failed_prints, 1);
+  may_print = false;  // the page shows something else by now
+  EXPECT_EQ(print_to(folder / "other.pdf"), "failed");
+  EXPECT_FALSE(std::filesystem::exists(folder / "other.pdf"));
+  EXPECT_EQ(browser.failed_prints, 2);
   int saved = 0;
   for (const char* name : {"first.pdf", "second.pdf"}) {
     browser.view->PrintToPdf(folder / name, [&](bool ok) { saved += ok; });

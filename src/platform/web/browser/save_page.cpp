@@ -60,15 +60,16 @@ void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print)
 }
 
 // `use` runs on the worker pool. A client that ends waits for it.
-void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& pages,
+void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& pages, std::function<bool()> may_print,
              std::function<bool(const QByteArray& pdf)> use, std::function<void(bool)> done) {
   AskRenderer(page, [=](const PagePtr& page) {
     // Asked for two at once, the engine forgets one.
     if (std::ranges::any_of(GetPrints(), [&](const auto& print) { return print.second == page; })) {
       return QTimer::singleShot(kLookMs, page.get(), [=, weak = std::weak_ptr(page)] {
-        if (const PagePtr page = weak.lock()) MakePdf(page, layout, pages, use, done);
+        if (const PagePtr page = weak.lock()) MakePdf(page, layout, pages, may_print, use, done);
       });
     }
+    if (!may_print()) return done(false);
     const int64_t print = BeginPrint(page);
     page->printToPdf(
         [=](const QByteArray& pdf) {
@@ -140,7 +141,8 @@ void Receive(QWebEngineDownloadRequest* download, const std::string& part, const
 
 }  // namespace
 
-void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::function<void(bool)> done) {
+void PrintPage(const PageViewPtr& view, std::function<bool()> may_print, std::function<void()> failed,
+               std::function<void(bool)> done) {
   if (!MayShowDialog()) return QTimer::singleShot(0, view->widget(), [done] { done(false); });
   auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
   printer->setResolution(kPrintDpi);
@@ -157,7 +159,7 @@ void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::funct
     const std::string path = printer->outputFileName().toStdString();
     const QPageRanges pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
     MakePdf(
-        view->page(), printer->pageLayout(), pages,
+        view->page(), printer->pageLayout(), pages, may_print,
         [=](const QByteArray& pdf) { return to_file ? StorePdf(path, pdf) : PaintPdf(pdf, printer.get()); },
         [=](bool printed) {
           if (!printed) failed();
@@ -170,7 +172,7 @@ void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::funct
 void SavePageAsPdf(const PagePtr& page, const std::string& path, std::function<void(bool)> done) {
   const QPageLayout layout(QPageSize(QPageSize::A4), QPageLayout::Portrait, kMargins, QPageLayout::Millimeter);
   MakePdf(
-      page, layout, {}, [path](const QByteArray& pdf) { return StorePdf(path, pdf); }, done);
+      page, layout, {}, [] { return true; }, [path](const QByteArray& pdf) { return StorePdf(path, pdf); }, done);
 }
 
 void EndPrints() {

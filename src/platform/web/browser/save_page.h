@@ -8,8 +8,10 @@
 // Pages on paper and files on disk. `done` comes once, later, and not at all when the page goes first.
 namespace platform::web::internal {
 
-// After the desktop's dialog. `failed` comes before `done` unless the user has cancelled it.
-void PrintPage(const PageViewPtr& view, std::function<void()> failed, std::function<void(bool printed)> done);
+// After the desktop's dialog, and if `may_print` then agrees. `failed` comes before `done` unless the user has
+// cancelled it.
+void PrintPage(const PageViewPtr& view, std::function<bool()> may_print, std::function<void()> failed,
+               std::function<void(bool printed)> done);
 void SavePageAsPdf(const PagePtr& page, const std::string& path, std::function<void(bool ok)> done);
 // The engine ends our process when a page goes while it is printed, so a print holds its page, and a closed view goes
 // on printing. This waits for the last one.

@@ -52,7 +52,7 @@ class View final : public WebView {
   void StopFind() override;
   void Edit(EditCommand command) override;
   void ReplaceMisspelling(const std::string& word) override;
-  void Print(std::function<void(bool)> done) override;
+  void Print(std::function<bool()> may_print, std::function<void(bool)> done) override;
   void PrintToPdf(const std::string& path, std::function<void(bool)> done) override;
   void Download(const std::string& url, const std::string& path, std::function<void(bool)> done) override;
 
@@ -328,9 +328,9 @@ void View::ReplaceMisspelling(const std::string& word) {
   if (page()) page()->replaceMisspelledWord(QString::fromStdString(word));
 }
 
-void View::Print(std::function<void(bool)> done) {
+void View::Print(std::function<bool()> may_print, std::function<void(bool)> done) {
   auto finish = Expect(kRenderer, std::move(done));
-  if (widget()) internal::PrintPage(view_, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
+  if (widget()) internal::PrintPage(view_, may_print, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
 }
 
 void View::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
