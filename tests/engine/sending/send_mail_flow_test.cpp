@@ -5,6 +5,8 @@
 
 #include "engine/accounts/account_life_span.h"
 #include "engine/application/startup_state.h"
+#include "engine/arrival/mail_notification_flow.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
@@ -595,7 +597,7 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "in doubt ");
 
   server_.Deliver(kUser, "Sent", data, true);  // as some servers do by themselves
-  ListNewMails(cache::GetMailboxById(account, "Sent"), {}, kAllMails, 2, {});
+  FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, true, {});
   EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
   EXPECT_EQ(Subjects(&client, account, "Sent"), "in doubt ");
   EXPECT_EQ(Subjects(&client, account, kDrafts), "");
