@@ -5,6 +5,7 @@
 #include "model/lookup/mail_util.h"
 #include "platform/base/log.h"
 #include "platform/system/system_info.h"
+#include "platform/window/screen.h"
 #include "ui/application/html_loader.h"
 #include "ui/framework/window.h"
 #include "ui/webview/page_script.h"
@@ -109,8 +110,7 @@ void MailReadViewController::OnWebReady(const std::string& params) {
 
 void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
   constexpr int64_t kMomentMs = 10;  // in which a further request takes its place
-  constexpr int64_t kRestMs = 5000;
-  rest_timer_.Start(kRestMs, [] { platform::TrimMemory(); });  // of all that went with the mails before
+  GiveBackMemory();                  // of all that went with the mails before
   const int previous = model_->session_type();
   const bool new_page = request.reload_page || loaded_page_ == kNoPage || view()->IsBrowserLost();
   if (!model_->SetData(request, new_page)) return;
@@ -135,6 +135,15 @@ void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
     if (changes.all_handed) CallSet(WebUICall("resetLoadMoreStatus", "{}"));
     StartPreload();
   }
+}
+
+// After very many mails this takes a tenth of a second, so it waits until nobody moves.
+void MailReadViewController::GiveBackMemory() {
+  constexpr int64_t kRestMs = 5000, kStillMs = 2000;
+  rest_timer_.Start(kRestMs, [this] {
+    if (platform::GetIdleMs() < kStillMs) return GiveBackMemory();
+    platform::TrimMemory();
+  });
 }
 
 void MailReadViewController::Refresh() {

@@ -85,6 +85,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void LoadPage(LoadedPage page);
   void OnRenderCrash();
   void RestorePage();
+  void GiveBackMemory();
   void ShowCurrentMails();
   void NotifyWebuiShowMail();
   void UpdateMultiView();
