@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/uplink/changes_in_parts.h"
 #include "model/lookup/mail_util.h"
 #include "platform/base/log.h"
 #include "platform/system/system_info.h"
@@ -137,12 +138,12 @@ void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
   }
 }
 
-// After very many mails this takes a tenth of a second, so it waits until nobody moves.
+// After very many mails this takes a tenth of a second, so it waits until nobody moves and no long change runs.
 void MailReadViewController::GiveBackMemory() {
   constexpr int64_t kRestMs = 5000, kStillMs = 2000;
   rest_timer_.Start(kRestMs, [this] {
     if (platform::GetIdleMs() < kStillMs) return GiveBackMemory();
-    platform::TrimMemory();
+    qx::ChangesInParts::GetInstance()->RunBehind(&platform::TrimMemory);
   });
 }
 
