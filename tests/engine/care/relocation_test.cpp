@@ -12,7 +12,6 @@
 #include "engine/care/moved_folder.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
-#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/ini_file.h"
@@ -172,14 +171,9 @@ TEST_F(RelocationTest, StoppedRefusedOrWithoutRoomItChangesNothing) {
 
 TEST_F(RelocationTest, KilledAtAnyMomentItIsBeforeOrAfter) {
   ASSERT_TRUE(HasAllMails());
-  // Later and later, until it is done in time: before that there was every kind of middle. On a busy machine the steps
-  // are longer, not more.
-  const int64_t start = platform::TicksMs();
-  ASSERT_TRUE(Succeeded(Fork([&] { return MoveAccount(other_disk_); })));
-  const int step = std::max<int>(5, (platform::TicksMs() - start) / 60);
-  ASSERT_TRUE(HasAllMails());
-  for (int ms = 0, moved = 0; moved < 4; ms += step) {
-    ASSERT_LT(ms, 600 * step);
+  // Later and later, until it is done in time: before that there was every kind of middle.
+  for (int ms = 0, moved = 0; moved < 4; ms += 5) {
+    ASSERT_LT(ms, 3000);
     const std::string before = folder_;
     const std::string destination = platform::IsInside(folder_, other_disk_) ? same_disk_ : other_disk_;
     const pid_t child = Fork([&] { return MoveAccount(destination); });
