@@ -17,6 +17,10 @@ add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno
                     -Wno-missing-field-initializers $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 if(CCACHE)
   add_compile_options($<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    # CMake would name the header, too, which is written into a precompiled one anyway, by a path that differs in each tree.
+    set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
+  endif()
 endif()
 add_compile_options(-g1)  # lines are enough for a backtrace; the rest would fill gigabytes
 add_link_options(-Wl,--as-needed)
@@ -31,9 +35,10 @@ endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   # By clang: g++ writes down each place that is checked once for every file that includes it, and registers them all
   # whenever a test starts. Fixed addresses need no adapting either. The warnings of the usual compiler are enough.
+  file(RELATIVE_PATH unchecked ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR}/cmake/unchecked.txt)  # the same in each tree
   add_compile_options(-w -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
                       -fsanitize-address-use-after-return=never  # twice the time where much is copied
-                      -fsanitize-ignorelist=${CMAKE_SOURCE_DIR}/cmake/unchecked.txt)
+                      -fsanitize-ignorelist=${unchecked})
   add_link_options(-fsanitize=address,undefined)
   string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
@@ -51,8 +56,10 @@ endif()
 #   Two trees never make the same bytes of one, so ccache tells them apart by what went into it.
 function(quorvane_precompile target)
   target_precompile_headers(${target} PRIVATE ${ARGN})
-  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
-       CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${QUORVANE_SANITIZE} ${ARGN}")
+  foreach(ending gch pch)  # g++, clang
+    file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.${ending}.sum
+         CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${QUORVANE_SANITIZE} ${ARGN}")
+  endforeach()
 endfunction()
 
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "")  # written once, or every set-up would compile it
