@@ -177,6 +177,20 @@ void SendMailFlowScheduler::OnFlowProgress(SendMailTask* task, int64_t percent) 
 
 void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error) {
   task->flow.reset();
+  if (!error || error->user_info != kUnconfirmedReason) return Conclude(task, error);
+  // While the answer was awaited, the server's copy may have come here.
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [mail = task->mail->meta] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(mail->account_id);
+        return storage && storage::HasServerCopy(storage, *mail);
+      },
+      weak_.Bind([this, task, error](bool taken) {
+        if (!task->ended()) Conclude(task, taken ? nullptr : error);
+      }));
+}
+
+void SendMailFlowScheduler::Conclude(const TaskPtr& task, const shared::ErrorPtr& error) {
   task->error = error;
   const entity::MailMeta& mail = *task->mail->meta;
   if (!error) {

@@ -63,6 +63,7 @@ class SendMailFlowScheduler final : public FlowScheduler {
   void DidBeginSending(const TaskPtr& task, Begun begun);
   void OnFlowProgress(SendMailTask* task, int64_t percent);
   void OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error);
+  void Conclude(const TaskPtr& task, const shared::ErrorPtr& error);
   void SaveMailAsSent(const TaskPtr& task);
   void SaveMailError(const TaskPtr& task);
   void DidSave(const TaskPtr& task, bool shown);

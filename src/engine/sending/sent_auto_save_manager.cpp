@@ -151,16 +151,15 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
 }
 
 // The connection broke, or the client ended, before the server's answer was recorded.
-void SentAutoSaveManager::SettleTakenMails(int64_t account, entity::MailMetas sent) {
+void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMetas& sent) {
   const std::string folder = cache::GetMailboxByType(account, entity::kSent).Id;
-  std::erase_if(sent, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != folder; });
-  if (sent.empty()) return;
+  if (std::ranges::find(sent, folder, &entity::MailMeta::Mailbox) == sent.end()) return;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account, sent] {
+      [account] {
         storage::MailChanges changes;
         storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-        if (storage && storage::RecordTakenMails(storage, sent)) storage::FileSentMails(storage, &changes);
+        if (storage && storage::RecordTakenMails(storage)) storage::FileSentMails(storage, &changes);
         return changes;
       },
       weak_.Bind([account](const storage::MailChanges& changes) {

@@ -39,7 +39,7 @@ class SentAutoSaveManager {
   void DidListSent(int64_t account, int64_t mail);
   void SaveSent(int64_t account);
   void LookForSecondCopies(int64_t account, const entity::MailMetas& sent);
-  void SettleTakenMails(int64_t account, entity::MailMetas sent);
+  void SettleTakenMails(int64_t account, const entity::MailMetas& sent);
 
   Patience patience_;
   std::map<int64_t, platform::Timer> detections_;  // by account

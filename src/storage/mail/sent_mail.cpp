@@ -185,7 +185,20 @@ bool RecordSent(AccountStorage* storage, int64_t mail_id) {
          !storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll);  // the user has deleted it
 }
 
-bool RecordTakenMails(AccountStorage* storage, const entity::MailMetas& copies) {
+bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail) {
+  std::vector<int64_t> same;
+  entity::MailMetas copies;
+  if (mail.SentId.empty() || mail.MessageId.empty()) return false;
+  if (mail.ShowOneRcpt) return false;  // one copy says nothing of the other recipients
+  const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
+  return storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &same) &&
+         storage->mailmeta_provider()->GetMailMetasByIds(same, &copies) &&
+         std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
+           return copy->SentId == mail.SentId && copy->Mailbox == folder && IsValidRemoteId(copy->RemoteId);
+         });
+}
+
+bool RecordTakenMails(AccountStorage* storage) {
   MailPropertyProvider* const properties = storage->property_provider();
   std::vector<int64_t> outbox;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
@@ -194,12 +207,7 @@ bool RecordTakenMails(AccountStorage* storage, const entity::MailMetas& copies) 
     int64_t state = kQueued, draft = 0, draft_date = 0;
     std::string reason;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (!mail || mail->SentId.empty() || !properties->GetSendState(id, &state) || state != kFailed) continue;
-    if (mail->ShowOneRcpt) continue;  // one copy says nothing of the other recipients
-    const bool was_taken = std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
-      return copy->SentId == mail->SentId && copy->MessageId == mail->MessageId;
-    });
-    if (!was_taken) continue;
+    if (!mail || !properties->GetSendState(id, &state) || state != kFailed || !HasServerCopy(storage, *mail)) continue;
     properties->GetDraftId(id, &draft);
     properties->GetSendError(id, &reason, &draft_date);
     // Filing it deletes the draft, with which the user may have gone on.
@@ -313,6 +321,7 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
     int64_t state = kFailed, begun = 0;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
     if (!mail || !storage->property_provider()->GetSendState(id, &state, &begun) || state != kQueued) continue;
+    if (begun && HasServerCopy(storage, *mail) && RecordSent(storage, id)) continue;
     // One that goes to each recipient separately reaches only the others when it is sent again.
     const char* const reason =
         begun && !mail->ShowOneRcpt ? "发送意外中止，邮件可能已经送达，请核实后再重新发送" : "发送意外中止，请重新发送";
@@ -329,8 +338,8 @@ std::map<int64_t, int> TakeInterruptedMails() {
 
 void SettleOutgoingMails(AccountStorage* storage) {
   MailChanges unseen;
-  FileSentMails(storage, &unseen);
   FailInterruptedMails(storage, &unseen);
+  FileSentMails(storage, &unseen);
   SettleWithdrawnMails(storage, &unseen);
   FileKeptDrafts(storage, &unseen);
 }

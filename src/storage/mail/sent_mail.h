@@ -19,9 +19,10 @@ bool IsQueued(AccountStorage* storage, int64_t mail_id);
 // At once when the server has taken it, in one small write: whatever happens then, nobody sends it again. False: it
 // could not be written, and has to be tried again.
 bool RecordSent(AccountStorage* storage, int64_t mail_id);
-// Of mails that failed, the folder of sent mail has got copies: the server has taken them all the same. True: some are
-// recorded as sent now.
-bool RecordTakenMails(AccountStorage* storage, const entity::MailMetas& copies);
+// The folder of sent mail has a copy of the server's own: whatever became of its answer, it has taken the mail.
+bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail);
+// Records those of the failed mails as sent of which that is so. True: there are some.
+bool RecordTakenMails(AccountStorage* storage);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
 bool FileSentMails(AccountStorage* storage, MailChanges* changes);
@@ -42,7 +43,7 @@ std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::stri
 // again, or are deleted when the server has taken the mail all the same.
 void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes);
 // At the start, before anything is sent: what the last run was sending when it ended may have been sent or not, and the
-// user decides.
+// user decides. Where the server's copy is here already, there is nothing to decide.
 void FailInterruptedMails(AccountStorage* storage, MailChanges* changes);
 std::map<int64_t, int> TakeInterruptedMails();  // how many of each account, since the last call
 // When an account is loaded, before its queue of changes is read: ends all that was left half done when it was closed.

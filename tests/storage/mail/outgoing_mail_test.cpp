@@ -7,6 +7,7 @@
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"
+#include "storage/mail/save_mail.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
@@ -318,6 +319,26 @@ TEST_F(OutgoingMailTest, NobodyIsToldToRepeatWhatMayHaveArrived) {
     EXPECT_TRUE(storage->property_provider()->GetSendError(mail->meta->LocalId, &reason));
     EXPECT_EQ(reason.contains("可能已经送达"), !separately);
   }
+}
+
+TEST_F(OutgoingMailTest, WhatTheServerHasFiledIsInNoDoubtAfterAKill) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+  MailChanges changes;
+  for (const std::string name : {"mail", "to each"}) {
+    const auto mail = Write(storage, name);
+    mail->meta->ShowOneRcpt = name == "to each";
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && BeginSending(storage, mail->meta->LocalId, name));
+    const auto listed = Write(storage, name);
+    listed->meta->Mailbox = "Sent";
+    listed->meta->RemoteId = std::to_string(mail->meta->LocalId);
+    listed->meta->MessageId = mail->meta->MessageId;
+    listed->meta->SentId = name;
+    ASSERT_TRUE(SaveMail(storage, listed));
+  }
+  TakeInterruptedMails();
+  SettleOutgoingMails(storage);
+  EXPECT_EQ(Describe(storage), "Sent: mail, Sent: to each, outbox: to each") << "one copy says nothing of the others";
+  EXPECT_EQ(TakeInterruptedMails(), (std::map<int64_t, int>{{storage->account().id, 1}}));
 }
 
 // Also when the client was killed while the user wrote it anew.
