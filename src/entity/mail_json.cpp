@@ -47,10 +47,7 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   json.Set("type", attachment.AttachmentType == entity::kInlineFile && !has_id ? 2 : attachment.AttachmentType);
   json.Set("name", name);
   json.Set("contentType", attachment.ContentType);
-  // Below 0 it is a file that a mail being written refers to.
-  const bool stored = attachment.LocalId >= 0;
-  json.Set("url", qx::MakeSchemeResourceUrl(stored ? qx::SchemeUrlKind::kMailPart : qx::SchemeUrlKind::kVirtualPart,
-                                            stored ? account_id : 0, attachment.LocalId, name));
+  json.Set("url", MakeAttachmentUrl(account_id, attachment, name));
   list->Add(std::move(json));
 }
 
@@ -100,6 +97,13 @@ Json MailToJson(const entity::Mail& mail, bool translated) {
     json.Set("attachment", std::move(attachments));
   }
   return json;
+}
+
+// Below 0 it is a file that a mail being written refers to.
+std::string MakeAttachmentUrl(int64_t account_id, const entity::MailAttachment& attachment, const std::string& name) {
+  const bool stored = attachment.LocalId >= 0;
+  return qx::MakeSchemeResourceUrl(stored ? qx::SchemeUrlKind::kMailPart : qx::SchemeUrlKind::kVirtualPart,
+                                   stored ? account_id : 0, attachment.LocalId, name);
 }
 
 Json AttachmentListToJson(int64_t account_id, const std::vector<entity::MailAttachmentPtr>& attachments) {

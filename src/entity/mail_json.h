@@ -14,6 +14,8 @@ namespace shared {
 Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool translated = false);
 Json MailToJson(const entity::Mail& mail, bool translated = false);  // the same with the attachments
 
+// Where a page gets it, by the name under which it is shown.
+std::string MakeAttachmentUrl(int64_t account_id, const entity::MailAttachment& attachment, const std::string& name);
 Json AttachmentListToJson(int64_t account_id, const std::vector<entity::MailAttachmentPtr>& attachments);
 Json MailAttachmentsToJson(const entity::Mail& mail);  // null: it has none
 // False, and an empty text: it has none.

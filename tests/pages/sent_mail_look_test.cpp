@@ -1,10 +1,13 @@
+#include "engine/pages/foreign_html.h"
 #include "platform/crypto/crypto.h"
 #include "platform/window/image.h"
 #include "protocol/mime/message_parser.h"
+#include "shared/json.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/pages/compose_window_support.h"
 #include "ui/framework/box.h"
+#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
@@ -21,7 +24,44 @@ std::string GetPlaces(const std::string& root) {
   })())";
 }
 
-// Another client is a browser that knows nothing of our styles.
+// The letters of each element that has some.
+std::string GetType(const std::string& root) {
+  return "(() => { const root = " + root + R"(;
+    return [...root.querySelectorAll('*')].filter(one => !one.closest('style') &&
+      [...one.childNodes].some(node => node.nodeType === 3 && node.data.trim())).map(one => {
+      const { fontSize, lineHeight, fontWeight } = getComputedStyle(one);
+      return [one.textContent.trim(), fontSize, parseInt(lineHeight), fontWeight, Math.round(one.offsetWidth)].join(' ');
+    }).join('\n');
+  })())";
+}
+
+// A browser that knows nothing of our pages.
+class OtherClient {
+ public:
+  OtherClient() {
+    test::HostWindow::Open("<Box name=\"root\" />")->FindControl<Box>("root")->Add(browser_);
+    browser_->CreateBrowser({.app_host = std::make_shared<qx::AppHost>()});
+    browser_->LoadString("<iframe height=3000></iframe>", "quorvane://webui/pages/browser");
+    EXPECT_TRUE(test::RunUntil([&] { return Eval("'' + !!document.querySelector('iframe')") == "true"; }, 20000));
+  }
+  void Show(const std::string& html, const std::string& width) {
+    Eval("{ const frame = document.querySelector('iframe'); frame.width = " + width + "; " +
+         "frame.contentDocument.write(" + JsonText(html) + "); frame.contentDocument.close(); }");
+    const std::string state = std::string(kText) + ".readyState";
+    EXPECT_TRUE(test::RunUntil([&] { return Eval(state) == "complete"; }, 20000));
+  }
+  std::string Eval(const std::string& script) {
+    std::optional<std::string> result;
+    browser_->ExecuteJavaScript(script, [&](bool, const std::string& text) { result = text; });
+    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000));
+    return result.value_or("");
+  }
+  static constexpr char kText[] = "document.querySelector('iframe').contentDocument";
+
+ private:
+  CefWebView* const browser_ = new CefWebView;
+};
+
 TEST_F(ComposeWindowTest, WhatWasWrittenLooksTheSameInAnotherClient) {
   if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
@@ -65,23 +105,49 @@ TEST_F(ComposeWindowTest, WhatWasWrittenLooksTheSameInAnotherClient) {
   ASSERT_NE(link, html.npos) << html;
   html.replace(link, html.find('"', link) - link, "data:image/png;base64," + platform::crypto::Base64Encode(picture));
 
-  test::HostWindow* const window = test::HostWindow::Open("<Box name=\"root\" />");
-  auto* const browser = new CefWebView;
-  window->FindControl<Box>("root")->Add(browser);
-  browser->CreateBrowser({.app_host = std::make_shared<qx::AppHost>()});
-  browser->LoadString("<iframe height=3000></iframe>", "quorvane://webui/pages/browser");
-  const auto eval = [&](const std::string& script) {
-    std::optional<std::string> result;
-    browser->ExecuteJavaScript(script, [&](bool, const std::string& text) { result = text; });
-    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000));
-    return result.value_or("");
+  OtherClient other;
+  other.Show(html, width + " + 16");
+  EXPECT_EQ(other.Eval(GetPlaces(std::string(OtherClient::kText) + ".querySelector('.qx-mail')")), written)
+      << html.substr(0, 5000);
+}
+
+// Whatever type the user writes in.
+TEST_F(ComposeWindowTest, WhatIsPassedOnKeepsTheTypeInWhichItWasRead) {
+  constexpr const char* kMails[] = {
+      // Without a document type a table takes no letters from around it, and lengths need no unit.
+      "<style>p { font-size: 20 }</style><body style='font: bold 11px Arial'><table width=300><tr><td>Boats<td "
+      "style='font-size: 13'>Nets</table><p>Harbour",
+      "<!doctype html><style>.a { color: red }</style><body style='font-size: "
+      "11px'><table><tr><td>Boats</table><i>Nets",
+      "<!doctype html><div style='max-width: 300px; background: #eee'>Boats <b>from the harbour</b></div>",
+      "<!doctype html><div style='font-size: 12px'>Dear Anna,<table border=1><tr><td>Boats</table></div><p>Bert",
   };
-  ASSERT_TRUE(test::RunUntil([&] { return eval("'' + !!document.querySelector('iframe')") == "true"; }, 20000));
-  eval("{ const frame = document.querySelector('iframe'); frame.width = " + width + " + 16; " +
-       "frame.contentDocument.write(" + JsonText(html) + "); frame.contentDocument.close(); }");
-  const std::string text = "document.querySelector('iframe').contentDocument";
-  ASSERT_TRUE(test::RunUntil([&] { return eval("'' + " + text + ".images[0]?.complete") == "true"; }, 20000));
-  EXPECT_EQ(eval(GetPlaces(text + ".querySelector('.qx-mail')")), written) << html.substr(0, 5000);
+  account_ = AddAccount(kUser);
+  GetMailWriteConfigs().DefaultFontSize = "24px";
+  OtherClient other;
+  for (const std::string html : kMails) {
+    SCOPED_TRACE(html);
+    const auto mail = test::MakeIMAPMail(account_, "News");
+    *mail->contents[0]->OrigBody = html;
+    ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+    ASSERT_TRUE(ForwardMail(mail->meta->key()));
+    ASSERT_TRUE(WaitForPage());
+    const std::string original = "document.querySelector('.qx-original > :last-child')",
+                      width = Eval("'' + " + original + ".clientWidth"), quoted = Eval(GetType(original));
+    const std::string sent = shared::JsonRead(Eval("webApp({ method: 'getMailContent', param: { format: 0 } })"))
+                                 .Get("content", std::string());
+    GetWindow()->CloseWithoutSaving();
+    ASSERT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
+
+    other.Show(qx::MakeBodyDocument(*mail), width);
+    EXPECT_EQ(quoted, other.Eval(GetType(std::string(OtherClient::kText) + ".documentElement")));
+    // Also where nothing is left of the document but its body.
+    for (const std::string type : {"<!doctype html>", ""}) {
+      other.Show(type + "<style>body { margin: 0 }</style>" + sent.substr(sent.find("<div")), width);
+      EXPECT_EQ(quoted,
+                other.Eval(GetType(std::string(OtherClient::kText) + ".querySelector('.qx-original > :last-child')")));
+    }
+  }
 }
 
 }  // namespace

@@ -82,8 +82,13 @@ function scopeStyles(text: string, scope: string): string {
   return scopeRules(sheet.cssRules, scope).replaceAll("<", "\\3c ");
 }
 
-// A whole body with its styles, which reach nothing else.
-export function quote(html: string): HTMLElement {
+// Below the rules that browsers keep for texts without a document type, lengths need no unit.
+const length = /(?<![\w-])((?:font-size|(?:min-|max-)?(?:width|height)|(?:margin|padding)(?:-\w+)?)\s*:)([^;{}]*)/gi;
+const addUnits = (css: string) =>
+  css.replace(length, (_, name, value) => name + value.replace(/(?<![\w.#%])(-?\d+(?:\.\d+)?)(?![\w.%])/g, "$1px"));
+
+// A whole body with its styles, which reach nothing else. byOldRules: its sender counts on those.
+export function quote(html: string, byOldRules = false): HTMLElement {
   const whole = DOMPurify.sanitize(html, {
     ...rules,
     WHOLE_DOCUMENT: true,
@@ -102,9 +107,15 @@ export function quote(html: string): HTMLElement {
   const outside = [...whole.querySelectorAll("style")].filter(style => !body.contains(style));
   result.append(...outside, ...body.childNodes);
   for (const style of result.querySelectorAll("style")) {
-    const text = scopeStyles(style.textContent ?? "", scope);
+    const css = style.textContent ?? "";
+    const text = scopeStyles(byOldRules ? addUnits(css) : css, scope);
     if (text) style.textContent = text;
     else style.remove();
+  }
+  if (byOldRules) {
+    for (const one of [result, ...result.querySelectorAll("[style]")]) {
+      one.setAttribute("style", addUnits(one.getAttribute("style") ?? ""));
+    }
   }
   // The slices of a picture meet, as below the old document types that such mails have.
   for (const picture of result.querySelectorAll("td > img, td > a > img")) {

@@ -50,7 +50,8 @@ export function printable(frames: () => Iterable<HTMLIFrameElement>) {
       const inside = frame.contentDocument;
       if (!inside?.body || copies.has(frame)) continue;
       const copy = el("div", { style: unseen });
-      copy.attachShadow({ mode: "open" }).append(el("style", null, styleFor(inside)), quote(inside.documentElement.outerHTML));
+      const text = quote(inside.documentElement.outerHTML, inside.compatMode === "BackCompat");
+      copy.attachShadow({ mode: "open" }).append(el("style", null, styleFor(inside)), text);
       frame.after(copy);
       copies.set(frame, copy);
     }

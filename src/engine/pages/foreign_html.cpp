@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "entity/attachment_scanners.h"
+#include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
@@ -30,9 +31,9 @@ Pictures GetPictures(const entity::Mail& mail) {
   Pictures pictures;
   for (const auto& part : mail.attachments) {
     if (part->AttachmentType != entity::kInlineFile || part->ContentId.empty() || part->LocalPath.empty()) continue;
-    const int64_t account = mail.meta ? mail.meta->account_id : part->account_id;
-    pictures.emplace(part->ContentId, MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, account, part->LocalId,
-                                                            shared::SanitizeFileName(part->Name)));
+    // A mail that is being written may hold parts of another account.
+    const int64_t account = part->account_id == 0 && mail.meta ? mail.meta->account_id : part->account_id;
+    pictures.emplace(part->ContentId, shared::MakeAttachmentUrl(account, *part, shared::SanitizeFileName(part->Name)));
   }
   return pictures;
 }
@@ -167,6 +168,13 @@ std::string GetDocumentType(const shared::GumboParser& parser) {
   return type += '>';
 }
 
+Layout GetLayout(const shared::GumboParser& parser, std::string_view cleaned) {
+  const GumboNode* document = parser.GetDocument();
+  if (!IsLaidOut(cleaned)) return Layout::kOurs;
+  const bool by_old_rules = document && document->v.document.doc_type_quirks_mode == GUMBO_DOCTYPE_QUIRKS;
+  return by_old_rules ? Layout::kSendersByOldRules : Layout::kSenders;
+}
+
 // `type` counts for what its sender has laid out: our own type for the rest needs the rules of today.
 std::string MakeDocument(const std::string& cleaned, const std::string& type) {
   std::string document = IsLaidOut(cleaned) ? type + "<html class=\"laid-out\">" : "<!doctype html><html>";
@@ -180,10 +188,12 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type) {
 
 }  // namespace
 
-std::string MakeBodyHtml(const entity::Mail& mail) {
+std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
   const std::string source = mail.GetBodyAsHtml();
   if (source.empty()) return {};
-  std::string html = CleanForeignHtml(source);
+  const shared::GumboParser parser(source);
+  std::string html = Clean(parser);
+  if (layout) *layout = GetLayout(parser, html);
   shared::MarkHugeAttachmentBlocks(&html);
   PictureLinker(GetPictures(mail), &html);
   return html;

@@ -7,9 +7,13 @@
 // HTML of strangers on its way into a page. Any thread.
 namespace qx {
 
+// How the read page shows a text: in our own type, as a browser does what its sender has laid out, or that by the rules
+// which browsers keep for texts without a document type.
+enum class Layout { kOurs, kSenders, kSendersByOldRules };
+
 // The mail's body, ready to be shown or quoted: cleaned, pictures linked. UTF-8, begins with <style> or <body>. "": the
 // mail has none.
-std::string MakeBodyHtml(const entity::Mail& mail);
+std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout = nullptr);
 // The same as a whole document for a frame, also of a mail without a text. "": it has not come yet.
 std::string MakeBodyDocument(const entity::Mail& mail);
 // Any other foreign HTML (translations): cleaned.

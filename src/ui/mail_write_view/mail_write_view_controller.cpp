@@ -119,14 +119,17 @@ void MailWriteViewController::DoReadMail() {
 
 void MailWriteViewController::DoBuildPage() {
   waiting_page_.Stop();
-  const auto build = [page = HtmlLoader::GetInstance()->GetWriteMailPage(), mail = model_.mail, meta = MakeMeta(),
+  const auto build = [page = HtmlLoader::GetInstance()->GetWriteMailPage(), mail = model_.mail, made = MakeMeta(),
                       font = GetDefaultFontFamily(), size = GetDefaultFontSize(), original = GetDefaultFontName()] {
-    std::string body = mail ? qx::MakeBodyHtml(*mail) : "";
+    qx::Layout layout = qx::Layout::kOurs;
+    std::string body = mail ? qx::MakeBodyHtml(*mail, &layout) : "";
+    shared::Json meta = made;
+    meta.Set("layout", static_cast<int>(layout));
     if (mail && !mail->huge_attachments.empty()) shared::RemoveHugeAttachmentBlock(&body);
     return FillPageMacros(page, {{"#MACRO_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(font))},
                                  {"#MACRO_ORG_MAIL_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(original))},
                                  {"#MACRO_DEFAULT_FONT_SIZE#", qx::EscapeJsonForPage(JsonText(size))},
-                                 {"#MACRO_MAIL_META#", qx::EscapeJsonForPage(meta)},
+                                 {"#MACRO_MAIL_META#", qx::EscapeJsonForPage(shared::JsonWrite(meta))},
                                  {"#MACRO_ORIGIN_CONTENT#", qx::EscapeJsonForPage(shared::EscapeJsonString(body))}});
   };
   platform::WorkerPool::PostForResult(build, ToWeakCallback([this](const std::string& html) { LoadPage(html); }));
@@ -155,7 +158,7 @@ void MailWriteViewController::Reload(const entity::MailPtr& draft) {
   DoBuildPage();
 }
 
-std::string MailWriteViewController::MakeMeta() const {
+shared::Json MailWriteViewController::MakeMeta() const {
   shared::Json meta;
   meta.Set("type", GetPageType(model_.type));
   meta.Set("force_show_expired_time", true);
@@ -178,7 +181,7 @@ std::string MailWriteViewController::MakeMeta() const {
   }
   if (!model_.template_html.empty()) meta.Set("htmlContent", model_.template_html);
   AddTemplateFields(model_.fields, &meta);
-  return shared::JsonWrite(meta);
+  return meta;
 }
 
 }  // namespace ui

@@ -8,6 +8,7 @@
 #include "entity/mail.h"
 #include "platform/base/timer.h"
 #include "shared/error.h"
+#include "shared/json.h"
 #include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/webview/web_view_controller.h"
@@ -51,7 +52,7 @@ class MailWriteViewController final : public WebViewController<MailWriteView> {
   void LoadPage(const std::string& html);
   void Fail(const char* why);
 
-  std::string MakeMeta() const;
+  shared::Json MakeMeta() const;
 
   MailWriteViewModel model_;
   std::deque<int64_t> missing_files_;

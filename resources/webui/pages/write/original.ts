@@ -1,5 +1,6 @@
 // The mail that is answered or forwarded, below the own text.
 import { el } from "../../common/dom";
+import { lineHeight } from "../../common/editor/editor";
 import { quote } from "../../common/foreign";
 import type { Address, Mail } from "../../common/mail/types";
 
@@ -10,17 +11,31 @@ const labels = {
 
 const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("; ");
 
-// Newsletters count on a browser's own type, as the read page gives it to them.
-function withType(body: HTMLElement): HTMLElement {
-  const first = [...body.childNodes].find(node => node instanceof HTMLElement || node.textContent!.trim());
-  if (!body.querySelector("style, table table") && !(first instanceof HTMLTableElement)) return body;
-  return el("div", { className: "qx-laid-out", style: "font:medium/normal Arial,sans-serif" }, body);
+// As native code has found it: how the read page shows the text.
+export enum Layout {
+  ours,
+  senders,
+  sendersByOldRules,
 }
 
-// Styles stand in the elements, since the receiver has no style sheet of ours.
+// Newsletters count on a browser's own type. Whether a table takes the letters from around it is different in each place
+// where the mail will be read, so the text says it itself, before its sender's styles.
+function withType(text: HTMLElement, byOldRules: boolean): HTMLElement {
+  const [size, other, side] = byOldRules ? ["medium", "normal", "start"] : ["inherit", "inherit", "inherit"];
+  const tables =
+    `font-size: ${size}; font-weight: ${other}; font-style: ${other}; line-height: ${other}; ` +
+    `white-space: ${other}; text-align: ${side}`;
+  text.prepend(el("style", null, `.${text.classList[0]} table { ${tables} }`));
+  const font = 'font:medium/normal Arial,"Noto Sans CJK SC",sans-serif';
+  return el("div", { className: "qx-laid-out", style: font }, text);
+}
+
+// In the type that the text has in the read page, whatever the user writes in. Styles stand in the elements, since the
+// receiver has no style sheet of ours.
 export function makeOriginal(
   html: string,
   mail: Mail | undefined,
+  layout: Layout,
   reply: boolean,
   language: string,
   font: string,
@@ -46,7 +61,9 @@ export function makeOriginal(
       .filter(([, text]) => text)
       .map(([name, text]) => el("div", null, el("b", null, words[name as keyof typeof words]), text)),
   );
-  const body = withType(quote(html));
+  const byOldRules = layout === Layout.sendersByOldRules;
+  const text = quote(html, byOldRules);
+  const body = layout === Layout.ours ? text : withType(text, byOldRules);
   const original = el(
     "div",
     { className: "qx-original" },
@@ -54,7 +71,7 @@ export function makeOriginal(
     reply ? el("blockquote", { style: "margin:0" }, body) : body,
   );
   if (reply) original.querySelector("blockquote")!.setAttribute("type", "cite");
-  original.style.fontFamily = font;
+  Object.assign(original.style, { fontFamily: font, fontSize: "14px", lineHeight });
   return original;
 }
 

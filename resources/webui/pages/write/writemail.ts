@@ -15,7 +15,7 @@ import {
 import { keepShapes, purify } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
-import { makeOriginal, unwrapDraft } from "./original";
+import { Layout, makeOriginal, unwrapDraft } from "./original";
 
 interface Compose {
   fontFamily: string;
@@ -25,6 +25,7 @@ interface Compose {
   meta: TemplateValues & {
     type: "normal" | "reply" | "forward" | "edit" | "modifyMeeting";
     reference?: Mail;
+    layout?: Layout; // of the mail that is answered
     attachment?: Attachment[];
     language?: string;
     htmlContent?: string;
@@ -72,9 +73,8 @@ function build(): void {
     if (!answers && origin) parts.push(...unwrapDraft(origin)); // the text of a mailto link
     parts.push(makeSignature(meta.signature ?? ""));
     if (answers) {
-      parts.push(
-        makeOriginal(origin, meta.reference, meta.type === "reply", meta.language ?? "chs", fonts.originFontFamily),
-      );
+      const { reference, layout = Layout.ours, language = "chs" } = meta;
+      parts.push(makeOriginal(origin, reference, layout, meta.type === "reply", language, fonts.originFontFamily));
     }
   }
   editor.quietly(() => {
@@ -105,9 +105,23 @@ function ownText(copy: HTMLElement): string {
   return text;
 }
 
+// Many a reader starts anew within a table: each gets the type that it has here.
+function keepTypeOfTables(copy: HTMLElement): void {
+  const shown = [editor, below].flatMap(one => (one ? [...one.root.querySelectorAll("table")] : []));
+  for (const [i, { style }] of copy.querySelectorAll("table").entries()) {
+    if (shown[i].closest(".qx-laid-out")) continue;
+    const type = getComputedStyle(shown[i]);
+    const height = parseFloat(type.lineHeight) / parseFloat(type.fontSize);
+    style.fontFamily ||= type.fontFamily;
+    style.fontSize ||= type.fontSize;
+    style.lineHeight ||= height ? String(+height.toFixed(3)) : "normal";
+  }
+}
+
 function getMailContent({ format }: { format: number }) {
   const copy = editor.copy();
   if (below) copy.append(...below.copy().childNodes);
+  keepTypeOfTables(copy);
   const mentions = findOwn(copy, ".qx-at").map(at => at.dataset.email ?? "");
   const own = ownText(copy);
   if (format === 0) {
@@ -115,12 +129,7 @@ function getMailContent({ format }: { format: number }) {
     for (const mark of copy.querySelectorAll(".qx-macro, .qx-at")) mark.replaceWith(...mark.childNodes);
   }
   const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
-  // Many a reader starts anew within a table.
-  for (const { style } of [mail, ...mail.querySelectorAll("table")].filter(one => !one.closest(".qx-laid-out"))) {
-    style.fontFamily ||= fonts.fontFamily;
-    style.fontSize ||= fonts.fontSize;
-    style.lineHeight ||= lineHeight;
-  }
+  Object.assign(mail.style, { fontFamily: fonts.fontFamily, fontSize: fonts.fontSize, lineHeight });
   return {
     content: `<!doctype html>${textOf(el("div", null, mail))}`, // or browsers lay it out by older rules than this page
     attachmentIds: files.ids,
