@@ -1,5 +1,6 @@
 #include "engine/accounts/account_life_span.h"
 #include "platform/base/time.h"
+#include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/image.h"
@@ -155,6 +156,73 @@ TEST_F(ComposeWindowTest, AMailThatCannotBeStoredStaysInItsWindow) {
   EXPECT_EQ(all_saved, false);
   ASSERT_TRUE(GetWindow());
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
+}
+
+// Who moves a picture cuts it out, looks for its new place, and the draft is saved meanwhile.
+TEST_F(ComposeWindowTest, APictureThatWasCutOutComesBack) {
+  account_ = AddAccount(kUser);
+  const std::string picture = platform::EncodeImage(*platform::Image::Make(4, 3), platform::ImageType::kPng);
+  test::WriteText(profile_ / "moon.png", picture);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  GetWindow()->InsertPictures({profile_ / "moon.png"});
+  const auto count_pictures = [&] {
+    const entity::MailMetas drafts = ReadLocalDrafts();
+    if (drafts.empty()) return -1;
+    const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, drafts[0]->LocalId); });
+    return static_cast<int>(std::ranges::count_if(
+        saved->attachments, [&](const auto& file) { return test::ReadText(file->LocalPath) == picture; }));
+  };
+  ASSERT_TRUE(test::RunUntil([&] { return count_pictures() == 1; }, 10000));
+  platform::DeletePath(profile_ / "moon.png", false);
+  GetWindow()->Destroy();  // as the end of the session does
+  ASSERT_TRUE(EditMail({account_, ReadLocalDrafts()[0]->LocalId}));
+  ASSERT_TRUE(WaitForPage());
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth") == "4"; }));
+  Eval("window.moon = document.querySelector('#text img'); moon.remove(); ''");
+  ASSERT_TRUE(test::RunUntil([&] { return count_pictures() == 0; }, 10000));
+  Eval("document.querySelector('#text div').append(moon); ''");
+  EXPECT_TRUE(test::RunUntil([&] { return count_pictures() == 1; }, 10000));
+}
+
+TEST_F(ComposeWindowTest, WhatCannotBeStoredOutlivesItsPage) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeText("Dear Bert");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  client_.OnDb([&] {  // as a full disk does
+    storage::MainStorage::GetInstance()->CloseAccountStorage(account_);
+    return true;
+  });
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  test::WriteText(profile_ / "moon.png",
+                  platform::EncodeImage(*platform::Image::Make(4, 3), platform::ImageType::kPng));
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
+  GetWindow()->InsertPictures({profile_ / "moon.png"});
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth") == "4"; }));
+  TypeText("the moon is up");
+  ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(GetWindow(), "lab_save_error"); }, 20000));
+
+  const auto is_back = [&](const std::string& text) {
+    const std::string comes_back =
+        "window.isOld ? '' : document.querySelector('#text img').naturalWidth + "
+        "document.querySelector('#text').innerText";
+    return test::RunUntil(
+        [&] {
+          const std::string shown = Eval(comes_back);
+          return shown.starts_with("4") && shown.contains(text);
+        },
+        30000);
+  };
+  Eval("window.isOld = true, ''");
+  ASSERT_GT(test::KillRenderers(), 0);
+  EXPECT_TRUE(is_back("the moon is up")) << Eval("document.body.innerHTML");
+  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  TypeText("Yours");
+  Eval("window.isOld = true, ''");
+  static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
+  EXPECT_TRUE(is_back("Yours")) << Eval("document.body.innerHTML");
 }
 
 // Who removes his only account may well add it again.

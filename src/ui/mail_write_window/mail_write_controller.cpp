@@ -14,9 +14,11 @@
 #include "platform/base/time.h"
 #include "platform/files/file.h"
 #include "platform/files/files.h"
+#include "platform/files/many_files.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
 #include "shared/address_text.h"
+#include "shared/paths.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/attachment_provider.h"
@@ -90,13 +92,16 @@ std::shared_ptr<const entity::RoravMailReferenceInfo> MakeReference(MailWriteTyp
   return reference;
 }
 
-entity::MailAttachmentPtr MakeFile(entity::AccountKey account, const std::string& path, int type) {
+// Null: it cannot be read. `may_be_gone`: then there is one without a file, which the user hears of when he sends.
+entity::MailAttachmentPtr MakeFile(entity::AccountKey account, const std::string& path, int type,
+                                   bool may_be_gone = false) {
   const entity::MailAttachmentPtr file = entity::CreateMailAttachmentForAccountType(account.kind);
   platform::File opened;
-  if (!file || !opened.Open(path, platform::File::kRead)) return nullptr;
+  const bool is_there = opened.Open(path, platform::File::kRead);
+  if (!file || !(is_there || may_be_gone)) return nullptr;
   file->account_id = account.id;
   file->AttachmentType = type;
-  file->Size = file->TransferredSize = static_cast<uint64_t>(opened.size());
+  if (is_there) file->Size = file->TransferredSize = static_cast<uint64_t>(opened.size());
   file->Name = platform::NameOf(path);
   file->ContentType = platform::GetMimeType(platform::ExtensionOf(path));
   file->LocalPath = path;
@@ -393,13 +398,17 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
   std::vector<Key> elsewhere;
   for (const auto& [key, id] : pictures) {
     if (known.contains(key)) continue;
+    if (const auto cut = cut_.find(key); cut != cut_.end()) {
+      added.push_back(cut->second->Clone());
+      continue;
+    }
     if (key.first != 0) {
       elsewhere.push_back(key);
       continue;
     }
     std::string path;
     if (!qx::MailVirtualPartMapper::GetInstance()->GetPath(key.second, &path)) continue;
-    const entity::MailAttachmentPtr file = MakeFile(account(), path, kInline);
+    const entity::MailAttachmentPtr file = MakeFile(account(), path, kInline, true);
     if (!file) return done(false);
     file->LocalId = key.second;
     added.push_back(file);
@@ -428,6 +437,20 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
       }));
 }
 
+// Who moves a picture cuts it out first, and the saved draft loses its file then.
+void MailWriteController::KeepCutPicture(const entity::MailAttachment& file) {
+  const entity::MailAttachmentPtr cut = file.Clone();
+  if (const auto kept = kept_.find(KeyOf(file)); kept != kept_.end()) {
+    cut->LocalPath = kept->second.path;
+    cut->Size = cut->TransferredSize = kept->second.size;
+  }
+  const std::string folder = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "cut");
+  const std::string copy = platform::JoinPath(folder, "picture");
+  if (folder.empty() || !platform::LinkOrCopyFile(cut->LocalPath, copy)) return;
+  cut->LocalPath = copy;
+  cut_[KeyOf(file)] = cut;
+}
+
 void MailWriteController::PutContent(const EditorContent& content, std::string html,
                                      const std::map<Key, std::string>& pictures,
                                      const std::vector<entity::MailAttachmentPtr>& added) {
@@ -437,6 +460,9 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
     if (file->AttachmentType == kInline && !file->ContentId.empty()) return !pictures.contains(KeyOf(*file));
     return !content.attachments.contains(file->LocalId) && !not_shown_yet_.contains(file->LocalId);
   };
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
+    if (file->AttachmentType == kInline && !file->LocalPath.empty() && is_gone(file)) KeepCutPicture(*file);
+  }
   std::erase_if(mail_->attachments, is_gone);
   std::erase_if(mail_->huge_attachments, is_gone);
   for (const entity::MailAttachmentPtr& file : added) {
@@ -451,6 +477,7 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
   text->ContentType = kHtml;
   text->OrigBody = std::make_shared<std::string>(std::move(html));
   mail_->contents.insert(mail_->contents.begin(), text);
+  was_read_ = true;
 }
 
 std::vector<MailWriteController::Key> MailWriteController::GetFileKeys() const {
@@ -459,29 +486,36 @@ std::vector<MailWriteController::Key> MailWriteController::GetFileKeys() const {
   return keys;
 }
 
+bool MailWriteController::BecomeStored(entity::MailAttachment* file) const {
+  const auto kept = kept_.find(KeyOf(*file));
+  if (kept == kept_.end()) return false;
+  file->account_id = account().id;
+  file->LocalId = kept->second.id;
+  file->LocalPath = kept->second.path;
+  if (!file->LocalPath.empty()) file->Size = file->TransferredSize = kept->second.size;
+  return true;
+}
+
 std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring() const {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
   for (const entity::MailAttachmentPtr& file : copy->attachments) {
-    if (const auto kept = kept_.find(KeyOf(*file)); kept != kept_.end()) {
-      file->LocalId = kept->second.id;
-      file->LocalPath = kept->second.path;
-    } else if (file->LocalId < 0 || file->account_id != account().id) {
-      file->LocalId = 0;
-    }
+    if (BecomeStored(file.get())) continue;
+    if (file->LocalId < 0 || file->account_id != account().id) file->LocalId = 0;
     file->account_id = account().id;
   }
   return copy;
 }
 
 void MailWriteController::Remember(const std::vector<Key>& keys, const entity::MailPtr& stored) {
-  last_saved_ = stored;
   if (stored->attachments.size() != keys.size()) return;
   kept_.clear();
   for (size_t i = 0; i < keys.size(); ++i) {
     const entity::MailAttachment& file = *stored->attachments[i];
-    if (keys[i].first == 0 && file.LocalPath.empty()) continue;  // it was not there: the next saving looks again
-    kept_[keys[i]] = {file.LocalId, file.LocalPath};
+    const auto own = std::ranges::find(mail_->attachments, keys[i], [](const auto& one) { return KeyOf(*one); });
+    // It was not there, or the disk is full: the next saving looks again.
+    if (file.LocalPath.empty() && own != mail_->attachments.end() && !(*own)->LocalPath.empty()) continue;
+    kept_[keys[i]] = {file.LocalId, file.LocalPath, file.Size};
   }
 }
 
@@ -512,16 +546,22 @@ void MailWriteController::SaveDraft(bool automatic, Callback saved) {
   });
 }
 
-entity::MailPtr MailWriteController::GoBackToSaved() {
-  not_shown_yet_.clear();
-  if (!last_saved_) return nullptr;
-  entity::Mail copy;
-  copy.CopyFrom(*last_saved_);
-  mail_->contents = std::move(copy.contents);
-  mail_->attachments = std::move(copy.attachments);
-  mail_->huge_attachments = std::move(copy.huge_attachments);
+// The files of the stored draft are there for longer than those that they were made of.
+entity::MailPtr MailWriteController::GoBackToLastRead() {
+  if (!was_read_) return nullptr;
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) BecomeStored(file.get());
   kept_.clear();
-  return last_saved_;
+  auto copy = std::make_shared<entity::Mail>();
+  copy->CopyFrom(*mail_);
+  return copy;
+}
+
+std::vector<entity::MailAttachmentPtr> MailWriteController::GetFilesOnTheirWay() const {
+  std::vector<entity::MailAttachmentPtr> files;
+  std::ranges::copy_if(mail_->attachments, std::back_inserter(files), [this](const entity::MailAttachmentPtr& file) {
+    return file->AttachmentType == kListed && not_shown_yet_.contains(file->LocalId);
+  });
+  return files;
 }
 
 void MailWriteController::SwitchAccount(entity::AccountKey account, Callback switched) {
@@ -558,7 +598,6 @@ void MailWriteController::TakeAccount(entity::AccountKey account) {
 void MailWriteController::LeaveAccount(entity::AccountKey other) {
   TakeAccount(other);
   association_ = {};
-  last_saved_ = nullptr;
 }
 
 void MailWriteController::CleanLocalDraft() {

@@ -67,8 +67,10 @@ class MailWriteController final : public SupportWeakCallback {
   void SetContent(EditorContent content, Callback done);
 
   void SaveDraft(bool automatic, Callback saved);
-  // The page was lost, and is to be made of this. Null: nothing was saved yet.
-  entity::MailPtr GoBackToSaved();
+  // The page was lost, and is to be made of this: what it held when it was read last, stored or not. Null: it never
+  // was.
+  entity::MailPtr GoBackToLastRead();
+  std::vector<entity::MailAttachmentPtr> GetFilesOnTheirWay() const;  // listed ones that the page may not have got
   void Send(Callback handed_over);  // to the outbox, or to the drafts until its time has come
   void CleanLocalDraft();           // the user does not want it
   // Draft and answered mail stay with the account that has them. False: the mail could not be stored in the new one.
@@ -80,6 +82,7 @@ class MailWriteController final : public SupportWeakCallback {
   struct Kept {
     int64_t id = 0;
     std::string path;
+    uint64_t size = 0;
   };
   static Key KeyOf(const entity::MailAttachment& file);
 
@@ -88,19 +91,23 @@ class MailWriteController final : public SupportWeakCallback {
   void ExamineInvitation();
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
+  void KeepCutPicture(const entity::MailAttachment& file);
   void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
+  bool BecomeStored(entity::MailAttachment* file) const;  // false: the stored draft does not have it
   std::shared_ptr<entity::Mail> CopyForStoring() const;
   void Remember(const std::vector<Key>& keys, const entity::MailPtr& stored);
   std::vector<Key> GetFileKeys() const;
 
   MailWriteType type_ = MailWriteType::New;
   std::shared_ptr<entity::Mail> mail_;
-  entity::MailPtr source_, last_saved_;
+  entity::MailPtr source_;
+  bool was_read_ = false;  // the page: the mail holds its text
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
-  std::map<Key, Kept> kept_;         // by the stored draft
-  std::set<int64_t> not_shown_yet_;  // files on their way to the page
+  std::map<Key, Kept> kept_;                      // by the stored draft
+  std::map<Key, entity::MailAttachmentPtr> cut_;  // pictures that have left the text and may come back
+  std::set<int64_t> not_shown_yet_;               // files on their way to the page
   const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
   bool forwards_invitation_ = false;  // the draft of a forwarded one
   bool passes_invitation_on_ = false;

@@ -185,28 +185,28 @@ void MailWriteWindow::SetEditReady(bool ready) {
     return;
   }
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
+  if (const auto files = model_->GetFilesOnTheirWay(); !files.empty()) view_->InsertExtendAttachment(files);
   for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
   if (subject_->IsFocused() || rows_->HasFocus()) return;
   view_->WriteCursorMacroFocus();
 }
 
-// A step that waits for the page gets no answer from it, and ends by itself.
+// A step that waits for the page gets no answer from it, and ends by itself. Then the page comes back: until its end a
+// step may still move the mail's files.
 void MailWriteWindow::OnRendererGone() {
   LOG(ERROR) << "The page of a mail being written was lost";
   edit_ready_ = false;
   expected_reports_ = 0;
   UpdateSendButton();
   page_lost_ = true;
-  // What is just being saved is newer than what was: its end brings the page back.
-  const bool saves = steps_.current() == WriteSteps::kAutoSave || steps_.current() == WriteSteps::kManualSave;
-  if (!saves) BringPageBack();
+  if (steps_.current() == WriteSteps::kNone) BringPageBack();
 }
 
 void MailWriteWindow::BringPageBack() {
   if (!std::exchange(page_lost_, false)) return;
   // One that was loaded again has handed over what it held.
   std::optional<EditorContent> left = view_->TakeLeftContent();
-  if (!left || steps_.current() != WriteSteps::kNone) return RestorePage();
+  if (!left) return RestorePage();
   model_->SetContent(std::move(*left), ToWeakCallback([this](bool ok) {
                        if (!ok) return RestorePage();
                        RefreshMail();
@@ -214,10 +214,8 @@ void MailWriteWindow::BringPageBack() {
                      }));
 }
 
-// It goes on with what was saved last.
 void MailWriteWindow::RestorePage() {
-  const entity::MailPtr saved = model_->GoBackToSaved();
-  view_->GetController()->Reload(saved);
+  view_->GetController()->Reload(model_->GoBackToLastRead());
 }
 
 // What was written goes on with another account, whatever it was to be; if need be with one that is added later.

@@ -9,19 +9,21 @@
 namespace ui {
 
 // When what somebody writes is saved by itself: soon after a change, so that nothing that was typed is ever more than
-// five seconds older on the disk. What failed is tried again. UI thread.
+// five seconds older on the disk. What failed is tried again; what is typed meanwhile does not wait for that, since who
+// saves also reads the page, which can be lost. UI thread.
 class Snapshots {
  public:
   explicit Snapshots(std::function<void()> save) : save_(std::move(save)) {}  // which begins with Begin
 
   void DidChange() {
     unsaved_ = true;
+    if (std::exchange(failed_, false)) timer_.Stop();
     GoOn();
   }
   bool Begin() { return std::exchange(unsaved_, false); }  // false: there is nothing new
   void DidSave(bool saved) {
     if (saved) return;
-    unsaved_ = true;
+    unsaved_ = failed_ = true;
     timer_.Start(kRetryMs, [this] { save_(); });  // the disk is full, or the like
   }
   void Pause() { timer_.Stop(); }
@@ -38,7 +40,7 @@ class Snapshots {
 
   const std::function<void()> save_;
   platform::Timer timer_;
-  bool unsaved_ = false;
+  bool unsaved_ = false, failed_ = false;
 };
 
 }  // namespace ui
