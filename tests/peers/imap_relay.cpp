@@ -76,11 +76,11 @@ std::optional<IMAPRelay::Fault> IMAPRelay::TakeFault(std::string* command) {
 
 bool IMAPRelay::Strike(const Fault& fault, const std::string& tag, std::string* line) {
   std::unique_lock lock(lock_);
-  down_ = !fault.late && fault.answer.empty();
+  down_ = !fault.late && fault.answer.empty() && !fault.passes;
   has_struck_ = true;
   if (fault.late) repaired_.wait(lock, [this] { return !has_struck_; });
   if (!fault.answer.empty()) *line = tag + fault.answer + "\r\n";
-  return !down_;
+  return !down_ && !fault.passes;
 }
 
 void IMAPRelay::Hide(std::string* line) const {

@@ -26,7 +26,8 @@ class IMAPRelay {
     // In place of the server's last word: "NO [INUSE] later". "": the connection breaks, and none can be made until
     // Repair.
     std::string answer;
-    bool late = false;  // the true answer comes, but only after Repair
+    bool late = false;    // the true answer comes, but only after Repair
+    bool passes = false;  // only this connection breaks, and another can be made at once
   };
   void Arm(Fault fault);                           // for the next such command
   bool has_struck() const { return has_struck_; }  // the server has done it

@@ -45,7 +45,7 @@ struct Renamed {
   storage::AccountStorage::RenamedMailboxes mailboxes;
 };
 
-Renamed StoreRenamed(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox, char delimiter) {
+Renamed RenameInStore(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox, char delimiter) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   Renamed renamed;
   renamed.stored = storage && storage->RenameMailbox(old_id, mailbox, delimiter, &renamed.mailboxes);
@@ -161,17 +161,36 @@ void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
 
 void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error,
                                               const mail::FoldersResult&) {
-  if (error) {
-    LOG(ERROR) << "RenameFolder.imap error=" << error;
-    return Answer(request, error);
-  }
+  if (!error) return StoreRenamed(request);
+  LOG(ERROR) << "RenameFolder.imap error=" << error;
+  mail::CodeOf(error) == mail::ErrorCode::Connection ? CheckRenamed(request, error) : Answer(request, error);
+}
+
+// The connection broke, perhaps only after the server had done it. The next changes of mails would name a folder that
+// is gone.
+void FolderOperationFlowImap::CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error) {
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
+  if (!session) return Answer(request, error);
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
+  operation->SetCallback(
+      weak_.Bind([this, request, error](const shared::ErrorPtr&, const std::vector<mail::IMAPFolder>& folders) {
+        const auto has = [&](const std::string& path) {
+          return std::ranges::count(folders, path, &mail::IMAPFolder::path) > 0;
+        };
+        const bool is_renamed = has(request->folder.mailbox_id) && !has(request->reference.mailbox_id);
+        is_renamed ? StoreRenamed(request) : Answer(request, error);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void FolderOperationFlowImap::StoreRenamed(const RequestPtr& request) {
   const entity::Mailbox mailbox{.Id = request->folder.mailbox_id,
                                 .Parent = request->folder.parent_id,
                                 .DisplayName = request->folder.display_name};
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [id = account_.id, old_id = request->reference.mailbox_id, mailbox, delimiter = delimiter_] {
-        return StoreRenamed(id, old_id, mailbox, delimiter);
+        return RenameInStore(id, old_id, mailbox, delimiter);
       },
       weak_.Bind([this, request](const Renamed& renamed) {
         DidAfterRenameSuccess(request, renamed.stored, renamed.mailboxes);

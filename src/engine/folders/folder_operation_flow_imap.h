@@ -37,6 +37,8 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void RenameFolder(const RequestPtr& request);
   void DoRenameOnServer(const RequestPtr& request);
   void DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
+  void CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error);
+  void StoreRenamed(const RequestPtr& request);
   void DidAfterRenameSuccess(const RequestPtr& request, bool stored,
                              const storage::AccountStorage::RenamedMailboxes& renamed);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
@@ -68,8 +69,10 @@ void ChangesInParts::RunBehind(std::function<void()> task) {
 bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
   const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
     if (job.account == 0 || job.account != mailbox.account_id) return job.account != 0;
-    return !job.mailboxes.empty() && mailbox.Type != entity::kStarred &&
-           std::ranges::count(job.mailboxes, mailbox.Id) == 0;
+    const auto is_this = [&](const std::string& id) {
+      return cache::GetPresentMailboxId(job.account, id) == mailbox.Id;
+    };
+    return !job.mailboxes.empty() && mailbox.Type != entity::kStarred && std::ranges::none_of(job.mailboxes, is_this);
   });
   if (is_elsewhere) {
     task();

@@ -8,6 +8,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "entity/mailbox.h"
 #include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/lookup/update_cache.h"
@@ -105,7 +106,8 @@ void ChangeFlag(Mails mails, entity::SyncType type) {
   });
 }
 
-void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& target) {
+void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& asked_target) {
+  const std::string target = cache::GetPresentMailboxId(account, asked_target);
   const entity::MailMetas moved =
       Select(mails, [&](const entity::MailMeta& mail) { return mail.account_id == account && mail.Mailbox != target; });
   if (moved.empty()) return;
@@ -141,7 +143,7 @@ void RunLongChange(int64_t account, entity::SyncType type, const std::string& ta
     if (!storage) return {};
     storage::LongChanges* const changes = storage->sync_provider()->long_changes();
     if (const SyncMail::SelectCallback selects = std::exchange(pass->select, nullptr);
-        selects && !changes->Add(type, target, selects())) {
+        selects && !changes->Add(type, storage->sync_provider()->GetPresentMailbox(target), selects())) {
       LOG(ERROR) << "A change of many mails cannot be stored";
       return {};
     }

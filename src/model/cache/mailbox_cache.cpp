@@ -37,4 +37,8 @@ bool MailboxCache::RemoveMailbox(std::string_view id) {
   return true;
 }
 
+std::string MailboxCache::GetPresentId(const std::string& id) const {
+  return renames_.GetPresentId(id, [this](const std::string& each) { return mailboxes_.contains(each); });
+}
+
 }  // namespace cache

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "entity/mailbox.h"
+#include "entity/mailbox_renames.h"
 
 namespace cache {
 
@@ -25,6 +26,9 @@ class MailboxCache {
   bool RemoveMailbox(std::string_view id);
   void Clear() { mailboxes_.clear(); }
 
+  void NoteRenaming(const std::string& old_id, const std::string& new_id) { renames_.Add(old_id, new_id); }
+  std::string GetPresentId(const std::string& id) const;  // of one that may have been renamed since
+
   // Folders that are only here and that the server refuses to make: it is not asked again before the next start.
   void SetRefused(const std::string& id) { refused_.insert(id); }
   bool IsRefused(const std::string& id) const { return refused_.contains(id); }
@@ -32,6 +36,7 @@ class MailboxCache {
  private:
   Map mailboxes_;
   std::set<std::string> refused_;
+  entity::MailboxRenames renames_;
 };
 
 }  // namespace cache

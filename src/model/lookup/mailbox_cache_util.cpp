@@ -71,6 +71,11 @@ entity::Mailbox GetMailboxByType(int64_t account, int type) {
   return mailbox;
 }
 
+std::string GetPresentMailboxId(int64_t account, const std::string& id) {
+  const MailboxCache* cache = GetMailboxCache(account);
+  return cache ? cache->GetPresentId(id) : id;
+}
+
 entity::Mailboxes SelectMailboxes(int64_t account, const std::set<int>& types, bool include) {
   return Select(account, [&](const entity::Mailbox& mailbox) {
     return mailbox.Selectable && types.contains(mailbox.Type) == include;
@@ -92,6 +97,7 @@ entity::Mailboxes GetRemindMailboxes(int64_t account) {
 
 bool ReplaceMailbox(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox) {
   MailboxCache* cache = GetMailboxCache(account);
+  if (cache) cache->NoteRenaming(old_id, mailbox.Id);
   if (!cache || !cache->RemoveMailbox(old_id)) return false;
   cache->RemoveMailbox(mailbox.Id);
   cache->AddMailboxes({mailbox});

@@ -15,6 +15,7 @@ namespace cache {
 entity::Mailboxes GetMailboxes(int64_t account);
 entity::Mailbox GetMailboxById(int64_t account, const std::string& mailbox);  // a default record: none
 entity::Mailbox GetMailboxByType(int64_t account, int type);                  // likewise
+std::string GetPresentMailboxId(int64_t account, const std::string& id);      // of one that was renamed since, perhaps
 // Selectable ones whose type is (include) or is not in the set.
 entity::Mailboxes SelectMailboxes(int64_t account, const std::set<int>& types, bool include);
 entity::Mailboxes FindMailboxesByName(int64_t account, const std::string& parent);  // its direct children

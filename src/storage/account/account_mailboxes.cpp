@@ -5,6 +5,7 @@
 #include "storage/mail/attachment_files.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
+#include "storage/mail/long_changes.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -15,7 +16,7 @@
 namespace storage {
 namespace {
 
-// Whether a mail lies there that the user has moved in, and that the server still has elsewhere.
+// Whether a mail lies there that the user has moved in, and that the server still has elsewhere; or is still to come.
 bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, bool* found) {
   std::vector<entity::SyncInfo> changes;
   if (!storage->sync_provider()->ReadAll(&changes)) return false;
@@ -24,6 +25,7 @@ bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, boo
     return change.Type == entity::kMoveMail && change.MailboxDest == mailbox &&
            storage->mailmeta_provider()->GetMailMeta(change.MailId, &mail) && mail->Mailbox == mailbox;
   });
+  *found = *found || storage->sync_provider()->long_changes()->HasTarget(mailbox);
   return true;
 }
 

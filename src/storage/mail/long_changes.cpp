@@ -74,6 +74,12 @@ bool LongChanges::GetMailboxes(entity::SyncType type, std::vector<std::string>* 
          ReadRows(statement.get(), [&](const Statement& row) { ReadColumn(row, 0, &mailboxes->emplace_back()); });
 }
 
+bool LongChanges::HasTarget(const std::string& mailbox) {
+  int64_t place = 0;
+  const StatementPtr statement = connection_->Prepare("SELECT Place FROM PendingChange WHERE Target=? LIMIT 1");
+  return statement && BindValues(statement.get(), 0, mailbox) && ReadFirstValue(statement.get(), &place);
+}
+
 bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* last, Part* part) {
   constexpr int kMost = 250;
   const StatementPtr statement = connection_->Prepare(

@@ -26,6 +26,7 @@ class LongChanges {
   bool GetTypes(std::vector<entity::SyncType>* types);  // of which there are any
   bool GetMailboxes(entity::SyncType type,
                     std::vector<std::string>* mailboxes);  // where its mails lie, and the targets
+  bool HasTarget(const std::string& mailbox);              // mails have yet to come there
   // The next mails of one target. `last` is 0 at first and goes on with each part. False: the end. Mails that are as
   // they should be leave the list.
   struct Part {

@@ -193,6 +193,7 @@ bool SyncProvider::Insert(entity::SyncInfo* change) {
 
 bool SyncProvider::InsertUntold(entity::SyncInfo* change) {
   entity::SyncInfo row = *change;
+  TakePresentMailboxes(&row);
   if (!MakeId(&row.LocalId)) return false;
   if (row.RemoteId == entity::kIdLost && row.Type != entity::kSaveDraft) row.RemoteId = entity::kIdOnItsWay;
   if (std::string stored_id;
@@ -276,6 +277,11 @@ bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity:
   }
 }
 
+void SyncProvider::TakePresentMailboxes(entity::SyncInfo* change) const {
+  change->Mailbox = GetPresentMailbox(change->Mailbox);
+  change->MailboxDest = GetPresentMailbox(change->MailboxDest);
+}
+
 // What the caller knows of the mail may be older than its last move, or its id may be void by now.
 void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
   entity::MailMetaPtr mail;
@@ -307,6 +313,7 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
 
 // Within a transaction, which fails with it.
 bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
+  TakePresentMailboxes(change);
   UpdateToRow(change);
   return (storage_->account().kind != entity::kWebmail || PrepareWebmail(mailboxes, *change)) &&
          ApplyToMail(mailboxes, *change) && (!IsReplayable(*change) || AddSyncInfo(change));
@@ -334,11 +341,20 @@ bool SyncProvider::ApplyAll(const std::vector<entity::SyncInfo>& changes) {
   entity::Mailboxes mailboxes;
   storage_->mailbox_provider()->ReadMailboxes(&mailboxes);
   return storage_->ExecuteInTransaction([&] {
-    return std::ranges::all_of(changes, [&](const entity::SyncInfo& change) { return ApplyToMail(mailboxes, change); });
+    return std::ranges::all_of(changes, [&](entity::SyncInfo change) {
+      TakePresentMailboxes(&change);
+      return ApplyToMail(mailboxes, change);
+    });
   });
 }
 
+std::string SyncProvider::GetPresentMailbox(const std::string& id) const {
+  return renames_.GetPresentId(
+      id, [this](const std::string& each) { return storage_->mailbox_provider()->HasMailbox(each); });
+}
+
 bool SyncProvider::RenameMailbox(const std::string& old_id, const std::string& new_id) {
+  renames_.Add(old_id, new_id);
   return connection_->RunInSavepoint([&] {
     return TouchWhere("WHERE ?1 IN (Mailbox,MailboxDest)", old_id) &&
            RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&

@@ -8,6 +8,7 @@
 
 #include "entity/mail_address.h"
 #include "entity/mailbox.h"
+#include "entity/mailbox_renames.h"
 #include "storage/base/table.h"
 
 namespace storage {
@@ -59,6 +60,7 @@ class SyncProvider {
   LongChanges* long_changes() const { return long_changes_.get(); }  // what is not queued yet
 
   bool RenameMailbox(const std::string& old_id, const std::string& new_id);
+  std::string GetPresentMailbox(const std::string& id) const;  // of one that may have been renamed since
 
   // See server_ids.h.
   bool UpdatePlace(const entity::SyncInfo& change);  // mailboxes and id, in its row
@@ -76,6 +78,7 @@ class SyncProvider {
   bool Read(const std::string& where, int64_t value, std::vector<entity::SyncInfo>* changes);
   bool PrepareWebmail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
+  void TakePresentMailboxes(entity::SyncInfo* change) const;
   void UpdateToRow(entity::SyncInfo* change);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
@@ -86,6 +89,7 @@ class SyncProvider {
   const std::unique_ptr<BegunMoveTable> begun_moves_;
   const std::unique_ptr<LongChanges> long_changes_;
   KeptStatement insert_;
+  entity::MailboxRenames renames_;
   int64_t last_id_ = 0;  // an id is never used again: the UI thread may still speak of its old change
   std::set<int64_t> touched_;
   std::vector<std::string> rebuilt_mailboxes_;

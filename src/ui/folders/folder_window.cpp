@@ -3,7 +3,6 @@
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/rules/rule_folders.h"
-#include "engine/uplink/changes_in_parts.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
@@ -83,10 +82,7 @@ void FolderWindow::Confirm() {
   } else if (cache::GetMailboxById(account_, folder.mailbox_id).SyncState == entity::kNotOnServer) {
     DoRenameLocally(folder, did);
   } else {
-    // Mails that are still being moved there would look for the old name.
-    qx::ChangesInParts::GetInstance()->RunBehind(
-        ToWeakCallback([this, folder, did] { qx::RenameFolder(account_, folder, kPriority, did); }),
-        cache::GetMailboxById(account_, folder.mailbox_id));
+    qx::RenameFolder(account_, folder, kPriority, did);
   }
 }
 

@@ -59,9 +59,15 @@ void MoveMailsIntoFolder(entity::MailMetas moved, const std::string& target, con
 
 }  // namespace
 
-void MoveIntoFolder(int64_t account, const std::string& source, const std::string& target,
+void MoveIntoFolder(int64_t account, const std::string& asked_source, const std::string& asked_target,
                     std::function<void(const std::string& mailbox)> move, std::function<void()> failed) {
   if (!cache::GetAccountMeta(account)) return;  // removed meanwhile
+  const std::string source = cache::GetPresentMailboxId(account, asked_source);
+  const std::string target = cache::GetPresentMailboxId(account, asked_target);
+  if (cache::GetMailboxById(account, target).Id.empty()) {  // another client has deleted it
+    ShowMoveToErrorBox(*shared::MakeLogicError(0, "ui::MoveIntoFolder", "There is no such folder."));
+    return failed();
+  }
   const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
   const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
   if (source_is_here || !target_is_here) return move(target);

@@ -5,6 +5,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/server_ids/rebind_mailbox_flow.h"
+#include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -138,6 +139,47 @@ TEST_F(GoneFoldersTest, WhatIsDoneDuringARenamingArrives) {
   SyncUplinkService().QueueStar(
       account_, 2, {storage::MakeMoveSyncInfo({account_, entity::kImap}, p->LocalId, p->RemoteId, "Old", "Work")});
   ExpectOnBothSides({{"INBOX", ""}, {"New", "a o*"}, {"Work", "p w."}});
+}
+
+// Whoever moves many mails names the folder as it was when the user began.
+TEST_F(GoneFoldersTest, MailsArriveBelowAFolderThatIsRenamedOnTheirWay) {
+  server_.Deliver(kUser, "Old/Sub", MakeMessage("s"));
+  server_.Deliver(kUser, "Old/Sub", MakeMessage("t"));
+  StartWithOldFolder("abcdef");
+  List("Old/Sub");
+  const auto find = [&](const std::string& mailbox, const std::string& subject) {
+    const entity::MailMetas mails = client_->ReadStoredMails(account_, mailbox);
+    return *std::ranges::find(mails, subject, &entity::MailMeta::Subject);
+  };
+  const auto move_many = [&](const entity::MailMetaPtr& mail, const std::string& target) {
+    SyncMail::ChangeMany(account_, entity::kMoveMail, target, [id = mail->LocalId] { return std::vector{id}; });
+  };
+  const entity::MailMetaPtr s = find("Old/Sub", "s"), t = find("Old/Sub", "t");
+  relay_.Arm({.command = "RENAME", .late = true});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  move_many(find("INBOX", "a"), "Old/Sub");
+  MarkMoved({find("INBOX", "b")}, "Old/Sub");
+  MarkMoved({s}, "Work");
+  relay_.Repair();
+  renamed.Wait();
+  Change("INBOX", "c", "Old/Sub");
+  MarkMoved({find("INBOX", "d")}, "Old/Sub");
+  move_many(find("INBOX", "e"), "Old/Sub");
+  MarkMoved({t}, "Work");
+  ASSERT_TRUE(test::RunUntil([&] { return Stored("New/Sub") == "a b c d e"; })) << Stored("New/Sub");
+  ExpectOnBothSides({{"INBOX", "f"}, {"New", "o"}, {"New/Sub", "a b c d e"}, {"Work", "s t w."}});
+}
+
+TEST_F(GoneFoldersTest, AFolderIsRenamedAlsoWhenTheAnswerIsLost) {
+  StartWithOldFolder("a");
+  relay_.Arm({.command = "RENAME", .passes = true});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  Change("INBOX", "a", "Old");
+  EXPECT_FALSE(std::get<1>(renamed.Wait()));
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "a o"}});
 }
 
 TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <string>
+
+namespace entity {
+
+// Folders whose ids are others since the start of the client. Whoever has asked for something before, or does so by a
+// list that is not yet told, names them as they were.
+class MailboxRenames {
+ public:
+  void Add(const std::string& old_id, const std::string& new_id) { new_ids_[old_id] = new_id; }
+  // exists(id): such a folder is there, so it is the one that is meant.
+  template <class Exists>
+  std::string GetPresentId(std::string id, Exists exists) const {
+    for (size_t i = 0; i < new_ids_.size() && !exists(id); ++i) {
+      const auto renamed = new_ids_.find(id);
+      if (renamed == new_ids_.end()) break;
+      id = renamed->second;
+    }
+    return id;
+  }
+
+ private:
+  std::map<std::string, std::string> new_ids_;
+};
+
+}  // namespace entity
