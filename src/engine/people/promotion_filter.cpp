@@ -69,26 +69,26 @@ bool HasListedWord(const std::string& text, const Texts& words, bool ignore_case
       words, [&](const std::string& word) { return !std::ranges::search(text, word, {}, fold, fold).empty(); });
 }
 
-bool Matches(const entity::MailMeta& mail, const PromotionExpression& test) {
+// user null: the account is gone.
+bool Matches(const entity::MailMeta& mail, const PromotionExpression& test, const SystemPromotionCache& system,
+             const cache::UserPromotionCache* user) {
   using enum PromotionExpression::Value;
   if (test.match_type != PromotionExpression::kIn) return false;
-  const SystemPromotionCache* system = cache::GetSystemPromotionCache();
   if (test.name == PromotionExpression::kSubject && test.value == kSysSubjectWhite) {
-    return HasListedWord(mail.Subject, system->GetSysList(SystemPromotionCache::kSubjectWhiteList), test.ignore_case);
+    return HasListedWord(mail.Subject, system.GetSysList(SystemPromotionCache::kSubjectWhiteList), test.ignore_case);
   }
   if (test.name != PromotionExpression::kFrom) return false;
   const std::string& sender = mail.Froms.mail;
   const auto domain_is_in = [&](int list) {
-    return IsListed(shared::GetMailDomain(sender), system->GetSysList(list), test.ignore_case);
+    return IsListed(shared::GetMailDomain(sender), system.GetSysList(list), test.ignore_case);
   };
-  const cache::UserPromotionCache* user = cache::GetUserPromotionCache(mail.account_id);
   switch (test.value) {
     case kSysDomainWhite:
       return domain_is_in(SystemPromotionCache::kDomainWhiteList);
     case kSysDomainBlack:
       return domain_is_in(SystemPromotionCache::kDomainBlackList);
     case kSysAddressBlack:
-      return IsListed(sender, system->GetSysList(SystemPromotionCache::kAddressBlackList), test.ignore_case);
+      return IsListed(sender, system.GetSysList(SystemPromotionCache::kAddressBlackList), test.ignore_case);
     case kUserWhite:
       return user && IsListed(sender, user->white_list(), test.ignore_case);
     case kUserBlack:
@@ -98,11 +98,28 @@ bool Matches(const entity::MailMeta& mail, const PromotionExpression& test) {
   }
 }
 
+bool IsPromotion(const entity::MailMeta& mail, const PromotionRules& rules, const SystemPromotionCache& system,
+                 const cache::UserPromotionCache* user) {
+  if (rules.empty()) return mail.IsPromotion;
+  return EvaluatePromotionRules(rules,
+                                [&](const PromotionExpression& test) { return Matches(mail, test, system, user); });
+}
+
 }  // namespace
 
 bool PromotionFilter::CheckMail(const entity::MailMetaPtr& mail) const {
-  if (rules_.empty()) return mail->IsPromotion;
-  return EvaluatePromotionRules(rules_, [&](const PromotionExpression& test) { return Matches(*mail, test); });
+  return IsPromotion(*mail, rules_, *cache::GetSystemPromotionCache(), cache::GetUserPromotionCache(mail->account_id));
+}
+
+PromotionFilter::Check PromotionFilter::MakeCheck(int64_t account) const {
+  struct Lists {
+    PromotionRules rules;
+    SystemPromotionCache system;
+    cache::UserPromotionCache user;
+  };
+  const auto lists = std::make_shared<Lists>(Lists{.rules = rules_, .system = *cache::GetSystemPromotionCache()});
+  if (const cache::UserPromotionCache* const user = cache::GetUserPromotionCache(account)) lists->user = *user;
+  return [lists](const entity::MailMeta& mail) { return IsPromotion(mail, lists->rules, lists->system, &lists->user); };
 }
 
 void PromotionFilter::CheckMails(entity::MailMetas* mails) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,9 @@ class PromotionFilter {
   // Without a rule a mail is what its record says.
   bool CheckMail(const entity::MailMetaPtr& mail) const;
   void CheckMails(entity::MailMetas* mails) const;  // a record whose IsPromotion changes is replaced by a copy
+  // The same for one account, as things are now, and on any thread.
+  using Check = std::function<bool(const entity::MailMeta& mail)>;
+  Check MakeCheck(int64_t account) const;
 
   // As stored in the settings.
   void LoadRule(std::string_view stored);

@@ -92,13 +92,17 @@ bool MailManageRulesCache::FindRule(std::string_view key, qx::MailManageRule* ru
   return true;
 }
 
+const qx::MailManageRule* MailManageRulesCache::FindMatch(const entity::MailMeta& mail) const {
+  const auto rule = std::ranges::find_if(rules_, [&](const auto& candidate) { return candidate.Matches(mail); });
+  return rule == rules_.end() ? nullptr : &*rule;
+}
+
 std::map<std::string, entity::MailMetas> MailManageRulesCache::MatchMails(entity::MailMetas* mails) const {
   std::map<std::string, entity::MailMetas> matched;
   std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
-    const auto rule = std::ranges::find_if(rules_, [&](const auto& candidate) { return candidate.Matches(*mail); });
-    if (rule == rules_.end()) return false;
-    matched[rule->key].push_back(mail);
-    return true;
+    const qx::MailManageRule* const rule = FindMatch(*mail);
+    if (rule) matched[rule->key].push_back(mail);
+    return rule != nullptr;
   });
   return matched;
 }

@@ -48,7 +48,8 @@ class MailManageRulesCache {
   bool RemoveRule(std::string_view key);
   bool FindRule(std::string_view key, qx::MailManageRule* rule) const;
 
-  // Takes the mails that a rule matches out of the list; the newest rule wins. By the rules' keys.
+  const qx::MailManageRule* FindMatch(const entity::MailMeta& mail) const;  // the newest that matches; null: none does
+  // Takes the mails that a rule matches out of the list. By the rules' keys.
   std::map<std::string, entity::MailMetas> MatchMails(entity::MailMetas* mails) const;
 
  private:

@@ -242,6 +242,18 @@ bool MailMetaProvider::GetConversationMailIds(const std::set<std::string>& keys,
   return true;
 }
 
+bool MailMetaProvider::VisitForGathering(const std::string& mailbox,
+                                         const std::function<void(const entity::MailMeta&)>& visitor) const {
+  const StatementPtr statement =
+      table_->PrepareSelect({"LocalId", "Subject", "IsPromotion", "Froms"}, "WHERE Deleted=0 AND Mailbox=?");
+  return statement && statement->BindText(0, mailbox) && ReadRows(statement.get(), [&](const Statement& row) {
+           entity::MailMeta mail;
+           ReadColumns(row, 0, &mail.LocalId, &mail.Subject, &mail.IsPromotion);
+           ReadMember(row, 3, &mail.Froms);
+           visitor(mail);
+         });
+}
+
 int64_t MailMetaProvider::VisitMails(const std::string& mailbox, int64_t after, int limit,
                                      const std::function<bool(const entity::MailMetaPtr&)>& visitor) {
   // "+" keeps the mailbox's indexes out: with them every slice would sort the whole mailbox.

@@ -79,7 +79,7 @@ void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
   if (blocked_ || !more_available_ || hidden_rows_ || (found && waiting_.empty() && loading_.empty())) return;
   whole_ = found ? nullptr
-                 : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(),
+                 : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), model_->MakeGather(),
                                    view_->GetSelectedRows(), hidden_);
   GoOnSelecting();
 }

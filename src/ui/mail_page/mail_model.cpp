@@ -485,6 +485,19 @@ entity::MailMetas MailModel::SelectRelevant(const entity::MailMetas& mails) cons
   return relevant;
 }
 
+MailModel::GatherCallback MailModel::MakeGather() const {
+  const int64_t account = key_.mailbox.account_id;
+  const cache::MailManageRulesCache* const cached = cache::GetMailManageRulesCache(account);
+  const auto rules = RulesApply() && cached ? *cached : cache::MailManageRulesCache();
+  const auto is_promotion = PromotionsApply() ? qx::PromotionFilter::GetInstance()->MakeCheck(account) : nullptr;
+  if (rules.IsEmpty() && !is_promotion) return nullptr;
+  return [rules, is_promotion](const entity::MailMeta& mail) -> Gathering {
+    if (is_promotion && is_promotion(mail)) return {kPromotionCollection, ""};
+    const qx::MailManageRule* const rule = rules.FindMatch(mail);
+    return rule ? Gathering{kRuleCollection, rule->key} : Gathering{kMailRow, ""};
+  };
+}
+
 // How far back.
 
 int64_t MailModel::GetOldestTime() const {

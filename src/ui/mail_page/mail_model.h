@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -117,6 +118,11 @@ class MailModel final : public Model<cache::MailId> {
   // Of `mails` those that belong in the list, whole conversations last; and those that it does not know.
   entity::MailMetas SelectRelevant(const entity::MailMetas& mails) const;
   void CollectUnknown(const entity::MailMetas& mails, entity::MailMetas* unknown) const;
+  // Which row gathers a mail of the folder, whatever its conversation: kMailRow, none does; or the advertising, or that
+  // of a rule and its key. As things are now, and on any thread. Null: this list gathers none.
+  using Gathering = std::pair<MailCollectionType, std::string>;
+  using GatherCallback = std::function<Gathering(const entity::MailMeta& mail)>;
+  GatherCallback MakeGather() const;
 
   // How far back the list was read: the received date of the oldest mail. 0: there are no rows.
   int64_t GetOldestTime() const;

@@ -17,10 +17,11 @@ namespace ui {
 class WholeList final {
  public:
   using MailIds = std::unordered_set<cache::MailId, MailIdHash>;
-  // filter: a qx::MailFilter. conversations: with their members among the sent mails. listed: the rows that show, also
-  // those that the filter accepts no longer. hidden: left out.
+  // filter: a qx::MailFilter. conversations: with their members among the sent mails. gather: as the model's. listed:
+  // the rows that show, also those that the filter accepts no longer. hidden: left out.
   static std::shared_ptr<const WholeList> Read(const entity::Mailbox& mailbox, int filter, bool conversations,
-                                               const MailInfos& listed, const MailIds& hidden);
+                                               MailModel::GatherCallback gather, const MailInfos& listed,
+                                               const MailIds& hidden);
 
   const entity::Mailbox& mailbox() const { return mailbox_; }
   std::vector<std::string> GetMailboxes() const;  // where its mails lie; none: anywhere
@@ -32,18 +33,21 @@ class WholeList final {
   // QX_DB. Those that still lie where they did.
   std::vector<int64_t> GetMailIds() const;
   std::vector<int64_t> GetOwnMailIds() const;  // without what lies among the sent mails
-  std::vector<int64_t> GetNewestIds() const;   // of each conversation
+  std::vector<int64_t> GetNewestIds() const;   // of each row
   entity::MailMetas GetMails() const;          // the newest first
 
  private:
   struct Source {  // of the list
     int filter = 0;
     std::string sent;                     // "": it has no conversations
+    MailModel::GatherCallback gather;     // null: it gathers no mails
     std::set<std::string> without_stars;  // folders of which the starred mails are not listed
+    MailIds hidden;
   };
   WholeList(entity::Mailbox mailbox, Source source) : mailbox_(std::move(mailbox)), source_(std::move(source)) {}
-  void ReadIds(const MailInfos& listed, const MailIds& hidden);
-  void ReadConversations();
+  void ReadIds(const MailInfos& listed);
+  void ReadRows(const std::string& mailbox);
+  bool IsLeftOut(int64_t mail) const { return mail > last_id_ || source_.hidden.contains({mailbox_.account_id, mail}); }
   void AddListed(const MailInfos& rows);
   std::vector<int64_t> SelectPresent(const std::vector<int64_t>& ids) const;
 

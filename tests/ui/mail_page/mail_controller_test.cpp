@@ -1,5 +1,6 @@
 #include "ui/mail_page/mail_controller.h"
 
+#include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
@@ -384,6 +385,38 @@ TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
   qx::SyncMail::GoOn(account_);
   EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kSpam) == 0; }));
   EXPECT_EQ(CountIn(entity::kInbox), kMails);
+}
+
+// Sent answers go with their conversation, but not with mails that a rule gathers, or that are advertising.
+TEST_F(WholeFolderTest, TakesThoseAnswersAlongThatAShortListTakes) {
+  const auto delete_all = [&](bool whole) {
+    qx::AddSubjectAggregationRule(account_, "news");
+    for (const std::string name : {"news", "shop", "talk"}) {
+      const entity::MailMetas mails = Store(entity::kInbox, name, 1, kHour, name);
+      Store(entity::kSent, "answer to " + name, 1, kHour, name);
+      if (name != "shop") continue;
+      auto advertising = std::make_shared<entity::MailMeta>(*mails.front());
+      advertising->IsPromotion = true;
+      client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->UpdateMailMeta(*advertising); });
+    }
+    EXPECT_TRUE(Show(entity::kInbox, "shop 0"));
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
+    if (whole) controller_->SelectRest();
+    EXPECT_EQ(controller_->GetWholeSelection() != nullptr, whole);
+    Run("delete");
+    EXPECT_TRUE(Show(entity::kUserFolder, "work 0"));
+    EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
+    std::set<std::string> left;
+    for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, Folder(entity::kSent).Id)) {
+      left.insert(mail->Subject);
+    }
+    return left;
+  };
+  const std::set<std::string> of_long_list = delete_all(true);
+  EXPECT_EQ(of_long_list, (std::set<std::string>{"answer to news 0", "answer to shop 0"}));
+  UseAccount(AddAccount("ann@a.example"));
+  Store(entity::kUserFolder, "work", 3);
+  EXPECT_EQ(delete_all(false), of_long_list);
 }
 
 TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
