@@ -230,8 +230,11 @@ TEST_F(ComposeWindowTest, AMailOutlivesItsAccountAndGoesOnWithTheNext) {
   account_ = AddAccount(kUser);
   ASSERT_TRUE(WriteMail(account_));
   ASSERT_TRUE(WaitForPage());
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
   TypeText("Dear Bert");
   ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  ASSERT_TRUE(platform::DeletePath(profile_ / "plan.txt", false));
   const auto removed = client_.Expect<std::function<void(bool)>>();
   qx::AccountLifeSpan::DoRemove(account_, true, removed);
   EXPECT_TRUE(std::get<0>(removed.Wait()));
@@ -239,7 +242,11 @@ TEST_F(ComposeWindowTest, AMailOutlivesItsAccountAndGoesOnWithTheNext) {
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   account_ = AddAccount(kUser);
   ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 20000));
-  EXPECT_TRUE(ReadBody(ReadLocalDrafts()[0]->LocalId).contains("Dear Bert"));
+  const int64_t draft = ReadLocalDrafts()[0]->LocalId;
+  const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, draft); });
+  EXPECT_TRUE(saved->contents[0]->OrigBody->contains("Dear Bert"));
+  ASSERT_EQ(saved->attachments.size(), 1u);
+  EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
 }
 
 TEST_F(ComposeWindowTest, AnotherSenderTakesTheMailAlong) {

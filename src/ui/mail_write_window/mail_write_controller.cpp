@@ -437,18 +437,20 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
       }));
 }
 
-// Who moves a picture cuts it out first, and the saved draft loses its file then.
-void MailWriteController::KeepCutPicture(const entity::MailAttachment& file) {
-  const entity::MailAttachmentPtr cut = file.Clone();
-  if (const auto kept = kept_.find(KeyOf(file)); kept != kept_.end()) {
-    cut->LocalPath = kept->second.path;
-    cut->Size = cut->TransferredSize = kept->second.size;
-  }
-  const std::string folder = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "cut");
-  const std::string copy = platform::JoinPath(folder, "picture");
-  if (folder.empty() || !platform::LinkOrCopyFile(cut->LocalPath, copy)) return;
-  cut->LocalPath = copy;
-  cut_[KeyOf(file)] = cut;
+// False: the file stays where it is.
+bool MailWriteController::TakeFileAside(entity::MailAttachment* file) const {
+  const auto kept = kept_.find(KeyOf(*file));
+  const std::string from = kept == kept_.end() ? file->LocalPath : kept->second.path;
+  const std::string folder = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "kept");
+  const std::string copy = platform::JoinPath(folder, "file");
+  if (from.empty() || folder.empty() || !platform::LinkOrCopyFile(from, copy)) return false;
+  file->LocalPath = copy;
+  if (kept != kept_.end()) file->Size = file->TransferredSize = kept->second.size;
+  return true;
+}
+
+void MailWriteController::HoldFiles() {
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) TakeFileAside(file.get());
 }
 
 void MailWriteController::PutContent(const EditorContent& content, std::string html,
@@ -460,8 +462,10 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
     if (file->AttachmentType == kInline && !file->ContentId.empty()) return !pictures.contains(KeyOf(*file));
     return !content.attachments.contains(file->LocalId) && !not_shown_yet_.contains(file->LocalId);
   };
+  // Who moves a picture cuts it out first, and the saved draft loses its file then.
   for (const entity::MailAttachmentPtr& file : mail_->attachments) {
-    if (file->AttachmentType == kInline && !file->LocalPath.empty() && is_gone(file)) KeepCutPicture(*file);
+    if (file->AttachmentType != kInline || !is_gone(file)) continue;
+    if (const entity::MailAttachmentPtr cut = file->Clone(); TakeFileAside(cut.get())) cut_[KeyOf(*file)] = cut;
   }
   std::erase_if(mail_->attachments, is_gone);
   std::erase_if(mail_->huge_attachments, is_gone);
@@ -586,7 +590,11 @@ void MailWriteController::TakeAccount(entity::AccountKey account) {
   meta.LocalId = 0;
   meta.RemoteId.clear();
   meta.RoravReferenceInfo = nullptr;
-  for (entity::MailAttachmentPtr& file : mail_->attachments) file = Convert(*file, account.kind);
+  for (entity::MailAttachmentPtr& file : mail_->attachments) {
+    file = Convert(*file, account.kind);
+    // Who has attached a file may have deleted it since.
+    if (!platform::PathExists(file->LocalPath)) TakeFileAside(file.get());
+  }
   for (entity::MailContentPtr& text : mail_->contents) {
     const entity::MailContentPtr converted = entity::CreateMailContentForAccountType(account.kind);
     *converted = *text;

@@ -75,6 +75,7 @@ class MailWriteController final : public SupportWeakCallback {
   void CleanLocalDraft();           // the user does not want it
   // Draft and answered mail stay with the account that has them. False: the mail could not be stored in the new one.
   void SwitchAccount(entity::AccountKey account, Callback switched);
+  void HoldFiles();                             // the account goes, and soon all that is stored there
   void LeaveAccount(entity::AccountKey other);  // which was removed, with all that was stored there
 
  private:
@@ -91,7 +92,7 @@ class MailWriteController final : public SupportWeakCallback {
   void ExamineInvitation();
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
-  void KeepCutPicture(const entity::MailAttachment& file);
+  bool TakeFileAside(entity::MailAttachment* file) const;
   void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
   bool BecomeStored(entity::MailAttachment* file) const;  // false: the stored draft does not have it

@@ -225,6 +225,7 @@ void MailWriteWindow::OnAccountDeleted(int64_t account) {
   const bool was_recovered = model_->source_mailbox() == entity::kLocalDrafts;
   if (!modified_ && !was_recovered) return CloseWindow();
   modified_ = true;
+  model_->HoldFiles();
   LeaveAccount();
   ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ACCOUNT_REMOVED"));
 }
