@@ -150,9 +150,7 @@ class FluidBench : public bench::ListPage {
     const auto begin = std::chrono::steady_clock::now();
     work();
     // What it leaves behind belongs to it.
-    bool done = false;
-    qx::ChangesInParts::GetInstance()->RunBehind([&] { done = true; });
-    test::RunUntil([&] { return done; }, 60'000);
+    test::RunUntil([] { return qx::ChangesInParts::GetInstance()->is_idle(); }, 60'000);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
     test::RunUntil([] { return false; }, 700);
     const Wait wait = waits_->TakeLongest();

@@ -75,7 +75,7 @@ std::optional<std::string> ZipReader::Read(std::string_view name, int64_t limit)
   const size_t begin = local + kLocalSize + ReadNumber(data_, local + 26, 2) + ReadNumber(data_, local + 28, 2);
   if (entry->size > limit || begin > data_.size() || entry->packed_size > data_.size() - begin) return std::nullopt;
   const std::string_view packed = data_.substr(begin, entry->packed_size);
-  if (entry->method == kStored) return std::string(packed);
+  if (entry->method == kStored) return packed.size() == entry->size ? std::optional(std::string(packed)) : std::nullopt;
   std::string content(entry->size, '\0');
   if (entry->method != kDeflated || !Inflate(packed, &content)) return std::nullopt;
   return content;

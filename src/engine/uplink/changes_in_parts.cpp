@@ -62,10 +62,6 @@ void ChangesInParts::LookUpAll() {
   }
 }
 
-void ChangesInParts::RunBehind(std::function<void()> task) {
-  Add({.change = [task = std::move(task)](const entity::MailMetas&) { task(); }, .only_behind = true});
-}
-
 bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
   const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
     if (job.account == 0 || job.account != mailbox.account_id) return job.account != 0;

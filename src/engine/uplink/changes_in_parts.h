@@ -44,13 +44,12 @@ class ChangesInParts {
   void LookUpAll();  // before the caches forget them
   // The record of a mail whose turn has come. It may have waited behind other changes of the same mail.
   entity::MailMetaPtr GetCurrent(const entity::MailMetaPtr& mail) const;
-  // For what reads the store and has to see them. The second only waits for changes that are about this mailbox: a long
-  // one goes on for seconds.
-  void RunBehind(std::function<void()> task);
+  // For what reads the store and has to see those that are about this mailbox. Others may go on for seconds.
   bool RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);  // true: it has run
   // Before the client ends: whatever waits. Stored changes are only noted, and what was to run behind them is dropped:
   // it would take them for undone.
   void Finish();
+  bool is_idle() const { return jobs_.empty(); }
   bool has_left_changes() const { return has_left_changes_; }  // what seems needless now may still contradict them
 
  private:

@@ -142,8 +142,8 @@ void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
 void MailReadViewController::GiveBackMemory() {
   constexpr int64_t kRestMs = 5000, kStillMs = 2000;
   rest_timer_.Start(kRestMs, [this] {
-    if (platform::GetIdleMs() < kStillMs) return GiveBackMemory();
-    qx::ChangesInParts::GetInstance()->RunBehind(&platform::TrimMemory);
+    if (platform::GetIdleMs() < kStillMs || !qx::ChangesInParts::GetInstance()->is_idle()) return GiveBackMemory();
+    platform::TrimMemory();
   });
 }
 
