@@ -44,7 +44,7 @@ class GivenCalendar {
 class MonthBench : public bench::PageBench {
  protected:
   void TestBody() override {
-    std::vector<std::string> months = client_.OnDb([this] { return MakeEvents(); });
+    std::vector<std::string> months = client_.OnDb([] { return MakeEvents(); });
     ui::CalendarUtil::ReloadCalendars();
     test::RunUntil([] { return ui::CalendarCacheUtil::GetAllCalendars().size() == kCalendars; });
 

@@ -15,6 +15,11 @@ endif()
 # The same flags everywhere, or the precompiled header could not be shared.
 add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno-unused-parameter
                     -Wno-missing-field-initializers $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  # Vectors know the type of the records that they delete, and typeid may look at what a pointer points at.
+  add_compile_options(-Wunreachable-code -Wno-delete-non-abstract-non-virtual-dtor
+                      -Wno-potentially-evaluated-expression)
+endif()
 if(CCACHE)
   add_compile_options($<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
   if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
@@ -34,17 +39,16 @@ if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   # By clang: g++ writes down each place that is checked once for every file that includes it, and registers them all
-  # whenever a test starts. Fixed addresses need no adapting either. The warnings of the usual compiler are enough.
+  # whenever a test starts. Fixed addresses need no adapting either.
   file(RELATIVE_PATH unchecked ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR}/cmake/unchecked.txt)  # the same in each tree
-  add_compile_options(-w -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
                       -fsanitize-address-use-after-return=never  # twice the time where much is copied
                       -fsanitize-ignorelist=${unchecked})
   add_link_options(-fsanitize=address,undefined)
   string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
-  # Another compiler, for its fuzzer; the warnings of the usual one are enough.
-  # RapidJSON adds to null pointers, which only this one minds.
-  add_compile_options(-w -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize=pointer-overflow
+  # Another compiler, for its fuzzer. RapidJSON adds to null pointers, which only this one minds.
+  add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize=pointer-overflow
                       -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 elseif(QUORVANE_SANITIZE STREQUAL "thread")

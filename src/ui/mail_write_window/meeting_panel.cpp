@@ -168,7 +168,7 @@ void MeetingPanel::DoInit() {
     return true;
   });
   AttachResize([this](const EventArgs&) {
-    Arrange();
+    FitToWidth();
     return true;
   });
   LoadInvitation("");
@@ -353,7 +353,7 @@ void MeetingPanel::ShowReminderMoment(int64_t seconds) {
   remind_time_->SetTime(false, time.hour, time.minute);
 }
 
-void MeetingPanel::Arrange() {
+void MeetingPanel::FitToWidth() {
   constexpr int kLeastWide = 620;
   const auto wanted = GetPos().width() > GetWindow()->ScaleInt(kLeastWide) ? kWide : kNarrow;
   if (GetPos().empty() || wanted == arrangement_) return;

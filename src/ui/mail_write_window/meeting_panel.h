@@ -48,7 +48,7 @@ class MeetingPanel final : public Box {
   void OnRecurrenceChanged(const std::string& key);
   void OnReminderChanged(const std::string& key);
   void ShowReminderMoment(int64_t seconds);
-  void Arrange();  // by its width
+  void FitToWidth();
 
   void UpdateEvent();
   std::string MakeRule() const;

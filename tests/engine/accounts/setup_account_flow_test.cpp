@@ -43,7 +43,7 @@ class SetupAccountFlowTest : public testing::Test {
     if (kind == 3) account.config.POPServerConfig = MakeServer<entity::POPServerConfig>(server_.pop3_port(), password);
     return account;
   }
-  std::pair<shared::ErrorPtr, int64_t> SetUp(const entity::AccountInfo& account) {
+  std::pair<shared::ErrorPtr, int64_t> AddAccount(const entity::AccountInfo& account) {
     const auto set_up = client_->Expect<SetupAccountFlow::Callback>();
     std::make_shared<SetupAccountFlow>()->Start(account, set_up);
     const auto& [error, key] = set_up.Wait();
@@ -71,7 +71,7 @@ TEST_F(SetupAccountFlowTest, AnAddressAndAPasswordBringTheMailsHome) {
   });
   ASSERT_TRUE(test::RunUntil([&] { return found.meta.type != 0; }));
   found.meta.email = found.meta.name = found.config.Email = "anna@example.org";
-  const int64_t account = SetUp(found).second;
+  const int64_t account = AddAccount(found).second;
   EXPECT_TRUE(test::RunUntil([&] { return client_->ReadStoredMails(account, "Work/Done").size() == 1; }));
 }
 
@@ -80,7 +80,7 @@ TEST_F(SetupAccountFlowTest, ANewAccountIsThereWithItsFoldersAndStays) {
   {
     notify::AccountNotificationDelegate observer;
     observer.account_added = [&](const entity::AccountMeta& meta) { added.push_back(meta.id); };
-    const auto [error, account] = SetUp(MakeAccount(entity::kImap));
+    const auto [error, account] = AddAccount(MakeAccount(entity::kImap));
     EXPECT_FALSE(error) << shared::ToText(error);
     EXPECT_EQ(added, std::vector{account});
     EXPECT_EQ(cache::GetMailboxById(account, "Work/Done").DisplayName, "Done");
@@ -93,14 +93,14 @@ TEST_F(SetupAccountFlowTest, ANewAccountIsThereWithItsFoldersAndStays) {
 }
 
 TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewPassword) {
-  const int64_t account = SetUp(MakeAccount(entity::kImap)).second;
+  const int64_t account = AddAccount(MakeAccount(entity::kImap)).second;
   server_.AddUser("anna@example.org", "new");
-  EXPECT_EQ(mail::CodeOf(SetUp(MakeAccount(entity::kImap, "wrong")).first), mail::ErrorCode::Authentication);
+  EXPECT_EQ(mail::CodeOf(AddAccount(MakeAccount(entity::kImap, "wrong")).first), mail::ErrorCode::Authentication);
   EXPECT_EQ(cache::GetAccountConfig(account)->GetPassword(), "secret");
   int verified = 0;
   notify::AccountNotificationDelegate observer;
   observer.account_verified = [&](const entity::AccountMeta&) { ++verified; };
-  const auto [error, known] = SetUp(MakeAccount(entity::kImap, "new"));
+  const auto [error, known] = AddAccount(MakeAccount(entity::kImap, "new"));
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(known, account);
   EXPECT_EQ(verified, 1);
@@ -110,7 +110,7 @@ TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewPassword) {
 
 // The provider has moved the mails elsewhere, and now wants a token.
 TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewServerAndWayToLogIn) {
-  const int64_t account = SetUp(MakeAccount(entity::kImap)).second;
+  const int64_t account = AddAccount(MakeAccount(entity::kImap)).second;
   test::Dovecot second;
   second.AddUser("anna@example.org", "secret");
   server_.Kill();
@@ -123,7 +123,7 @@ TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewServerAndWayToLogIn) {
   sending->verifyMethod = 1;
   sending->refreshToken = "token";
   moved.config.SMTPServerConfig = sending;
-  EXPECT_EQ(SetUp(moved).second, account);
+  EXPECT_EQ(AddAccount(moved).second, account);
   for (const bool restarted : {false, true}) {
     if (restarted) Restart();
     const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
@@ -140,13 +140,13 @@ TEST_F(SetupAccountFlowTest, WhatCannotBeStoredLeavesNothing) {
   auto server = std::make_shared<entity::POPServerConfig>(*account.config.POPServerConfig);
   server->user.clear();
   account.config.POPServerConfig = server;
-  EXPECT_TRUE(SetUp(account).first);
-  EXPECT_TRUE(SetUp(MakeAccount(entity::kActiveSync)).first);
+  EXPECT_TRUE(AddAccount(account).first);
+  EXPECT_TRUE(AddAccount(MakeAccount(entity::kActiveSync)).first);
   EXPECT_EQ(cache::GetAccountCount(), 0);
   EXPECT_TRUE(
       client_->OnDb([] { return storage::MainStorage::GetInstance()->GetInitializedAccountStorages().empty(); }));
 
-  const auto [error, added] = SetUp(MakeAccount(entity::kPop));
+  const auto [error, added] = AddAccount(MakeAccount(entity::kPop));
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(cache::GetMailboxByType(added, 1).Id, "1");
 }

@@ -24,9 +24,6 @@ using notify::CloudNotification;
 class NotificationsTest : public ShellTest {
  protected:
   NotificationsTest() { UseRecordingPages(); }
-  std::function<void()> Record(const std::string& call) {
-    return [this, call] { calls_.push_back(call); };
-  }
   void Remove(int64_t account) {
     qx::AccountLifeSpan::DoRemove(account, true, [](bool) {});
     ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(account); }));
