@@ -40,6 +40,14 @@ bool HasToBeEmpty(int64_t account, const std::string& path, const shared::ErrorP
   return says_empty(refusal->description) && !says_empty(path) && cache::FindMailboxesByName(account, path).empty();
 }
 
+bool IsOnlyHere(int64_t account, const std::string& mailbox) {
+  return cache::GetMailboxById(account, mailbox).SyncState == entity::kNotOnServer;
+}
+
+shared::ErrorPtr MakeExistsError() {
+  return shared::MakeLogicError(0, kName, "There is a folder of this name already.");
+}
+
 struct Renamed {
   bool stored = false;
   storage::AccountStorage::RenamedMailboxes mailboxes;
@@ -54,10 +62,14 @@ Renamed RenameInStore(int64_t account, const std::string& old_id, const entity::
 
 }  // namespace
 
-void FolderOperationFlowImap::FindDelimiter(const RequestPtr& request, Step next) {
+void FolderOperationFlowImap::TakeKnownDelimiter() {
   for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_.id)) {
     if (delimiter_ == 0 && !mailbox.Delimiter().empty()) delimiter_ = mailbox.Delimiter()[0];
   }
+}
+
+void FolderOperationFlowImap::FindDelimiter(const RequestPtr& request, Step next) {
+  TakeKnownDelimiter();
   if (delimiter_ != 0) return (this->*next)(request);
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
   if (!session) return Answer(request, MakeNoAccountError(kName));
@@ -129,13 +141,17 @@ void FolderOperationFlowImap::DidCreateFolder(const RequestPtr& request, const s
   // The operation takes one that exists for made.
   const entity::Mailbox known = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
   if (!known.Id.empty() && known.Selectable) {
-    return Answer(request, shared::MakeLogicError(0, kName, "There is a folder of this name already."));
+    return Answer(request, MakeExistsError());
   }
   DidAfterCreateSuccess(request);
 }
 
 void FolderOperationFlowImap::DoRename(const RequestPtr& request) {
-  FindDelimiter(request, &FolderOperationFlowImap::RenameFolder);
+  if (!IsOnlyHere(account_.id, request->folder.mailbox_id)) {
+    return FindDelimiter(request, &FolderOperationFlowImap::RenameFolder);
+  }
+  TakeKnownDelimiter();
+  RenameFolder(request);
 }
 
 void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
@@ -146,6 +162,10 @@ void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
     return Answer(request, shared::MakeLogicError(0, kName, "The server has no folders of this name there."));
   }
   if (request->folder.mailbox_id == old_path) return Answer(request, nullptr);
+  if (IsOnlyHere(account_.id, old_path)) {  // it is made on the server under the new name
+    const bool exists = !cache::GetMailboxById(account_.id, request->folder.mailbox_id).Id.empty();
+    return exists ? Answer(request, MakeExistsError()) : StoreRenamed(request);
+  }
   // Until the store has the new name too, the server would refuse the user's next changes for good.
   FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
       account_.key(), priority_, weak_.Bind([this, request](SyncUplinkLoop::Hold hold) {
@@ -206,8 +226,7 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 }
 
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
-  const entity::Mailbox mailbox = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
-  if (mailbox.SyncState == entity::kNotOnServer) return DidAfterDeleteSuccess(request);
+  if (IsOnlyHere(account_.id, request->folder.mailbox_id)) return DidAfterDeleteSuccess(request);
   if (GetQueuedChanges(account_.id).empty()) return DoDeleteFolder(request);
   StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] { DoDeleteFolder(request); }));
 }

@@ -21,6 +21,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   using Step = void (FolderOperationFlowImap::*)(const RequestPtr& request);
   using FoldersStep = void (FolderOperationFlowImap::*)(const RequestPtr& request, const shared::ErrorPtr& error,
                                                         const mail::FoldersResult& result);
+  void TakeKnownDelimiter();
   void FindDelimiter(const RequestPtr& request, Step next);
   void DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
                       const std::vector<mail::IMAPFolder>& folders);

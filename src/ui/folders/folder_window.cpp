@@ -79,11 +79,11 @@ void FolderWindow::Confirm() {
       [this](const qx::FolderOperationInfo& done, const shared::ErrorPtr& error) { DidFinish(done, error); });
   if (mode_ == kCreate) {
     qx::CreateFolder(account_, selected_, folder, kPriority, did);
-  } else if (cache::GetMailboxById(account_, folder.mailbox_id).SyncState == entity::kNotOnServer) {
-    DoRenameLocally(folder, did);
-  } else {
-    qx::RenameFolder(account_, folder, kPriority, did);
+    return;
   }
+  const entity::Mailbox mailbox = cache::GetMailboxById(account_, folder.mailbox_id);
+  const bool keeps_id = mailbox.SyncState == entity::kNotOnServer && mailbox.account_kind != entity::kImap;
+  keeps_id ? DoRenameLocally(folder, did) : qx::RenameFolder(account_, folder, kPriority, did);
 }
 
 std::string FolderWindow::CheckName(const std::string& name) const {

@@ -31,6 +31,21 @@ class FolderOperationFlowTest : public UplinkFixture {
     const auto& [result, error] = done.Wait();
     return error ? "" : result.mailbox_id;
   }
+  // "A", "A/B" and "C".
+  void AddLocalFolders() {
+    for (const std::string id : {"A", "A/B", "C"}) {
+      EXPECT_TRUE(client_->OnDb([&] {
+        return storage::GetMailboxProvider(account_)->InsertMailbox({.Id = id,
+                                                                     .Parent = id == "A/B" ? "A" : "",
+                                                                     .DisplayName = id,
+                                                                     .Type = entity::kUserFolder,
+                                                                     .SyncState = entity::kNotOnServer});
+      }));
+    }
+    const auto read = client_->Expect<std::function<void(const entity::Mailboxes&)>>();
+    storage::MailboxUtil::GetMailboxs(account_, read);
+    cache::UpdateMailboxes(account_, std::get<0>(read.Wait()));
+  }
   // The folders of the user, as the server has them; the store and the cache have the same.
   std::string Folders() {
     auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(CreateReceivingSessionInfo(account_), 3);
@@ -85,18 +100,7 @@ TEST_F(FolderOperationFlowTest, FoldersAreTheSameHereAndOnTheServer) {
 
 TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
   Start("");
-  for (const std::string id : {"A", "A/B", "C"}) {
-    EXPECT_TRUE(client_->OnDb([&] {
-      return storage::GetMailboxProvider(account_)->InsertMailbox({.Id = id,
-                                                                   .Parent = id == "A/B" ? "A" : "",
-                                                                   .DisplayName = id,
-                                                                   .Type = entity::kUserFolder,
-                                                                   .SyncState = entity::kNotOnServer});
-    }));
-  }
-  const auto read = client_->Expect<std::function<void(const entity::Mailboxes&)>>();
-  storage::MailboxUtil::GetMailboxs(account_, read);
-  cache::UpdateMailboxes(account_, std::get<0>(read.Wait()));
+  AddLocalFolders();
   EXPECT_EQ(Run(RunFolderOperation, {.mailbox_id = "A/B", .local_mailbox_id = "A/B"}), "A/B");
   const auto synced = client_->Expect<SyncFoldersCallback>();
   SyncFolders(account_, 2, synced);  // forgets what the server does not have
@@ -107,6 +111,21 @@ TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerWithThoseAboveIt) {
   server_.Kill();
   EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "C"}), "C");
   EXPECT_EQ(cache::GetMailboxById(account_, "C").Id, "");
+}
+
+TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerUnderItsNewName) {
+  Start("a");
+  AddLocalFolders();
+  server_.Stop();
+  Change("INBOX", "a", "A/B");
+  EXPECT_EQ(Run(RenameFolder, {.mailbox_id = "A", .display_name = "C"}), "");
+  EXPECT_EQ(Run(RenameFolder, {.mailbox_id = "A", .display_name = "New"}), "New");
+  server_.Start();
+  EXPECT_EQ(Run(RunFolderOperation, {.mailbox_id = "New/B", .local_mailbox_id = "New/B"}), "New/B");
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("New/B"), "a");
+  EXPECT_EQ(Stored("New/B"), "a");
 }
 
 TEST_F(FolderOperationFlowTest, MailRulesFollowTheirFolders) {

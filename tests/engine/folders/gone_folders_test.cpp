@@ -8,6 +8,7 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
@@ -95,6 +96,23 @@ TEST_F(GoneFoldersTest, AMailOnItsWayToAGoneFolderIsNotTakenForTheOnlyCopy) {
   EXPECT_EQ(Stored("Old"), "a b");
   relay_.Repair();
   ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "b"}, {"Trash", "a"}});
+}
+
+// A client that has ended on the way goes on after its start, and another one has renamed the folder.
+TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
+  StartWithOldFolder("ab");
+  const int64_t a = client_->ReadStoredMails(account_, "INBOX").front()->LocalId;
+  const std::string moved = client_->ReadStoredMails(account_, "INBOX").front()->Subject;
+  client_->OnDb([&] { return storage::GetSyncProvider(account_)->long_changes()->Add(entity::kMoveMail, "Old", {a}); });
+  RenameElsewhere("Old", "New");
+  SyncFolderList();
+  SyncMail::GoOn(account_);
+  ASSERT_TRUE(test::RunUntil([&] { return Stored("Old") == moved; })) << Stored("Old");
+  SyncFolderList();
+  const auto made = client_->Expect<SyncLocalFoldersCallback>();
+  SyncLocalFolders(account_, 2, made);
+  made.Wait();
+  ExpectOnBothSides({{"INBOX", moved == "a" ? "b" : "a"}, {"New", "o"}, {"Old", moved}});
 }
 
 TEST_F(GoneFoldersTest, NoMailIsGivenBackToAFolderThatIsOnlyHere) {

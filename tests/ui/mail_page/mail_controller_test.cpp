@@ -538,6 +538,17 @@ TEST_F(FoundMailsTest, ComeBackByThousandsWhenTheirFolderCannotBeMade) {
   EXPECT_TRUE(test::RunUntil([&] { return Count() == int{kMails}; })) << Count();
 }
 
+TEST_F(MailControllerTest, MailsComeBackWhenAnotherClientHasDeletedTheirNewFolder) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", 3);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ui::MailMenuHandler::MoveMails("Gone", {mails.front()}, ui::MailMenuHandler::kMailListMenu);
+  EXPECT_EQ(Count(), 2);
+  ui::MailOperationScheduler::GetInstance()->Flush();
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 3u);
+}
+
 TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
