@@ -14,6 +14,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -57,12 +58,25 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
   return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
 }
 
+// What the user has taken out of it while the server deleted it is here alone.
+bool KeepLeavingMails(storage::AccountStorage* storage, const std::string& mailbox) {
+  std::vector<entity::SyncInfo> changes;
+  if (!storage->sync_provider()->ReadAll(&changes)) return false;
+  std::vector<int64_t> mails;
+  for (const entity::SyncInfo& change : changes) {
+    if (change.Type == entity::kMoveMail && change.Mailbox == mailbox) mails.push_back(change.MailId);
+  }
+  return storage->mailmeta_provider()->SetImported(mails, entity::kNothingToUpload);
+}
+
 // QX_DB. The mails that have gone with it; nothing: it failed.
 std::optional<std::vector<int64_t>> DeleteMailbox(int64_t account, const std::string& mailbox) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   std::vector<int64_t> mails;
   if (!storage || !storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
-  return storage->DeleteLocalMailbox(mailbox) ? std::optional(mails) : std::nullopt;
+  const bool deleted = storage->ExecuteInTransaction(
+      [&] { return KeepLeavingMails(storage, mailbox) && storage->DeleteLocalMailbox(mailbox); });
+  return deleted ? std::optional(mails) : std::nullopt;
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
-#include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/ascii.h"
@@ -166,11 +165,15 @@ void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
     const bool exists = !cache::GetMailboxById(account_.id, request->folder.mailbox_id).Id.empty();
     return exists ? Answer(request, MakeExistsError()) : StoreRenamed(request);
   }
-  // Until the store has the new name too, the server would refuse the user's next changes for good.
+  HoldUplink(request, &FolderOperationFlowImap::DoRenameOnServer);
+}
+
+// Until the store has the folder as it is then, the server would refuse the user's next changes for good.
+void FolderOperationFlowImap::HoldUplink(const RequestPtr& request, Step next) {
   FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
-      account_.key(), priority_, weak_.Bind([this, request](SyncUplinkLoop::Hold hold) {
+      account_.key(), priority_, weak_.Bind([this, request, next](SyncUplinkLoop::Hold hold) {
         request->uplink_hold = std::move(hold);
-        DoRenameOnServer(request);
+        (this->*next)(request);
       }));
 }
 
@@ -227,8 +230,7 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
   if (IsOnlyHere(account_.id, request->folder.mailbox_id)) return DidAfterDeleteSuccess(request);
-  if (GetQueuedChanges(account_.id).empty()) return DoDeleteFolder(request);
-  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] { DoDeleteFolder(request); }));
+  HoldUplink(request, &FolderOperationFlowImap::DoDeleteFolder);
 }
 
 void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {

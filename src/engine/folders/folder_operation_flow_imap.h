@@ -23,6 +23,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
                                                         const mail::FoldersResult& result);
   void TakeKnownDelimiter();
   void FindDelimiter(const RequestPtr& request, Step next);
+  void HoldUplink(const RequestPtr& request, Step next);
   void DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
                       const std::vector<mail::IMAPFolder>& folders);
   void ChangeFolders(const RequestPtr& request, mail::FolderKind kind, const std::vector<std::string>& paths,

@@ -115,6 +115,20 @@ TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   ExpectOnBothSides({{"INBOX", moved == "a" ? "b" : "a"}, {"New", "o"}, {"Old", moved}});
 }
 
+TEST_F(GoneFoldersTest, WhatIsTakenOutOfAFolderWhileItIsDeletedStaysHere) {
+  StartWithOldFolder("");
+  relay_.Arm({.command = "DELETE", .late = true});
+  const auto deleted = client_->Expect<FolderOperationCallback>();
+  DeleteFolder(account_, {.mailbox_id = "Old"}, 2, deleted);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  Change("Old", "o", "Work");
+  relay_.Repair();
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+  EXPECT_TRUE(IsReplayed());
+  List("Work");
+  EXPECT_EQ(Stored("Work"), "o w.");
+}
+
 TEST_F(GoneFoldersTest, NoMailIsGivenBackToAFolderThatIsOnlyHere) {
   StartWithOldFolder("a");
   HoldUpQueue();
