@@ -135,7 +135,7 @@ function(quorvane_tests name folder)
   endif()
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-  target_link_libraries(${name} PRIVATE test_support ${A_USES} ${A_LIBS})
+  target_link_libraries(${name} PRIVATE test_main test_support ${A_USES} ${A_LIBS})
   target_precompile_headers(${name} REUSE_FROM pch)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                        TEST_PREFIX "${name}." PROPERTIES TIMEOUT ${A_TIMEOUT})
