@@ -18,7 +18,9 @@ namespace {
 // Mails may not belong to root.
 constexpr uid_t kNobody = 65534;
 
-// Without the penalty a wrong password does not slow down the next login.
+// Without the penalty a wrong password does not slow down the next login. Processes take one client after the other, as
+// on a large server; to start some for each connection costs more than what most tests do with it. The digests that take
+// thousands of rounds are asked for by who tests them.
 constexpr char kConfiguration[] = R"(
 base_dir = FOLDER/run
 state_dir = FOLDER/state
@@ -29,7 +31,7 @@ ssl = yes
 ssl_cert = <CERTIFICATE
 ssl_key = <KEY
 disable_plaintext_auth = no
-auth_mechanisms = plain login cram-md5 scram-sha-1 scram-sha-256
+auth_mechanisms = plain login cram-md5
 auth_failure_delay = 0
 mail_location = maildir:%h/mail
 mail_fsync = never
@@ -66,6 +68,7 @@ service anvil {
 }
 service imap-login {
   CHROOT
+  service_count = 0
   inet_listener imap {
     port = IMAP_PORT
   }
@@ -75,6 +78,7 @@ service imap-login {
 }
 service pop3-login {
   CHROOT
+  service_count = 0
   inet_listener pop3 {
     port = POP3_PORT
   }
@@ -82,7 +86,14 @@ service pop3-login {
     port = POP3S_PORT
   }
 }
+service imap {
+  service_count = 100
+}
+service pop3 {
+  service_count = 100
+}
 service auth {
+  client_limit = 3000
   unix_listener FOLDER/auth {
     mode = 0666
   }

@@ -8,11 +8,31 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstring>
+#include <fstream>
+
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
-#include "tests/peers/server.h"
 
 namespace test {
+namespace {
+
+// Without a connection, for which a server would start processes that nobody needs.
+bool IsListening(uint16_t port) {
+  char wanted[8];
+  snprintf(wanted, sizeof wanted, ":%04X", port);
+  std::ifstream sockets("/proc/net/tcp");  // "   0: 0100007F:3A98 00000000:0000 0A ...", the listening ones first
+  std::string line;
+  for (std::getline(sockets, line); std::getline(sockets, line);) {
+    const size_t local = line.find(':', line.find(':') + 1);
+    const size_t state = line.find(' ', line.find(':', local + 1)) + 1;
+    if (line.compare(state, 3, "0A ") != 0) return false;
+    if (line.compare(local, strlen(wanted), wanted) == 0) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 uint16_t FindFreePort() {
   // Below those that connections and servers of tests get by themselves.
@@ -40,7 +60,7 @@ ServerProcess::ServerProcess(const std::vector<std::string>& arguments) {
   for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
   words.push_back(nullptr);
   prctl(PR_SET_CHILD_SUBREAPER, 1);  // what it leaves behind is ours to end
-  process_ = fork();
+  process_ = vfork();  // fork would copy a large test, and have it copy each page that it writes to afterwards
   if (process_ != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   setpgid(0, 0);
@@ -67,10 +87,7 @@ void ServerProcess::Kill() {
 
 bool ServerProcess::WaitForPort(uint16_t port, int ms) {
   for (int64_t end = platform::TicksMs() + ms; platform::TicksMs() < end; usleep(5000)) {
-    if (const int connected = ConnectToLoopback(port); connected >= 0) {
-      close(connected);
-      return true;
-    }
+    if (IsListening(port)) return true;
   }
   return false;
 }

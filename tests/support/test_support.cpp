@@ -1,8 +1,11 @@
 #include "tests/support/test_support.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 
@@ -38,9 +41,15 @@ std::string ReadText(const std::string& path) {
 }
 
 void WriteText(const std::string& path, const std::string& text) {
-  std::ofstream file(path, std::ios::binary);
-  file << text;
-  ASSERT_TRUE(file.flush()) << path;
+  // Without a buffer, since tests write thousands of files.
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+  ASSERT_GE(file, 0) << path;
+  size_t written = 0;
+  for (ssize_t more = 1; more > 0; written += std::max<ssize_t>(more, 0)) {
+    more = write(file, text.data() + written, text.size() - written);
+  }
+  EXPECT_EQ(written, text.size()) << path;
+  EXPECT_EQ(close(file), 0) << path;
 }
 
 bool RunUntil(const std::function<bool()>& done, int ms) {
