@@ -39,13 +39,16 @@ if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
 endif()
 if(QUORVANE_SANITIZE STREQUAL "address")
   # By clang: g++ writes down each place that is checked once for every file that includes it, and registers them all
-  # whenever a test starts. Fixed addresses need no adapting either.
+  # whenever a test starts. Fixed addresses need no adapting either, and what a test never calls is left out. With the
+  # check of function types, which g++ doesn't have, each start would adapt one address for every function.
   file(RELATIVE_PATH unchecked ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR}/cmake/unchecked.txt)  # the same in each tree
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize=function -fno-sanitize-recover=undefined
+                      -fno-omit-frame-pointer -ffunction-sections -fdata-sections
+                      -fsanitize-address-globals-dead-stripping
                       -fsanitize-address-use-after-return=never  # twice the time where much is copied
                       -fsanitize-ignorelist=${unchecked})
   add_link_options(-fsanitize=address,undefined)
-  string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
+  string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie -Wl,--gc-sections")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
   # Another compiler, for its fuzzer. RapidJSON adds to null pointers, which only this one minds.
   add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize=pointer-overflow
@@ -118,11 +121,12 @@ function(quorvane_library name folders)
 endfunction()
 
 # quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TIMEOUT s]
-#                [ALONE Suite.Test...])
+#                [ALONE Suite.Test...] [ROOM Suite.Test...])
 #   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own.
-#   A test that holds its work against the clock is named after ALONE: no other runs beside it.
+#   A test that holds its work against the clock is named after ALONE: no other runs beside it. After ROOM, if the clock
+#   leaves it several times as long as it takes: few others do.
 function(quorvane_tests name folder)
-  cmake_parse_arguments(A "" "EXCLUDE;TIMEOUT" "USES;LIBS;ENV;ALONE" ${ARGN})
+  cmake_parse_arguments(A "" "EXCLUDE;TIMEOUT" "USES;LIBS;ENV;ALONE;ROOM" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(A_EXCLUDE)
     list(FILTER sources EXCLUDE REGEX "${A_EXCLUDE}")
@@ -145,6 +149,9 @@ function(quorvane_tests name folder)
   file(WRITE ${file} "if(${name}_TESTS)\n  set_tests_properties(\${${name}_TESTS} PROPERTIES ENVIRONMENT \"${environment}\")\nendif()\n")
   foreach(test IN LISTS A_ALONE)
     file(APPEND ${file} "set_tests_properties(${name}.${test} PROPERTIES RUN_SERIAL ON)\n")
+  endforeach()
+  foreach(test IN LISTS A_ROOM)
+    file(APPEND ${file} "set_tests_properties(${name}.${test} PROPERTIES PROCESSORS 4)\n")
   endforeach()
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
 endfunction()

@@ -21,7 +21,7 @@ quorvane_tests(protocol_test protocol USES protocol test_peers)
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness
-               ALONE BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
+               ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
 quorvane_tests(ui_framework_test ui/framework USES ui_framework
                ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
                    SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)

@@ -19,8 +19,8 @@ namespace {
 constexpr uid_t kNobody = 65534;
 
 // Without the penalty a wrong password does not slow down the next login. Processes take one client after the other, as
-// on a large server; to start some for each connection costs more than what most tests do with it. The digests that take
-// thousands of rounds are asked for by who tests them.
+// on a large server; to start some for each connection costs more than what most tests do with it. The digests that
+// take thousands of rounds are asked for by who tests them.
 constexpr char kConfiguration[] = R"(
 base_dir = FOLDER/run
 state_dir = FOLDER/state
