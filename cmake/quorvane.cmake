@@ -120,13 +120,14 @@ function(quorvane_library name folders)
   endif()
 endfunction()
 
-# quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TIMEOUT s]
+# quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TOGETHER]
 #                [ALONE Suite.Test...] [ROOM Suite.Test...])
-#   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own.
+#   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own, or, where starting one
+#   costs more than the test, TOGETHER with a few neighbours.
 #   A test that holds its work against the clock is named after ALONE: no other runs beside it. After ROOM, if the clock
-#   leaves it several times as long as it takes: few others do.
+#   leaves it several times as long as it takes: it comes first, when others have not begun.
 function(quorvane_tests name folder)
-  cmake_parse_arguments(A "" "EXCLUDE;TIMEOUT" "USES;LIBS;ENV;ALONE;ROOM" ${ARGN})
+  cmake_parse_arguments(A "TOGETHER" "EXCLUDE" "USES;LIBS;ENV;ALONE;ROOM" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(A_EXCLUDE)
     list(FILTER sources EXCLUDE REGEX "${A_EXCLUDE}")
@@ -134,25 +135,20 @@ function(quorvane_tests name folder)
   if(NOT sources)
     return()
   endif()
-  if(NOT A_TIMEOUT)
-    set(A_TIMEOUT 120)
-  endif()
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE test_main test_support ${A_USES} ${A_LIBS})
   target_precompile_headers(${name} REUSE_FROM pch)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                       TEST_PREFIX "${name}." PROPERTIES TIMEOUT ${A_TIMEOUT})
-  # Among the properties above only the first variable of a list would arrive.
-  set(environment "TEST_DATA=${CMAKE_SOURCE_DIR}/tests/${folder}/data;${A_ENV}")
+  set(most 1)
+  if(A_TOGETHER)
+    set(most 6)
+  endif()
   set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_environment.cmake)
-  file(WRITE ${file} "if(${name}_TESTS)\n  set_tests_properties(\${${name}_TESTS} PROPERTIES ENVIRONMENT \"${environment}\")\nendif()\n")
-  foreach(test IN LISTS A_ALONE)
-    file(APPEND ${file} "set_tests_properties(${name}.${test} PROPERTIES RUN_SERIAL ON)\n")
-  endforeach()
-  foreach(test IN LISTS A_ROOM)
-    file(APPEND ${file} "set_tests_properties(${name}.${test} PROPERTIES PROCESSORS 3)\n")
-  endforeach()
+  file(CONFIGURE OUTPUT ${file} @ONLY CONTENT [[
+include("@CMAKE_SOURCE_DIR@/cmake/find_tests.cmake")
+quorvane_find_tests("@QUORVANE_OUTPUT@/@name@" @most@ "@A_ALONE@" "@A_ROOM@"
+                    "TEST_DATA=@CMAKE_SOURCE_DIR@/tests/@folder@/data;@A_ENV@")
+]])
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
 endfunction()
 

@@ -20,12 +20,12 @@ quorvane_tests(storage_test storage USES storage)
 quorvane_tests(protocol_test protocol USES protocol test_peers)
 
 quorvane_tests(model_test model USES engine_harness)
-quorvane_tests(engine_test engine USES engine_harness
+quorvane_tests(engine_test engine USES engine_harness TOGETHER
                ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
 quorvane_tests(ui_framework_test ui/framework USES ui_framework
                ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
                    SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)
-quorvane_tests(ui_test ui USES window_support EXCLUDE "/ui/(framework|support)/"
+quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
 quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"
                ENV LAUNCHER=${QUORVANE_OUTPUT}/quorvane ENTRY=${QUORVANE_OUTPUT}/libtest_entry.so)

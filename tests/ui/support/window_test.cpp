@@ -5,6 +5,7 @@
 #include "platform/web/web_engine.h"
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
+#include "platform/window/offered_data.h"
 #include "ui/application/ui_resources.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
@@ -57,6 +58,7 @@ WindowTest::WindowTest() : client_(profile_.path(), MakeLoop) {
   // Seen already, or it would take the focus in the middle of a test.
   ui::SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, ui::NewFeaturesWindow::kFeaturesVersion);
   ui::WindowsManager::GetInstance();
+  platform::SetClipboard({});  // of the test before, which may have had the same process
 }
 
 void WindowTest::TearDown() {
