@@ -54,8 +54,9 @@ function(quorvane_add_tests program suite tests environment)
   list(TRANSFORM tests PREPEND "${suite}" OUTPUT_VARIABLE filter)
   list(JOIN filter ":" filter)
   list(JOIN tests "+" tests)
-  add_test("${name}.${suite}${tests}" "${program}" "--gtest_filter=${filter}" --gtest_also_run_disabled_tests)
-  set_tests_properties("${name}.${suite}${tests}" PROPERTIES ENVIRONMENT "${environment}" TIMEOUT ${timeout} ${ARGN})
+  add_test("${name}.${suite}${tests}" "${program}" "--gtest_filter=${filter}")
+  set_tests_properties("${name}.${suite}${tests}" PROPERTIES ENVIRONMENT "${environment}" TIMEOUT ${timeout} ${ARGN}
+                       FAIL_REGULAR_EXPRESSION "Running 0 tests")
   if(count EQUAL 1)  # it would hide a failed neighbour
     set_tests_properties("${name}.${suite}${tests}" PROPERTIES SKIP_REGULAR_EXPRESSION "\\[  SKIPPED \\]")
   endif()
