@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -11,6 +12,7 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "shared/thread_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
 
@@ -65,8 +67,14 @@ void MoveIntoFolder(int64_t account, const std::string& asked_source, const std:
   const std::string source = cache::GetPresentMailboxId(account, asked_source);
   const std::string target = cache::GetPresentMailboxId(account, asked_target);
   if (cache::GetMailboxById(account, target).Id.empty()) {  // another client has deleted it
+    MailOperationScheduler::GetInstance()->BeginLeaving(account);
     ShowMoveToErrorBox(*shared::MakeLogicError(0, "ui::MoveIntoFolder", "There is no such folder."));
-    return failed();
+    // Whoever is about to delete the folder of these mails hears that they stay.
+    shared::PostTaskToMain([account, failed] {
+      failed();
+      MailOperationScheduler::GetInstance()->EndLeaving(account, false);
+    });
+    return;
   }
   const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
   const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
@@ -167,8 +175,11 @@ void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operati
   constexpr int64_t kUndoMs = 5000;
   Flush();
   if (operation->GetCount() == 0 || !operation->NeedsDelay()) return;
+  // A folder that is being deleted keeps only those mails that are known to leave it.
+  const bool at_once =
+      qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsRunning(operation->GetAccount());
   operation_ = std::move(operation);
-  timer_.Start(kUndoMs, [this] { Flush(); });
+  timer_.Start(at_once ? 0 : kUndoMs, [this] { Flush(); });
   Tell(&Observer::pending, *operation_);
 }
 

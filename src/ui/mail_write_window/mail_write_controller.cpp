@@ -450,7 +450,10 @@ bool MailWriteController::TakeFileAside(entity::MailAttachment* file) const {
 }
 
 void MailWriteController::HoldFiles() {
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) TakeFileAside(file.get());
+  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
+    if (TakeFileAside(file.get()))
+      kept_.erase(KeyOf(*file));  // else a page that is lost would lead back to the old one
+  }
 }
 
 void MailWriteController::PutContent(const EditorContent& content, std::string html,

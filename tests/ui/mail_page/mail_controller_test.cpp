@@ -564,6 +564,17 @@ TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
   EXPECT_EQ(kept[0]->Subject, "spam 1");
 }
 
+TEST_F(MailControllerTest, AFolderIsNotEmptiedWhenTheNewOneOfItsMailsIsGone) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
+  ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
+  ui::MailMenuHandler::MoveMails("Gone", {spam[1]}, ui::MailMenuHandler::kMailListMenu);
+  EXPECT_EQ(Count(), 3);
+  controller_->EmptyMailbox();
+  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; })) << "they are listed again";
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(), spam.size());
+}
+
 TEST_F(MailControllerTest, AFolderIsNotEmptiedWhileAMailOfItWaitsForANewOne) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas spam = Store(entity::kSpam, "spam", 4), inbox = Store(entity::kInbox, "inbox", 3);
