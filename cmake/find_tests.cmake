@@ -64,7 +64,7 @@ function(quorvane_add_tests program suite tests environment)
   list(JOIN filter ":" filter)
   list(JOIN tests "+${suite}" tests)  # so that -R Suite.Test finds each
   add_test("${name}.${suite}${tests}" "${program}" "--gtest_filter=${filter}")
-  set_tests_properties("${name}.${suite}${tests}" PROPERTIES ENVIRONMENT "${environment}" TIMEOUT ${timeout} ${ARGN}
+  set_tests_properties("${name}.${suite}${tests}" PROPERTIES ENVIRONMENT "TEST_SECONDS=120;${environment}" TIMEOUT ${timeout} ${ARGN}
                        FAIL_REGULAR_EXPRESSION "Running 0 tests")
   if(count EQUAL 1)  # it would hide a failed neighbour
     set_tests_properties("${name}.${suite}${tests}" PROPERTIES SKIP_REGULAR_EXPRESSION "\\[  SKIPPED \\]")

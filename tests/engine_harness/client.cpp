@@ -21,7 +21,6 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "tests/engine_harness/database_memory.h"
 #include "tests/engine_harness/fake_services.h"
 
 namespace test {
@@ -76,7 +75,6 @@ int64_t StoreAccount(entity::AccountInfo* account) {
 
 Client::Client(const std::string& profile, const MakeLoop& make_loop, Keys keys)
     : profile_(profile), loop_(make_loop ? make_loop() : std::make_shared<platform::PlainLoop>()) {
-  ReuseDatabaseMemory();
   setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (profile + "/config").c_str(), 1);
   shared::RegisterPathProvider(profile);

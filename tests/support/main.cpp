@@ -1,5 +1,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
 
 #include "platform/base/command_line.h"
 
@@ -17,8 +20,26 @@ __attribute__((visibility("default"), weak)) int syncfs(int descriptor) {
 }
 }
 
+namespace {
+
+// Tests that share a process have no longer for it than others.
+class TimeLimit : public testing::EmptyTestEventListener {
+ public:
+  explicit TimeLimit(unsigned seconds) : seconds_(seconds) {}
+  void OnTestStart(const testing::TestInfo&) override { alarm(seconds_); }  // which ends the process
+  void OnTestEnd(const testing::TestInfo&) override { alarm(0); }
+
+ private:
+  const unsigned seconds_;
+};
+
+}  // namespace
+
 int main(int argc, char** argv) {
   platform::CommandLine::Start(argc, argv);
   testing::InitGoogleTest(&argc, argv);
+  if (const char* const seconds = getenv("TEST_SECONDS")) {
+    testing::UnitTest::GetInstance()->listeners().Append(new TimeLimit(std::atoi(seconds)));
+  }
   return RUN_ALL_TESTS();
 }
