@@ -208,6 +208,19 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   EXPECT_TRUE(RunUntil([] { return !proxy::CustomProxyManager::GetInstance()->GetProxyConfig(); }));
 }
 
+TEST_F(SettingsPageTest, AChoiceOutlivesOlderNewsThatCrossesIt) {
+  MakeMeans();
+  window_->GetSettingsViewController()->SelectAccount(0);
+  ASSERT_TRUE(WaitFor("!!find('writeTempId #')", "true"));
+  Eval(
+      "(fill('writeTempId #', 'letter'),"
+      " webui('resetAccountTemplate', {accountId: id, writeTempId: '', replyTempId: '', forwardTempId: ''}),"
+      " fill('replyTempId #', 'letter'))");
+  EXPECT_TRUE(RunUntil([&] { return cache::GetAccountConfig(account_)->ReplyTemplate == "letter"; }, 5000));
+  EXPECT_EQ(cache::GetAccountConfig(account_)->WriteTemplate, "letter");
+  EXPECT_TRUE(WaitFor("read('writeTempId #') + read('replyTempId #')", "letterletter"));
+}
+
 TEST_F(SettingsPageTest, AProxyIsTestedBeforeItIsUsed) {
   Server target([](Peer& peer) { peer.Read(); });
   const ProxyServer proxy(ProxyServer::kSocks5, "anna", "secret");

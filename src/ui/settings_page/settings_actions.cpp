@@ -156,9 +156,13 @@ std::string SettingsViewController::SetDefaultTemplates(const Json& value, const
     query->Failure(-1, " Parse value failed.");
     return "";
   }
-  const auto read = [&value](const char* name) { return value.Get(name, std::string()); };
-  storage::AccountConfigUtil::UpdateMailTemplates(ReadAccount(value), read("writeTempId"), read("replyTempId"),
-                                                  read("forwardTempId"), {.mark_cloud = true});
+  const int64_t account = ReadAccount(value);
+  if (const cache::AccountConfigPtr config = cache::GetAccountConfig(account)) {
+    storage::AccountConfigUtil::UpdateMailTemplates(
+        account, value.Get("writeTempId", config->WriteTemplate), value.Get("replyTempId", config->ReplyTemplate),
+        value.Get("forwardTempId", config->ForwardTemplate), {.mark_cloud = true});
+    PushAccountTemplate(account);  // an older state may have reached the page since the choice
+  }
   qx::GetServices().cloud->SyncSettings();
   qx::Statistics::IncreaseCount("op_set_default_mailtemplate_count");
   return "{}";

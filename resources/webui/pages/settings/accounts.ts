@@ -16,7 +16,7 @@ export function chooseTemplate(account: Account, part: keyof TemplateChoice, tem
   const chosen = account.mailTemplate ?? { writeTempId: "", replyTempId: "", forwardTempId: "" };
   return choice(`${part} ${account.accountId}`, templateOptions(templates), chosen[part], id => {
     account.mailTemplate = { ...chosen, ...account.mailTemplate, [part]: id };
-    request("selectMailTemplate", { accountId: account.accountId, ...account.mailTemplate });
+    request("selectMailTemplate", { accountId: account.accountId, [part]: id }); // what we know of the others may be old
   });
 }
 
