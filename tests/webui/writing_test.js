@@ -33,7 +33,8 @@ page(
   {
     data: compose(
       { type: "reply", reference, signature: "<b>林</b>" },
-      `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) } @media screen { div { display: none } }
+      `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) }
+    @font-face { font-family: "Noto Sans CJK SC"; src: url(data:font/woff2;base64,) } @media screen { div { display: none } }
     p::after { content: "\\3c/style>\\3cimg src=x onerror='broken = 1'>" }</style>
    <body onload="broken = 1"><p>原文</p><script>broken = 1</script><img src=x onerror="broken = 1"><a href="javascript:broken = 1">x</a>
    <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form>
@@ -47,6 +48,7 @@ page(
     const quoted = text().querySelector("blockquote");
     same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
     ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
+    same(document.fonts.size, 0, "letters for the answer, too: fonts");
     const { x, y } = text().firstElementChild.getBoundingClientRect();
     ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
     same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");

@@ -58,6 +58,7 @@ export function scopeSelector(selector: string, scope: string): string {
     .join(", ");
 }
 
+// Without the sender's own fonts: they have no scope, and one by the name of the user's would change his text.
 function scopeRules(list: CSSRuleList, scope: string): string {
   const kept: string[] = [];
   for (const rule of list) {
@@ -68,7 +69,7 @@ function scopeRules(list: CSSRuleList, scope: string): string {
       kept.push(`@media ${rule.media.mediaText} {${scopeRules(rule.cssRules, scope)}}`);
     } else if (rule instanceof CSSSupportsRule) {
       kept.push(`@supports ${rule.conditionText} {${scopeRules(rule.cssRules, scope)}}`);
-    } else if (rule instanceof CSSFontFaceRule || rule instanceof CSSKeyframesRule) {
+    } else if (rule instanceof CSSKeyframesRule) {
       kept.push(rule.cssText);
     }
   }
