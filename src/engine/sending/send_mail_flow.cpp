@@ -16,16 +16,6 @@ namespace {
 
 constexpr uint32_t kNoCode = ~0u;
 
-// What the user sends of a meeting counts in his own calendar, too.
-void SaveSentCalendar(const entity::Mail& mail) {
-  const entity::MailContentPtr calendar = mail.GetCalendarContent();
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(mail.meta->account_id);
-  if (!calendar || !calendar->OrigBody || !config) return;
-  shared::PostTaskToDb([id = mail.meta->account_id, user = config->GetUserName(), calendar] {
-    shared::ApplyMeetingAnswerToCalendar(id, user, calendar, 1, 0, true);
-  });
-}
-
 // Who takes the mail for unsent sends it twice.
 shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
   if (!error) return error;
@@ -52,6 +42,15 @@ std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) {
   }
 }
 
+void SaveSentCalendar(const entity::Mail& mail) {
+  const entity::MailContentPtr calendar = mail.GetCalendarContent();
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mail.meta->account_id);
+  if (!calendar || !calendar->OrigBody || !config) return;
+  shared::PostTaskToDb([id = mail.meta->account_id, user = config->GetUserName(), calendar] {
+    shared::ApplyMeetingAnswerToCalendar(id, user, calendar, 1, 0, true);
+  });
+}
+
 void SendMailFlow::Progress(int64_t percent) {
   VLOG(1) << "Send mail progress " << percent << "%";
   if (progress_callback) progress_callback(percent);
@@ -62,7 +61,6 @@ void SendMailFlow::Finish(const shared::ErrorPtr& error) {
   const entity::MailPtr mail = mail_;
   // First, so that the mail lies in its folder when the server's copy is found. It may delete this flow.
   if (const DoneCallback callback = std::exchange(finish_callback, nullptr)) callback(error);
-  if (!error) SaveSentCalendar(*mail);
   ListSentMails(*mail->meta);
 }
 

@@ -36,6 +36,9 @@ class SendMailFlow {
 // Null: nothing sends mails of this kind of account.
 std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail);
 
+// What the user has sent of a meeting counts in his own calendar, too.
+void SaveSentCalendar(const entity::Mail& mail);
+
 // Of IMAP and POP3 accounts.
 class SendMailFlowSMTP final : public SendMailFlow {
  public:

@@ -196,7 +196,8 @@ void SendMailFlowScheduler::Conclude(const TaskPtr& task, const shared::ErrorPtr
   if (!error) {
     LOG(INFO) << "Send mail success, account: " << mail.account_id;
     CountSentMail(mail);
-    return SaveMailAsSent(task);
+    SaveMailAsSent(task);
+    return SaveSentCalendar(*task->mail);
   }
   LOG(ERROR) << "Send mail error, <" << mail.account_id << "," << mail.LocalId << ">";
   ++shown_failures_;

@@ -1,6 +1,7 @@
 #include "engine/sending/sent_auto_save_manager.h"
 
 #include "engine/listing/mail_list_service.h"
+#include "engine/sending/send_mail_flow.h"
 #include "engine/server_ids/mail_changes.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
@@ -11,6 +12,7 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/server_ids.h"
@@ -154,16 +156,26 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
 void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMetas& sent) {
   const std::string folder = cache::GetMailboxByType(account, entity::kSent).Id;
   if (std::ranges::find(sent, folder, &entity::MailMeta::Mailbox) == sent.end()) return;
+  struct Settled {
+    std::vector<entity::MailPtr> mails;
+    storage::MailChanges changes;
+  };
   shared::PostTaskForResult(
       shared::QX_DB,
       [account] {
-        storage::MailChanges changes;
+        Settled settled;
         storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-        if (storage && storage::RecordTakenMails(storage)) storage::FileSentMails(storage, &changes);
-        return changes;
+        if (!storage) return settled;
+        const std::vector<int64_t> taken = storage::RecordTakenMails(storage);
+        for (const int64_t id : taken) {
+          if (const entity::MailPtr mail = storage::LoadFullMail(storage, id)) settled.mails.push_back(mail);
+        }
+        if (!taken.empty()) storage::FileSentMails(storage, &settled.changes);
+        return settled;
       },
-      weak_.Bind([account](const storage::MailChanges& changes) {
-        if (!changes.saved.empty()) PublishMailChanges(account, changes);
+      weak_.Bind([account](const Settled& settled) {
+        if (!settled.changes.saved.empty()) PublishMailChanges(account, settled.changes);
+        for (const entity::MailPtr& mail : settled.mails) SaveSentCalendar(*mail);
       }));
 }
 

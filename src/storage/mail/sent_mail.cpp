@@ -133,7 +133,8 @@ class SentMailFiler {
     return true;
   }
 
-  // A listing may have found the server's own copy before this mail came here.
+  // A listing may have found the server's own copy before this mail came here. An earlier version of the mail has the
+  // same message id, and stays.
   bool TakeListedCopy() {
     std::vector<int64_t> same;
     if (mail_->MessageId.empty()) return true;
@@ -141,7 +142,7 @@ class SentMailFiler {
     for (const int64_t id : same) {
       entity::MailMetaPtr copy;
       if (id == mail_->LocalId || !mails_->GetMailMeta(id, &copy) || copy->Mailbox != mail_->Mailbox ||
-          !IsValidRemoteId(copy->RemoteId)) {
+          copy->SentId != mail_->SentId || !IsValidRemoteId(copy->RemoteId)) {
         continue;
       }
       mail_->RemoteId = copy->RemoteId;
@@ -198,11 +199,10 @@ bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail) {
          });
 }
 
-bool RecordTakenMails(AccountStorage* storage) {
+std::vector<int64_t> RecordTakenMails(AccountStorage* storage) {
   MailPropertyProvider* const properties = storage->property_provider();
-  std::vector<int64_t> outbox;
+  std::vector<int64_t> outbox, recorded;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
-  bool recorded = false;
   for (const int64_t id : outbox) {
     int64_t state = kQueued, draft = 0, draft_date = 0;
     std::string reason;
@@ -211,7 +211,9 @@ bool RecordTakenMails(AccountStorage* storage) {
     properties->GetDraftId(id, &draft);
     properties->GetSendError(id, &reason, &draft_date);
     // Filing it deletes the draft, with which the user may have gone on.
-    if (IsLatestVersion(storage, *mail, draft, draft_date)) recorded |= properties->SetSendState(id, kSent);
+    if (IsLatestVersion(storage, *mail, draft, draft_date) && properties->SetSendState(id, kSent)) {
+      recorded.push_back(id);
+    }
   }
   return recorded;
 }

@@ -21,6 +21,7 @@
 #include "platform/crypto/crypto.h"
 #include "platform/files/path.h"
 #include "storage/base/connection.h"
+#include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/load_mail.h"
@@ -107,6 +108,25 @@ class SendMailFlowTest : public testing::Test {
       return std::pair(count(contacts->recent_contact_provider()), count(contacts->local_contact_provider()));
     });
   }
+  // To a meeting of the user's own, for which he has a calendar.
+  static void AddInvitation(test::Client* client, entity::Mail* mail) {
+    mail->contents.push_back(entity::CreateMailContentForAccountType(mail->meta->account_kind));
+    mail->contents.back()->ContentType = 2;
+    mail->contents.back()->OrigBody = std::make_shared<std::string>(
+        "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:m\r\nDTSTART:20300107T090000Z\r\n"
+        "DTEND:20300107T100000Z\r\nORGANIZER:mailto:anna@example.org\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
+    EXPECT_TRUE(client->OnDb([&] {
+      ical::CalendarMeta calendar{.AccountId = mail->meta->account_id, .Privileges = 0x0A};
+      return storage::GetCalendarProvider()->AddCalendar(&calendar);
+    }));
+  }
+  static size_t CountMeetings(test::Client* client, int64_t account) {
+    return client->OnDb([account] {
+      std::vector<ical::EventPtr> events;
+      storage::GetCalendarProvider()->GetEventsByUid(account, "m", &events);
+      return events.size();
+    });
+  }
   std::string OutboxOf(int64_t account) {
     return storage::GetOutboxMailboxId({account, cache::GetAccountMeta(account)->type});
   }
@@ -181,6 +201,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     mail->attachments = {entity::CreateMailAttachmentForAccountType(mail->meta->account_kind)};
     mail->attachments[0]->Name = "file.txt";
     mail->attachments[0]->LocalPath = profile_ / "file.txt";
+    AddInvitation(&client, mail.get());
     const auto drafted = client.Expect<WriteMailCallback>();
     SaveDraft(true, mail, {}, drafted);
     const entity::MailPtr draft = std::get<0>(drafted.Wait());
@@ -196,6 +217,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     EXPECT_EQ(Subjects(&client, account, cache::GetMailboxByType(account, 3).Id), mail->meta->Subject + " ");
     EXPECT_TRUE(client.ReadStoredMails(account, question->meta->Mailbox)[0]->Replied);
     EXPECT_TRUE(test::RunUntil([&] { return CountContacts(&client, account) == std::pair(2, 2); }));
+    EXPECT_EQ(CountMeetings(&client, account), 1u);
   }
   const auto received = postfix_->sink().WaitForMails(2);
   ASSERT_EQ(received.size(), 2u);
@@ -588,19 +610,24 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure& failure) {
     reason = failure.reason;
   };
+  const auto invitation = Write(account, "in doubt");
+  AddInvitation(&client, invitation.get());
   const auto drafted = client.Expect<WriteMailCallback>();
-  SaveDraft(false, Write(account, "in doubt"), {}, drafted);
+  SaveDraft(false, invitation, {}, drafted);
   const entity::MailPtr draft = std::get<0>(drafted.Wait());
   EXPECT_EQ(Send(&client, draft, {.draft = draft->meta->key()}), "SMTP 1");
   EXPECT_EQ(reason, kUnconfirmedReason);
   cut.reset();
   EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "in doubt ");
+  EXPECT_EQ(CountMeetings(&client, account), 0u);
 
   server_.Deliver(kUser, "Sent", data, true);  // as some servers do by themselves
   FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, true, {});
   EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
   EXPECT_EQ(Subjects(&client, account, "Sent"), "in doubt ");
   EXPECT_EQ(Subjects(&client, account, kDrafts), "");
+  EXPECT_TRUE(test::RunUntil([&] { return CountMeetings(&client, account) == 1; }))
+      << "it counts in the user's own calendar";
   ExpectSame(&client, account, "Sent");
 }
 

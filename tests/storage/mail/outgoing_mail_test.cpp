@@ -282,6 +282,25 @@ TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
   EXPECT_EQ(sent->RemoteId, "3");
 }
 
+// The first sending had arrived, although its answer was lost.
+TEST_F(OutgoingMailTest, AnEarlierVersionKeepsItsPlaceAmongTheSentOnes) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+  MailChanges changes;
+  const auto first = Write(storage, "first");
+  first->meta->Mailbox = "Sent";
+  first->meta->RemoteId = "3";
+  first->meta->MessageId = "m@x";
+  first->meta->SentId = "sent-1";
+  ASSERT_TRUE(SaveMail(storage, first));
+  const auto edited = Write(storage, "edited");
+  edited->meta->MessageId = "m@x";
+  ASSERT_TRUE(SaveToOutbox(storage, edited, {}, &changes));
+  const int64_t id = edited->meta->LocalId;
+  ASSERT_TRUE(BeginSending(storage, id, "sent-2") && RecordSent(storage, id) && FileSentMails(storage, &changes));
+  EXPECT_EQ(Describe(storage), "Sent: first, Sent: edited");
+  EXPECT_EQ(FindUnsavedSentMails(storage), std::vector<int64_t>{id}) << "the server lacks it";
+}
+
 TEST_F(OutgoingMailTest, WhatWasInterruptedIsTheUsersToDecide) {
   AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
