@@ -1,9 +1,12 @@
+#include <future>
+
 #include "engine/accounts/account_life_span.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/image.h"
+#include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
@@ -21,6 +24,17 @@
 
 namespace ui {
 namespace {
+
+// While it lives, nothing is read or stored.
+class StandingDisk {
+ public:
+  StandingDisk() {
+    shared::PostTaskToDb([end = end_.get_future().share()] { end.wait(); });
+  }
+
+ private:
+  std::promise<void> end_;  // whoever waits for one that has gone goes on
+};
 
 TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
@@ -88,6 +102,75 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, stored[0]->LocalId); });
   ASSERT_EQ(saved->attachments.size(), 1u);
   EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
+}
+
+// The disk is slow, and what the first page has handed over is still being stored.
+TEST_F(ComposeWindowTest, APageThatIsLostTwiceComesBackOnceWithAll) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeInto("rch_edt_rcvr", "bert@example.com");
+  TypeText("Dear Bert");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  const int64_t draft = ReadLocalDrafts()[0]->LocalId;
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
+  TypeText(" and Carl");
+  auto disk = std::make_unique<StandingDisk>();
+  static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
+  ASSERT_TRUE(test::RunUntil([&] { return !GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+  ASSERT_GT(test::KillRenderers(), 0);
+  const auto is_back = [&] { return Eval("document.querySelector('#text')?.innerText ?? ''").contains("Dear Bert"); };
+  EXPECT_FALSE(test::RunUntil(is_back, 2000)) << "what is typed into this one goes with the next";
+  disk.reset();
+  ASSERT_TRUE(test::RunUntil(is_back, 30000));
+  EXPECT_EQ(Eval("document.querySelector('#text').innerText.trim()"), "Dear Bert and Carl");
+  TypeText("Yours: ");
+  EXPECT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours: "); }, 10000)) << ReadBody(draft);
+  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, draft); });
+  EXPECT_EQ(saved->attachments.size(), 1u);
+}
+
+// It would show a mail without its text, which the next saving takes for the whole.
+TEST_F(ComposeWindowTest, APageThatIsLostBeforeItsMailIsReadWaitsForIt) {
+  account_ = AddAccount(kUser);
+  const auto mail = test::MakeIMAPMail(account_, "Moon");
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+  ASSERT_TRUE(ReplyToMail(mail->meta->key()));
+  auto disk = std::make_unique<StandingDisk>();  // what the window itself shows is read before
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("location.href").contains("write/loading"); }, 20000));
+  ASSERT_GT(test::KillRenderers(), 0);
+  const std::string is_there = "String(!!document.querySelector('.writing'))";
+  EXPECT_FALSE(test::RunUntil([&] { return Eval(is_there) == "true"; }, 2000));
+  disk.reset();
+  ASSERT_TRUE(WaitForPage());
+  EXPECT_TRUE(Eval("document.querySelector('.writing').parentElement.innerText").contains("Hello"));
+}
+
+// What is read for sending lacks the marks with which the page goes on.
+TEST_F(ComposeWindowTest, AMentionOutlivesARefusedSendingAndItsPage) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMailTo(account_, {{"Bert", "bert@example.com"}}));
+  ASSERT_TRUE(WaitForPage());
+  Eval(
+      "document.querySelector('#text').focus(); webui('insertAtElement', {name: 'Bert', email: 'bert@example.com'}); "
+      "''");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  const int64_t saved = ReadLocalDrafts()[0]->OrigDate;
+  test::Click(GetWindow(), "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ArrowTipWindow>(); }, 20000)) << "it has no subject";
+  test::FindOpen<ArrowTipWindow>()->Destroy();
+  EXPECT_TRUE(test::RunUntil([&] { return ReadLocalDrafts()[0]->OrigDate != saved; }, 10000)) << "it is read again";
+  Eval("window.isOld = true, ''");
+  ASSERT_GT(test::KillRenderers(), 0);
+  EXPECT_TRUE(test::RunUntil(
+      [&] {
+        return Eval("window.isOld ? '' : document.querySelector('#text .qx-at')?.dataset.email ?? ''") ==
+               "bert@example.com";
+      },
+      30000))
+      << Eval("document.querySelector('#text').innerHTML");
 }
 
 TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {

@@ -150,6 +150,7 @@ void MailWriteViewController::Fail(const char* why) {
 }
 
 void MailWriteViewController::Reload(const entity::MailPtr& draft) {
+  if (!std::exchange(editor_loaded_, false)) return;  // one is on its way, which has all of it
   ResetWebReady();
   if (draft) {
     model_.type = MailWriteType::Edit;

@@ -1,6 +1,7 @@
 #include "ui/mail_write_window/mail_write_controller.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <set>
 
 #include "engine/pages/mail_virtual_part_mapper.h"
@@ -440,7 +441,9 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
 // False: the file stays where it is.
 bool MailWriteController::TakeFileAside(entity::MailAttachment* file) const {
   const auto kept = kept_.find(KeyOf(*file));
-  const std::string from = kept == kept_.end() ? file->LocalPath : kept->second.path;
+  std::error_code error;
+  const std::string from =  // of a link the file that it names
+      std::filesystem::canonical(kept == kept_.end() ? file->LocalPath : kept->second.path, error);
   const std::string folder = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "kept");
   const std::string copy = platform::JoinPath(folder, "file");
   if (from.empty() || folder.empty() || !platform::LinkOrCopyFile(from, copy)) return false;

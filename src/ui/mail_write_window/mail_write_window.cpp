@@ -196,14 +196,13 @@ void MailWriteWindow::SetEditReady(bool ready) {
 void MailWriteWindow::OnRendererGone() {
   LOG(ERROR) << "The page of a mail being written was lost";
   edit_ready_ = false;
-  expected_reports_ = 0;
   UpdateSendButton();
   page_lost_ = true;
   if (steps_.current() == WriteSteps::kNone) BringPageBack();
 }
 
 void MailWriteWindow::BringPageBack() {
-  if (!std::exchange(page_lost_, false)) return;
+  if (!page_lost_ || std::exchange(page_returns_, true)) return;  // one that is lost again comes back with the first
   // One that was loaded again has handed over what it held.
   std::optional<EditorContent> left = view_->TakeLeftContent();
   if (!left) return RestorePage();
@@ -215,6 +214,8 @@ void MailWriteWindow::BringPageBack() {
 }
 
 void MailWriteWindow::RestorePage() {
+  page_lost_ = page_returns_ = false;
+  expected_reports_ = 0;
   view_->GetController()->Reload(model_->GoBackToLastRead());
 }
 

@@ -221,10 +221,11 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;
-  bool edit_ready_ = false, page_lost_ = false;
-  bool modified_ = false;      // by the user, or it was opened with content of its own
-  bool discard_ = false;       // closes without a question
-  bool handing_over_ = false;  // hidden, on its way to the outbox
+  bool edit_ready_ = false;
+  bool page_lost_ = false, page_returns_ = false;  // the second: what it has left is being stored
+  bool modified_ = false;                          // by the user, or it was opened with content of its own
+  bool discard_ = false;                           // closes without a question
+  bool handing_over_ = false;                      // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;
   std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;

@@ -24,6 +24,8 @@ void MailWriteWindow::RunStep(WriteSteps::Step step) {
 }
 
 void MailWriteWindow::EndStep() {
+  // What was read for sending lacks marks of the editor, without which a lost page must not come back.
+  if (steps_.current() == WriteSteps::kSend && modified_) snapshots_.DidChange();
   steps_.Finish();
   if (steps_.current() != WriteSteps::kNone) return;
   snapshots_.GoOn();

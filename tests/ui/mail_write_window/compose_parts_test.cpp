@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -78,6 +80,17 @@ TEST_F(ComposePartsTest, AFileAddedWhileThePageAnswersStays) {
   mail->SetContent({.html = "with it", .attachments = {file}}, [](bool) {});
   mail->SetContent({.html = "taken out"}, [](bool) {});
   EXPECT_TRUE(mail->HasNoAttachment());
+}
+
+TEST_F(ComposePartsTest, OfALinkTheFileItselfIsHeld) {
+  WriteText(profile_ / "plan.txt", "the plan");
+  std::filesystem::create_symlink("plan.txt", std::string(profile_ / "newest.txt"));
+  const auto mail = std::make_shared<ui::MailWriteController>();
+  mail->Init({account_, entity::kImap});
+  ASSERT_TRUE(mail->AddAttachment(profile_ / "newest.txt", 2));
+  mail->HoldFiles();
+  platform::DeletePath(profile_ / "plan.txt", false);
+  EXPECT_EQ(ReadText(mail->mail().attachments[0]->LocalPath), "the plan");
 }
 
 TEST_F(ComposePartsTest, AMailGivenUpWhileItIsSavedDoesNotComeBack) {
