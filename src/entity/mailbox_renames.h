@@ -10,16 +10,18 @@ namespace entity {
 // list that is not yet told, names them as they were.
 class MailboxRenames {
  public:
-  void Add(const std::string& old_id, const std::string& new_id) { new_ids_[old_id] = new_id; }
+  void Add(const std::string& old_id, const std::string& new_id) {
+    for (auto& [id, present] : new_ids_) {
+      if (present == old_id) present = new_id;  // another folder may get the name in between
+    }
+    new_ids_[old_id] = new_id;
+    new_ids_.erase(new_id);
+  }
   // exists(id): such a folder is there, so it is the one that is meant.
   template <class Exists>
-  std::string GetPresentId(std::string id, Exists exists) const {
-    for (size_t i = 0; i < new_ids_.size() && !exists(id); ++i) {
-      const auto renamed = new_ids_.find(id);
-      if (renamed == new_ids_.end()) break;
-      id = renamed->second;
-    }
-    return id;
+  std::string GetPresentId(const std::string& id, Exists exists) const {
+    const auto renamed = new_ids_.find(id);
+    return renamed == new_ids_.end() || exists(id) ? id : renamed->second;
   }
 
  private:

@@ -6,6 +6,7 @@
 
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/notify/notification_center.h"
@@ -134,7 +135,13 @@ void FolderOperationFlow::DidInsertMailbox(const RequestPtr& request, const enti
   Answer(request, nullptr);
 }
 
+// What the user has begun to take out of it meanwhile is kept, too.
 void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind([this, request] { DoDeleteMailbox(request); }),
+                                           {.account_id = account_.id, .Id = request->folder.mailbox_id});
+}
+
+void FolderOperationFlow::DoDeleteMailbox(const RequestPtr& request) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteMailbox(id, mailbox); },
       weak_.Bind(

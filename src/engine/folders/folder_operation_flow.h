@@ -55,6 +55,7 @@ class FolderOperationFlow {
  private:
   RequestPtr AddRequest(const FolderOperationInfo& reference, const FolderOperationInfo& folder,
                         FolderOperationCallback callback);
+  void DoDeleteMailbox(const RequestPtr& request);
   void DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox);
   void DidDeleteMailbox(const RequestPtr& request, const std::optional<std::vector<int64_t>>& mails);
 

@@ -6,6 +6,7 @@
 #include "engine/folders/published_folders.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -111,6 +112,33 @@ std::string FolderOperationFlowImap::MakePath(const std::string& parent, const s
   return delimiter_ == 0 ? "" : parent + delimiter_ + encoded;
 }
 
+bool FolderOperationFlowImap::HasFoldersOnServerBelow(const std::string& path) const {
+  return delimiter_ != 0 && std::ranges::any_of(cache::GetMailboxes(account_.id), [&](const entity::Mailbox& mailbox) {
+           return mailbox.SyncState != entity::kNotOnServer && mailbox.Id.starts_with(path + delimiter_);
+         });
+}
+
+// With those above it that are only here, too.
+std::vector<std::string> FolderOperationFlowImap::GetPathsToMake(const std::string& path) const {
+  std::vector<std::string> paths;
+  entity::Mailbox mailbox = cache::GetMailboxById(account_.id, path);
+  while (!mailbox.Id.empty()) {
+    if (mailbox.SyncState == entity::kNotOnServer) paths.insert(paths.begin(), mailbox.Id);
+    if (mailbox.Parent.size() >= mailbox.Id.size()) break;
+    mailbox = cache::GetMailboxById(account_.id, mailbox.Parent);
+  }
+  return paths;
+}
+
+// Changes that still wait may name a folder as it was before it was renamed. They come first: another one of that name
+// would get their mails.
+void FolderOperationFlowImap::RunWhenNameIsFree(const RequestPtr& request, Step next) {
+  const std::string& path = request->folder.mailbox_id;
+  if (cache::GetPresentMailboxId(account_.id, path) == path) return (this->*next)(request);
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind([this, request, next] { (this->*next)(request); }),
+                                           {.account_id = account_.id, .Type = entity::kStarred});
+}
+
 void FolderOperationFlowImap::DoCreate(const RequestPtr& request) {
   FindDelimiter(request, &FolderOperationFlowImap::CreateFolder);
 }
@@ -142,7 +170,7 @@ void FolderOperationFlowImap::DidCreateFolder(const RequestPtr& request, const s
   if (!known.Id.empty() && known.Selectable) {
     return Answer(request, MakeExistsError());
   }
-  DidAfterCreateSuccess(request);
+  RunWhenNameIsFree(request, &FolderOperationFlowImap::DidAfterCreateSuccess);
 }
 
 void FolderOperationFlowImap::DoRename(const RequestPtr& request) {
@@ -161,11 +189,35 @@ void FolderOperationFlowImap::RenameFolder(const RequestPtr& request) {
     return Answer(request, shared::MakeLogicError(0, kName, "The server has no folders of this name there."));
   }
   if (request->folder.mailbox_id == old_path) return Answer(request, nullptr);
-  if (IsOnlyHere(account_.id, old_path)) {  // it is made on the server under the new name
-    const bool exists = !cache::GetMailboxById(account_.id, request->folder.mailbox_id).Id.empty();
-    return exists ? Answer(request, MakeExistsError()) : StoreRenamed(request);
+  RunWhenNameIsFree(request, &FolderOperationFlowImap::RenameWhereItIs);
+}
+
+void FolderOperationFlowImap::RenameWhereItIs(const RequestPtr& request) {
+  const std::string& old_path = request->reference.mailbox_id;
+  if (!IsOnlyHere(account_.id, old_path)) return HoldUplink(request, &FolderOperationFlowImap::DoRenameOnServer);
+  const bool exists = !cache::GetMailboxById(account_.id, request->folder.mailbox_id).Id.empty();
+  if (exists) return Answer(request, MakeExistsError());
+  // Alone it is made on the server under the new name.
+  HasFoldersOnServerBelow(old_path) ? PublishToRename(request) : StoreRenamed(request);
+}
+
+// Not all servers rename those below a folder that they do not have.
+void FolderOperationFlowImap::PublishToRename(const RequestPtr& request) {
+  ChangeFolders(request, mail::FolderKind::Create, GetPathsToMake(request->reference.mailbox_id),
+                &FolderOperationFlowImap::DidPublishToRename);
+}
+
+void FolderOperationFlowImap::DidPublishToRename(const RequestPtr& request, const shared::ErrorPtr& error,
+                                                 const mail::FoldersResult& result) {
+  if (error) LOG(ERROR) << "CreateFolder.imap error=" << error;
+  const auto created = result.created.find(request->reference.mailbox_id);
+  if (created == result.created.end()) {
+    return Answer(request, error ? error : shared::MakeLogicError(0, kName, "The server does not make the folder."));
   }
-  HoldUplink(request, &FolderOperationFlowImap::DoRenameOnServer);
+  request->reference.mailbox_id = created->second;
+  StorePublishedFolders(account_.id, result, weak_.Bind([this, request](const shared::ErrorPtr& not_stored) {
+    not_stored ? Answer(request, not_stored) : RenameFolder(request);
+  }));
 }
 
 // Until the store has the folder as it is then, the server would refuse the user's next changes for good.
@@ -183,20 +235,26 @@ void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
 }
 
 void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error,
-                                              const mail::FoldersResult&) {
+                                              const mail::FoldersResult& result) {
   if (!error) return StoreRenamed(request);
   LOG(ERROR) << "RenameFolder.imap error=" << error;
-  mail::CodeOf(error) == mail::ErrorCode::Connection ? CheckRenamed(request, error) : Answer(request, error);
+  const bool is_lost = result.asked_to_rename && mail::CodeOf(error) == mail::ErrorCode::Connection;
+  is_lost ? CheckRenamed(request, error, 1) : Answer(request, error);
 }
 
 // The connection broke, perhaps only after the server had done it. The next changes of mails would name a folder that
 // is gone.
-void FolderOperationFlowImap::CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error) {
+void FolderOperationFlowImap::CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error, int attempt) {
+  constexpr int kMostAttempts = 3;
+  constexpr int64_t kPauseMs = 3000;
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
   if (!session) return Answer(request, error);
   auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
   operation->SetCallback(
-      weak_.Bind([this, request, error](const shared::ErrorPtr&, const std::vector<mail::IMAPFolder>& folders) {
+      weak_.Bind([=, this](const shared::ErrorPtr& not_listed, const std::vector<mail::IMAPFolder>& folders) {
+        const auto again = weak_.Bind([=, this] { CheckRenamed(request, error, attempt + 1); });
+        const bool may_answer_later = not_listed && !shared::IsSignInError(not_listed) && attempt < kMostAttempts;
+        if (may_answer_later && shared::PostDelayedTask(shared::QX_MAIN, again, kPauseMs)) return;
         const auto has = [&](const std::string& path) {
           return std::ranges::count(folders, path, &mail::IMAPFolder::path) > 0;
         };
@@ -228,13 +286,25 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
   Answer(request, nullptr);
 }
 
+// The server deletes a folder with all that is still in it: what the user has taken out leaves first.
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
-  if (IsOnlyHere(account_.id, request->folder.mailbox_id)) return DidAfterDeleteSuccess(request);
-  HoldUplink(request, &FolderOperationFlowImap::DoDeleteFolder);
+  const std::string& path = request->folder.mailbox_id;
+  if (IsOnlyHere(account_.id, path)) return DidAfterDeleteSuccess(request);
+  const auto did_write = [this, request](bool) { HoldUplink(request, &FolderOperationFlowImap::DoDeleteFolder); };
+  const auto write = [=, this] {  // the uplink takes none that have no row yet
+    if (!shared::PostTaskForResult(
+            shared::QX_DB, [] { return true; }, weak_.Bind(did_write)))
+      did_write(false);
+  };
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind(write), {.account_id = account_.id, .Id = path});
 }
 
 void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
   const std::string& path = request->folder.mailbox_id;
+  if (ChangesInParts::GetInstance()->MayBeAbout({.account_id = account_.id, .Id = path})) {
+    request->uplink_hold.reset();
+    return DoDelete(request);
+  }
   const bool would_lose_mails = std::ranges::any_of(GetQueuedChanges(account_.id), [&](const entity::SyncInfo& change) {
     return change.Type == entity::kMoveMail && change.Mailbox == path;
   });
@@ -280,15 +350,8 @@ void FolderOperationFlowImap::DidDeleteEmptiedFolder(const RequestPtr& request, 
   Answer(request, error);
 }
 
-// With those above it that are only here, too.
 void FolderOperationFlowImap::DoUpdate(const RequestPtr& request) {
-  std::vector<std::string> paths;
-  entity::Mailbox mailbox = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
-  while (!mailbox.Id.empty()) {
-    if (mailbox.SyncState == entity::kNotOnServer) paths.insert(paths.begin(), mailbox.Id);
-    if (mailbox.Parent.size() >= mailbox.Id.size()) break;
-    mailbox = cache::GetMailboxById(account_.id, mailbox.Parent);
-  }
+  const std::vector<std::string> paths = GetPathsToMake(request->folder.mailbox_id);
   if (paths.empty()) return Answer(request, nullptr);
   ChangeFolders(request, mail::FolderKind::Create, paths, &FolderOperationFlowImap::DidUpdateFolder);
 }

@@ -23,12 +23,15 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
                                                         const mail::FoldersResult& result);
   void TakeKnownDelimiter();
   void FindDelimiter(const RequestPtr& request, Step next);
+  void RunWhenNameIsFree(const RequestPtr& request, Step next);
   void HoldUplink(const RequestPtr& request, Step next);
   void DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
                       const std::vector<mail::IMAPFolder>& folders);
   void ChangeFolders(const RequestPtr& request, mail::FolderKind kind, const std::vector<std::string>& paths,
                      FoldersStep next);
   std::string MakePath(const std::string& parent, const std::string& name) const;  // "": there is no such name
+  bool HasFoldersOnServerBelow(const std::string& path) const;
+  std::vector<std::string> GetPathsToMake(const std::string& path) const;
 
   // The steps, in the order in which they run.
   void DoCreate(const RequestPtr& request) override;
@@ -37,9 +40,12 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
 
   void DoRename(const RequestPtr& request) override;
   void RenameFolder(const RequestPtr& request);
+  void RenameWhereItIs(const RequestPtr& request);
+  void PublishToRename(const RequestPtr& request);
+  void DidPublishToRename(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
   void DoRenameOnServer(const RequestPtr& request);
   void DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
-  void CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error);
+  void CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error, int attempt);
   void StoreRenamed(const RequestPtr& request);
   void DidAfterRenameSuccess(const RequestPtr& request, bool stored,
                              const storage::AccountStorage::RenamedMailboxes& renamed);

@@ -62,14 +62,18 @@ void ChangesInParts::LookUpAll() {
   }
 }
 
-bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
-  const bool is_elsewhere = std::ranges::all_of(jobs_, [&](const Job& job) {
-    if (job.account == 0 || job.account != mailbox.account_id) return job.account != 0;
+bool ChangesInParts::MayBeAbout(const entity::Mailbox& mailbox) const {
+  return std::ranges::any_of(jobs_, [&](const Job& job) {
+    if (job.account == 0 || job.account != mailbox.account_id) return job.account == 0;
     const auto is_this = [&](const std::string& id) {
       return cache::GetPresentMailboxId(job.account, id) == mailbox.Id;
     };
-    return !job.mailboxes.empty() && mailbox.Type != entity::kStarred && std::ranges::none_of(job.mailboxes, is_this);
+    return job.mailboxes.empty() || mailbox.Type == entity::kStarred || std::ranges::any_of(job.mailboxes, is_this);
   });
+}
+
+bool ChangesInParts::RunBehind(std::function<void()> task, const entity::Mailbox& mailbox) {
+  const bool is_elsewhere = !MayBeAbout(mailbox);
   if (is_elsewhere) {
     task();
   } else {

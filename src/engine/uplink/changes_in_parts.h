@@ -44,6 +44,8 @@ class ChangesInParts {
   void LookUpAll();  // before the caches forget them
   // The record of a mail whose turn has come. It may have waited behind other changes of the same mail.
   entity::MailMetaPtr GetCurrent(const entity::MailMetaPtr& mail) const;
+  // Whether any that waits may be about this mailbox: that of the starred mails stands for all of its account.
+  bool MayBeAbout(const entity::Mailbox& mailbox) const;
   // For what reads the store and has to see those that are about this mailbox. Others may go on for seconds.
   bool RunBehind(std::function<void()> task, const entity::Mailbox& mailbox);  // true: it has run
   // Before the client ends: whatever waits. Stored changes are only noted, and what was to run behind them is dropped:

@@ -230,6 +230,7 @@ void IMAPFolderOperation::Work(Session* session) {
   if (kind_ != FolderKind::Rename) {
     code = imap->ChangeFolders(kind_, paths_, &result_);
   } else if (paths_.size() == 2) {
+    result_.asked_to_rename = true;
     code = imap->RenameFolder(paths_[0], paths_[1]);
   }
   SetError(code, imap->server_text());

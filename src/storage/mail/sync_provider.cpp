@@ -354,8 +354,10 @@ std::string SyncProvider::GetPresentMailbox(const std::string& id) const {
 }
 
 bool SyncProvider::RenameMailbox(const std::string& old_id, const std::string& new_id) {
-  renames_.Add(old_id, new_id);
   return connection_->RunInSavepoint([&] {
+    ScopedSavepoint::RunAfterOutermost(connection_, [=, this](bool committed) {
+      if (committed) renames_.Add(old_id, new_id);
+    });
     return TouchWhere("WHERE ?1 IN (Mailbox,MailboxDest)", old_id) &&
            RunWith(table_->PrepareUpdate({"Mailbox"}, "WHERE Mailbox=?").get(), new_id, old_id) &&
            RunWith(table_->PrepareUpdate({"MailboxDest"}, "WHERE MailboxDest=?").get(), new_id, old_id) &&

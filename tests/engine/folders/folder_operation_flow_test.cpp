@@ -42,6 +42,9 @@ class FolderOperationFlowTest : public UplinkFixture {
                                                                      .SyncState = entity::kNotOnServer});
       }));
     }
+    UpdateCache();
+  }
+  void UpdateCache() {
     const auto read = client_->Expect<std::function<void(const entity::Mailboxes&)>>();
     storage::MailboxUtil::GetMailboxs(account_, read);
     cache::UpdateMailboxes(account_, std::get<0>(read.Wait()));
@@ -126,6 +129,24 @@ TEST_F(FolderOperationFlowTest, ALocalFolderComesToTheServerUnderItsNewName) {
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("New/B"), "a");
   EXPECT_EQ(Stored("New/B"), "a");
+}
+
+// Some servers do not list what is only a part of other names.
+TEST_F(FolderOperationFlowTest, ALocalFolderTakesThoseAlongThatTheServerHasBelowIt) {
+  server_.Deliver(kUser, "Up/Down", MakeMessage("d"));
+  Start("");
+  List("Up/Down");
+  ASSERT_TRUE(client_->OnDb(
+      [&] { return storage::GetMailboxProvider(account_)->UpdateSyncState("Up", entity::kNotOnServer); }));
+  UpdateCache();
+  server_.Stop();
+  EXPECT_EQ(Run(RenameFolder, {.mailbox_id = "Up", .display_name = "New"}), "");
+  EXPECT_EQ(cache::GetMailboxById(account_, "Up/Down").Id, "Up/Down");
+  server_.Start();
+  EXPECT_EQ(Run(RenameFolder, {.mailbox_id = "Up", .display_name = "New"}), "New");
+  EXPECT_EQ(Folders(), "New New/Down Work");
+  EXPECT_EQ(OnServer("New/Down"), "d");
+  EXPECT_EQ(Stored("New/Down"), "d");
 }
 
 TEST_F(FolderOperationFlowTest, MailRulesFollowTheirFolders) {

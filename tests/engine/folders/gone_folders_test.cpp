@@ -214,6 +214,19 @@ TEST_F(GoneFoldersTest, AFolderIsRenamedAlsoWhenTheAnswerIsLost) {
   ExpectOnBothSides({{"INBOX", ""}, {"New", "a o"}});
 }
 
+TEST_F(GoneFoldersTest, AlsoWhenTheServerCannotBeAskedForAMoment) {
+  StartWithOldFolder("a");
+  relay_.Arm({.command = "RENAME"});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  EXPECT_FALSE(test::RunUntil([&] { return renamed.came(); }, 1000));
+  relay_.Repair();
+  EXPECT_FALSE(std::get<1>(renamed.Wait()));
+  Change("INBOX", "a", "Old");
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "a o"}});
+}
+
 TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
   StartWithOldFolder("abcd");
   MoveElsewhere("INBOX", 1, "Trash");

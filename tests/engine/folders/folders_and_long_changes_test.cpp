@@ -1,0 +1,151 @@
+#include <atomic>
+
+#include "engine/folders/folder_service.h"
+#include "engine/uplink/changes_in_parts.h"
+#include "engine/uplink/sync_mail.h"
+#include "storage/mail/mailbox_provider.h"
+#include "tests/engine/folders/uplink_fixture.h"
+#include "tests/peers/imap_relay.h"
+
+namespace qx {
+namespace {
+
+// What the user does to very many mails takes a while, and he goes on with their folders meanwhile.
+class FoldersAndLongChangesTest : public UplinkFixture {
+ protected:
+  ~FoldersAndLongChangesTest() override {
+    *held_up_ = false;
+    relay_.Repair();
+    client_.reset();
+  }
+  void StartWithOldFolder(const std::string& subjects) {
+    server_.Deliver(kUser, "Old", MakeMessage("o"));
+    Start(subjects, relay_.port());
+    List("Old");
+  }
+
+  // A long job elsewhere: what comes later waits until it ends.
+  void HoldUpChanges() {
+    *held_up_ = true;
+    const auto read = [held_up = held_up_] { return *held_up ? ChangesInParts::Step([] {}) : nullptr; };
+    ChangesInParts::GetInstance()->RunStored(read, account_, {"Elsewhere"});
+  }
+  void LetChangesGoOn() { *held_up_ = false; }
+  void MoveMany(const std::string& mailbox, const std::string& target) {
+    std::vector<int64_t> mails;
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, mailbox)) mails.push_back(mail->LocalId);
+    SyncMail::ChangeMany(account_, entity::kMoveMail, target, [mails] { return mails; }, {mailbox});
+  }
+  // Many answers of the server later: whoever does not wait for the changes has done his harm.
+  void LetOthersRun() {
+    for (int i = 0; i < 5; ++i) OnServer("INBOX");
+  }
+
+  using Operation = void (*)(int64_t, const FolderOperationInfo&, int, FolderOperationCallback);
+  auto Begin(Operation operation, const FolderOperationInfo& folder) {
+    const auto done = client_->Expect<FolderOperationCallback>();
+    operation(account_, folder, 2, done);
+    return done;
+  }
+  void Run(Operation operation, const FolderOperationInfo& folder) {
+    const auto done = Begin(operation, folder);
+    EXPECT_FALSE(std::get<1>(done.Wait())) << shared::ToText(std::get<1>(done.Wait()));
+  }
+  static void Create(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback done) {
+    CreateFolder(account, {}, folder, priority, std::move(done));
+  }
+  void ExpectOnBothSides(const std::string& mailbox, const std::string& mails) {
+    List(mailbox);
+    EXPECT_EQ(Stored(mailbox), mails) << mailbox;
+    EXPECT_EQ(OnServer(mailbox), mails) << mailbox;
+  }
+
+  test::IMAPRelay relay_{server_.imap_port()};
+  const std::shared_ptr<std::atomic<bool>> held_up_ = std::make_shared<std::atomic<bool>>(false);
+};
+
+TEST_F(FoldersAndLongChangesTest, AFolderIsDeletedAfterItsMailsHaveLeft) {
+  StartWithOldFolder("");
+  HoldUpChanges();
+  MoveMany("Old", "Work");
+  const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Old"});
+  LetOthersRun();
+  LetChangesGoOn();
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+  EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Work", "o w.");
+}
+
+TEST_F(FoldersAndLongChangesTest, AlsoWhenTheyBeginToLeaveWhileTheDeletionWaits) {
+  StartWithOldFolder("");
+  relay_.Arm({.command = "UID STORE", .late = true});
+  Change("Work", "w", "star");
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Old"});
+  client_->OnDb([] { return true; });
+  HoldUpChanges();
+  MoveMany("Old", "Work");
+  relay_.Repair();
+  LetOthersRun();
+  LetChangesGoOn();
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Work", "o w*.");
+}
+
+TEST_F(FoldersAndLongChangesTest, MailsThatLeaveWhileTheServerDeletesStayHere) {
+  StartWithOldFolder("");
+  relay_.Arm({.command = "DELETE", .late = true});
+  const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Old"});
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  HoldUpChanges();
+  MoveMany("Old", "Work");
+  relay_.Repair();
+  LetOthersRun();
+  LetChangesGoOn();
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+  EXPECT_TRUE(IsReplayed());
+  List("Work");
+  EXPECT_EQ(Stored("Work"), "o w.");
+}
+
+// The user means the folder that had the name when he began.
+TEST_F(FoldersAndLongChangesTest, ANewFolderGetsNothingThatWasMeantForTheOneBeforeIt) {
+  StartWithOldFolder("ab");
+  HoldUpChanges();
+  MoveMany("INBOX", "Old");
+  Run(RenameFolder, {.mailbox_id = "Old", .display_name = "New"});
+  const auto created = Begin(Create, {.display_name = "Old"});
+  LetOthersRun();
+  LetChangesGoOn();
+  EXPECT_FALSE(std::get<1>(created.Wait()));
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("New", "a b o");
+  ExpectOnBothSides("Old", "");
+
+  HoldUpChanges();
+  MoveMany("Work", "New");
+  Run(RenameFolder, {.mailbox_id = "New", .display_name = "Newest"});
+  const auto renamed = Begin(RenameFolder, {.mailbox_id = "Old", .display_name = "New"});
+  LetOthersRun();
+  LetChangesGoOn();
+  EXPECT_FALSE(std::get<1>(renamed.Wait()));
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Newest", "a b o w.");
+  ExpectOnBothSides("New", "");
+}
+
+TEST_F(FoldersAndLongChangesTest, AFolderIsFoundByItsFirstNameWhenAnotherHasItsSecond) {
+  StartWithOldFolder("a");
+  Run(RenameFolder, {.mailbox_id = "Old", .display_name = "New"});
+  Run(RenameFolder, {.mailbox_id = "New", .display_name = "Newest"});
+  Run(Create, {.display_name = "New"});
+  Change("INBOX", "a", "Old");  // by a list that still shows it so
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Newest", "a o");
+  ExpectOnBothSides("New", "");
+}
+
+}  // namespace
+}  // namespace qx
