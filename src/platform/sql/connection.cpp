@@ -10,6 +10,7 @@ namespace platform::sql {
 namespace {
 
 constexpr int kBusyTimeoutMs = 5000;
+constexpr size_t kMostKept = 16;
 
 // SQLite would make the file readable by everybody. Not opened here: closing it would drop the locks that another
 // connection of this process holds on it.
@@ -124,6 +125,7 @@ bool Connection::Open(const std::string& path, Mode mode) {
 void Connection::Close() {
   for (Statement* statement : statements_) sqlite3_finalize(std::exchange(statement->handle_, nullptr));
   statements_.clear();
+  for (sqlite3_stmt* const statement : std::exchange(kept_, {})) sqlite3_finalize(statement);
   sqlite3* handle;
   {
     std::lock_guard guard(lock_);
@@ -138,21 +140,42 @@ bool Connection::Execute(const std::string& sql) {
 }
 
 std::unique_ptr<Statement> Connection::Prepare(const std::string& sql) {
-  sqlite3_stmt* handle = nullptr;
-  const char* rest = nullptr;
-  const int code = sqlite3_prepare_v2(handle_, sql.c_str(), static_cast<int>(sql.size() + 1), &handle, &rest);
-  if (code != SQLITE_OK) {
-    Fail(code, sql);
-    return nullptr;
-  }
-  if (!handle || !IsAtEnd(handle_, rest)) {
-    sqlite3_finalize(handle);
-    Fail(SQLITE_MISUSE, sql, "not exactly one statement");
-    return nullptr;
+  sqlite3_stmt* handle = TakeKept(sql);
+  if (!handle) {
+    const char* rest = nullptr;
+    const int code = sqlite3_prepare_v2(handle_, sql.c_str(), static_cast<int>(sql.size() + 1), &handle, &rest);
+    if (code != SQLITE_OK) {
+      Fail(code, sql);
+      return nullptr;
+    }
+    if (!handle || !IsAtEnd(handle_, rest)) {
+      sqlite3_finalize(handle);
+      Fail(SQLITE_MISUSE, sql, "not exactly one statement");
+      return nullptr;
+    }
   }
   std::unique_ptr<Statement> statement(new Statement(this, handle));
   statements_.insert(statement.get());
   return statement;
+}
+
+sqlite3_stmt* Connection::TakeKept(const std::string& sql) {
+  const auto kept = std::ranges::find_if(kept_, [&](sqlite3_stmt* one) { return sql == sqlite3_sql(one); });
+  if (kept == kept_.end()) return nullptr;
+  sqlite3_stmt* const statement = *kept;
+  kept_.erase(kept);
+  return statement;
+}
+
+void Connection::Keep(sqlite3_stmt* statement) {
+  // A PRAGMA may do its work when it is read, and would do nothing the next time.
+  if (sqlite3_strnicmp(sqlite3_sql(statement), "PRAGMA", 6) == 0) return static_cast<void>(sqlite3_finalize(statement));
+  sqlite3_reset(statement);  // so that it holds no lock
+  sqlite3_clear_bindings(statement);
+  kept_.push_front(statement);
+  if (kept_.size() <= kMostKept) return;
+  sqlite3_finalize(kept_.back());
+  kept_.pop_back();
 }
 
 bool Connection::Attach(const std::string& path, const std::string& schema) {

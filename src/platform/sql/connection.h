@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -73,6 +74,8 @@ class Connection {
  private:
   friend class Statement;
   friend class FullTextApi;
+  sqlite3_stmt* TakeKept(const std::string& sql);  // null: none
+  void Keep(sqlite3_stmt* statement);
   // False. `reason`: what SQLite does not know.
   bool Fail(int code, const std::string& sql, const char* reason = nullptr);
 
@@ -80,6 +83,7 @@ class Connection {
   sqlite3* handle_ = nullptr;
   Mode mode_ = kCreate;
   std::set<Statement*> statements_;
+  std::list<sqlite3_stmt*> kept_;  // the last ones that were done with, newest first: reading SQL costs more than a row
   int error_code_ = 0, system_error_ = 0;
   std::string error_text_;
 };

@@ -17,7 +17,7 @@ const char* DataOf(std::string_view data) {
 Statement::~Statement() {
   if (!handle_) return;
   connection_->statements_.erase(this);
-  sqlite3_finalize(handle_);
+  connection_->Keep(handle_);
 }
 
 bool Statement::Check(int code, const char* reason) {

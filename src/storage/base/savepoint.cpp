@@ -1,20 +1,20 @@
 #include "storage/base/savepoint.h"
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <vector>
 
 #include "storage/base/connection.h"
+#include "storage/base/statement_values.h"
 
 namespace storage {
 namespace {
 
 thread_local std::map<const Connection2*, std::vector<ScopedSavepoint::EndTask>> g_after_outermost;
 
-std::string MakeSavepointName() {
-  static std::atomic<int64_t> last = 0;
-  return "BRLNSP" + std::to_string(++last);
+// The same for each savepoint that nests as deep, so that the connection need not read its statements anew.
+std::string MakeSavepointName(int depth) {
+  return "BRLNSP" + std::to_string(depth + 1);
 }
 
 // Few connections have something to do then, so it is kept beside them. Each lives on a thread of its own.
@@ -40,7 +40,7 @@ void SetBeforeCommit(const Connection2* connection, std::function<bool()> work) 
   }
 }
 
-ScopedSavepoint::ScopedSavepoint(Connection2* connection) : connection_(connection), name_(MakeSavepointName()) {}
+ScopedSavepoint::ScopedSavepoint(Connection2* connection) : connection_(connection) {}
 
 ScopedSavepoint::~ScopedSavepoint() {
   if (!active_) return;
@@ -71,6 +71,7 @@ bool ScopedSavepoint::Begin() {
   // A failure within an outer savepoint has undone all of it. What began now would be kept although the outer one
   // fails.
   if (connection_->open_savepoints_ > 0 && !connection_->in_transaction()) return false;
+  name_ = MakeSavepointName(connection_->open_savepoints_);
   active_ = Run("SAVEPOINT");
   if (active_) ++connection_->open_savepoints_;
   return active_;
@@ -91,7 +92,8 @@ void ScopedSavepoint::RollbackTo() {
 }
 
 bool ScopedSavepoint::Run(const char* command) {
-  return connection_->Execute(std::string(command) + " '" + name_ + "'");
+  const StatementPtr statement = connection_->Prepare(std::string(command) + " '" + name_ + "'");
+  return statement && statement->Run();
 }
 
 }  // namespace storage

@@ -28,7 +28,7 @@ class ScopedSavepoint {
   bool Run(const char* command);
 
   Connection2* const connection_;
-  const std::string name_;  // no other of this process has it
+  std::string name_;  // no other that is open on the connection has it
   bool active_ = false;
 };
 

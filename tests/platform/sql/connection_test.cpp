@@ -114,6 +114,25 @@ TEST_F(SqlTest, RefusesWhatWouldGoWrongSilently) {
                connection_.Prepare("SELECT 1") || connection_.AddFunction("f", 0, true, {}));
 }
 
+TEST_F(SqlTest, AStatementServesAgainAsANewOne) {
+  const std::string sql = "SELECT * FROM T WHERE Id>=?";
+  ASSERT_TRUE(connection_.Execute("INSERT INTO T VALUES(1, 'a'), (2, 'b')"));
+  auto select = connection_.Prepare(sql);
+  ASSERT_TRUE(select->BindInt64(0, 1) && select->Step());
+  select.reset();
+  EXPECT_TRUE(connection_.Execute("DROP TABLE T")) << "somebody still reads it";
+  ASSERT_TRUE(connection_.Execute("CREATE TABLE T(Id, Value, Third); INSERT INTO T VALUES(1, 2, 3)"));
+  select = connection_.Prepare(sql);
+  EXPECT_FALSE(select->Step()) << "it remembers the value";
+  select->Reset();
+  ASSERT_TRUE(select->BindInt64(0, 1) && select->Step());
+  EXPECT_EQ(select->GetInt64(2), 3);
+
+  // Some settings are made while they are read.
+  for (const int size : {100, 200, 100}) connection_.Prepare("PRAGMA cache_size=" + std::to_string(size));
+  EXPECT_EQ(Ask(connection_, "PRAGMA cache_size"), "100");
+}
+
 TEST_F(SqlTest, ModesAndFiles) {
   struct stat status;
   ASSERT_EQ(stat(path_.c_str(), &status), 0);
