@@ -1,7 +1,6 @@
 #include "storage/account/cleaners.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include <set>
 
@@ -133,7 +132,7 @@ TEST_F(CleanersTest, ARowThatNamesTheFolderOfOthersDeletesNothing) {
   ASSERT_TRUE(platform::CreateFolder(elsewhere_ / "copy") &&
               platform::CopyPath(living + "/mail.db", elsewhere_ / "copy/mail.db"));
   MakeFiles(elsewhere_ / "outer/tmp/home", {"letter"});
-  setenv("HOME", (elsewhere_ / "outer/tmp/home").c_str(), 1);
+  const test::Environment environment({{"HOME", elsewhere_ / "outer/tmp/home"}});
   const Names before = ListFiles(elsewhere_.path());
 
   std::vector<int64_t> rows;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "platform/base/command_line.h"
+#include "platform/base/time.h"
 
 // In place of the system's, for everything in a test program, the database engine included: tests end processes, never
 // the power, so what the kernel has is safe. Each commit would wait for the disk behind those of all other tests.
@@ -33,11 +34,28 @@ class TimeLimit : public testing::EmptyTestEventListener {
   const unsigned seconds_;
 };
 
+// What an earlier test of the process has set is no matter of the next one.
+class OwnCommandLineAndClock : public testing::EmptyTestEventListener {
+ public:
+  OwnCommandLineAndClock(int argc, const char* const* argv) : argc_(argc), argv_(argv) {}
+  void OnTestStart(const testing::TestInfo&) override {
+    // Not each time: it sets the locale, too, which the threads of a browser may just read.
+    if (platform::CommandLine::ForProcess().words() != words_) platform::CommandLine::Start(argc_, argv_);
+    platform::SetClockForTests(std::nullopt);
+  }
+
+ private:
+  const int argc_;
+  const char* const* const argv_;
+  const std::vector<std::string> words_ = platform::CommandLine::ForProcess().words();
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  platform::CommandLine::Start(argc, argv);
   testing::InitGoogleTest(&argc, argv);
+  platform::CommandLine::Start(argc, argv);
+  testing::UnitTest::GetInstance()->listeners().Append(new OwnCommandLineAndClock(argc, argv));
   if (const char* const seconds = getenv("TEST_SECONDS")) {
     testing::UnitTest::GetInstance()->listeners().Append(new TimeLimit(std::atoi(seconds)));
   }

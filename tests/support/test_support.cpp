@@ -30,6 +30,16 @@ TemporaryFolder::~TemporaryFolder() {
   std::filesystem::remove_all(path_, ignored);
 }
 
+Environment::Values Environment::Put(const Values& values) {
+  Values before;
+  for (const auto& [name, value] : values) {
+    const char* const old = getenv(name.c_str());
+    before[name] = old ? std::optional<std::string>(old) : std::nullopt;
+    value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
+  }
+  return before;
+}
+
 std::string DataFile(const std::string& name) {
   const char* folder = getenv("TEST_DATA");
   return std::string(folder ? folder : "data") + "/" + name;

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
+#include <optional>
 #include <string>
 
 namespace test {
@@ -17,6 +19,20 @@ class TemporaryFolder {
 
  private:
   std::string path_;
+};
+
+// Environment variables for as long as it lives; nullopt: not set. Other tests may follow in the same process.
+class Environment {
+ public:
+  using Values = std::map<std::string, std::optional<std::string>>;
+  explicit Environment(const Values& values) : before_(Put(values)) {}
+  ~Environment() { Put(before_); }
+  Environment(const Environment&) = delete;
+
+ private:
+  static Values Put(const Values& values);  // the earlier ones
+
+  const Values before_;
 };
 
 // A file of the test's own data: tests/<folder of the test program>/data/<name>.

@@ -4,6 +4,7 @@
 #include "shared/address_text.h"
 #include "storage/account/account_storage.h"
 #include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -27,6 +28,16 @@ bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool
 
 bool HasFile(const entity::MailAttachmentPtr& attachment) {
   return attachment->IsHuge() || !attachment->LocalPath.empty() || !attachment->download_path.empty();
+}
+
+bool HasSameContent(const entity::Mail& one, const entity::Mail& other) {
+  const auto text = [](const entity::MailContentPtr& part) { return part->OrigBody ? *part->OrigBody : std::string(); };
+  const auto file = [](const entity::MailAttachmentPtr& part) {
+    return std::tuple(part->Name, part->Size, part->LocalPath);
+  };
+  return one.meta->Subject == other.meta->Subject && std::ranges::equal(one.contents, other.contents, {}, text, text) &&
+         std::ranges::equal(one.attachments, other.attachments, {}, file, file) &&
+         std::ranges::equal(one.huge_attachments, other.huge_attachments, {}, file, file);
 }
 
 // What saving a draft and saving to the outbox have in common. Within one transaction.
@@ -67,6 +78,8 @@ class OutgoingMailSaver {
            (mail && storage_->mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == entity::kDrafts);
   }
 
+  bool IsEditedVersion() const;
+  bool TakeNewMessageId();
   bool Write(int64_t row, const std::string& mailbox);
   bool KeepOwnAttachments();
   bool DeleteOldAutoDraft();
@@ -101,10 +114,8 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
     LOG(ERROR) << "The draft is not replaced: only its old copy on the server has one of the attachments";
     return false;
   }
-  if ((account.kind == entity::kImap && !automatic) || meta_.MessageId.empty()) {
-    const std::string earlier = std::exchange(meta_.MessageId, shared::GenerateMessageId(meta_.Froms.mail));
-    if (!earlier.empty() && !storage_->property_provider()->CopyReached(earlier, meta_.MessageId)) return false;
-  }
+  const bool needs_id = (account.kind == entity::kImap && !automatic) || meta_.MessageId.empty();
+  if (needs_id && !TakeNewMessageId()) return false;
   if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
     return false;
   }
@@ -126,7 +137,7 @@ bool OutgoingMailSaver::SaveToOutbox() {
   const bool was_auto_draft = IsAutoDraft(origin_) && origin_->LocalId == links_.auto_draft;
   const entity::MailMetaPtr draft = Find(links_.draft);
   if (storage_->account().kind != entity::kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
-  if (meta_.MessageId.empty()) meta_.MessageId = shared::GenerateMessageId(meta_.Froms.mail);
+  if ((meta_.MessageId.empty() || IsEditedVersion()) && !TakeNewMessageId()) return false;
   if (!Write(was_auto_draft ? origin_->LocalId : 0, GetOutboxMailboxId(storage_->account()))) return false;
 
   MailPropertyProvider* const properties = storage_->property_provider();
@@ -143,6 +154,25 @@ bool OutgoingMailSaver::SaveToOutbox() {
          properties->SetSendState(id, kQueued) && properties->DeleteProperty(id, kSendError) && DeleteOldAutoDraft() &&
          DeleteOutboxOrigin() && std::ranges::all_of(failed, [this](int64_t mail) { return DeleteFailed(mail); }) &&
          (!schedule || schedule->Delete({draft_id}));  // else it would go out then, too
+}
+
+// Of a mail that may have arrived, though it counts as failed. Servers drop a second mail of the same id, and our own
+// copies would be taken for one. What is only sent again keeps its id for that.
+bool OutgoingMailSaver::IsEditedVersion() const {
+  std::vector<int64_t> same;
+  mails_->GetMailIdsByMessageId(meta_.MessageId, &same);
+  return std::ranges::any_of(same, [this](int64_t id) {
+    const entity::MailMetaPtr mail = Find(id);
+    const bool is_version = mail && (IsOutboxMailbox(storage_->account(), mail->Mailbox) || id == meta_.LocalId);
+    if (!is_version || IsDraft(mail)) return false;
+    const std::shared_ptr<entity::Mail> version = LoadFullMail(storage_, id);
+    return version && !HasSameContent(*version, *mail_);
+  });
+}
+
+bool OutgoingMailSaver::TakeNewMessageId() {
+  const std::string earlier = std::exchange(meta_.MessageId, shared::GenerateMessageId(meta_.Froms.mail));
+  return earlier.empty() || storage_->property_provider()->CopyReached(earlier, meta_.MessageId);
 }
 
 // row 0: a new one.

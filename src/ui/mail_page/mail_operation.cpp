@@ -195,8 +195,10 @@ void MailOperationScheduler::Flush() {
 void MailOperationScheduler::RunWhenLeft(const entity::Mailbox& mailbox, std::function<void()> task,
                                          std::function<void()> dropped) {
   Flush();
+  // While it waits behind a long change, the user may take out more.
+  const auto run_or_repeat = [=, this] { operation_ ? RunWhenLeft(mailbox, task, dropped) : task(); };
   const auto run = [=](bool moved) {
-    moved ? void(qx::ChangesInParts::GetInstance()->RunBehind(task, mailbox)) : dropped();
+    moved ? void(qx::ChangesInParts::GetInstance()->RunBehind(run_or_repeat, mailbox)) : dropped();
   };
   const auto leaving = leaving_.find(mailbox.account_id);
   leaving == leaving_.end() ? run(true) : leaving->second.waiting.push_back(run);

@@ -40,11 +40,7 @@ class ProxyTest : public NetworkFixture {
     std::string heard;
   };
 
-  ~ProxyTest() override {  // for the next test of this process
-    client_.reset();
-    platform::CommandLine::Start(0, nullptr);
-    unsetenv("all_proxy");
-  }
+  ~ProxyTest() override { client_.reset(); }  // before the environment is as it was
 
   void RestartWith(std::vector<const char*> words) {
     client_.reset();
@@ -68,6 +64,8 @@ class ProxyTest : public NetworkFixture {
     mail::GetIMAPOperationManager()->Add(operation);
     return !std::get<0>(listed.Wait());
   }
+
+  std::optional<Environment> environment_;
 };
 
 TEST(CommandLineProxyTest, NamesKindServerLoginAndPort) {
@@ -150,8 +148,10 @@ TEST_F(ProxyTest, ARequestMayBringItsOwnWay) {
   const ServiceServer web;
   const ProxyServer users(ProxyServer::kSocks5), desktops(ProxyServer::kSocks5);
   client_.reset();  // no thread reads the environment now
-  for (const char* name : {"http_proxy", "no_proxy", "NO_PROXY"}) unsetenv(name);
-  setenv("all_proxy", ("socks5h://127.0.0.1:" + std::to_string(desktops.port())).c_str(), 1);
+  environment_.emplace(Environment::Values{{"all_proxy", "socks5h://127.0.0.1:" + std::to_string(desktops.port())},
+                                           {"http_proxy", std::nullopt},
+                                           {"no_proxy", std::nullopt},
+                                           {"NO_PROXY", std::nullopt}});
   Restart();
   EXPECT_EQ(Get(web.url()), 200);
   UseProxy(CustomProxy::kSocks5, users);

@@ -2,7 +2,6 @@
 #include "tests/engine_harness/fake_services.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include <thread>
 
@@ -90,7 +89,7 @@ TEST(StartupCommandTest, WaitsForTheFirstWindow) {
   const platform::ExitManager exit_manager;
   test::FakeServices::Install();
   const test::TemporaryFolder folder;
-  setenv("XDG_RUNTIME_DIR", folder.path().c_str(), 1);
+  const test::Environment environment({{"XDG_RUNTIME_DIR", folder.path()}});
   const platform::PlainLoop loop;
   std::string heard;
   StartupCommandHost host(MakeWindows(&heard, "EntranceWindow"));

@@ -360,6 +360,31 @@ TEST_F(OutgoingMailTest, WhatTheServerHasFiledIsInNoDoubtAfterAKill) {
   EXPECT_EQ(TakeInterruptedMails(), (std::map<int64_t, int>{{storage->account().id, 1}}));
 }
 
+// The first version may have arrived, and servers drop a second mail of the same id.
+TEST_F(OutgoingMailTest, OnlyAnEditedMailGetsANewId) {
+  for (const bool had_draft : {false, true}) {
+    AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+    MailChanges changes;
+    int64_t draft = 0;
+    if (had_draft) {
+      const auto saved = Write(storage, "old");
+      ASSERT_TRUE(SaveDraft(storage, false, saved, {}, &changes));
+      draft = saved->meta->LocalId;
+    }
+    const auto fail = [&](const std::shared_ptr<entity::Mail>& mail) {
+      EXPECT_TRUE(SaveToOutbox(storage, mail, {.draft = draft}, &changes) &&
+                  BeginSending(storage, mail->meta->LocalId, "sent") &&
+                  RecordSendFailure(storage, mail->meta->LocalId, "why", &changes));
+      return mail->meta->MessageId;
+    };
+    const auto first = Write(storage, "old", draft);
+    const std::string id = fail(first);
+    const auto again = LoadFullMail(storage, first->meta->LocalId);
+    EXPECT_EQ(fail(again), id);
+    EXPECT_NE(fail(Write(storage, "new", had_draft ? draft : again->meta->LocalId)), id);
+  }
+}
+
 // Also when the client was killed while the user wrote it anew.
 TEST_F(OutgoingMailTest, AFailedMailGoesWithItsNewVersion) {
   for (const bool had_draft : {false, true}) {

@@ -564,6 +564,18 @@ TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
   EXPECT_EQ(kept[0]->Subject, "spam 1");
 }
 
+TEST_F(MailControllerTest, AMailThatIsTakenOutWhileTheEmptyingWaitsIsNotEmptiedEither) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);
+  ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
+  qx::ChangesInParts::GetInstance()->Run({10'000, [](size_t, size_t) { return entity::MailMetas(); }}, [](auto&) {});
+  controller_->EmptyMailbox();
+  ui::MailOperationScheduler::GetInstance()->SetOperation(  // from another list
+      std::make_unique<ui::MailOperationMarkSpam>(entity::MailMetas{spam[1]}, false));
+  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).empty(); }));
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 1u);
+}
+
 TEST_F(MailControllerTest, AFolderIsNotEmptiedWhenTheNewOneOfItsMailsIsGone) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas spam = Store(entity::kSpam, "spam", 4);

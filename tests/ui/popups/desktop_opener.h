@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdlib>
 #include <filesystem>
 #include <string>
 
@@ -8,14 +7,12 @@
 
 namespace test {
 
-// Takes the place of the desktop's program that opens files and addresses, for the rest of the test's process.
+// Takes the place of the desktop's program that opens files and addresses.
 class DesktopOpener {
  public:
   DesktopOpener() {
     WriteText(folder_ / "xdg-open", "#!/bin/sh\nprintf '%s\\n' \"$1\" >> " + folder_ / "opened\n");
     std::filesystem::permissions(folder_ / "xdg-open", std::filesystem::perms::owner_all);
-    setenv("PATH", (folder_.path() + ":/usr/bin:/bin").c_str(), 1);
-    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   }
 
   // Waits for what it is given next.
@@ -28,6 +25,8 @@ class DesktopOpener {
 
  private:
   const TemporaryFolder folder_;
+  const Environment environment_{
+      {{"PATH", folder_.path() + ":/usr/bin:/bin"}, {"DBUS_SESSION_BUS_ADDRESS", "disabled:"}}};
 };
 
 }  // namespace test

@@ -257,7 +257,7 @@ TEST_F(GDPRTest, LinksOpenWebPagesOnly) {
   const std::string opener = profile_ / "xdg-open", opened = profile_ / "opened";
   WriteText(opener, "#!/bin/sh\necho \"$1\" >> " + opened + "\n");
   chmod(opener.c_str(), 0755);
-  setenv("PATH", profile_.path().c_str(), 1);
+  const Environment environment({{"PATH", profile_.path()}});
   ui::Window* const window = ShowInEu();
   const auto click_character = [window](int position) {
     const ui::Point at = window->FindControl<ui::RichEdit>("rchedt_content")->PosFromChar(position);

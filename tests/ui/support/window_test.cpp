@@ -7,10 +7,14 @@
 #include "platform/window/desktop_loop.h"
 #include "platform/window/offered_data.h"
 #include "ui/application/ui_resources.h"
+#include "ui/base/account_setting.h"
 #include "ui/base/sys_setting.h"
+#include "ui/fields/calendar_settings.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
+#include "ui/mail_write_window/mail_write_configs.h"
+#include "ui/main_window/global_settings.h"
 #include "ui/remind/new_features_window.h"
 
 namespace test {
@@ -69,6 +73,10 @@ void WindowTest::TearDown() {
 WindowTest::~WindowTest() {
   WindowTest::TearDown();
   ui::GetWindowHooks() = {};
+  ui::GetCalendarSettings() = {};
+  ui::GetMailWriteConfigs() = {};
+  ui::PruneAccountSettings({});
+  ui::SetAccountListStatus("");
   act::SetDpi(0);
   qx::ReleaseUIResources();
   if (has_browser_) platform::web::StopEngine();
