@@ -94,6 +94,10 @@ void FolderOperationFlow::Answer(const RequestPtr& request, const shared::ErrorP
   if (requests_.erase(answered) && answered->callback) answered->callback(answered->folder, error);
 }
 
+bool FolderOperationFlow::IsChanging() const {
+  return std::ranges::any_of(requests_, [](const RequestPtr& request) { return !request->waits; });
+}
+
 void FolderOperationFlow::Abort(const shared::ErrorPtr& error) {
   weak_.Invalidate();
   for (const RequestPtr& request : std::exchange(requests_, {})) {

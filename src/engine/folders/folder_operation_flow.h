@@ -28,6 +28,7 @@ class FolderOperationFlow {
   void Update(const FolderOperationInfo& info, FolderOperationCallback callback);  // a local one comes to the server
 
   bool IsRunning() const { return !requests_.empty(); }
+  bool IsChanging() const;                    // not while all requests wait for what the user did before
   void Abort(const shared::ErrorPtr& error);  // answers everybody
 
  protected:
@@ -36,6 +37,8 @@ class FolderOperationFlow {
     FolderOperationInfo folder;  // as it is to be; at last, as it is
     FolderOperationCallback callback;
     std::shared_ptr<void> uplink_hold;  // until the answer
+    bool waits = false;                 // the server has not heard of it
+    bool was_here = false;              // the folder to be deleted, when that was asked for
   };
   using RequestPtr = std::shared_ptr<Request>;
 

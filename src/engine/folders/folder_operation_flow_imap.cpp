@@ -220,16 +220,29 @@ void FolderOperationFlowImap::DidPublishToRename(const RequestPtr& request, cons
   }));
 }
 
-// Until the store has the folder as it is then, the server would refuse the user's next changes for good.
+// Until the store has the folder as it is then, the server would refuse the user's next changes for good. Only one
+// request has the hold: the next may be about the same folder, or one below it.
 void FolderOperationFlowImap::HoldUplink(const RequestPtr& request, Step next) {
+  constexpr int64_t kPauseMs = 50;
+  request->waits = true;
   FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
       account_.key(), priority_, weak_.Bind([this, request, next](SyncUplinkLoop::Hold hold) {
+        const auto again = weak_.Bind([this, request, next] { HoldUplink(request, next); });
+        if (!uplink_hold_.expired() && shared::PostDelayedTask(shared::QX_MAIN, again, kPauseMs)) return;
+        uplink_hold_ = hold;
+        request->waits = false;
         request->uplink_hold = std::move(hold);
         (this->*next)(request);
       }));
 }
 
 void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
+  const std::string present = cache::GetPresentMailboxId(account_.id, request->reference.mailbox_id);
+  if (present != request->reference.mailbox_id) {  // renamed while this waited, perhaps with one above it
+    request->reference.mailbox_id = present;
+    request->uplink_hold.reset();
+    return RenameFolder(request);
+  }
   ChangeFolders(request, mail::FolderKind::Rename, {request->reference.mailbox_id, request->folder.mailbox_id},
                 &FolderOperationFlowImap::DidRenameFolder);
 }
@@ -290,6 +303,8 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
   const std::string& path = request->folder.mailbox_id;
   if (IsOnlyHere(account_.id, path)) return DidAfterDeleteSuccess(request);
+  request->waits = true;
+  request->was_here |= !cache::GetMailboxById(account_.id, path).Id.empty();
   const auto did_write = [this, request](bool) { HoldUplink(request, &FolderOperationFlowImap::DoDeleteFolder); };
   const auto write = [=, this] {  // the uplink takes none that have no row yet
     if (!shared::PostTaskForResult(
@@ -300,7 +315,9 @@ void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
 }
 
 void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
-  const std::string& path = request->folder.mailbox_id;
+  std::string& path = request->folder.mailbox_id;
+  path = cache::GetPresentMailboxId(account_.id, path);  // it may have got another name while this waited
+  if (request->was_here && cache::GetMailboxById(account_.id, path).Id.empty()) return Answer(request, nullptr);
   if (ChangesInParts::GetInstance()->MayBeAbout({.account_id = account_.id, .Id = path})) {
     request->uplink_hold.reset();
     return DoDelete(request);

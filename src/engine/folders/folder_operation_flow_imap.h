@@ -63,6 +63,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
 
   const int priority_;
   char delimiter_ = 0;
+  std::weak_ptr<void> uplink_hold_;  // of the request that has it
 };
 
 }  // namespace qx

@@ -20,6 +20,11 @@ bool FolderOperationFlowScheduler::IsRunning(int64_t account) const {
   return found != flows_.end() && found->second->IsRunning();
 }
 
+bool FolderOperationFlowScheduler::IsChanging(int64_t account) const {
+  const auto found = flows_.find(account);
+  return found != flows_.end() && found->second->IsChanging();
+}
+
 void FolderOperationFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   auto node = flows_.extract(account.id);
   if (!node) return;

@@ -12,7 +12,8 @@ namespace qx {
 class FolderOperationFlowScheduler final : public FlowScheduler {
  public:
   FolderOperationFlow* GetFlow(const entity::AccountMeta& account, int priority);  // null: not for its kind
-  bool IsRunning(int64_t account) const;  // what its server lists may be older than what is stored soon
+  bool IsRunning(int64_t account) const;
+  bool IsChanging(int64_t account) const;  // what its server lists may be older than what is stored soon
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

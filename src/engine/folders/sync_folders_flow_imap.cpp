@@ -110,7 +110,7 @@ void SyncFoldersFlowIMAP::GetRemoteFolders(const std::optional<entity::Mailboxes
 void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
                                               const std::vector<mail::IMAPFolder>& folders) {
   if (error) return Finish({}, error);
-  if (FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsRunning(account_id_)) {
+  if (FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsChanging(account_id_)) {
     // The list may have a folder under another name than the store has in a moment.
     shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this] { SyncInternal(); }), 500);
     return;

@@ -30,6 +30,12 @@ class FoldersAndLongChangesTest : public UplinkFixture {
     const auto read = [held_up = held_up_] { return *held_up ? ChangesInParts::Step([] {}) : nullptr; };
     ChangesInParts::GetInstance()->RunStored(read, account_, {"Elsewhere"});
   }
+  // Until the relay is repaired, no other change comes to the server.
+  void HoldUpQueue() {
+    relay_.Arm({.command = "UID STORE", .late = true});
+    Change("Work", "w", "star");
+    ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  }
   void LetChangesGoOn() { *held_up_ = false; }
   void MoveMany(const std::string& mailbox, const std::string& target) {
     std::vector<int64_t> mails;
@@ -79,9 +85,7 @@ TEST_F(FoldersAndLongChangesTest, AFolderIsDeletedAfterItsMailsHaveLeft) {
 
 TEST_F(FoldersAndLongChangesTest, AlsoWhenTheyBeginToLeaveWhileTheDeletionWaits) {
   StartWithOldFolder("");
-  relay_.Arm({.command = "UID STORE", .late = true});
-  Change("Work", "w", "star");
-  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  HoldUpQueue();
   const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Old"});
   client_->OnDb([] { return true; });
   HoldUpChanges();
@@ -92,6 +96,44 @@ TEST_F(FoldersAndLongChangesTest, AlsoWhenTheyBeginToLeaveWhileTheDeletionWaits)
   EXPECT_FALSE(std::get<1>(deleted.Wait()));
   EXPECT_TRUE(IsReplayed());
   ExpectOnBothSides("Work", "o w*.");
+}
+
+TEST_F(FoldersAndLongChangesTest, MailsComeWhileADeletionWaits) {
+  StartWithOldFolder("");
+  HoldUpQueue();
+  const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Old"});
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  SyncFolders(account_, 2, synced);
+  EXPECT_FALSE(std::get<2>(synced.Wait()));  // a listing begins with the folders
+  EXPECT_FALSE(deleted.came());
+  relay_.Repair();
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+}
+
+// The user sees nothing happen, and goes on.
+TEST_F(FoldersAndLongChangesTest, WhatIsDoneToAFolderWaitsForWhatWasBegunBefore) {
+  server_.Deliver(kUser, "Up/Down", MakeMessage("d"));
+  server_.Deliver(kUser, "Up/Gone", MakeMessage("g"));
+  StartWithOldFolder("");
+  HoldUpQueue();
+  const auto renamed = Begin(RenameFolder, {.mailbox_id = "Up", .display_name = "New"});
+  const auto below = Begin(RenameFolder, {.mailbox_id = "Up/Down", .display_name = "Deep"});
+  const auto deleted = Begin(DeleteFolder, {.mailbox_id = "Up/Gone"});
+  const auto again = Begin(DeleteFolder, {.mailbox_id = "Up/Gone"});
+  LetOthersRun();
+  relay_.Repair();
+  for (const auto& done : {renamed, below, deleted, again}) {
+    EXPECT_FALSE(std::get<1>(done.Wait())) << shared::ToText(std::get<1>(done.Wait()));
+  }
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  SyncFolders(account_, 2, synced);
+  synced.Wait();
+  std::set<std::string> folders;
+  for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) folders.insert(mailbox.Id);
+  EXPECT_TRUE(folders.contains("New/Deep"));
+  EXPECT_FALSE(folders.contains("New/Gone"));
+  EXPECT_FALSE(folders.contains("Up/Gone"));
+  ExpectOnBothSides("New/Deep", "d");
 }
 
 TEST_F(FoldersAndLongChangesTest, MailsThatLeaveWhileTheServerDeletesStayHere) {
