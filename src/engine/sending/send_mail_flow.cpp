@@ -5,10 +5,12 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/smtp/smtp_operations.h"
 #include "shared/thread_manager.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/meeting_mails.h"
 
 namespace qx {
@@ -46,9 +48,17 @@ void SaveSentCalendar(const entity::Mail& mail) {
   const entity::MailContentPtr calendar = mail.GetCalendarContent();
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mail.meta->account_id);
   if (!calendar || !calendar->OrigBody || !config) return;
-  shared::PostTaskToDb([id = mail.meta->account_id, user = config->GetUserName(), calendar] {
-    shared::ApplyMeetingAnswerToCalendar(id, user, calendar, 1, 0, true);
-  });
+  const int64_t account = mail.meta->account_id;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account, user = config->GetUserName(), calendar] {
+        return shared::ApplyMeetingAnswerToCalendar(account, user, calendar, 1, 0, true);
+      },
+      [account, has_calendars = config->EnableCalendar](bool saved) {
+        if (!saved) return;
+        shared::RunCalendarChangedHook();  // it is shown, and the user reminded of it
+        if (has_calendars) GetServices().calendars->SyncLater(account);
+      });
 }
 
 void SendMailFlow::Progress(int64_t percent) {

@@ -21,6 +21,7 @@
 #include "platform/crypto/crypto.h"
 #include "platform/files/path.h"
 #include "storage/base/connection.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -189,6 +190,8 @@ class SendMailFlowTest : public testing::Test {
 TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
   test::Client client(profile_.path());
   test::WriteText(profile_ / "file.txt", "the file");
+  const auto calendar_changes = std::make_shared<int>(0);
+  shared::SetCalendarChangedHook([=] { ++*calendar_changes; });
   for (const bool imap : {true, false}) {
     const int64_t account = imap ? client.AddIMAPAccount(server_, kUser, "secret", &*postfix_)
                                  : client.AddPOPAccount(server_, kUser, "secret", &*postfix_);
@@ -218,7 +221,9 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     EXPECT_TRUE(client.ReadStoredMails(account, question->meta->Mailbox)[0]->Replied);
     EXPECT_TRUE(test::RunUntil([&] { return CountContacts(&client, account) == std::pair(2, 2); }));
     EXPECT_EQ(CountMeetings(&client, account), 1u);
+    EXPECT_TRUE(test::RunUntil([&] { return std::exchange(*calendar_changes, 0) == 1; })) << "nobody shows it";
   }
+  shared::SetCalendarChangedHook({});
   const auto received = postfix_->sink().WaitForMails(2);
   ASSERT_EQ(received.size(), 2u);
   for (const test::ReceivedMail& mail : received) {
