@@ -173,6 +173,20 @@ TEST_F(ComposeWindowTest, AMentionOutlivesARefusedSendingAndItsPage) {
       << Eval("document.querySelector('#text').innerHTML");
 }
 
+// The question outlives the page, and whoever answers it takes the mail for sent.
+TEST_F(ComposeWindowTest, ASendingThatFindsNoPageSaysSo) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMailTo(account_, {{"Bert", "bert@example.com"}}));
+  ASSERT_TRUE(WaitForPage());
+  test::Click(GetWindow(), "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ArrowTipWindow>(); }, 20000)) << "it has no subject";
+  const StandingDisk disk;  // on which the page has to leave its text before it comes back
+  static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
+  ASSERT_TRUE(test::RunUntil([&] { return !GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+  test::Click(test::FindOpen<ArrowTipWindow>(), "btn_yes");
+  EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+}
+
 TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
   account_ = AddAccount(kUser);
   ASSERT_TRUE(WriteMail(account_));

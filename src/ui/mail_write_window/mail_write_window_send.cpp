@@ -19,12 +19,12 @@ void MailWriteWindow::SendByUser() {
 }
 
 void MailWriteWindow::StartSendMail() {
-  if (!edit_ready_) return EndStep();
-  GetMailContent(true, [this](bool ok) {
+  const auto go_on = [this](bool ok) {
     if (ok) return CheckBeforeSendMail();
     ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SEND_FAILED"));
     EndStep();
-  });
+  };
+  edit_ready_ ? GetMailContent(true, go_on) : go_on(false);
 }
 
 void MailWriteWindow::CheckBeforeSendMail() {
