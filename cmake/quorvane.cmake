@@ -46,7 +46,7 @@ if(QUORVANE_SANITIZE STREQUAL "address")
                       -fno-omit-frame-pointer -ffunction-sections -fdata-sections
                       -fsanitize-address-globals-dead-stripping
                       -fsanitize-address-use-after-return=never  # twice the time where much is copied
-                      -fsanitize-ignorelist=${unchecked})
+                      -fsanitize-blacklist=${unchecked})  # by this name ccache knows that the file counts
   add_link_options(-fsanitize=address,undefined)
   string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie -Wl,--gc-sections")
 elseif(QUORVANE_SANITIZE STREQUAL "fuzz")
