@@ -39,6 +39,7 @@ class FolderOperationFlow {
     std::shared_ptr<void> uplink_hold;  // until the answer
     bool waits = false;                 // the server has not heard of it
     bool was_here = false;              // the folder to be deleted, when that was asked for
+    bool is_behind_queue = false;       // the server has heard, if it could, of all that the user did before
   };
   using RequestPtr = std::shared_ptr<Request>;
 

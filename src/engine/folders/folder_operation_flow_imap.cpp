@@ -220,13 +220,27 @@ void FolderOperationFlowImap::DidPublishToRename(const RequestPtr& request, cons
   }));
 }
 
+// Of the mails of its folder, of those below that, and of the name that it is to have.
+bool FolderOperationFlowImap::HasQueuedChanges(const Request& request) const {
+  const std::string &old_path = request.reference.mailbox_id, &new_path = request.folder.mailbox_id;
+  const auto is_about = [&](const std::string& id) {
+    return id == old_path || id == new_path || (delimiter_ != 0 && id.starts_with(old_path + delimiter_));
+  };
+  return std::ranges::any_of(GetQueuedChanges(account_.id), [&](const entity::SyncInfo& change) {
+    return is_about(change.Mailbox) || is_about(change.MailboxDest);
+  });
+}
+
 // Until the store has the folder as it is then, the server would refuse the user's next changes for good. Only one
 // request has the hold: the next may be about the same folder, or one below it.
 void FolderOperationFlowImap::HoldUplink(const RequestPtr& request, Step next) {
   constexpr int64_t kPauseMs = 50;
   request->waits = true;
+  request->is_behind_queue = HasQueuedChanges(*request);
+  const auto when =
+      request->is_behind_queue ? SyncUplinkLoop::HoldWhen::kAfterPass : SyncUplinkLoop::HoldWhen::kBeforeNextBatch;
   FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
-      account_.key(), priority_, weak_.Bind([this, request, next](SyncUplinkLoop::Hold hold) {
+      account_.key(), priority_, when, weak_.Bind([this, request, next](SyncUplinkLoop::Hold hold) {
         const auto again = weak_.Bind([this, request, next] { HoldUplink(request, next); });
         if (!uplink_hold_.expired() && shared::PostDelayedTask(shared::QX_MAIN, again, kPauseMs)) return;
         uplink_hold_ = hold;
@@ -318,13 +332,14 @@ void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
   std::string& path = request->folder.mailbox_id;
   path = cache::GetPresentMailboxId(account_.id, path);  // it may have got another name while this waited
   if (request->was_here && cache::GetMailboxById(account_.id, path).Id.empty()) return Answer(request, nullptr);
-  if (ChangesInParts::GetInstance()->MayBeAbout({.account_id = account_.id, .Id = path})) {
-    request->uplink_hold.reset();
-    return DoDelete(request);
-  }
   const bool would_lose_mails = std::ranges::any_of(GetQueuedChanges(account_.id), [&](const entity::SyncInfo& change) {
     return change.Type == entity::kMoveMail && change.Mailbox == path;
   });
+  if ((would_lose_mails && !request->is_behind_queue) ||
+      ChangesInParts::GetInstance()->MayBeAbout({.account_id = account_.id, .Id = path})) {
+    request->uplink_hold.reset();
+    return DoDelete(request);
+  }
   if (would_lose_mails) {
     return Answer(request, shared::MakeLogicError(0, kName, "Mails that were moved away are still there."));
   }

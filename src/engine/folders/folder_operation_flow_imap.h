@@ -30,6 +30,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void ChangeFolders(const RequestPtr& request, mail::FolderKind kind, const std::vector<std::string>& paths,
                      FoldersStep next);
   std::string MakePath(const std::string& parent, const std::string& name) const;  // "": there is no such name
+  bool HasQueuedChanges(const Request& request) const;
   bool HasFoldersOnServerBelow(const std::string& path) const;
   std::vector<std::string> GetPathsToMake(const std::string& path) const;
 

@@ -51,14 +51,21 @@ void SyncUplinkLoop::Start(std::function<void()> done) {
   Next();
 }
 
-void SyncUplinkLoop::StartAndHold(std::function<void(Hold hold)> held) {
-  Start([this, held = std::move(held)] {
+void SyncUplinkLoop::StartAndHold(HoldWhen when, std::function<void(Hold hold)> held) {
+  std::function<void()> hold = [this, held = std::move(held)] {
     ++holds_;
     const std::function<void()> release = weak_.Bind([this] {
       if (--holds_ == 0 && std::exchange(standing_, false)) Next();
     });
     held(Hold(nullptr, [release](void*) { shared::PostTaskToMain(release); }));
-  });
+  };
+  if (when == HoldWhen::kAfterPass) return Start(std::move(hold));
+  holders_.push_back(std::move(hold));
+  Start({});
+}
+
+void SyncUplinkLoop::GiveHolds() {
+  for (const auto& hold : std::exchange(holders_, {})) hold();
 }
 
 void SyncUplinkLoop::Next() {
@@ -67,6 +74,7 @@ void SyncUplinkLoop::Next() {
 }
 
 void SyncUplinkLoop::TakeBatch() {
+  if (holds_ == 0) GiveHolds();
   standing_ = holds_ > 0;
   if (standing_) return;
   GetChanges()->GetBatch(&batch_, one_by_one_ > 0 ? 1 : kMostAtOnce);
@@ -157,6 +165,7 @@ void SyncUplinkLoop::Finish() {
   for (const auto& callback : std::exchange(callbacks_, {})) {
     if (callback) callback();
   }
+  GiveHolds();
 }
 
 void SyncUplinkLoop::Abort() {

@@ -27,9 +27,10 @@ class SyncUplinkLoop {
   void Start(std::function<void()> done);  // joins the pass that runs
   void Abort();                            // the account is gone: answers all who wait
 
-  // After a pass, and before any other batch is taken, `held` gets a hold: the loop stands still while that lives.
+  // `held` gets a hold: the loop stands still while that lives. A pass may take very long.
+  enum class HoldWhen { kBeforeNextBatch, kAfterPass };
   using Hold = std::shared_ptr<void>;
-  void StartAndHold(std::function<void(Hold hold)> held);
+  void StartAndHold(HoldWhen when, std::function<void(Hold hold)> held);
 
  protected:
   using Batch = storage::SyncCache::Changes;
@@ -70,6 +71,7 @@ class SyncUplinkLoop {
   void DidFail(const shared::ErrorPtr& error);
   void Finish();
 
+  void GiveHolds();
   void ShowDraftPending(bool pending);
   void RetryLater(const shared::ErrorPtr& error);
 
@@ -79,6 +81,7 @@ class SyncUplinkLoop {
   std::vector<std::function<void()>> callbacks_;
   std::set<std::string> refresh_mailboxes_;
   bool running_ = false;
+  std::vector<std::function<void()>> holders_;  // before the next batch
   int holds_ = 0;
   bool standing_ = false;  // a pass waits for their end
 

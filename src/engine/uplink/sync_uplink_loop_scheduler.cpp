@@ -18,8 +18,9 @@ void SyncUplinkLoopScheduler::Start(const entity::AccountKey& account, int prior
 }
 
 void SyncUplinkLoopScheduler::StartAndHold(const entity::AccountKey& account, int priority,
+                                           SyncUplinkLoop::HoldWhen when,
                                            std::function<void(SyncUplinkLoop::Hold)> held) {
-  if (SyncUplinkLoop* const loop = GetLoop(account, priority)) return loop->StartAndHold(std::move(held));
+  if (SyncUplinkLoop* const loop = GetLoop(account, priority)) return loop->StartAndHold(when, std::move(held));
   held(nullptr);
 }
 

@@ -14,7 +14,8 @@ class SyncUplinkLoopScheduler final : public FlowScheduler {
  public:
   // done: the queue is empty, or cannot be replayed now. At once when the account's server learns nothing.
   void Start(const entity::AccountKey& account, int priority, std::function<void()> done);
-  void StartAndHold(const entity::AccountKey& account, int priority, std::function<void(SyncUplinkLoop::Hold)> held);
+  void StartAndHold(const entity::AccountKey& account, int priority, SyncUplinkLoop::HoldWhen when,
+                    std::function<void(SyncUplinkLoop::Hold)> held);
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

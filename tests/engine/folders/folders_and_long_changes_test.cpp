@@ -110,6 +110,26 @@ TEST_F(FoldersAndLongChangesTest, MailsComeWhileADeletionWaits) {
   EXPECT_FALSE(std::get<1>(deleted.Wait()));
 }
 
+TEST_F(FoldersAndLongChangesTest, AFolderDoesNotWaitForMailsOfOthers) {
+  server_.Deliver(kUser, "Up/Down", MakeMessage("d"));  // the server need not be asked how it joins names
+  StartWithOldFolder("a");
+  HoldUpQueue();
+  Change("INBOX", "a", "Work");
+  size_t left = 0;
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2,
+               [&, done = FolderOperationCallback(renamed)](const auto& folder, const auto& error) {
+                 left = CountQueued();
+                 done(folder, error);
+               });
+  LetOthersRun();
+  relay_.Repair();
+  EXPECT_FALSE(std::get<1>(renamed.Wait()));
+  EXPECT_EQ(left, 1);
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Work", "a w*.");
+}
+
 // The user sees nothing happen, and goes on.
 TEST_F(FoldersAndLongChangesTest, WhatIsDoneToAFolderWaitsForWhatWasBegunBefore) {
   server_.Deliver(kUser, "Up/Down", MakeMessage("d"));
