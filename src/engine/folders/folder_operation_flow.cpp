@@ -9,6 +9,7 @@
 #include "engine/uplink/changes_in_parts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
@@ -98,6 +99,12 @@ bool FolderOperationFlow::IsChanging() const {
   return std::ranges::any_of(requests_, [](const RequestPtr& request) { return !request->waits; });
 }
 
+bool FolderOperationFlow::IsDeleting(const std::string& mailbox) const {
+  return std::ranges::any_of(requests_, [&](const RequestPtr& request) {
+    return request->deletes && cache::GetPresentMailboxId(account_.id, request->folder.mailbox_id) == mailbox;
+  });
+}
+
 void FolderOperationFlow::Abort(const shared::ErrorPtr& error) {
   weak_.Invalidate();
   for (const RequestPtr& request : std::exchange(requests_, {})) {
@@ -115,7 +122,9 @@ void FolderOperationFlow::Rename(const FolderOperationInfo& info, FolderOperatio
 }
 
 void FolderOperationFlow::Delete(const FolderOperationInfo& info, FolderOperationCallback callback) {
-  DoDelete(AddRequest(info, info, std::move(callback)));
+  const RequestPtr request = AddRequest(info, info, std::move(callback));
+  request->deletes = true;
+  DoDelete(request);
 }
 
 void FolderOperationFlow::Update(const FolderOperationInfo& info, FolderOperationCallback callback) {

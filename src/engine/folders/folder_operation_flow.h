@@ -28,7 +28,8 @@ class FolderOperationFlow {
   void Update(const FolderOperationInfo& info, FolderOperationCallback callback);  // a local one comes to the server
 
   bool IsRunning() const { return !requests_.empty(); }
-  bool IsChanging() const;                    // not while all requests wait for what the user did before
+  bool IsChanging() const;  // not while all requests wait for what the user did before
+  bool IsDeleting(const std::string& mailbox) const;
   void Abort(const shared::ErrorPtr& error);  // answers everybody
 
  protected:
@@ -37,9 +38,10 @@ class FolderOperationFlow {
     FolderOperationInfo folder;  // as it is to be; at last, as it is
     FolderOperationCallback callback;
     std::shared_ptr<void> uplink_hold;  // until the answer
-    bool waits = false;                 // the server has not heard of it
-    bool was_here = false;              // the folder to be deleted, when that was asked for
-    bool is_behind_queue = false;       // the server has heard, if it could, of all that the user did before
+    bool deletes = false;
+    bool waits = false;            // the server has not heard of it
+    bool was_here = false;         // the folder to be deleted, when that was asked for
+    bool is_behind_queue = false;  // the server has heard, if it could, of all that the user did before
   };
   using RequestPtr = std::shared_ptr<Request>;
 

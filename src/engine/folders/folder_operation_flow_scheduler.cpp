@@ -25,6 +25,11 @@ bool FolderOperationFlowScheduler::IsChanging(int64_t account) const {
   return found != flows_.end() && found->second->IsChanging();
 }
 
+bool FolderOperationFlowScheduler::IsDeleting(int64_t account, const std::string& mailbox) const {
+  const auto found = flows_.find(account);
+  return found != flows_.end() && found->second->IsDeleting(mailbox);
+}
+
 void FolderOperationFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   auto node = flows_.extract(account.id);
   if (!node) return;

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <string>
 
 #include "engine/folders/folder_operation_flow.h"
 #include "engine/frame/flow_scheduler.h"
@@ -14,6 +15,7 @@ class FolderOperationFlowScheduler final : public FlowScheduler {
   FolderOperationFlow* GetFlow(const entity::AccountMeta& account, int priority);  // null: not for its kind
   bool IsRunning(int64_t account) const;
   bool IsChanging(int64_t account) const;  // what its server lists may be older than what is stored soon
+  bool IsDeleting(int64_t account, const std::string& mailbox) const;
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

@@ -66,7 +66,9 @@ void MoveIntoFolder(int64_t account, const std::string& asked_source, const std:
   if (!cache::GetAccountMeta(account)) return;  // removed meanwhile
   const std::string source = cache::GetPresentMailboxId(account, asked_source);
   const std::string target = cache::GetPresentMailboxId(account, asked_target);
-  if (cache::GetMailboxById(account, target).Id.empty()) {  // another client has deleted it
+  const bool is_being_deleted =
+      qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsDeleting(account, target);
+  if (is_being_deleted || cache::GetMailboxById(account, target).Id.empty()) {  // perhaps by another client
     MailOperationScheduler::GetInstance()->BeginLeaving(account);
     ShowMoveToErrorBox(*shared::MakeLogicError(0, "ui::MoveIntoFolder", "There is no such folder."));
     // Whoever is about to delete the folder of these mails hears that they stay.

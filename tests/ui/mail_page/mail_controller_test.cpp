@@ -1,5 +1,6 @@
 #include "ui/mail_page/mail_controller.h"
 
+#include "engine/folders/folder_service.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -538,15 +539,18 @@ TEST_F(FoundMailsTest, ComeBackByThousandsWhenTheirFolderCannotBeMade) {
   EXPECT_TRUE(test::RunUntil([&] { return Count() == int{kMails}; })) << Count();
 }
 
-TEST_F(MailControllerTest, MailsComeBackWhenAnotherClientHasDeletedTheirNewFolder) {
+TEST_F(MailControllerTest, MailsComeBackWhenTheirNewFolderIsDeleted) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas mails = Store(entity::kInbox, "inbox", 3);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
-  ui::MailMenuHandler::MoveMails("Gone", {mails.front()}, ui::MailMenuHandler::kMailListMenu);
-  EXPECT_EQ(Count(), 2);
-  ui::MailOperationScheduler::GetInstance()->Flush();
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }));
-  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 3u);
+  for (const std::string target : {"Gone", "Work"}) {  // by another client, or just now by the user
+    if (target == "Work") qx::DeleteFolder(account_, {.mailbox_id = target}, 2, {});
+    ui::MailMenuHandler::MoveMails(target, {mails.front()}, ui::MailMenuHandler::kMailListMenu);
+    EXPECT_EQ(Count(), 2);
+    ui::MailOperationScheduler::GetInstance()->Flush();
+    EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; })) << target;
+    EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 3u);
+  }
 }
 
 TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
