@@ -1,6 +1,7 @@
 #include "engine/uplink/sync_mail.h"
 
 #include <charconv>
+#include <deque>
 #include <map>
 
 #include "engine/people/promotion_filter.h"
@@ -130,25 +131,45 @@ void ApplyPart(int64_t account, entity::SyncType type, const storage::LongChange
                   type);
 }
 
-// Notes first what is to be done: from then on it outlives the client.
+struct LongPass {
+  SyncMail::SelectCallback select;
+  int64_t last = 0;
+  std::deque<int64_t> unnoted;
+};
+
+// False: there are no more.
+bool ReadUnnoted(storage::MailMetaProvider* provider, std::deque<int64_t>* rest, entity::MailMetas* mails) {
+  constexpr size_t kMost = 250;
+  while (mails->empty() && !rest->empty()) {
+    const auto end = rest->begin() + std::min(kMost, rest->size());
+    const std::vector<int64_t> ids(rest->begin(), end);
+    rest->erase(rest->begin(), end);
+    provider->GetMailMetasByIds(ids, mails);
+  }
+  return !mails->empty();
+}
+
+// Notes first what is to be done: from then on it outlives the client. On a full disk it is done all the same, as it is
+// with few mails: the user may delete their folder next.
 void RunLongChange(int64_t account, entity::SyncType type, const std::string& target, SyncMail::SelectCallback select,
                    std::vector<std::string> mailboxes = {}) {
-  struct Pass {
-    SyncMail::SelectCallback select;
-    int64_t last = 0;
-  };
-  const auto pass = std::make_shared<Pass>(Pass{.select = std::move(select)});
+  const auto pass = std::make_shared<LongPass>(LongPass{.select = std::move(select)});
   const auto read = [=]() -> ChangesInParts::Step {
     const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     if (!storage) return {};
     storage::LongChanges* const changes = storage->sync_provider()->long_changes();
-    if (const SyncMail::SelectCallback selects = std::exchange(pass->select, nullptr);
-        selects && !changes->Add(type, storage->sync_provider()->GetPresentMailbox(target), selects())) {
-      LOG(ERROR) << "A change of many mails cannot be stored";
+    storage::LongChanges::Part part{.target = storage->sync_provider()->GetPresentMailbox(target)};
+    if (const SyncMail::SelectCallback selects = std::exchange(pass->select, nullptr)) {
+      const std::vector<int64_t> mails = selects();
+      if (!changes->Add(type, part.target, mails)) {
+        LOG(ERROR) << "A change of many mails cannot be noted";
+        pass->unnoted.assign(mails.begin(), mails.end());
+      }
+    }
+    if (!ReadUnnoted(storage->mailmeta_provider(), &pass->unnoted, &part.mails) &&
+        !changes->ReadPart(type, storage->mailmeta_provider(), &pass->last, &part)) {
       return {};
     }
-    storage::LongChanges::Part part;
-    if (!changes->ReadPart(type, storage->mailmeta_provider(), &pass->last, &part)) return {};
     return [=] { ApplyPart(account, type, part); };
   };
   if (!mailboxes.empty() && type == entity::kMoveMail) mailboxes.push_back(target);

@@ -3,6 +3,9 @@
 #include "engine/folders/folder_service.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
+#include "model/cache/accounts.h"
+#include "platform/files/path.h"
+#include "storage/base/connection.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
@@ -79,6 +82,17 @@ TEST_F(FoldersAndLongChangesTest, AFolderIsDeletedAfterItsMailsHaveLeft) {
   LetChangesGoOn();
   EXPECT_FALSE(std::get<1>(deleted.Wait()));
   EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides("Work", "o w.");
+}
+
+TEST_F(FoldersAndLongChangesTest, AlsoWhenAFullDiskCannotNoteThem) {
+  StartWithOldFolder("");
+  storage::Connection2 disk;
+  ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account_)->data_path, "mail.db")) &&
+              disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON PendingChange BEGIN SELECT RAISE(ABORT,'full'); END"));
+  MoveMany("Old", "Work");
+  Run(DeleteFolder, {.mailbox_id = "Old"});
   EXPECT_TRUE(IsReplayed());
   ExpectOnBothSides("Work", "o w.");
 }
