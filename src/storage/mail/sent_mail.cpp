@@ -133,8 +133,8 @@ class SentMailFiler {
     return true;
   }
 
-  // A listing may have found the server's own copy before this mail came here. An earlier version of the mail may have
-  // the same message id, and stays. Some servers keep no headers that they don't know.
+  // A listing may have found the server's own copy before this mail came here. An earlier version of the mail has the
+  // same message id, and stays.
   bool TakeListedCopy() {
     std::vector<int64_t> same;
     if (mail_->MessageId.empty()) return true;
@@ -142,7 +142,7 @@ class SentMailFiler {
     for (const int64_t id : same) {
       entity::MailMetaPtr copy;
       if (id == mail_->LocalId || !mails_->GetMailMeta(id, &copy) || copy->Mailbox != mail_->Mailbox ||
-          (!copy->SentId.empty() && copy->SentId != mail_->SentId) || !IsValidRemoteId(copy->RemoteId)) {
+          copy->SentId != mail_->SentId || !IsValidRemoteId(copy->RemoteId)) {
         continue;
       }
       mail_->RemoteId = copy->RemoteId;

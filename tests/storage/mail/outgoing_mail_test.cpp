@@ -268,9 +268,8 @@ TEST_F(OutgoingMailTest, TheServersOwnCopyIsTheSameMail) {
   AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
   MailChanges changes;
   const auto mail = Write(storage, "mail");
-  ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && BeginSending(storage, mail->meta->LocalId, "sent-1") &&
-              RecordSent(storage, mail->meta->LocalId));
-  // A listing comes before the mail is filed, from a server that keeps no headers of ours.
+  ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && RecordSent(storage, mail->meta->LocalId));
+  // A listing comes before the mail is filed.
   const auto listed = Write(storage, "mail");
   listed->meta->Mailbox = "Sent";
   listed->meta->RemoteId = "3";
