@@ -9,7 +9,7 @@
 
 #include "bench/stored_mails.h"
 #include "bench/support.h"
-#include "engine/arrival/list_all_imap_mails_task_queue.h"
+#include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_builder.h"

@@ -1,6 +1,6 @@
 #include "engine/arrival/automator_forward_kinds.h"
 
-#include "engine/listing/seek_remote_id.h"
+#include "engine/imap/seek_remote_id.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "engine/arrival/mail_notification_flow.h"
-#include "engine/arrival/push_service_imap.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/imap/push_service_imap.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/rules/automator_cache.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/arrival/list_all_imap_mails_task_queue.h"
+#include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "entity/mailbox.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/exit_manager.h"

@@ -1,7 +1,7 @@
 #include "engine/care/export_mail_job.h"
 
 #include "engine/fetching/mail_fetch_service.h"
-#include "engine/listing/seek_remote_id.h"
+#include "engine/imap/seek_remote_id.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "engine/frame/flow_manager.h"
-#include "engine/server_ids/rebind_mailbox_flow.h"
+#include "engine/imap/rebind_mailbox_flow.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"

@@ -1,7 +1,7 @@
 #include "engine/downlink/sync_downlink_step.h"
 
 #include "engine/frame/flow_manager.h"
-#include "engine/server_ids/rebind_mailbox_flow.h"
+#include "engine/imap/rebind_mailbox_flow.h"
 #include "model/cache/accounts.h"
 #include "protocol/base/error_code.h"
 

@@ -1,7 +1,7 @@
 #include "engine/fetching/fetch_mail_flow_scheduler.h"
 
-#include "engine/fetching/fetch_mail_flow_imap.h"
-#include "engine/fetching/fetch_mail_flow_pop.h"
+#include "engine/imap/fetch_mail_flow_imap.h"
+#include "engine/pop/fetch_mail_flow_pop.h"
 #include "model/cache/accounts.h"
 
 namespace qx {

@@ -1,6 +1,6 @@
 #include "engine/fetching/fetch_part_flow_scheduler.h"
 
-#include "engine/fetching/fetch_part_flow_imap.h"
+#include "engine/imap/fetch_part_flow_imap.h"
 #include "model/cache/accounts.h"
 
 namespace qx {

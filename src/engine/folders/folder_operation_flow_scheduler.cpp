@@ -1,7 +1,7 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 
-#include "engine/folders/folder_operation_flow_imap.h"
-#include "engine/folders/folder_operation_flow_pop.h"
+#include "engine/imap/folder_operation_flow_imap.h"
+#include "engine/pop/folder_operation_flow_pop.h"
 #include "shared/thread_manager.h"
 
 namespace qx {

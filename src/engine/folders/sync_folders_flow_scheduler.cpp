@@ -1,7 +1,7 @@
 #include "engine/folders/sync_folders_flow_scheduler.h"
 
-#include "engine/folders/sync_folders_flow_imap.h"
-#include "engine/folders/sync_local_folders_flow_imap.h"
+#include "engine/imap/sync_folders_flow_imap.h"
+#include "engine/imap/sync_local_folders_flow_imap.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 

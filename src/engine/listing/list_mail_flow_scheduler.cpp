@@ -1,7 +1,7 @@
 #include "engine/listing/list_mail_flow_scheduler.h"
 
-#include "engine/listing/list_mail_flow_imap.h"
-#include "engine/listing/list_mail_flow_pop.h"
+#include "engine/imap/list_mail_flow_imap.h"
+#include "engine/pop/list_mail_flow_pop.h"
 #include "model/cache/accounts.h"
 #include "shared/thread_manager.h"
 

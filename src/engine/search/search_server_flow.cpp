@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/search/imap_search_key.h"
+#include "engine/imap/imap_search_key.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/listing/imap_unload_remote_id_getter.h"
+#include "engine/imap/imap_unload_remote_id_getter.h"
 #include "entity/mailbox.h"
 #include "model/cache/search_mail_cache.h"
 #include "protocol/base/run_operation_proxy.h"

@@ -1,6 +1,6 @@
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
 
-#include "engine/uplink/sync_uplink_loop_imap.h"
+#include "engine/imap/sync_uplink_loop_imap.h"
 #include "shared/thread_manager.h"
 
 namespace qx {

@@ -1,5 +1,5 @@
 #include "engine/application/startup_command.h"
-#include "engine/arrival/push_service_imap.h"
+#include "engine/imap/push_service_imap.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"

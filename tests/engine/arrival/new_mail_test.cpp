@@ -1,6 +1,6 @@
 #include "engine/arrival/mail_notification_flow.h"
-#include "engine/arrival/push_service_imap.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/imap/push_service_imap.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "model/cache/accounts.h"

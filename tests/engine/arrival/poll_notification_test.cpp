@@ -4,7 +4,7 @@
 #include <map>
 
 #include "engine/accounts/account_life_span.h"
-#include "engine/arrival/push_service_imap.h"
+#include "engine/imap/push_service_imap.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"

@@ -4,10 +4,10 @@
 #include <filesystem>
 #include <regex>
 
-#include "engine/arrival/list_all_imap_mails_task_queue.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "model/cache/accounts.h"
 #include "protocol/base/session_services.h"
 #include "storage/app/main_storage.h"

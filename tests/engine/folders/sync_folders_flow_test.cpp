@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/folders/folder_service.h"
-#include "engine/folders/merge_mailboxes.h"
+#include "engine/imap/merge_mailboxes.h"
 #include "engine/sending/mail_send_service.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"

@@ -1,0 +1,207 @@
+#include "engine/imap/fetch_mail_flow_imap.h"
+
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/imap/seek_remote_id.h"
+#include "engine/usage/mail_statistics.h"
+#include "engine/usage/perf_stat.h"
+#include "entity/part_kinds.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "model/lookup/update_cache.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/meeting_mails.h"
+#include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_content_provider.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/save_mail.h"
+#include "storage/search/search_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::FetchMailFlowIMAP";
+
+bool IsPicture(const entity::MailAttachment& attachment) {
+  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment);
+  return attachment.AttachmentType == entity::kInlineFile && part && !part->RemoteId.empty();
+}
+
+// A mail with a summary is not fetched in the background any more. An empty one may only mean that its body did not
+// come.
+bool IsSummaryFinal(const entity::Mail& mail) {
+  const auto has_body = [](const entity::MailContentPtr& content) { return content->OrigBody != nullptr; };
+  return mail.meta->Summary && (!mail.meta->Summary->empty() || std::ranges::all_of(mail.contents, has_body));
+}
+
+}  // namespace
+
+void FetchMailFlowIMAP::FetchFromServer() {
+  remote_start_ = platform::TicksMs();
+  missing_.clear();
+  for (size_t i = 0; i < mail_->contents.size(); ++i) {
+    if (!mail_->contents[i]->OrigBody) missing_.push_back(i);
+  }
+  if (missing_.empty()) return ContentsDone();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id(), mail = mail_id()] { return FindPlace(account, mail); },
+      weak_.Bind([this](const storage::ServerPlace& place) { DidFindPlace(place); }));
+  if (!posted) Finish(MakeNoAccountError(kName));
+}
+
+storage::ServerPlace FetchMailFlowIMAP::FindPlace(int64_t account, int64_t mail) {
+  storage::ServerPlace place;
+  if (storage::AccountStorage* const storage = storage::GetAccountStorage(account)) {
+    storage::GetServerPlace(storage, mail, &place);
+  }
+  return place;
+}
+
+void FetchMailFlowIMAP::DidFindPlace(const storage::ServerPlace& place) {
+  place_ = place;
+  if (mail_->meta->Imported != 0) return ContentsDone();
+  if (storage::IsValidRemoteId(place.remote_id)) return FetchNextContent();
+  if (WaitsForRemoteId(place) && !sought_) return Seek();
+  if (!WaitsForRemoteId(place) && !place.remote_id.empty()) return ContentsDone();  // only here: there is no more of it
+  error_ = shared::MakeLogicError(0, kName, "The mail is not found on the server.");
+  DidFetchContents();
+}
+
+void FetchMailFlowIMAP::Seek() {
+  sought_ = true;
+  SeekRemoteId(account_id(), place_, operations_.priority(), weak_.Bind([this] { FetchFromServer(); }));
+}
+
+void FetchMailFlowIMAP::FetchNextContent() {
+  if (missing_.empty()) return DidFetchContents();
+  const size_t index = missing_.front();
+  missing_.pop_front();
+  const auto* const part = dynamic_cast<const entity::IMFMailContent*>(mail_->contents[index].get());
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account_id());
+  if (!part || !info) return DidFetchContent(index, MakeNoAccountError(kName), {});
+  auto operation = std::make_shared<mail::IMAPFetchContentOperation>(info, operations_.priority());
+  operation->SetFolder(place_.mailbox, place_.uid_validity);
+  operation->SetUID(storage::ParseUid(place_.remote_id));
+  operation->SetPartId(part->RemoteId);
+  operation->SetEncoding(mime::ParseTransferEncoding(part->TransferEncoding));
+  operation->SetCallback(weak_.Bind([this, index](const shared::ErrorPtr& error, const mail::ContentResult& content) {
+    DidFetchContent(index, error, content);
+  }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void FetchMailFlowIMAP::DidFetchContent(size_t index, const shared::ErrorPtr& error,
+                                        const mail::ContentResult& content) {
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
+  if (error) {
+    LOG(ERROR) << "Error Fetch mail part. Account:" << account_id() << ", mail:" << mail_id() << ": " << error;
+    if (!error_) error_ = error;
+    if (mail::CodeOf(error) != mail::ErrorCode::Fetch) missing_.clear();  // the others would fail, too
+  } else {
+    if (!fetched_) {
+      fetched_ = std::make_shared<entity::Mail>();
+      fetched_->CopyFrom(*mail_);
+    }
+    fetched_->contents[index]->OrigBody = content.data;
+  }
+  FetchNextContent();
+}
+
+void FetchMailFlowIMAP::DidFetchContents() {
+  if (!fetched_) {
+    NotifyContentFetched(error_);
+    return Finish(error_);
+  }
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_id(), mail = fetched_, index = !skip_search_index()] {
+        return SaveContents(account, *mail, index);
+      },
+      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidSaveContents(mail); }));
+  if (!posted) DidSaveContents(nullptr);
+}
+
+// The mail is read anew: another fetch may have examined it meanwhile, and the user may have downloaded, moved or
+// deleted.
+std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, const entity::Mail& fetched,
+                                                              bool index) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  const int64_t id = fetched.meta->LocalId;
+  std::shared_ptr<entity::Mail> mail;
+  const bool saved = storage && storage->ExecuteInTransaction([&] {
+    if (!storage->content_provider()->UpdateBodies(fetched.contents)) return false;
+    mail = storage::LoadFullMail(storage, id);
+    if (!mail) return false;
+    mail->meta->HugeAttachmentChecked = false;
+    return storage::SaveAttachmentsOfMail(storage, mail) &&
+           (!IsSummaryFinal(*mail) || storage->mailmeta_provider()->UpdateSummary(id, *mail->meta->Summary)) &&
+           (!index || storage->search_provider()->AddMail(mail));
+  });
+  if (!saved) return nullptr;
+  if (mail->HasCalendarContent(true)) shared::SaveCalendarHelper({mail}, account);
+  return mail;
+}
+
+void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail) {
+    const auto error = shared::MakeDatabaseError(0, "DB", "IMAP save content failure.");
+    NotifyContentFetched(error);
+    return Finish(error);
+  }
+  mail_ = mail;
+  MailReceivedStatistic(cache::GetMailboxById(account_id(), mail->meta->Mailbox).Type, *mail);
+  if (mail->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail->meta->Summary}});
+  if (!mail->huge_attachments.empty() && !content_only()) NotifyMailLoaded(mail);
+  ContentsDone();
+}
+
+void FetchMailFlowIMAP::ContentsDone() {
+  if (const auto account = cache::GetAccountMeta(account_id()); account && fetched_) {
+    PerfStat::GetInstance()->RecordFetchMailTime(account->email, account->type, remote_start_);
+  }
+  NotifyContentFetched(error_);
+  if (content_only()) return Finish(error_);
+  FetchPictures();
+}
+
+void FetchMailFlowIMAP::FetchPictures() {
+  std::vector<int64_t> missing;
+  for (const entity::MailAttachmentPtr& attachment : mail_->attachments) {
+    if (IsPicture(*attachment) && !IsAttachmentDownloaded(*attachment)) missing.push_back(attachment->LocalId);
+  }
+  pictures_ = missing.size();
+  if (missing.empty()) return Finish(error_);
+  for (const int64_t attachment : missing) {
+    FetchAttachment(
+        account_id(), mail_id(), attachment, operations_.priority(),
+        weak_.Bind([this, attachment](const shared::ErrorPtr& error) { DidFetchPicture(attachment, error); }));
+  }
+}
+
+void FetchMailFlowIMAP::DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id(), attachment] { return storage::GetMailAttachments(account, attachment); },
+      weak_.Bind([this, error](const entity::MailAttachmentPtr& stored) { DidReadPicture(stored, error); }));
+  if (!posted) DidReadPicture(nullptr, MakeNoAccountError(kName));
+}
+
+void FetchMailFlowIMAP::DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error) {
+  if (attachment && !error) {
+    const auto changed = std::make_shared<entity::Mail>(*mail_);
+    for (entity::MailAttachmentPtr& each : changed->attachments) {
+      if (each->LocalId == attachment->LocalId) each = attachment;
+    }
+    mail_ = changed;
+  }
+  if (error && !error_) error_ = error;
+  NotifyInlineAttachment(attachment, error);
+  if (--pictures_ == 0) Finish(error_);
+}
+
+}  // namespace qx

@@ -1,0 +1,258 @@
+#include "engine/imap/imap_listed_mail_reader.h"
+
+#include <map>
+#include <tuple>
+#include <unordered_map>
+
+#include "engine/frame/flow_scheduler.h"
+#include "model/lookup/session_info.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
+#include "protocol/mime/message_parser.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+namespace {
+
+constexpr int kAlreadyRead = 4;  // entity::MailMeta::DispositionNotifycationSent
+constexpr const char* kExtraHeaders[] = {"X-Quorvane-ShowOneRcpt", "X-CUSTOM-QUOR-VANE-SENT-ID",
+                                         "Disposition-Notification-To", "X-VD-CTRLMSGS"};
+
+void PrepareListedMail(const std::string& user_address, const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kAlreadyRead;
+  mail->meta->UpdateAtMe(user_address);
+}
+
+std::unordered_map<std::string, uint64_t> GetPartSizes(const mime::Part& root) {
+  std::unordered_map<std::string, uint64_t> sizes;
+  std::vector<const mime::Part*> waiting{&root};
+  while (!waiting.empty()) {
+    const mime::Part* const part = waiting.back();
+    waiting.pop_back();
+    sizes[part->id] = part->size;
+    for (const mime::Part& child : part->children) waiting.push_back(&child);
+  }
+  return sizes;
+}
+
+// Servers fail at some broken messages so: a structure without any content, though there is a lot. It shows nothing.
+bool HasOnlyEmptyParts(const mail::IMAPMessage& message) {
+  if (message.structure.children.empty()) return false;
+  const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message.structure);
+  return std::ranges::all_of(sizes, [](const auto& part) { return part.second == 0; });
+}
+
+// With their size. A mail gets all of them or none: one that has any counts as fetched, and stays as it is.
+std::pair<std::vector<mail::TextPart>, uint64_t> FindMissingTexts(const mail::IMAPMessage& message,
+                                                                  const entity::Mail& mail) {
+  const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message.structure);
+  std::vector<mail::TextPart> texts;
+  uint64_t total = 0;
+  for (const entity::MailContentPtr& content : mail.contents) {
+    const auto* const part = dynamic_cast<const entity::IMFMailContent*>(content.get());
+    if (!part || part->OrigBody) continue;
+    const auto size = sizes.find(part->RemoteId);
+    if (size == sizes.end()) return {};
+    total = std::max(total + size->second, size->second);  // whatever sizes the server tells
+    texts.push_back({message.uid, part->RemoteId, mime::ParseTransferEncoding(part->TransferEncoding)});
+  }
+  return {std::move(texts), total};
+}
+
+// What the server knows of a message and its text does not.
+void TakeServerState(const entity::MailMeta& from, entity::MailMeta* to) {
+  to->ReceivedDate = from.ReceivedDate;
+  if (from.Size > 0) to->Size = from.Size;  // some servers count otherwise, and by their number the mail is recognised
+  to->Unread = from.Unread;
+  to->Starred = from.Starred;
+  to->Replied = from.Replied;
+  to->Forwarded = from.Forwarded;
+  to->DispositionNotifycationSent = from.DispositionNotifycationSent;
+}
+
+// Whether the next listing shall try again to bring a message whole on which the server has hung up. In the end it is
+// better to have what came of it than to hide it.
+bool IsWorthRepeating(const entity::Mailbox& mailbox, uint64_t uid) {
+  constexpr int kMostListings = 3;
+  using Listings = std::map<std::tuple<int64_t, std::string, uint64_t>, int>;  // that have met each such message
+  return ++(*platform::Lazy<Listings>::Get())[{mailbox.account_id, mailbox.Id, uid}] < kMostListings;
+}
+
+}  // namespace
+
+template <class Operation>
+std::shared_ptr<Operation> IMAPListedMailReader::MakeOperation() const {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!info) return nullptr;
+  auto operation = std::make_shared<Operation>(info, proxy_->priority());
+  operation->SetFolder(mailbox_.Id, uid_validity_);
+  return operation;
+}
+
+void IMAPListedMailReader::Read(const shared::IndexSet& uids, Extent extent, Callback callback) {
+  headers_.Add(uids);
+  extent_ = extent;
+  callback_ = std::move(callback);
+  FetchInfos();
+}
+
+void IMAPListedMailReader::FetchInfos() {
+  const shared::IndexSet batch = headers_.Next();
+  if (batch.IsEmpty()) return ConvertMessages();
+  const auto operation = MakeOperation<mail::IMAPFetchMessagesOperation>();
+  if (!operation) return callback_(MakeNoAccountError("qx::IMAPListedMailReader"), {});
+  operation->SetIndexes(batch);
+  for (const char* name : kExtraHeaders) operation->AddExtraHeader(name);
+  operation->SetCallback(weak_.Bind([this, batch](const shared::ErrorPtr& error, const mail::MessagesResult& result) {
+    DidFetchInfos(batch, error, result);
+  }));
+  proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPListedMailReader::DidFetchInfos(const shared::IndexSet& batch, const shared::ErrorPtr& error,
+                                         const mail::MessagesResult& result) {
+  messages_.insert(messages_.end(), result.messages.begin(), result.messages.end());
+  if (error && !mail::IsPartialFailure(error)) {
+    LOG(ERROR) << "OnGetInfos" << mailbox_ << ": Error = " << error;
+    error_ = error;
+    headers_.Clear();
+  } else if (error) {
+    LOG(WARNING) << "OnGetInfos: Fetch infos partial failed. " << mailbox_ << ": " << error << ", "
+                 << result.messages.size() << " of " << batch.Count();
+    whole_.AddIndexSet(headers_.AskAgain(batch, result.messages));
+  }
+  FetchInfos();
+}
+
+void IMAPListedMailReader::ConvertMessages() {
+  const bool posted = platform::WorkerPool::PostForResult(
+      [mailbox = mailbox_, address = user_address_, extent = extent_, messages = std::exchange(messages_, {})] {
+        return Convert(mailbox, address, extent, messages);
+      },
+      weak_.Bind([this](Converted converted) { DidConvertMessages(std::move(converted)); }));
+  if (!posted) callback_(MakeNoAccountError("qx::IMAPListedMailReader"), {});
+}
+
+IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
+    const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
+    const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages) {
+  constexpr uint64_t kLargestText = 1 << 20, kMostText = 16 << 20;  // of one mail and of all, as encoded
+  Converted converted;
+  uint64_t wanted = 0;
+  for (const auto& message : messages) {
+    const auto mail = message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id);
+    PrepareListedMail(user_address, mail);
+    converted.mails.push_back(mail);
+    if (HasOnlyEmptyParts(*message)) {
+      converted.unexplained.AddIndex(message->uid);
+      continue;
+    }
+    if (extent != kTexts) continue;
+    const auto [texts, size] = FindMissingTexts(*message, *mail);
+    if (size > kLargestText || wanted + size > kMostText) continue;
+    wanted += size;
+    converted.texts.insert(converted.texts.end(), texts.begin(), texts.end());
+  }
+  return converted;
+}
+
+void IMAPListedMailReader::DidConvertMessages(Converted converted) {
+  mails_ = std::move(converted.mails);
+  whole_.AddIndexSet(converted.unexplained);
+  if (extent_ == kWhole) {
+    for (const auto& mail : mails_) whole_.AddIndex(storage::ParseUid(mail->meta->RemoteId));
+  }
+  converted.texts.empty() || error_ ? FetchWholeMessages() : FetchTexts(std::move(converted.texts));
+}
+
+void IMAPListedMailReader::FetchTexts(std::vector<mail::TextPart> texts) {
+  const auto operation = MakeOperation<mail::IMAPFetchTextsOperation>();
+  if (!operation) return FetchWholeMessages();
+  operation->SetParts(std::move(texts));
+  operation->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const mail::TextsResult& result) { DidFetchTexts(error, result.parts); }));
+  proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+// A body that is missing is fetched when somebody wants to read the mail.
+void IMAPListedMailReader::DidFetchTexts(const shared::ErrorPtr& error, const std::vector<mail::TextPart>& texts) {
+  if (error) LOG(WARNING) << "Fetch texts" << mailbox_ << ": error=" << error;
+  std::unordered_map<std::string, const entity::Mail*> by_uid;
+  for (const auto& mail : mails_) by_uid[mail->meta->RemoteId] = mail.get();
+  for (const mail::TextPart& text : texts) {
+    const auto mail = by_uid.find(std::to_string(text.uid));
+    if (!text.text || mail == by_uid.end()) continue;
+    for (const entity::MailContentPtr& content : mail->second->contents) {
+      auto* const part = dynamic_cast<entity::IMFMailContent*>(content.get());
+      if (part && part->RemoteId == text.part_id) part->OrigBody = text.text;
+    }
+  }
+  FetchWholeMessages();
+}
+
+void IMAPListedMailReader::FetchWholeMessages() {
+  const auto operation = whole_.IsEmpty() || error_ ? nullptr : MakeOperation<mail::IMAPFetchMessageOperation>();
+  if (!operation) return FinishIfAllCame();
+  fetching_whole_ = true;
+  operation->SetIndexes(whole_);
+  operation->SetMessageCallback(weak_.Bind([this](uint32_t uid, std::shared_ptr<const std::string> raw) {
+    whole_.RemoveIndex(uid);
+    ParseMessage(uid, std::move(raw));
+  }));
+  operation->SetCallback(
+      weak_.Bind([this](const shared::ErrorPtr& error, const mail::UidResult&) { DidFetchWholeMessages(error); }));
+  proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPListedMailReader::ParseMessage(uint32_t uid, std::shared_ptr<const std::string> raw) {
+  ++parsing_;
+  const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(mailbox_.account_id);
+  mime::MessageParser::Create(std::move(raw), {mailbox_.account_id, mailbox_.account_kind}, folder)
+      ->Parse(weak_.Bind([this, uid](const shared::ErrorPtr& error, std::shared_ptr<entity::Mail> mail) {
+        if (error) LOG(WARNING) << "Parse mail error uid " << uid << ": " << error;
+        DidParseMessage(uid, mail);
+      }));
+}
+
+void IMAPListedMailReader::DidParseMessage(uint32_t uid, const std::shared_ptr<entity::Mail>& mail) {
+  --parsing_;
+  const std::string remote_id = std::to_string(uid);
+  const auto listed = std::ranges::find_if(mails_, [&](const auto& each) { return each->meta->RemoteId == remote_id; });
+  if (mail) {
+    mail->meta->Mailbox = mailbox_.Id;
+    mail->meta->RemoteId = remote_id;
+    if (listed != mails_.end()) TakeServerState(*(*listed)->meta, mail->meta.get());
+    PrepareListedMail(user_address_, mail);
+    listed != mails_.end() ? void(*listed = mail) : mails_.push_back(mail);
+  }
+  FinishIfAllCame();
+}
+
+void IMAPListedMailReader::DidFetchWholeMessages(const shared::ErrorPtr& error) {
+  fetching_whole_ = false;
+  if (error && mail::IsPartialFailure(error) && !whole_.IsEmpty()) {
+    const uint64_t uid = whole_.AllRanges().front().location;  // they come in this order
+    LOG(WARNING) << "Fetch mail " << uid << " error: " << error;
+    if (std::exchange(broken_at_, uid) != uid) return FetchWholeMessages();  // once it may break by chance
+    whole_.RemoveIndex(uid);
+    const bool hung_up = extent_ == kWhole && mail::CodeOf(error) == mail::ErrorCode::Parse;
+    if (hung_up && IsWorthRepeating(mailbox_, uid)) broken_off_.AddIndex(uid);
+    return FetchWholeMessages();
+  }
+  error_ = error;
+  FinishIfAllCame();
+}
+
+void IMAPListedMailReader::FinishIfAllCame() {
+  if (fetching_whole_ || parsing_ > 0) return;
+  // The next listing brings these whole; once stored they would stay without their files.
+  if (error_) broken_off_.AddIndexSet(whole_);
+  std::erase_if(mails_,
+                [&](const auto& mail) { return broken_off_.ContainsIndex(storage::ParseUid(mail->meta->RemoteId)); });
+  const Mails mails = std::exchange(mails_, {});  // the callback may delete this
+  if (const Callback callback = std::exchange(callback_, nullptr)) callback(shared::ErrorPtr(error_), mails);
+}
+
+}  // namespace qx

@@ -1,0 +1,14 @@
+#include "engine/imap/imap_uid_registry.h"
+
+namespace qx {
+
+const mail::UidResult* IMAPUidRegistry::Find(const MailboxKey& mailbox) const {
+  const auto found = messages_.find(mailbox);
+  return found == messages_.end() ? nullptr : &found->second;
+}
+
+void IMAPUidRegistry::OnAccountEvent(const entity::AccountMeta& account) {
+  std::erase_if(messages_, [&](const auto& entry) { return entry.first.account_id == account.id; });
+}
+
+}  // namespace qx

@@ -1,0 +1,123 @@
+#include "engine/imap/list_mail_flow_imap.h"
+
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/list_mail_flow_scheduler.h"
+#include "engine/usage/mail_statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::ListMailFlowIMAP";
+constexpr uint64_t kPage = 50, kWholeMessagesAtOnce = 10;
+
+bool KeepsBackup(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->MailBackupType != 0;
+}
+
+}  // namespace
+
+ListMailFlowIMAP::ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority)
+    : ListMailFlow(mailbox, priority),
+      extent_(KeepsBackup(mailbox.account_id) ? IMAPListedMailReader::kWhole : IMAPListedMailReader::kHeaders) {}
+
+void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter) {
+  getter_ = std::move(getter);
+  if (extent_ == IMAPListedMailReader::kHeaders) extent_ = IMAPListedMailReader::kTexts;
+}
+
+void ListMailFlowIMAP::SetUids(uint32_t uid_validity, const shared::IndexSet& uids) {
+  chosen_ = UnloadedPage{.uid_validity = uid_validity, .uids = uids};
+}
+
+void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
+  if (!mailbox().Selectable || !IsListableRemoteMailbox(mailbox())) return Finish();  // only here, or without mails
+  if (chosen_) return DidGetPage(nullptr, *chosen_);
+  if (!getter_) {
+    getter_ = std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, this);
+  }
+  getter_->Next(
+      weak_.Bind([this](const shared::ErrorPtr& error, const UnloadedPage& page) { DidGetPage(error, page); }));
+}
+
+void ListMailFlowIMAP::DidGetPage(const shared::ErrorPtr& error, const UnloadedPage& page) {
+  if (error) return FinishWithError(error);
+  if (!page.records.IsEmpty()) cursor_ = static_cast<int64_t>(page.records.AllRanges().front().location);
+  if (list_new() && page.records.Count() == kPage && page.uids.ContainsIndex(cursor_)) {  // new down to its end
+    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
+  }
+  uid_validity_ = page.uid_validity;
+  uids_ = page.uids;
+  listed_ = page.local_mails;
+  FetchMails();
+}
+
+void ListMailFlowIMAP::FetchMails() {
+  if (uids_.IsEmpty() || error_) return Finish();
+  const shared::IndexSet next =
+      extent_ == IMAPListedMailReader::kWhole ? uids_.GetHighest(kWholeMessagesAtOnce) : uids_;
+  uids_.RemoveIndexSet(next);
+  departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
+  reader_ = std::make_unique<IMAPListedMailReader>(mailbox(), uid_validity_, user_address(), this);
+  reader_->Read(next, extent_,
+                weak_.Bind([this](const shared::ErrorPtr& error, const Mails& mails) { DidFetchMails(error, mails); }));
+}
+
+void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails& mails) {
+  error_ = error;
+  if (mails.empty()) return FetchMails();
+  tnef_analyser_ = std::make_unique<TNEFMailAnalyserForImap>(mailbox(), uid_validity_, mails, this);
+  tnef_analyser_->Start([this, mails] { SaveMails(mails); });
+}
+
+void ListMailFlowIMAP::SaveMails(Mails mails) {
+  // The stored queue knows nothing of these any more, or will not when this save has its turn: they would be stored as
+  // new.
+  std::set<std::string> listed;
+  for (const auto& mail : mails) listed.insert(mail->meta->RemoteId);
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id);
+  std::set<std::string> left = queue->FindLeaving(mailbox().Id, listed);
+  for (const entity::SyncInfo& change : *departures_) {
+    if (change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
+  }
+  std::erase_if(mails, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },
+      [account = mailbox().account_id, did_save = weak_.Bind([this](const SavedMails& saved) { DidSaveMails(saved); })](
+          const SavedMails& saved) mutable {
+        cache::TakeRemoteIds(account, saved.given);  // also when this flow was given up meanwhile
+        did_save(saved);
+      });
+  if (!posted) FinishWithError(MakeNoAccountError(kName));
+}
+
+void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
+  if (!error_) error_ = saved.error;
+  // A listing of new mails takes a stored mail for the sign that all below it are known, which these are not.
+  if (chosen_ && !saved.added.empty()) {
+    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
+  }
+  CountListedMails(mailbox().account_id, saved.added);
+  listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
+  // Whole messages take long, so they are shown as they come.
+  if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) {
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated,
+                                                mailbox().account_id, saved.mails);
+  }
+  FetchMails();
+}
+
+void ListMailFlowIMAP::Finish() {
+  InvokeCallback(error_, listed_, error_ || cursor_ != 0);
+  Complete();
+}
+
+}  // namespace qx

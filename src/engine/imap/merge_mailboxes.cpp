@@ -1,0 +1,105 @@
+#include "engine/imap/merge_mailboxes.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "model/lookup/listable_mailbox.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "storage/mail/mailbox_names.h"
+
+namespace qx {
+namespace {
+
+enum Remind { kRemindOn = 2, kRemindOff = 3 };
+
+std::string NormalizePath(const std::string& path) {
+  return platform::EqualsIgnoringCase(path, "INBOX") ? "INBOX" : path;
+}
+
+// Only a folder with one role has a type by it.
+entity::MailboxType TypeOfRole(const mail::IMAPFolder& folder) {
+  constexpr std::pair<uint32_t, entity::MailboxType> kTypes[] = {
+      {mail::kFolderInbox, entity::kInbox}, {mail::kFolderDrafts, entity::kDrafts},
+      {mail::kFolderSent, entity::kSent},   {mail::kFolderTrash, entity::kDeletedItems},
+      {mail::kFolderSpam, entity::kSpam},   {mail::kFolderStarred, entity::kStarred}};
+  entity::MailboxType type = entity::kUnclassified;
+  for (const auto& [role, role_type] : kTypes) {
+    if (!(folder.flags & role)) continue;
+    if (type != entity::kUnclassified) return entity::kUnclassified;
+    type = role_type;
+  }
+  return folder.IsSelectable() ? type : entity::kUnclassified;
+}
+
+entity::Mailbox MakeMailbox(const entity::AccountKey& account, const mail::IMAPFolder& folder,
+                            entity::MailboxType type) {
+  return {.account_id = account.id,
+          .account_kind = account.kind,
+          .Id = NormalizePath(folder.path),
+          .Parent = NormalizePath(folder.GetParentPath()),
+          .DisplayName = folder.GetDisplayName(),
+          .Type = type,
+          .SyncState = entity::kOnServer,
+          .Remind = type == entity::kInbox ? kRemindOn : kRemindOff,
+          .UIFlags = type == entity::kInbox ? 2 : 3,
+          .Selectable = folder.IsSelectable()};
+}
+
+}  // namespace
+
+bool MergedMailboxes::HasType(int32_t type) const {
+  return std::ranges::find(on_server, type, &entity::Mailbox::Type) != on_server.end();
+}
+
+MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vector<mail::IMAPFolder>& remote,
+                               const entity::Mailboxes& stored) {
+  std::map<std::string, const entity::Mailbox*> stored_by_path;
+  for (const entity::Mailbox& mailbox : stored) stored_by_path.emplace(NormalizePath(mailbox.Id), &mailbox);
+  std::map<std::string, const mail::IMAPFolder*> folders;
+  std::set<entity::MailboxType>
+      types;  // that have their folder; one that the server has no more leaves its type to another
+  for (const mail::IMAPFolder& folder : remote) {
+    const std::string path = NormalizePath(folder.path);
+    if (!folders.emplace(path, &folder).second) {
+      LOG(WARNING) << "MergeRemoteMailboxes: Duplicated mailbox found, path is " << path;
+      continue;
+    }
+    if (const auto known = stored_by_path.find(path); known != stored_by_path.end()) types.insert(known->second->Type);
+  }
+
+  MergedMailboxes merged;
+  for (const auto& [path, folder] : folders) {
+    const auto known = stored_by_path.find(path);
+    if (known == stored_by_path.end()) {
+      const entity::MailboxType type = TypeOfRole(*folder);
+      merged.on_server.push_back(
+          MakeMailbox(account, *folder, types.insert(type).second ? type : entity::kUnclassified));
+      continue;
+    }
+    entity::Mailbox& mailbox = merged.on_server.emplace_back(*known->second);
+    mailbox.SyncState = entity::kOnServer;
+    mailbox.Selectable = folder->IsSelectable();
+  }
+  storage::AssignSpecialMailboxTypes(&merged.on_server);
+
+  for (const entity::Mailbox& mailbox : merged.on_server) {
+    const auto known = stored_by_path.find(NormalizePath(mailbox.Id));
+    if (known == stored_by_path.end()) {
+      merged.added.push_back(mailbox);
+    } else if (mailbox.Type != known->second->Type || mailbox.Selectable != known->second->Selectable ||
+               mailbox.SyncState != known->second->SyncState) {
+      merged.changed.push_back(mailbox);
+    }
+  }
+  for (const auto& [path, mailbox] : stored_by_path) {
+    const bool was_on_server = mailbox->SyncState == entity::kMadeHere || mailbox->SyncState == entity::kOnServer;
+    if (was_on_server && IsListableRemoteMailbox(*mailbox) && !folders.contains(path)) {
+      merged.removed.push_back(*mailbox);
+    }
+  }
+  return merged;
+}
+
+}  // namespace qx

@@ -1,0 +1,200 @@
+#include "engine/imap/sync_folders_flow_imap.h"
+
+#include <algorithm>
+
+#include "engine/folders/folder_operation_flow_scheduler.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/rules/rule_folders.h"
+#include "engine/sending/sent_auto_save_manager.h"
+#include "engine/server_ids/mail_changes.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/imap/imap_operations.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sent_mail.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncFoldersFlowIMAP";
+constexpr const char* kDraftsPath = "&g0l6P3ux-";  // 草稿箱
+constexpr const char* kSentPath = "&XfJT0ZAB-";    // 已发送
+
+bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mailbox) {
+  if (!provider->HasMailbox(mailbox.Id)) return provider->InsertMailbox(mailbox);
+  return provider->UpdateImapState(mailbox.Id, mailbox.Type, mailbox.Selectable) &&
+         provider->UpdateSyncState(mailbox.Id, mailbox.SyncState);
+}
+
+// What only the client has of a folder stays here with it; all of its mails do when the user keeps what servers delete.
+bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails,
+                   std::vector<int64_t>* removed_mails) {
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> before, after;
+  const bool removed = mails->GetMailIdsOfMailbox(mailbox.Id, &before) &&
+                       (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, entity::kNothingToUpload)
+                                   : mails->RetainMailsOnlyHere(mailbox.Id)) &&
+                       storage->RemoveMailbox(mailbox) && mails->GetMailIdsOfMailbox(mailbox.Id, &after);
+  std::ranges::sort(before);
+  std::ranges::sort(after);
+  std::ranges::set_difference(before, after, std::back_inserter(*removed_mails));
+  return removed;
+}
+
+// Drafts that the server never had do not stay with a folder that is gone: they wait in the local drafts for the next.
+bool RescueDrafts(storage::AccountStorage* storage, const entity::Mailbox& mailbox) {
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> waiting, tried;
+  if (!mails->GetMailIdsByMarker(mailbox.Id, entity::kToBeUploaded, &waiting) ||
+      !mails->GetMailIdsByMarker(mailbox.Id, entity::kIdOnItsWay, &tried)) {
+    return false;
+  }
+  for (const int64_t id : tried) {  // one that the user is moving there is on the server, in its old folder
+    std::vector<entity::SyncInfo> queued;
+    if (!storage->sync_provider()->ReadByMail(id, &queued)) return false;
+    if (std::ranges::count(queued, entity::kMoveMail, &entity::SyncInfo::Type) == 0) waiting.push_back(id);
+  }
+  return std::ranges::all_of(waiting, [&](int64_t id) { return storage->property_provider()->SetDraftId(id, id); }) &&
+         mails->MoveMails(waiting, {.Id = storage::GetLocalDraftMailboxId(storage->account())});
+}
+
+// A folder that is only here is an ordinary one when the server has another in its role.
+bool YieldRoles(storage::MailboxProvider* provider, const MergedMailboxes& merged) {
+  constexpr uint8_t kOnlyHere = 4;
+  entity::Mailboxes mailboxes;
+  return provider->ReadMailboxes(&mailboxes) && std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+           const bool has_role = mailbox.Type >= entity::kDrafts && mailbox.Type <= entity::kSpam;
+           return mailbox.SyncState != kOnlyHere || !has_role || !merged.HasType(mailbox.Type) ||
+                  provider->UpdateImapState(mailbox.Id, entity::kUserFolder, mailbox.Selectable);
+         });
+}
+
+}  // namespace
+
+void SyncFoldersFlowIMAP::SyncInternal() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_] {
+        entity::Mailboxes mailboxes;
+        storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
+        return provider && provider->ReadMailboxes(&mailboxes) ? std::optional(mailboxes) : std::nullopt;
+      },
+      weak_.Bind([this](const std::optional<entity::Mailboxes>& local) { GetRemoteFolders(local); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+void SyncFoldersFlowIMAP::GetRemoteFolders(const std::optional<entity::Mailboxes>& local) {
+  if (!local) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be read."));
+  local_ = *local;
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(session, priority_);
+  operation->SetCallback(
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders) {
+        DidGetRemoteFolders(error, folders);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
+                                              const std::vector<mail::IMAPFolder>& folders) {
+  if (error) return Finish({}, error);
+  if (FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsChanging(account_id_)) {
+    // The list may have a folder under another name than the store has in a moment.
+    shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this] { SyncInternal(); }), 500);
+    return;
+  }
+  remote_ = folders;
+  const MergedMailboxes merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_);
+  std::vector<std::string> missing;
+  if (!merged.HasType(entity::kDrafts)) missing.push_back(kDraftsPath);
+  if (!merged.HasType(entity::kSent)) missing.push_back(kSentPath);
+  if (missing.empty()) return MergeRemoteMailboxes();
+  CreateRemoteFolders(missing);
+}
+
+void SyncFoldersFlowIMAP::CreateRemoteFolders(const std::vector<std::string>& paths) {
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFolderOperation>(session, priority_);
+  operation->SetOperationKind(mail::FolderKind::Create);
+  operation->SetFolders(paths);
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+    DidCreateRemoteFolders(error, result);
+  }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+// A server that lets nobody make folders has mails all the same.
+void SyncFoldersFlowIMAP::DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+  const mail::ErrorCode code = mail::CodeOf(error);
+  if (error && code != mail::ErrorCode::Create && code != mail::ErrorCode::SystemBusy) return Finish({}, error);
+  if (error) LOG(WARNING) << "Account " << account_id_ << " gets no folder for drafts or sent mail: " << error;
+  for (const auto& [wanted, path] : result.created) {
+    const uint32_t role = wanted == kSentPath ? mail::kFolderSent : mail::kFolderDrafts;
+    remote_.push_back({.path = path, .delimiter = result.delimiter ? result.delimiter : '/', .flags = role});
+  }
+  MergeRemoteMailboxes();
+}
+
+void SyncFoldersFlowIMAP::MergeRemoteMailboxes() {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  const bool keep_mails = config && config->MailBackupType != 0;
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_, merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_), keep_mails] {
+        return Store(id, merged, keep_mails);
+      },
+      weak_.Bind([this](const Stored& stored) { DidMergeRemoteMailboxes(stored); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const MergedMailboxes& merged,
+                                                       bool keep_mails) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return {.error = MakeNoAccountError(kName)};
+  storage::MailboxProvider* const provider = storage->mailbox_provider();
+  const auto store = [&](const entity::Mailbox& mailbox) { return StoreMailbox(provider, mailbox); };
+  std::vector<int64_t> removed_mails;
+  const auto remove = [&](const entity::Mailbox& mailbox) {
+    if (mailbox.Type == entity::kDrafts && merged.HasType(entity::kDrafts) && !RescueDrafts(storage, mailbox))
+      return false;
+    return RemoveMailbox(storage, mailbox, keep_mails, &removed_mails);
+  };
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(merged.removed, remove) && std::ranges::all_of(merged.changed, store) &&
+           std::ranges::all_of(merged.added, store) && YieldRoles(provider, merged);
+  });
+  Stored result;
+  if (stored) {
+    result.changes.removed = std::move(removed_mails);
+    storage::FileKeptDrafts(storage, &result.changes);
+    storage::FileSentMails(storage, &result.changes);
+  } else {
+    result.error = storage->GetLastError();
+    if (!result.error) result.error = shared::MakeDatabaseError(0, kName, "Folders cannot be stored.");
+  }
+  provider->ReadMailboxes(&result.mailboxes);
+  return result;
+}
+
+void SyncFoldersFlowIMAP::DidMergeRemoteMailboxes(const Stored& stored) {
+  if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
+  if (!stored.changes.saved.empty()) SentAutoSaveManager::GetInstance()->Resume(account_id_);
+  CheckRulesMailbox(account_id_);
+  Finish(stored.mailboxes, stored.error);
+}
+
+}  // namespace qx

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/folders/sync_folders_flow.h"
+#include "engine/imap/merge_mailboxes.h"
+#include "entity/mailbox.h"
+#include "protocol/imap/imap_folder.h"
+#include "protocol/imap/imap_results.h"
+#include "storage/mail/outgoing_mail.h"
+
+namespace qx {
+
+// Lists the folders of an IMAP server, has it make those for drafts and sent mail when it has none, and stores what
+// differs. Drafts and sent mails that have waited for their folder move there.
+class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
+ public:
+  SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}
+
+ private:
+  struct Stored {
+    entity::Mailboxes mailboxes;
+    storage::MailChanges changes;
+    shared::ErrorPtr error;
+  };
+  static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);  // QX_DB
+
+  // The steps, in the order in which they run.
+  void SyncInternal() override;
+  void GetRemoteFolders(const std::optional<entity::Mailboxes>& local);
+  void DidGetRemoteFolders(const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders);
+  void CreateRemoteFolders(const std::vector<std::string>& paths);
+  void DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);
+  void MergeRemoteMailboxes();
+  void DidMergeRemoteMailboxes(const Stored& stored);
+
+  const int priority_;
+  entity::Mailboxes local_;
+  std::vector<mail::IMAPFolder> remote_;
+};
+
+}  // namespace qx

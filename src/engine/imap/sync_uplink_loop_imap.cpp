@@ -1,0 +1,150 @@
+#include "engine/imap/sync_uplink_loop_imap.h"
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/uplink/save_draft_flow.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/session_info.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_storage.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncUplinkLoopImap";
+
+// On QX_DB. A mail that still waited for its UID would be taken for one that the server has lost, and be removed. The
+// copy of a sent mail is safe from that, and is tried again.
+void MarkAsNotUploaded(int64_t account, int64_t mail_id) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  entity::MailMetaPtr mail;
+  if (provider && provider->GetMailMeta(mail_id, &mail, storage::RowScope::kAll) &&
+      mail->RemoteId == entity::kIdOnItsWay && mail->SentId.empty()) {
+    provider->SetRemoteId(mail_id, entity::kToBeUploaded);
+  }
+}
+
+}  // namespace
+
+SyncUplinkLoop::Verdict SyncUplinkLoopImap::Judge(const shared::ErrorPtr& error) const {
+  if (error->category == shared::Error::kDatabase) return Verdict::kRefused;
+  if (error->category != shared::Error::kNet) return Verdict::kFailed;
+  switch (mail::CodeOf(error)) {
+    case mail::ErrorCode::NonExistantFolder:
+    case mail::ErrorCode::Append:
+    case mail::ErrorCode::Copy:
+    case mail::ErrorCode::Expunge:
+    case mail::ErrorCode::Store:
+      return Verdict::kRefused;
+    case mail::ErrorCode::Parse:
+    case mail::ErrorCode::Fetch:
+    case mail::ErrorCode::Search:
+    case mail::ErrorCode::File:
+    case mail::ErrorCode::Memory:
+    case mail::ErrorCode::System:
+      return Verdict::kFailed;
+    default:
+      return Verdict::kUnreachable;
+  }
+}
+
+std::optional<SyncUplinkLoopImap::UidValidities> SyncUplinkLoopImap::ReadUidValidities(int64_t account) {
+  entity::Mailboxes mailboxes;
+  storage::MailboxProvider* const provider = storage::GetMailboxProvider(account);
+  if (!provider || !provider->ReadMailboxes(&mailboxes)) return std::nullopt;
+  UidValidities values;
+  for (const entity::Mailbox& mailbox : mailboxes) values[mailbox.Id] = mailbox.UidValid;
+  return values;
+}
+
+// The values are read before the batch is taken. When a mailbox gets a new one in between, old ids go out with the old
+// value, and the server refuses them; the other way round they would hit other mails.
+void SyncUplinkLoopImap::DoPrepare(std::function<void(bool ready)> ready) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account().id] { return ReadUidValidities(id); },
+      weak_.Bind([this, ready](std::optional<UidValidities> values) {
+        const bool read = values.has_value();
+        if (read) uid_validities_ = std::move(*values);
+        ready(read);
+      }));
+  if (!posted) ready(false);
+}
+
+mail::SessionInfoPtr SyncUplinkLoopImap::GetSessionInfo(const DoneCallback& done) const {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account().id);
+  if (!info) done(MakeNoAccountError(kName));
+  return info;
+}
+
+void SyncUplinkLoopImap::Answer(const shared::ErrorPtr& error, const DoneCallback& done) {
+  constexpr int kMostRebuilt = 3;  // some servers give a new value each time
+  if (!error) rebuilt_ = 0;
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && ++rebuilt_ <= kMostRebuilt) {
+    // The listing gives the mails and their changes the new ids.
+    const entity::Mailbox mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox);
+    ListNewMails(mailbox, {}, kAllMails, 2,
+                 weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                   if (!error) Start({});
+                 }));
+  }
+  done(error);
+}
+
+void SyncUplinkLoopImap::DoDeleteMails(DoneCallback done) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account().id, changes = batch()] { return ReadKnownMessages(id, changes); },
+      weak_.Bind([this, done](const KnownMessages& known) { StoreFlag(mail::kDeleted, true, done, known); }));
+  if (!posted) done(MakeNoAccountError(kName));
+}
+
+SyncUplinkLoopImap::KnownMessages SyncUplinkLoopImap::ReadKnownMessages(int64_t account, const Batch& changes) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  KnownMessages known;
+  for (const entity::SyncInfo& change : changes) {
+    entity::MailMetaPtr mail;
+    if (!provider || !provider->GetMailMeta(change.MailId, &mail, storage::RowScope::kAll)) continue;
+    known[storage::ParseUid(change.RemoteId)] = {mail->MessageId, static_cast<uint64_t>(mail->Size)};
+  }
+  return known;
+}
+
+void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known) {
+  shared::IndexSet uids;
+  for (const entity::SyncInfo& change : batch()) {
+    if (const uint32_t uid = storage::ParseUid(change.RemoteId)) uids.AddIndex(uid);
+  }
+  if (uids.IsEmpty() || IsMailboxGone()) return done(nullptr);
+  const auto operation = MakeOperation<mail::IMAPStoreFlagsOperation>(done);
+  if (!operation) return;
+  operation->SetIndexes(uids);
+  operation->SetFlags(flag);
+  operation->SetStoreKind(set ? mail::StoreKind::Add : mail::StoreKind::Remove);
+  operation->SetKnownMessages(std::move(known));
+  operation->SetCallback(
+      weak_.Bind([this, done](const shared::ErrorPtr& error, mail::Nothing) { Answer(error, done); }));
+  mail::GetIMAPOperationManager()->Add(operation);
+}
+
+void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
+  const int64_t draft = batch().front().MailId;
+  const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, draft, priority());
+  flow->SetCallback(weak_.Bind([this, draft, done](const shared::ErrorPtr& error) {
+    if (error && error->category == shared::Error::kNet && Judge(error) == Verdict::kRefused) {
+      shared::PostTaskToDb([id = account().id, draft] { MarkAsNotUploaded(id, draft); });
+    }
+    done(error);
+  }));
+  flow->Run();
+}
+
+// Giving up a move may strand the changes that followed it: the next pass finds those.
+void SyncUplinkLoopImap::DidReplayAll() {
+  stranded_.Settle(weak_.Bind([this] { Start({}); }));
+}
+
+}  // namespace qx

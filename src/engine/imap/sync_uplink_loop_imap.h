@@ -1,0 +1,90 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/imap/stranded_changes.h"
+#include "engine/uplink/sync_uplink_loop.h"
+#include "protocol/imap/imap_move_operations.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// Replays changes on an IMAP server: a flag is set or removed, mails are expunged or moved, each batch by one
+// operation. The moves have a file of their own.
+class SyncUplinkLoopImap final : public SyncUplinkLoop {
+ public:
+  using SyncUplinkLoop::SyncUplinkLoop;
+
+ private:
+  using UidValidities = std::map<std::string, uint32_t>;  // of the stored mailboxes
+  // Each commit waits for the disk. So the mark of a move is stored with the end of the one before it.
+  struct MarkedMove {
+    entity::SyncInfo move;
+    mail::FolderMark mark;
+  };
+  struct Attempt {
+    std::vector<mail::MovingMessage> messages;
+    shared::IndexSet taken;  // in the target, by other mails
+    entity::SyncInfo next;   // the move that follows in the queue, if any
+  };
+  // How a batch has ended.
+  struct Moves {
+    std::vector<storage::ServerPlace> moved;
+    Batch refused;
+    std::vector<int64_t> lost;      // mails that neither mailbox has on the server
+    std::vector<int64_t> finished;  // the rows of the batch, when nothing of it is left to do
+    std::optional<MarkedMove> next;
+    entity::MailMetas restored;  // once it is stored: lie in their old mailbox again
+  };
+  // On QX_DB. untried: a move that has its mark, though the server has not heard of it.
+  static std::optional<UidValidities> ReadUidValidities(int64_t account);
+  static std::optional<Attempt> BeginMoves(int64_t account, const Batch& moves, const mail::FolderMark& mark,
+                                           int64_t untried);
+  static std::optional<Moves> StoreMoves(int64_t account, Moves moves);
+  static void LoseMovesOfGoneMailboxes(storage::AccountStorage* storage, Moves* moves);
+  static bool MarkNextMove(storage::AccountStorage* storage, std::optional<MarkedMove>* next);
+
+  Verdict Judge(const shared::ErrorPtr& error) const override;
+  void DoPrepare(std::function<void(bool ready)> ready) override;
+  void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, std::move(done)); }
+  void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, std::move(done)); }
+  void DoMoveMails(const std::string& target, DoneCallback done) override;
+  void DoDeleteMails(DoneCallback done) override;
+  void DoSaveDrafts(DoneCallback done) override;
+  void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
+  void DidReplayAll() override;
+
+  using KnownMessages = std::map<uint32_t, mail::KnownMessage>;
+  static KnownMessages ReadKnownMessages(int64_t account, const Batch& changes);  // QX_DB
+  void StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known = {});
+  void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);
+  void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);
+  void DidMoveMails(const shared::ErrorPtr& error, const mail::MoveResult& result, const entity::SyncInfo& next,
+                    const DoneCallback& done);
+  void DidStoreMoves(const shared::ErrorPtr& error, const std::optional<Moves>& moves, const DoneCallback& done);
+  void PublishMoves(const Moves& moves);
+
+  bool IsMailboxGone() const { return !uid_validities_.contains(batch().front().Mailbox); }  // with its mails
+  // In the mailbox of the batch. Both null: the account is gone, and `done` has heard it.
+  mail::SessionInfoPtr GetSessionInfo(const DoneCallback& done) const;
+  template <class Operation>
+  std::shared_ptr<Operation> MakeOperation(const DoneCallback& done) const {
+    const mail::SessionInfoPtr info = GetSessionInfo(done);
+    if (!info) return nullptr;
+    auto operation = std::make_shared<Operation>(info, priority());
+    operation->SetFolder(batch().front().Mailbox, uid_validities_.at(batch().front().Mailbox));
+    return operation;
+  }
+  // Everything that an operation answers comes through here.
+  void Answer(const shared::ErrorPtr& error, const DoneCallback& done);
+
+  UidValidities uid_validities_;
+  std::optional<MarkedMove> untried_;
+  StrandedChanges stranded_{account().id, priority()};
+  int rebuilt_ = 0;  // mailboxes that were found so since the last success
+};
+
+}  // namespace qx
