@@ -10,7 +10,7 @@
 #include "model/cache/accounts.h"
 #include "tests/peers/radicale.h"
 #include "ui/calendar/calendar_controller.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 
 namespace {
 

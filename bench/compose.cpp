@@ -3,8 +3,8 @@
 // Links: window_support platform_browser
 #include "ui/mail_write_window/compose.h"
 #include "bench/page_bench.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/framework/global_resources.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/webview/page_script.h"
 

@@ -12,8 +12,8 @@
 #include "engine/uplink/changes_in_parts.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include "platform/window/canvas.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/main_window/main_window.h"
 

@@ -5,7 +5,7 @@
 #include "bench/page_bench.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
-#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view.h"
 
 namespace {
 

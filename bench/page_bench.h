@@ -10,7 +10,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/webview/cef_web_view.h"
 

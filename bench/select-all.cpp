@@ -2,7 +2,7 @@
 // Links: window_support
 #include "bench/list_page.h"
 #include "bench/support.h"
-#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_commands/mail_operation.h"
 
 namespace {
 

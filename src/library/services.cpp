@@ -2,7 +2,7 @@
 
 #include "engine/application/absent_services.h"
 #include "engine/calendar/calendar_service.h"
-#include "ui/utils/reverify_util.h"
+#include "ui/login_window/reverify_util.h"
 
 namespace library {
 namespace {

@@ -7,7 +7,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "tests/platform/web/renderers.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"

@@ -1,4 +1,4 @@
-#include "ui/mail_read_view/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view.h"
 
 #include <filesystem>
 
@@ -18,10 +18,10 @@
 #include "tests/peers/imap_relay.h"
 #include "tests/platform/web/renderers.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
-#include "ui/mail_read_view/guide_view.h"
-#include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/guide_view.h"
+#include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_read_window/print_preview_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/webview/page_script.h"

@@ -8,7 +8,7 @@
 #include "platform/files/path.h"
 #include "tests/platform/web/renderers.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/msgbox/msg_box.h"
 

@@ -9,7 +9,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/pages/page_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 
 namespace ui {
 namespace {

@@ -6,7 +6,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/page_script.h"

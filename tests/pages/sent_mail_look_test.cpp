@@ -6,8 +6,8 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/pages/compose_window_support.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/framework/box.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {

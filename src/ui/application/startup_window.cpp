@@ -11,6 +11,7 @@
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
+#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/login_window/entrance_window.h"
@@ -18,7 +19,6 @@
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
-#include "ui/main_window/web_page_setting.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

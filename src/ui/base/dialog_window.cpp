@@ -1,8 +1,8 @@
 #include "ui/base/dialog_window.h"
 
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/box.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 

@@ -7,11 +7,11 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "ui/base/window_shadow.h"
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/image.h"
 #include "ui/framework/resource_package.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

@@ -31,7 +31,7 @@ struct SettingsGroup {
 // What one family of windows asks of another. Each family fills its lines at the start. An empty hook never pretends:
 // the control that would call it is hidden or disabled, or the request fails. UI thread.
 struct WindowHooks {
-  // The pages of the main window's tabs (main_window/tab_pages.h), made with `new`; never null.
+  // The pages of the main window's tabs (base/tab_pages.h), made with `new`; never null.
   std::function<MailTabPage*()> make_mail_page;
 
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.

@@ -1,6 +1,6 @@
 #include "ui/base/window_shadow.h"
 
-#include "ui/utils/window_util.h"
+#include "ui/base/window_util.h"
 
 namespace ui {
 namespace {

@@ -4,8 +4,8 @@
 #include "platform/base/log.h"
 #include "storage/calendar/calendar_provider.h"
 #include "ui/calendar/calendar_controller.h"
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/fields/calendar_util.h"
 
 namespace ui {
 namespace {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "entity/ical.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/box.h"
 
 namespace ui {

@@ -2,7 +2,7 @@
 
 #include "model/cache/accounts.h"
 #include "storage/calendar/calendar_provider.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/fields/combo_list.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"

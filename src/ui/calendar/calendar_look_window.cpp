@@ -2,9 +2,9 @@
 
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_prompts.h"
-#include "ui/calendar/calendar_util.h"
 #include "ui/calendar/event_bubble.h"
 #include "ui/calendar/event_changes.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/window_builder.h"

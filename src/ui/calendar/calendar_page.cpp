@@ -5,9 +5,9 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "ui/calendar/calendar_controller.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/loading_state.h"
+#include "ui/utils/loading_state.h"
 
 namespace ui {
 

@@ -7,7 +7,7 @@
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
 #include "ui/calendar/calendar_page.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/main_window/main_window.h"
 #include "ui/settings_page/settings_view_controller.h"

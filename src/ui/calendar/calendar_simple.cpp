@@ -1,8 +1,8 @@
 #include "ui/calendar/calendar_simple.h"
 
 #include "ui/calendar/calendar_field.h"
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/fields/form_fields.h"
 #include "ui/fields/time_box.h"
 #include "ui/framework/global_resources.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "ui/main_window/tab_pages.h"
+#include "ui/base/tab_pages.h"
 #include "ui/webview/cef_web_view.h"
 
 namespace ui {

@@ -5,7 +5,7 @@
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/main_window/main_window.h"
 
 namespace ui {

@@ -12,7 +12,7 @@
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/calendar/event_instances.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 
 namespace ui {
 namespace {

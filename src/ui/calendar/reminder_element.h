@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "entity/ical.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/box.h"
 
 namespace ui {

@@ -9,7 +9,7 @@
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
 #include "ui/base/windows_manager.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/window_builder.h"

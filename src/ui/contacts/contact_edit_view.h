@@ -10,7 +10,7 @@
 #include "entity/contact.h"
 #include "model/notify/delegates.h"
 #include "ui/contacts/contact_edit_list.h"
-#include "ui/contacts/photo_helper.h"
+#include "ui/utils/photo_helper.h"
 
 namespace ui {
 

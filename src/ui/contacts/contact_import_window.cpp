@@ -2,13 +2,13 @@
 
 #include <charconv>
 
+#include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/notify/notification_center.h"
 #include "platform/files/path.h"
 #include "ui/base/async_modal_runner.h"
 #include "ui/contacts/contact_import_map_window.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_window.h"
 #include "ui/folders/folder_choice.h"
 #include "ui/framework/global_resources.h"

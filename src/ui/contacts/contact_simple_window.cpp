@@ -7,15 +7,15 @@
 #include "platform/window/screen.h"
 #include "shared/address_text.h"
 #include "ui/contacts/contact_window.h"
-#include "ui/contacts/photo_helper.h"
 #include "ui/correspondences/correspondences_window.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/mail_page/mail_menu_handler.h"
+#include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/toast/image_view_window.h"
 #include "ui/toast/toast_window.h"
+#include "ui/utils/photo_helper.h"
 
 namespace ui {
 namespace {

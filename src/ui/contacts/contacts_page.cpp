@@ -4,24 +4,24 @@
 #include <utility>
 
 #include "engine/contacts/contact_search.h"
+#include "engine/contacts/group_factory.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
+#include "ui/base/window_size_config.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_list.h"
 #include "ui/contacts/contact_window.h"
 #include "ui/contacts/contacts_repair.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/splitter.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/loading_state.h"
-#include "ui/main_window/window_size_config.h"
+#include "ui/utils/loading_state.h"
 
 namespace ui {
 namespace {

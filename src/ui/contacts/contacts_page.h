@@ -8,9 +8,9 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "shared/json.h"
+#include "ui/base/tab_pages.h"
 #include "ui/contacts/contact_list_rows.h"
 #include "ui/contacts/group_list.h"
-#include "ui/main_window/tab_pages.h"
 
 namespace ui {
 

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "engine/contacts/group_factory.h"
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/usage/statistics.h"
@@ -10,7 +11,6 @@
 #include "ui/contacts/contact_import_window.h"
 #include "ui/contacts/contact_list.h"
 #include "ui/contacts/contacts_page.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_members_window.h"
 #include "ui/contacts/group_window.h"
 #include "ui/correspondences/correspondences_window.h"
@@ -18,10 +18,10 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/loading_state.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/contact_group_menu.h"
+#include "ui/utils/loading_state.h"
 
 namespace ui {
 namespace {

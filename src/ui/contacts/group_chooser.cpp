@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_util.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_window.h"
 #include "ui/framework/label.h"
 

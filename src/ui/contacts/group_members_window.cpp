@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_util.h"
 #include "shared/thread_manager.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"

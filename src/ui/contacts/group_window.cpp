@@ -1,9 +1,9 @@
 #include "ui/contacts/group_window.h"
 
+#include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "shared/utf8.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_members_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"

@@ -1,7 +1,7 @@
 #include "ui/fields/date_box.h"
 
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_chooser.h"
+#include "ui/fields/calendar_util.h"
 
 namespace ui {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/fields/combo_list.h"
 #include "ui/framework/global_resources.h"
 

@@ -18,8 +18,8 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/mailbox_names.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {

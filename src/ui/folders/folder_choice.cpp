@@ -2,11 +2,11 @@
 
 #include "engine/rules/filter_manager.h"
 #include "platform/window/screen.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mailbox_names.h"
-#include "ui/mail_page/move_to_menu.h"
+#include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/utils/cache_util.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 

@@ -11,7 +11,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_page/mailbox_names.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {

@@ -14,9 +14,9 @@
 #include "ui/folders/folder_choice.h"
 #include "ui/folders/folder_window.h"
 #include "ui/folders/letter_classification_item.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/auto_completion_window.h"
-#include "ui/mail_page/move_to_menu.h"
 #include "ui/main_window/main_window.h"
 
 namespace ui {

@@ -11,7 +11,7 @@
 #include "model/settings/services.h"
 #include "ui/base/dialog_window.h"
 #include "ui/folders/folder_choice.h"
-#include "ui/mail_page/move_to_menu.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/main_window/main_window.h"
 
 namespace ui {

@@ -13,12 +13,12 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/login_window/server_form.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/toast_window.h"
 #include "ui/tray/tray_icon.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

@@ -1,12 +1,12 @@
 #include "ui/login_window/entrance_window.h"
 
 #include "engine/usage/statistics.h"
-#include "ui/application/quit.h"
+#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/web_page_setting.h"
+#include "ui/main_window/quit.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {

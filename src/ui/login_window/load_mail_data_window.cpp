@@ -5,13 +5,13 @@
 #include "shared/ini_file.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
-#include "ui/application/quit.h"
 #include "ui/application/startup_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/server_form.h"
+#include "ui/main_window/quit.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {

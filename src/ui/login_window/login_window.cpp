@@ -9,7 +9,8 @@
 #include "shared/mail_address_auto_completion.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
-#include "ui/application/quit.h"
+#include "ui/base/web_page_setting.h"
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -20,10 +21,9 @@
 #include "ui/login_window/reback_pass_window.h"
 #include "ui/login_window/server_page.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/web_page_setting.h"
+#include "ui/main_window/quit.h"
 #include "ui/maintenance/relocation_box.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

@@ -1,6 +1,6 @@
 #include "ui/login_window/reback_pass_window.h"
 
-#include "ui/main_window/web_page_setting.h"
+#include "ui/base/web_page_setting.h"
 
 namespace ui {
 

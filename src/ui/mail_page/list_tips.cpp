@@ -8,7 +8,7 @@
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/mailbox_names.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 

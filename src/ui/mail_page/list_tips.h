@@ -8,7 +8,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "ui/framework/label.h"
-#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/utils/value_animations.h"
 
 // What a list of mails says about itself: small controls that its controller or page puts over or in place of the rows.

@@ -8,10 +8,10 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mail_operation.h"
 
 namespace ui {
 namespace {

@@ -18,11 +18,11 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "ui/framework/weak_callback.h"
-#include "ui/mail_page/list_model.h"
+#include "ui/mail_commands/list_model.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_model.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mail_model.h"
-#include "ui/mail_page/preload_mail_delegate_wrapper.h"
+#include "ui/mail_read_window/preload_mail_delegate_wrapper.h"
 
 namespace ui {
 

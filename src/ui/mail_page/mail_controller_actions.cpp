@@ -15,10 +15,10 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
 #include "ui/framework/window.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mail_operation.h"
 
 namespace ui {
 namespace {

@@ -9,10 +9,10 @@
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "ui/base/sys_setting.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/network/proxy_check.h"
 
 namespace ui {

@@ -13,11 +13,11 @@
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
+#include "ui/login_window/reverify_util.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/network/proxy_check.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

@@ -12,9 +12,9 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/server_ids.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
 
 namespace ui {
 namespace {

@@ -7,10 +7,10 @@
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "ui/folders/move_to_menu.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
-#include "ui/mail_page/move_to_menu.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/mail_display_text.h"
 

@@ -19,11 +19,11 @@
 #include "protocol/pop/pop_operations.h"
 #include "shared/thread_manager.h"
 #include "ui/base/window_hooks.h"
+#include "ui/folders/move_to_menu.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/mail_page/move_to_menu.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

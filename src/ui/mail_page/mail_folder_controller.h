@@ -12,7 +12,7 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "shared/json.h"
-#include "ui/mail_page/list_model.h"
+#include "ui/mail_commands/list_model.h"
 #include "ui/mail_page/mail_folder_model.h"
 #include "ui/mail_page/mail_folder_order.h"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "entity/mailbox.h"
-#include "ui/mail_page/list_model.h"
+#include "ui/mail_commands/list_model.h"
 
 namespace ui {
 

@@ -6,12 +6,12 @@
 #include "model/lookup/account_config_util.h"
 #include "model/lookup/mail_provider_icons.h"
 #include "shared/mail_domains.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/move_to_menu.h"
-#include "ui/utils/reverify_util.h"
+#include "ui/login_window/reverify_util.h"
 
 namespace ui {
 namespace {

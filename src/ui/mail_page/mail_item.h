@@ -4,7 +4,7 @@
 #include <string>
 
 #include "ui/framework/label.h"
-#include "ui/mail_page/mail_model.h"
+#include "ui/mail_commands/mail_model.h"
 
 namespace ui {
 

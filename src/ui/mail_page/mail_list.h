@@ -8,8 +8,8 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "ui/framework/virtual_list_box.h"
+#include "ui/mail_commands/mail_model.h"
 #include "ui/mail_page/drag_mail_handler.h"
-#include "ui/mail_page/mail_model.h"
 
 namespace ui {
 

@@ -1,13 +1,13 @@
 #include <algorithm>
 
 #include "platform/window/canvas.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_item.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/move_to_menu.h"
 
 namespace ui {
 namespace {

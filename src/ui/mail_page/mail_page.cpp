@@ -10,19 +10,19 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
 #include "ui/base/sys_setting.h"
+#include "ui/base/window_size_config.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_page/list_tips.h"
-#include "ui/mail_page/loading_state.h"
 #include "ui/mail_page/mail_folder_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page_search.h"
-#include "ui/main_window/window_size_config.h"
 #include "ui/sending/sending_state.h"
+#include "ui/utils/loading_state.h"
 
 namespace ui {
 

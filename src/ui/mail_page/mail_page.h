@@ -12,11 +12,11 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
+#include "ui/base/tab_pages.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_page_columns.h"
 #include "ui/mail_page/mail_tool_bar.h"
 #include "ui/mail_page/read_view_tips.h"
-#include "ui/main_window/tab_pages.h"
 
 namespace ui {
 

@@ -5,7 +5,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/mailbox_names.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 

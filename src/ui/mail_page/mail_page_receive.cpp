@@ -11,13 +11,13 @@
 #include "shared/net_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/window.h"
-#include "ui/mail_page/loading_state.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
 #include "ui/sending/sending_state.h"
 #include "ui/sending/sending_window.h"
-#include "ui/utils/reverify_util.h"
+#include "ui/utils/loading_state.h"
 
 namespace ui {
 

@@ -13,8 +13,8 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/search_classify.h"
 
 namespace ui {

@@ -6,11 +6,11 @@
 #include "engine/search/search_service.h"
 #include "platform/base/timer.h"
 #include "platform/window/events.h"
+#include "ui/editor/recipients/chip_field.h"
 #include "ui/framework/box.h"
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/search_result_window.h"
-#include "ui/mail_write_window/recipients/chip_field.h"
 
 namespace ui {
 

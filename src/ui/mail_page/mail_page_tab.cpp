@@ -6,13 +6,13 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_page/mail_page_search.h"
-#include "ui/mail_read_view/mail_read_view.h"
-#include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_write_window/compose.h"
 
 namespace ui {

@@ -5,11 +5,11 @@
 #include "engine/lock/shortcut_manager.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/move_to_menu.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {

@@ -8,8 +8,8 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "shared/json.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_read_view/mail_read_types.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_read_window/mail_read_types.h"
 
 namespace ui {
 

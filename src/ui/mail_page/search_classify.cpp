@@ -15,8 +15,8 @@
 #include "ui/framework/window_builder.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_node.h"
-#include "ui/mail_page/mailbox_names.h"
 #include "ui/main_window/main_window.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {

@@ -7,9 +7,9 @@
 
 #include "engine/lock/shortcut_notification_delegate.h"
 #include "platform/base/timer.h"
-#include "ui/mail_read_view/external_mail_holder.h"
-#include "ui/mail_read_view/mail_read_types.h"
+#include "ui/mail_read_window/mail_read_types.h"
 #include "ui/mail_read_window/reading_window.h"
+#include "ui/mail_write_window/external_mail_holder.h"
 
 namespace ui {
 

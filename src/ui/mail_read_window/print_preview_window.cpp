@@ -1,9 +1,9 @@
 #include "ui/mail_read_window/print_preview_window.h"
 
 #include "ui/framework/box.h"
-#include "ui/mail_read_view/external_mail_holder.h"
-#include "ui/mail_read_view/mail_read_view.h"
-#include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view_controller.h"
+#include "ui/mail_write_window/external_mail_holder.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/mail_windows.h"
 

@@ -2,8 +2,8 @@
 
 #include "engine/lock/shortcut_manager.h"
 #include "ui/base/max_button.h"
-#include "ui/mail_read_view/mail_read_view.h"
-#include "ui/mail_read_view/mail_read_view_controller.h"
+#include "ui/mail_read_window/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view_controller.h"
 
 namespace ui {
 

@@ -12,7 +12,7 @@
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
 #include "shared/json.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/global_resources.h"
 
 namespace ui {

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "ui/editor/snapshots.h"
+#include "ui/editor/writing_window.h"
 #include "ui/mail_template/mail_template_controller.h"
 #include "ui/mail_template/mail_template_view.h"
-#include "ui/mail_write_window/snapshots.h"
-#include "ui/mail_write_window/writing_window.h"
 
 namespace ui {
 

@@ -12,11 +12,11 @@
 #include "shared/paths.h"
 #include "shared/version.h"
 #include "shared/zlib.h"
+#include "ui/base/window_size_config.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/main_window/window_size_config.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {

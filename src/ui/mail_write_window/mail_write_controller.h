@@ -12,8 +12,8 @@
 #include "entity/mail.h"
 #include "model/lookup/flow_types.h"
 #include "ui/framework/weak_callback.h"
-#include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/mail_write_type.h"
+#include "ui/mail_write_window/mail_write_view.h"
 
 namespace ui {
 

@@ -14,16 +14,16 @@
 #include "entity/mail.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
+#include "ui/base/unsaved_mails.h"
+#include "ui/editor/recipients/regular_mail_panel.h"
+#include "ui/editor/recipients/sender_list_menu.h"
+#include "ui/editor/snapshots.h"
+#include "ui/editor/writing_window.h"
 #include "ui/mail_template/mail_template_controller.h"
-#include "ui/mail_write_view/mail_write_view.h"
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
-#include "ui/mail_write_window/recipients/regular_mail_panel.h"
-#include "ui/mail_write_window/recipients/sender_list_menu.h"
-#include "ui/mail_write_window/snapshots.h"
+#include "ui/mail_write_window/mail_write_view.h"
 #include "ui/mail_write_window/write_steps.h"
-#include "ui/mail_write_window/writing_window.h"
-#include "ui/main_window/unsaved_mails.h"
 
 namespace ui {
 

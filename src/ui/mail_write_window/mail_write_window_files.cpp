@@ -4,13 +4,13 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/utf8.h"
+#include "ui/base/clipboard_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_size_limit.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/screenshot/tracker_window.h"
-#include "ui/utils/clipboard_util.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {

@@ -1,12 +1,12 @@
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
-#include "ui/contacts/photo_helper.h"
+#include "ui/editor/mail_write_configs.h"
+#include "ui/editor/recipients/contact_list.h"
 #include "ui/framework/label.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/mail_write_window/recipients/contact_list.h"
 #include "ui/utils/mail_window_util.h"
+#include "ui/utils/photo_helper.h"
 
 namespace ui {
 namespace {

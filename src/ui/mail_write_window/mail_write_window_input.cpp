@@ -1,11 +1,11 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
+#include "ui/base/clipboard_util.h"
+#include "ui/editor/recipients/contact_list.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/mail_write_window/recipients/contact_list.h"
-#include "ui/utils/clipboard_util.h"
 
 namespace ui {
 

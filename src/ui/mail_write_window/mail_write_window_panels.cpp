@@ -1,8 +1,8 @@
 #include "engine/usage/statistics.h"
+#include "ui/editor/mail_write_configs.h"
+#include "ui/editor/recipients/contact_list.h"
 #include "ui/framework/label.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/mail_write_window/recipients/contact_list.h"
 
 namespace ui {
 

@@ -1,9 +1,9 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "ui/base/window_size_config.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

@@ -1,7 +1,7 @@
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/framework/global_resources.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/mail_window_util.h"

@@ -10,8 +10,8 @@
 #include "storage/app/main_storage.h"
 #include "ui/base/account_setting.h"
 #include "ui/base/window_hooks.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/fields/calendar_settings.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 
 namespace ui {
 namespace {

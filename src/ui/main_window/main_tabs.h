@@ -3,8 +3,8 @@
 #include <array>
 
 #include "platform/base/timer.h"
+#include "ui/base/tab_pages.h"
 #include "ui/framework/label.h"
-#include "ui/main_window/tab_pages.h"
 
 namespace ui {
 

@@ -10,12 +10,12 @@
 #include "platform/base/timer.h"
 #include "platform/system/session.h"
 #include "shared/error.h"
-#include "ui/application/quit.h"
 #include "ui/base/window_ex.h"
 #include "ui/main_window/active_check.h"
 #include "ui/main_window/client_guide.h"
 #include "ui/main_window/main_tabs.h"
 #include "ui/main_window/mouse_wheel_helper.h"
+#include "ui/main_window/quit.h"
 #include "ui/tray/tray_icon.h"
 
 namespace platform {

@@ -4,7 +4,7 @@
 
 #include "platform/base/timer.h"
 #include "platform/system/system_info.h"
-#include "ui/main_window/tab_pages.h"
+#include "ui/base/tab_pages.h"
 
 namespace ui {
 

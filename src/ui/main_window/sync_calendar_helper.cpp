@@ -4,7 +4,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 
 namespace ui {
 namespace {

@@ -11,8 +11,8 @@
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_page/mailbox_names.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {

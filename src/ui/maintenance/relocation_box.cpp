@@ -6,8 +6,8 @@
 #include "platform/files/files.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
-#include "ui/main_window/disk_check.h"
 #include "ui/main_window/main_window.h"
+#include "ui/maintenance/disk_check.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {

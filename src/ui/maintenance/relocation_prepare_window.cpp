@@ -10,12 +10,12 @@
 #include "shared/thread_manager.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
-#include "ui/application/quit.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
-#include "ui/main_window/disk_check.h"
 #include "ui/main_window/main_window.h"
+#include "ui/main_window/quit.h"
+#include "ui/maintenance/disk_check.h"
 
 namespace ui {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "shared/thread_manager.h"
 #include "storage/app/vacuum.h"
-#include "ui/application/quit.h"
-#include "ui/application/ui_resources.h"
 #include "ui/framework/label.h"
+#include "ui/main_window/quit.h"
+#include "ui/skin/ui_resources.h"
 
 namespace ui {
 

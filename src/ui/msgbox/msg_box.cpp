@@ -4,10 +4,10 @@
 
 #include "model/cache/accounts.h"
 #include "platform/base/task_runner.h"
+#include "ui/base/window_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

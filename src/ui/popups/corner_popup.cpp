@@ -1,6 +1,6 @@
 #include "ui/popups/corner_popup.h"
 
-#include "ui/utils/window_util.h"
+#include "ui/base/window_util.h"
 
 namespace ui {
 namespace {

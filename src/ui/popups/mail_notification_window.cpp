@@ -13,7 +13,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/tray/tray_icon.h"

@@ -1,10 +1,10 @@
 #include "ui/remind/gdpr_notify_window.h"
 
 #include "ui/base/sys_setting.h"
+#include "ui/base/web_page_setting.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/main_window/web_page_setting.h"
 
 namespace ui {
 namespace {

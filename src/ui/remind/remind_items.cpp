@@ -2,7 +2,7 @@
 
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/mailbox_names.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 

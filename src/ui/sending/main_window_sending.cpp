@@ -22,12 +22,12 @@
 #include "storage/mail/sent_mail.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

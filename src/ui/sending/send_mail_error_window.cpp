@@ -11,17 +11,17 @@
 #include "shared/utf8.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/memory_image.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/reverify_util.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

@@ -4,9 +4,9 @@
 #include <numbers>
 
 #include "shared/thread_manager.h"
+#include "ui/base/window_util.h"
 #include "ui/framework/resource_package.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

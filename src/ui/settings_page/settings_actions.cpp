@@ -17,15 +17,16 @@
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "ui/application/quit.h"
 #include "ui/base/sys_setting.h"
+#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/calendar/calendar_prompts.h"
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/login_window/load_mail_data_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/web_page_setting.h"
+#include "ui/main_window/quit.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/network/proxy_check.h"
 #include "ui/remind/mailbox_remind_window.h"
@@ -33,7 +34,6 @@
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

@@ -22,12 +22,12 @@
 #include "shared/version.h"
 #include "storage/mail/mailbox_names.h"
 #include "ui/base/sys_setting.h"
-#include "ui/calendar/calendar_util.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_page/mailbox_names.h"
-#include "ui/utils/reverify_util.h"
+#include "ui/login_window/reverify_util.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {

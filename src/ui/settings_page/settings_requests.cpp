@@ -6,7 +6,7 @@
 #include "ui/folders/mailbox_setting_window.h"
 #include "ui/lock/app_locker_window.h"
 #include "ui/login_window/server_setting_window.h"
-#include "ui/mail_page/aggregation.h"
+#include "ui/mail_commands/aggregation.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/settings_page/settings_view.h"

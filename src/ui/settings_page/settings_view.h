@@ -7,7 +7,7 @@
 
 #include "engine/pages/js_module.h"
 #include "shared/filter_rule.h"
-#include "ui/main_window/tab_pages.h"
+#include "ui/base/tab_pages.h"
 #include "ui/webview/cef_web_view.h"
 
 namespace ui {

@@ -12,6 +12,7 @@
 #include "shared/mail_domains.h"
 #include "ui/base/windows_manager.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
@@ -19,7 +20,6 @@
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/reverify_util.h"
 
 namespace ui {
 namespace {

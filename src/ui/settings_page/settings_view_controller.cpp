@@ -15,7 +15,7 @@
 #include "platform/files/path.h"
 #include "shared/scheme_url.h"
 #include "shared/url_text.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/settings_page/settings_document.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/webview/page_script.h"

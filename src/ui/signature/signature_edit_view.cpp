@@ -4,7 +4,7 @@
 #include "engine/pages/foreign_html.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/global_resources.h"
 #include "ui/webview/page_script.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "ui/mail_write_view/editor_view.h"
+#include "ui/editor/editor_view.h"
 #include "ui/webview/web_view_controller.h"
 
 namespace ui {

@@ -5,12 +5,12 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "platform/base/log.h"
+#include "ui/base/clipboard_util.h"
+#include "ui/editor/popups/toolbar_buttons.h"
 #include "ui/framework/box.h"
-#include "ui/mail_write_window/popups/toolbar_buttons.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/signature/signature_controller.h"
 #include "ui/signature/signature_edit_view.h"
-#include "ui/utils/clipboard_util.h"
 #include "ui/utils/embedded_pictures.h"
 
 namespace ui {

@@ -8,7 +8,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "ui/base/dialog_window.h"
-#include "ui/mail_write_window/edit_toolbar.h"
+#include "ui/editor/edit_toolbar.h"
 
 namespace ui {
 

@@ -9,7 +9,7 @@
 #include "model/cache/cloud_data_cache.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
-#include "ui/application/html_loader.h"
+#include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/signature/signature_edit_window.h"

@@ -6,9 +6,9 @@
 #include "model/cache/photo_cache.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/box.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 

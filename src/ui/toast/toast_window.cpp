@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "ui/base/window_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

@@ -8,10 +8,10 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "ui/base/unsaved_mails.h"
 #include "ui/base/windows_manager.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/unsaved_mails.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

@@ -10,7 +10,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
-#include "ui/calendar/calendar_util.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 

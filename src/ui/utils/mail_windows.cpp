@@ -2,9 +2,9 @@
 
 #include "entity/mail_meta.h"
 #include "ui/base/window_hooks.h"
+#include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/utils/mail_window_util.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 

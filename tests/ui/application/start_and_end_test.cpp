@@ -7,13 +7,13 @@
 #include "platform/system/session.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
-#include "ui/application/html_loader.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
+#include "ui/base/html_loader.h"
+#include "ui/base/window_size_config.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/mail_read_window/mail_read_window.h"
-#include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/contacts/contact_fields.h"
+#include "engine/contacts/group_factory.h"
 #include "entity/vcard.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -17,11 +18,10 @@
 #include "ui/contacts/contact_window.h"
 #include "ui/contacts/contacts_repair.h"
 #include "ui/contacts/group_chooser.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/contacts/group_members_window.h"
 #include "ui/contacts/group_window.h"
-#include "ui/mail_write_window/recipients/contact_edit.h"
-#include "ui/mail_write_window/recipients/match_input_window.h"
+#include "ui/editor/recipients/contact_edit.h"
+#include "ui/editor/recipients/match_input_window.h"
 
 namespace {
 

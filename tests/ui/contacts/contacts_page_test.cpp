@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/contacts/group_factory.h"
 #include "entity/contact.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -10,7 +11,6 @@
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_list.h"
-#include "ui/contacts/group_factory.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/msgbox/msg_box.h"
 

@@ -8,8 +8,8 @@
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
 
 namespace {
 

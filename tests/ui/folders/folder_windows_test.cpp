@@ -16,7 +16,7 @@
 #include "ui/folders/mailbox_setting_window.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/mail_page/aggregation.h"
+#include "ui/mail_commands/aggregation.h"
 
 namespace {
 

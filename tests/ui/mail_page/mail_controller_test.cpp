@@ -16,10 +16,10 @@
 #include "storage/search/match_expression.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_list_cache_util.h"
-#include "ui/mail_page/mail_menu_handler.h"
-#include "ui/mail_page/mail_operation.h"
 
 namespace {
 

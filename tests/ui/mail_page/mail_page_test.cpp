@@ -9,9 +9,9 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
+#include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/mail_page/mail_operation.h"
 #include "ui/main_window/main_window.h"
 
 namespace {

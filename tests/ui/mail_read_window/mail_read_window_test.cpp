@@ -5,7 +5,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/mail_page/mail_operation.h"
+#include "ui/mail_commands/mail_operation.h"
 
 namespace ui {
 namespace {

@@ -14,12 +14,12 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/editor/recipients/at_match_window.h"
+#include "ui/editor/recipients/contact_list.h"
+#include "ui/editor/recipients/recipient_rows.h"
+#include "ui/editor/recipients/regular_mail_panel.h"
+#include "ui/editor/recipients/sender_list_menu.h"
 #include "ui/mail_write_window/mail_write_controller.h"
-#include "ui/mail_write_window/recipients/at_match_window.h"
-#include "ui/mail_write_window/recipients/contact_list.h"
-#include "ui/mail_write_window/recipients/recipient_rows.h"
-#include "ui/mail_write_window/recipients/regular_mail_panel.h"
-#include "ui/mail_write_window/recipients/sender_list_menu.h"
 
 namespace test {
 namespace {

@@ -6,12 +6,12 @@
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/base/account_setting.h"
 #include "ui/base/sys_setting.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/login_window/login_window.h"
-#include "ui/mail_write_window/mail_write_configs.h"
-#include "ui/main_window/disk_check.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/sync_calendar_helper.h"
+#include "ui/maintenance/disk_check.h"
 #include "ui/maintenance/relocation_box.h"
 
 namespace test {

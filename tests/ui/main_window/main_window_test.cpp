@@ -6,9 +6,9 @@
 #include "platform/files/files.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
+#include "ui/base/window_size_config.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/main_window/settings_page.h"
-#include "ui/main_window/window_size_config.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "tests/ui/support/window_test.h"
+#include "ui/base/unsaved_mails.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/unsaved_mails.h"
 
 namespace test {
 

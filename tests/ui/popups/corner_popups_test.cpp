@@ -1,11 +1,11 @@
 #include "platform/base/time.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/base/window_util.h"
 #include "ui/framework/list_box.h"
 #include "ui/popups/attachment_notification_window.h"
 #include "ui/popups/attachment_saved_item.h"
 #include "ui/popups/message_notification_window.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

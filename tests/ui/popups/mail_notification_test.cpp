@@ -4,12 +4,12 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "tests/ui/main_window/main_window_test_support.h"
+#include "ui/base/window_util.h"
 #include "ui/framework/list_box.h"
 #include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/popups/mail_notification_window.h"
-#include "ui/utils/window_util.h"
 
 namespace ui {
 namespace {

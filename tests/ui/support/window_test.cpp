@@ -6,16 +6,16 @@
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/offered_data.h"
-#include "ui/application/ui_resources.h"
 #include "ui/base/account_setting.h"
 #include "ui/base/sys_setting.h"
+#include "ui/editor/mail_write_configs.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_write_window/mail_write_configs.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/remind/new_features_window.h"
+#include "ui/skin/ui_resources.h"
 
 namespace test {
 namespace {

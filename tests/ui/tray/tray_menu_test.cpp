@@ -5,9 +5,9 @@
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/base/unsaved_mails.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_template/mail_template_window.h"
-#include "ui/main_window/unsaved_mails.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/tray/main_tray_menu.h"
 

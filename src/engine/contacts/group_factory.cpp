@@ -1,0 +1,232 @@
+#include "engine/contacts/group_factory.h"
+
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "engine/contacts/group_card.h"
+#include "engine/contacts/sync_contact.h"
+#include "entity/vcard.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_factory.h"
+#include "model/lookup/contact_util.h"
+#include "model/notify/delegates.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/ids.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace ui {
+namespace {
+
+using entity::ContactDetail;
+using qx::StoredContacts;
+using Edit = std::function<void(ContactDetail* card)>;
+
+constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
+constexpr uint8_t kToBeUploaded = 1;          // …::Status
+
+void TellContactsChanged() {
+  notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
+}
+
+void EditGroups(std::map<int64_t, Edit> edits) {
+  const auto work = [edits = std::move(edits)] {
+    StoredContacts stored;
+    for (const auto& [cid, edit] : edits) {
+      if (!qx::EditGroupCard(cid, edit, &stored)) LOG(ERROR) << "Group was not changed, cid=" << cid;
+    }
+    return stored.groups;
+  };
+  shared::PostTaskForResult(shared::QX_DB, work, [](const qx::GroupInfos& groups) {
+    if (groups.empty()) return;
+    qx::ContactFactory::UpdateGroups({}, groups);
+    TellContactsChanged();
+  });
+}
+
+// Reading the address book.
+
+class AccountWatch {
+ public:
+  AccountWatch() {
+    accounts_.account_added = accounts_.account_removed = [this](const entity::AccountMeta&) {
+      if (is_read) GroupFactory::CreateGroupAndContact();
+    };
+  }
+  bool is_read = false;
+
+ private:
+  notify::AccountNotificationDelegate accounts_;
+};
+
+StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
+  StoredContacts book;
+  storage::ContactExProvider* const provider = storage::ContactsStorage::GetInstance()->contact_ex_provider();
+  std::vector<entity::ContactEx> groups, contacts;
+  std::vector<std::pair<int64_t, std::string>> addresses;
+  if (!provider || !provider->GetContactsByType(kGroup, &groups) || !provider->GetAllContacts(&contacts) ||
+      !provider->GetContactEmails(&addresses)) {
+    LOG(ERROR) << "Read address book failed.";
+    return book;
+  }
+  for (const entity::ContactEx& group : groups) {
+    if (!group.Uid.empty()) qx::ReadStoredContact(group.CID, &book);
+  }
+  std::map<int64_t, std::vector<std::string>> emails;
+  for (auto& [cid, address] : addresses) emails[cid].push_back(std::move(address));
+  for (entity::ContactEx& row : contacts) {
+    if (row.Uid.empty() || !accounts.contains(row.AccountId)) continue;
+    const auto info = std::make_shared<qx::ContactInfo>();
+    info->pinyin = qx::GetNamePinyin(row.Name);
+    info->emails = std::move(emails[row.CID]);
+    info->contact = std::move(row);
+    book.contacts.push_back(info);
+  }
+  std::set<std::string_view> uids;
+  for (const qx::ContactInfoPtr& info : book.contacts) uids.insert(info->contact.Uid);
+  std::erase_if(book.groups, [&](const qx::GroupInfoPtr& group) {  // gone with its account
+    return !accounts.contains(group->account_id) &&
+           std::ranges::none_of(group->members, [&](const std::string& uid) { return uids.contains(uid); });
+  });
+  return book;
+}
+
+// New cards.
+
+StoredContacts StoreNewGroup(const std::string& name, const std::set<std::string>& members) {
+  StoredContacts stored;
+  qx::CreateGroupCard(name, members, &stored);
+  return stored;
+}
+
+// False: the copy was not stored. One that cannot be read, or has no name, is left out.
+bool CopyContact(storage::ContactsStorage* storage, int64_t cid, StoredContacts* stored) {
+  entity::VCard row;
+  if (!storage->vcard_provider()->GetVCard(cid, &row)) return true;
+  const auto card = storage->MakeContactDetail(&row);
+  if (!card || card->fn.value.empty()) return true;
+  const std::string uid = platform::NewGuid();
+  card->SetUid(uid);
+  card->grouping = {};
+  card->others.clear();  // they are the other book's
+  row = {.AccountId = row.AccountId, .Status = kToBeUploaded, .Type = kPersonal, .Href = uid + ".vcf"};
+  vcard::WriteVCard(*card, &row.Raw);
+  return storage->SaveContact(&row, false) && qx::ReadStoredContact(row.CID, stored);
+}
+
+StoredContacts CopyAll(const std::set<int64_t>& cids, int64_t group) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  StoredContacts stored;
+  const bool copied = storage->vcard_provider() && storage->ExecuteInTransaction([&] {
+    for (const int64_t cid : cids) {
+      if (!CopyContact(storage, cid, &stored)) return false;
+    }
+    if (group <= 0 || stored.contacts.empty()) return true;
+    const qx::ContactInfos copies = stored.contacts;
+    return qx::EditGroupCard(
+        group,
+        [&](ContactDetail* card) {
+          for (const qx::ContactInfoPtr& copy : copies) card->AddMember(copy->contact.Uid);
+        },
+        &stored);
+  });
+  if (copied) return stored;
+  LOG(ERROR) << "Copy contacts failed, group " << group;
+  return {};
+}
+
+}  // namespace
+
+void GroupFactory::EnsureGroupAndContact() {
+  if (!platform::Lazy<AccountWatch>::Get()->is_read) CreateGroupAndContact();
+}
+
+void GroupFactory::CreateGroupAndContact(std::function<void()> done) {
+  platform::Lazy<AccountWatch>::Get()->is_read = true;
+  shared::PostTaskForResult(
+      shared::QX_DB, [accounts = cache::GetActiveAccountIds(true)] { return ReadAddressBook(accounts); },
+      [done = std::move(done)](const StoredContacts& book) {
+        cache::GetContactsCache()->ResetGroups(book.groups);
+        cache::GetContactsCache()->ResetContacts(book.contacts);
+        TellContactsChanged();
+        if (done) done();
+      });
+}
+
+void GroupFactory::CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [name, members = std::move(members)] { return StoreNewGroup(name, members); },
+      [created = std::move(created)](const StoredContacts& stored) {
+        const qx::GroupInfoPtr group = stored.groups.empty() ? nullptr : stored.groups.front();
+        if (group) {
+          qx::ContactFactory::UpdateGroups({}, stored.groups);
+          TellContactsChanged();
+        } else {
+          LOG(ERROR) << "Create group failed.";
+        }
+        if (created) created(group ? group->cid : 0, group);
+      });
+}
+
+void GroupFactory::ModifyGroup(int64_t cid, const std::string& name) {
+  EditGroups({{cid, [name](ContactDetail* card) {
+                 card->SetFormattedName(name);
+                 card->SetName(name);
+               }}});
+}
+
+void GroupFactory::RemoveGroup(int64_t cid) {
+  qx::SyncContact::Delele({cid}, {});
+}
+
+void GroupFactory::AddMembers(int64_t cid, std::set<std::string> members) {
+  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
+                 for (const std::string& member : members) qx::AddGroupMember(member, card);
+               }}});
+}
+
+void GroupFactory::DelMembers(int64_t cid, std::set<std::string> members) {
+  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
+                 for (const std::string& member : members) qx::RemoveGroupMember(member, card);
+               }}});
+}
+
+void GroupFactory::SetMembers(int64_t cid, std::set<std::string> before, std::set<std::string> members) {
+  EditGroups({{cid, [before = std::move(before), members = std::move(members)](ContactDetail* card) {
+                 std::erase_if(card->members, [&](const entity::ContactDetailItem& member) {
+                   return before.contains(member.value) && !members.contains(member.value);
+                 });
+                 const std::set<std::string> stored = card->GetMembers();
+                 for (const std::string& member : members) {
+                   if (!before.contains(member) && !stored.contains(member)) card->AddMember(member);
+                 }
+               }}});
+}
+
+void GroupFactory::MemberChange(const std::string& member, std::set<int64_t> joined, std::set<int64_t> left) {
+  std::map<int64_t, Edit> edits;
+  for (const int64_t cid : joined) edits[cid] = [member](ContactDetail* card) { qx::AddGroupMember(member, card); };
+  for (const int64_t cid : left) edits[cid] = [member](ContactDetail* card) { qx::RemoveGroupMember(member, card); };
+  if (!edits.empty()) EditGroups(std::move(edits));
+}
+
+void GroupFactory::CopyContacts(std::set<int64_t> cids, int64_t group) {
+  if (cids.empty()) return;
+  shared::PostTaskForResult(
+      shared::QX_DB, [cids = std::move(cids), group] { return CopyAll(cids, group); },
+      [](const StoredContacts& stored) {
+        if (stored.contacts.empty()) return;
+        qx::ContactFactory::UpdateContactViews({}, stored.contacts);
+        if (!stored.groups.empty()) qx::ContactFactory::UpdateGroups({}, stored.groups);
+        TellContactsChanged();
+      });
+}
+
+}  // namespace ui

@@ -1,0 +1,111 @@
+#include "ui/base/clipboard_util.h"
+
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "platform/window/canvas.h"
+#include "shared/html_text.h"
+#include "shared/paths.h"
+
+namespace ui {
+namespace {
+
+using platform::DataFormat;
+
+constexpr int64_t kLargestPictureFile = 256 << 20;
+
+}  // namespace
+
+bool GetDroppedFiles(const platform::OfferedData& data, std::vector<std::string>* paths) {
+  *paths = data.GetFiles();
+  return !paths->empty();
+}
+
+bool GetEmlFilesFromDataObject(const platform::OfferedData& data, std::vector<std::string>* paths) {
+  bool any = false;
+  for (std::string& path : data.GetFiles()) {
+    if (!platform::EqualsIgnoringCase(platform::ExtensionOf(path), ".eml")) continue;
+    any = true;
+    if (paths) paths->push_back(std::move(path));
+  }
+  return any;
+}
+
+bool ReadClipboardHtml(std::string* html) {
+  const platform::OfferedData clipboard = platform::GetClipboard();
+  if (!clipboard.Has(DataFormat::kHtml)) return false;
+  *html = clipboard.GetHtml();
+  return true;
+}
+
+bool ReadClipboardAnsiText(std::string* text) {
+  const platform::OfferedData clipboard = platform::GetClipboard();
+  if (!clipboard.Has(DataFormat::kText)) return false;
+  *text = clipboard.GetText();
+  return true;
+}
+
+bool GetClipboardPlainText(std::string* text) {
+  if (ReadClipboardAnsiText(text)) return true;
+  std::string html;
+  if (!ReadClipboardHtml(&html)) return false;
+  text->clear();
+  shared::StripHtmlTags(html, text);
+  return true;
+}
+
+bool ClipboardPrefersBitmap() {
+  const platform::OfferedData clipboard = platform::GetClipboard();
+  return clipboard.Has(DataFormat::kImage) && !clipboard.Has(DataFormat::kHtml) && !clipboard.Has(DataFormat::kFiles) &&
+         !clipboard.Has(DataFormat::kText);
+}
+
+bool ClipboardPrefersFiles() {
+  const platform::OfferedData clipboard = platform::GetClipboard();
+  return clipboard.Has(DataFormat::kFiles) && !clipboard.Has(DataFormat::kHtml);
+}
+
+bool SaveClipboardBitmap(const std::string& path) {
+  const platform::ImagePtr picture = platform::GetClipboard().GetImage();
+  const std::string png = picture ? platform::EncodeImage(*picture, platform::ImageType::kPng) : "";
+  return !png.empty() && platform::WriteFile(path, png);
+}
+
+std::string SaveClipboardBitmapToTempFile() {
+  const std::string folder = shared::GetPath(shared::paths::DIR_TMP);
+  if (!platform::CreateFolder(folder)) return "";
+  const std::string path = platform::CreateTemporaryFile(folder, "paste", ".png");
+  if (path.empty() || SaveClipboardBitmap(path)) return path;
+  platform::DeletePath(path, false);
+  return "";
+}
+
+std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event) {
+  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
+  if (!event.down || !pastes) return {};
+  if (ClipboardPrefersBitmap()) return {SaveClipboardBitmapToTempFile()};
+  std::vector<std::string> files;
+  if (ClipboardPrefersFiles()) GetDroppedFiles(platform::GetClipboard(), &files);
+  return files;
+}
+
+bool WriteBitmapToClipboard(const std::string& path) {
+  const platform::Animation file = platform::DecodeImage(platform::ReadFile(path, kLargestPictureFile).value_or(""));
+  const platform::ImagePtr picture = file.frames.empty() ? nullptr : file.frames[0];
+  const auto opaque = picture ? platform::Image::Make(picture->width(), picture->height()) : nullptr;
+  if (!opaque) {
+    LOG(ERROR) << "WriteBitmapToClipboard: failed to read a picture";
+    return false;
+  }
+  {
+    const platform::Rect whole{0, 0, picture->width(), picture->height()};
+    platform::Canvas canvas(opaque);
+    canvas.FillRect(whole, 0xFFFFFFFF);
+    canvas.DrawImage(picture, whole, whole);
+  }
+  platform::SetClipboard({.image = opaque});
+  return true;
+}
+
+}  // namespace ui

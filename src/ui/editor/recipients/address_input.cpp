@@ -1,0 +1,115 @@
+#include "ui/editor/recipients/address_input.h"
+
+#include <algorithm>
+#include <set>
+
+#include "shared/address_text.h"
+#include "shared/utf8.h"
+#include "ui/framework/string_util.h"
+
+namespace ui {
+namespace {
+
+bool IsBlank(char32_t character) {
+  return character == U' ' || character == U'\t' || character == 0xA0 || character == 0x3000;
+}
+
+bool IsValid(std::string_view address) {
+  return !shared::GetMailUser(address).empty();
+}
+
+// Without empty pieces and without blanks around them.
+template <class IsSeparator>
+std::vector<std::string> Split(std::string_view text, IsSeparator is_separator) {
+  std::vector<std::string> pieces;
+  const auto add = [&](size_t from, size_t to) {
+    const std::string_view piece = Trim(text.substr(from, to - from));
+    if (!piece.empty()) pieces.emplace_back(piece);
+  };
+  size_t begin = 0;
+  for (size_t position = 0; position < text.size();) {
+    const size_t at = position;
+    if (!is_separator(shared::NextCharacter(text, &position), at)) continue;
+    add(begin, at);
+    begin = position;
+  }
+  add(begin, text.size());
+  return pieces;
+}
+
+// Several that are better than the one they came from: all of them are addresses.
+bool AreAddresses(const std::vector<std::string>& pieces) {
+  return !pieces.empty() && std::ranges::all_of(pieces, IsValid);
+}
+
+std::string GetAddressIn(const std::string& piece) {
+  const size_t open = piece.find('<'), close = piece.find('>');
+  if (open == std::string::npos || close == std::string::npos || close < open) return piece;
+  return std::string(Trim(std::string_view(piece).substr(open + 1, close - open - 1)));
+}
+
+PastedAddress ReadNameAndAddress(const std::string& piece) {
+  const size_t open = piece.rfind('<');
+  if (open == std::string::npos || !piece.ends_with('>')) return {{}, piece};
+  std::string_view name = Trim(std::string_view(piece).substr(0, open));
+  while (name.starts_with('"')) name.remove_prefix(1);
+  while (name.ends_with('"')) name.remove_suffix(1);
+  const std::string_view address = std::string_view(piece).substr(open + 1, piece.size() - open - 2);
+  return {std::string(Trim(name)), std::string(Trim(address))};
+}
+
+}  // namespace
+
+bool IsAddressSeparator(char32_t character) {
+  constexpr std::u32string_view kMarks = U",;\n\r\uFF0C\uFF1B\u3001";
+  return IsBlank(character) || kMarks.find(character) != std::u32string_view::npos;
+}
+
+std::vector<std::string> SplitTypedAddresses(std::string_view text) {
+  std::vector<std::string> addresses;
+  for (const std::string& piece : Split(text, [](char32_t c, size_t) { return IsAddressSeparator(c); })) {
+    const std::string address = GetAddressIn(piece);
+    const auto parts = Split(address, [](char32_t c, size_t) { return c == U'\''; });
+    if (!IsValid(address) && AreAddresses(parts)) {
+      addresses.insert(addresses.end(), parts.begin(), parts.end());
+    } else {
+      addresses.push_back(IsValid(address) ? address : piece);
+    }
+  }
+  return addresses;
+}
+
+std::vector<PastedAddress> ParseAddressList(std::string_view text) {
+  // A quote that nobody closes on its line is a letter like others.
+  size_t quoted_until = 0;
+  const auto is_separator = [&](char32_t character, size_t at) {
+    if (at < quoted_until) return false;
+    if (character == U'"') {
+      const size_t close = text.find_first_of("\"\n", at + 1);
+      if (close != std::string_view::npos && text[close] == '"') quoted_until = close + 1;
+    }
+    return IsAddressSeparator(character) && !IsBlank(character);
+  };
+  std::vector<PastedAddress> addresses;
+  std::set<std::string> seen;
+  const auto add = [&](PastedAddress address) {
+    if (!address.address.empty() && seen.insert(address.address).second) addresses.push_back(std::move(address));
+  };
+  for (const std::string& piece : Split(text, is_separator)) {
+    const auto words = Split(piece, [](char32_t c, size_t) { return IsBlank(c); });
+    if (words.size() > 1 && AreAddresses(words)) {
+      for (const std::string& word : words) add({{}, word});
+    } else {
+      add(ReadNameAndAddress(piece));
+    }
+  }
+  return addresses;
+}
+
+std::string FormatContact(std::string_view name, std::string_view address) {
+  std::string plain(name);
+  std::erase(plain, '"');
+  return "\"" + plain + "\"<" + std::string(address) + ">";
+}
+
+}  // namespace ui

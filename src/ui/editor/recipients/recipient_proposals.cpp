@@ -1,0 +1,93 @@
+#include "ui/editor/recipients/recipient_proposals.h"
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+#include "shared/address_text.h"
+#include "shared/mail_address_auto_completion.h"
+
+namespace ui {
+
+RecipientProposals::RecipientProposals(MatchList::ChooseCallback chosen,
+                                       std::function<void(const std::string&)> deleted, std::function<void(int)> go_on)
+    : chosen_(std::move(chosen)), deleted_(std::move(deleted)), go_on_(std::move(go_on)) {}
+
+RecipientProposals::~RecipientProposals() {
+  if (window_) window_->Destroy();
+}
+
+void RecipientProposals::Update(WindowId owner, const std::string& typed, const Rect& line,
+                                std::set<std::string> present) {
+  if (typed.empty()) return Hide();
+  typed_ = typed;
+  present_ = std::move(present);
+  waiting_ = true;
+  held_key_ = 0;
+  helper_.Start(typed, [this, owner, line](const std::string& text, const RecipientMatches& matches) {
+    DidMatch(owner, text, matches, line);
+  });
+}
+
+void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches,
+                                  const Rect& line) {
+  constexpr size_t kMostAddresses = 25;
+  waiting_ = false;
+  const int key = std::exchange(held_key_, 0);
+  for (qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
+    std::erase_if(*contacts, [this](const auto& contact) { return present_.contains(contact.Email); });
+  }
+  long_names_.clear();
+  for (const qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
+    for (const auto& contact : *contacts) {
+      if (contact.Name.find(' ') != std::string::npos) long_names_.push_back(platform::ToLowerAscii(contact.Name));
+    }
+  }
+  std::vector<std::string> addresses;
+  if (matches.empty()) {
+    shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
+    if (addresses.empty()) {
+      Hide();
+      if (key) go_on_(key);
+      return;
+    }
+  }
+  if (!window_) window_ = MatchInputWindow::Make(owner, ToWeakCallback(chosen_), ToWeakCallback(deleted_));
+  if (!window_) return;
+  if (matches.empty()) {
+    window_->ShowAddresses(typed, addresses, line);
+  } else {
+    window_->ShowResults(typed, matches, line);
+  }
+  if (key && !window_->OnOwnerKey({.key = key})) go_on_(key);
+}
+
+// Nobody must get a mail because he was proposed for the letters before the last one. So who is faster than the answer
+// waits for it, but not when he has typed a whole address.
+bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
+  const platform::Modifiers& held = event.modifiers;
+  const bool ends = event.key == platform::kKeyReturn || event.key == platform::kKeyTab;
+  const bool chooses = (ends || event.key == platform::kKeySpace) && !held.ctrl && !held.alt && !held.shift;
+  if (!waiting_ || !chooses) return window_ && window_->OnOwnerKey(event);
+  if (!ends || !shared::GetMailUser(typed_).empty()) return false;
+  held_key_ = event.key;
+  return true;
+}
+
+bool RecipientProposals::ExpectsBlank() const {
+  const std::string typed = platform::ToLowerAscii(typed_) + " ";
+  return !typed_.empty() && std::ranges::any_of(long_names_, [&](const std::string& name) {
+    const size_t at = name.find(typed);
+    return at == 0 || (at != std::string::npos && name[at - 1] == ' ');
+  });
+}
+
+void RecipientProposals::Hide() {
+  helper_.Cancel();
+  typed_.clear();
+  long_names_.clear();
+  waiting_ = false;
+  held_key_ = 0;
+  if (IsShown()) window_->Hide();
+}
+
+}  // namespace ui

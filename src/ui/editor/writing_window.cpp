@@ -1,0 +1,98 @@
+#include "ui/editor/writing_window.h"
+
+#include "engine/pages/js_storage_module.h"
+#include "engine/pages/js_ui_module.h"
+#include "platform/window/screen.h"
+#include "ui/base/max_button.h"
+#include "ui/editor/editor_view.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+
+void WritingWindow::InitHead(std::set<int> absent_tools) {
+  subject_ = FindControl<RichEdit>("rch_edt_sbj");
+  rows_ = std::make_unique<RecipientRows>(
+      this, RecipientRows::Events{.changed = [this] { DidChangePeople(); },
+                                  .left = [this] { subject_->SetFocus(); },
+                                  .forgotten = [this](const std::string& address) { DidForgetContact(address); }});
+  const auto go_to_text = [this] {
+    editor_->SetEditFocus();
+    rows_->HideEmptyRows();
+    return false;
+  };
+  subject_->AttachReturn([=](const EventArgs&) { return go_to_text(); });
+  subject_->AttachEvent(kEventTab,
+                        [=](const EventArgs& args) { return (args.key_state & kHeldShift) != 0 || go_to_text(); });
+  toolbar_ = std::make_unique<EditToolbar>(
+      this, std::move(absent_tools),
+      ToWeakCallback([this](const std::vector<std::string>& paths) { InsertPictures(paths); }));
+}
+
+void WritingWindow::ShowEditor(EditorView* view, const std::shared_ptr<qx::JsUIModule>& page) {
+  editor_ = view;
+  toolbar_->SetView(view);
+  page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
+  const auto host = std::make_shared<qx::AppHost>();
+  host->RegisterModule(page);
+  host->RegisterModule(std::make_shared<qx::JsStorageModule>());
+  FindControl<Box>("cef_browser_box")->Add(view);
+  view->CreateBrowser({
+      .app_host = host,
+      .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback([this] { OnRendererGone(); })),
+      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
+      .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
+        TakeDroppedFiles(paths);
+        return true;
+      }),
+  });
+  spell_check_.spell_check_changed = [view](bool on) { view->EnableSpellingChk(on); };
+}
+
+bool WritingWindow::OnHeadClick(const EventArgs& args) {
+  const std::string name = args.sender->GetName();
+  if (toolbar_->OnClick(args) || rows_->OnClick(name)) return true;
+  if (name == "btn_close") {
+    Close();
+  } else if (name == "max_restore_btn") {
+    ToggleMaximized(this);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void WritingWindow::ShowTipsBox(const std::string& text, std::function<void()> closed) {
+  ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->ShowModal(GetHandle(), [closed = std::move(closed)](int) {
+    if (closed) closed();
+  });
+}
+
+void WritingWindow::OnFocus(bool focused) {
+  const WeakFlag alive = GetWeakFlag();
+  WindowEx::OnFocus(focused);
+  if (!focused && editor_ && !alive.expired()) FoldHeadSoon();
+}
+
+// When it is the page that has the keys now, and not another window. What folds takes the text along, which must not
+// happen while it is being pressed.
+void WritingWindow::FoldHeadSoon() {
+  constexpr int64_t kDelayMs = 70;
+  fold_timer_.Start(kDelayMs, [this] {
+    if (platform::GetActiveWindow() != GetHandle() || platform::GetFocusedWindow() == GetHandle()) return;
+    platform::IsHeld(platform::Button::kLeft) ? FoldHeadSoon() : FoldHead();
+  });
+}
+
+void WritingWindow::OnSize(Size size, platform::WindowState state) {
+  const WeakFlag alive = GetWeakFlag();
+  WindowEx::OnSize(size, state);
+  if (!alive.expired() && subject_) ShowMaxButton(this, "btn_black1", state);
+}
+
+}  // namespace ui

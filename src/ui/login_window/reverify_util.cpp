@@ -1,0 +1,171 @@
+#include "ui/login_window/reverify_util.h"
+
+#include <map>
+
+#include "engine/accounts/oauth_switch_status.h"
+#include "engine/folders/folder_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/session_info.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/time.h"
+#include "protocol/base/error_code.h"
+#include "protocol/base/operation_manager.h"
+#include "protocol/pop/pop_operations.h"
+#include "shared/address_text.h"
+#include "shared/mail_domains.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/login_window/login_window.h"
+#include "ui/login_window/server_setting_window.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+using notify::AccountNotification;
+
+constexpr int kCheckPriority = 2;
+
+void Tell(AccountNotification::Kind event, int64_t account) {
+  if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
+    AccountNotification::GetList()->Invoke(event, *meta);
+  }
+}
+
+void MarkVerified(int64_t account) {
+  cache::UpdateAccountAuthentication(account, true);
+  Tell(AccountNotification::kVerified, account);
+}
+
+bool IsRefusedLogin(uint8_t kind, const shared::ErrorPtr& error) {
+  if (!error) return false;
+  if (kind == entity::kWebmail) return error->domain == "RORAV Login Error Domain" && error->code == 1;
+  if (kind == entity::kActiveSync) return error->domain == "Exchange Http Error" && error->code == 401;
+  return (kind == entity::kImap || kind == entity::kPop) && IsMailAuthErrorCode(error);
+}
+
+// One refused login fails the work on each folder: the user is asked once, and not again as soon as he has said no.
+std::map<int64_t, int64_t>& GetAnswerTimes() {
+  static std::map<int64_t, int64_t> times;  // by account
+  return times;
+}
+
+bool WasJustAsked(int64_t account) {
+  constexpr int64_t kQuietMs = 30000;
+  const auto answered = GetAnswerTimes().find(account);
+  return answered != GetAnswerTimes().end() && platform::TicksMs() - answered->second < kQuietMs;
+}
+
+}  // namespace
+
+bool IsMailAuthErrorCode(const shared::ErrorPtr& error) {
+  if (!error || error->category == shared::Error::kDatabase || error->category == shared::Error::kSystem) return false;
+  return error->code == static_cast<uint32_t>(mail::ErrorCode::Authentication) ||
+         error->code == static_cast<uint32_t>(mail::ErrorCode::QXAuthConfined);
+}
+
+bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error) {
+  if (!IsRefusedLogin(account.kind, error)) return false;
+  Tell(AccountNotification::kLoginFailed, account.id);
+  return true;
+}
+
+bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error) {
+  if (!IsLoginVerifyError(account, error)) return false;
+  cache::UpdateAccountAuthentication(account.id, false);
+  // Who is typing the new password is not interrupted.
+  const bool mending = WindowsManager::GetInstance()->FindWindow<ServerSettingWindow>(ServerSettingWindow::kName);
+  if (!mending && !WasJustAsked(account.id)) ShowVerifyFailedMsgBox(account.id);
+  return true;
+}
+
+void ShowVerifyFailedMsgBox(int64_t id) {
+  cache::UpdateAccountAuthentication(id, false);
+  const cache::AccountInfoPtr account = cache::GetAccount(id);
+  if (!account) return;
+  const std::string& address = account->meta.email;
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) return open->ActivateWindow();
+  const bool web_login = SignsInWithOAuth(account->config) || shared::IsQQMailDomain(shared::GetMailDomain(address));
+  auto* const box = new MsgBox;
+  box->SetWindowId(address);
+  box->SetTitleById("STRID_LOGIN_VERIFY_FAILED");
+  box->SetSubject(address + GetStringById("STRID_LOGIN_VERIFY_FAILED_1"));
+  box->SetButtonTexts(web_login ? "STRID_LOGIN_RETRY" : "STRID_SETTING_SERVER_SETTING", "", "STRID_CANCEL");
+  box->CloseOnAccountEvent(id);
+  box->Show([account](int result) {
+    GetAnswerTimes()[account->meta.id] = platform::TicksMs();
+    OnVerifyFailedChoice(*account, result);
+  });
+}
+
+void ReverifyAccount(int64_t id) {
+  const cache::AccountInfoPtr account = cache::GetAccount(id);
+  if (account) OnVerifyFailedChoice(*account, MsgBox::kYes);
+}
+
+void LoginOrVerify(const entity::AccountMeta& meta) {
+  const cache::AccountInfoPtr account = cache::GetAccount(meta.id);
+  if (!account) return;
+  const entity::AccountKey key = meta.key();
+  if (meta.type == entity::kImap) {
+    qx::SyncFolders(meta.id, kCheckPriority, [key](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+      OnAccountVerifyResult(key, error);
+    });
+  } else if (meta.type == entity::kPop && account->config.POPServerConfig) {
+    auto operation = std::make_shared<mail::POPCheckAccountOperation>(
+        qx::CreatePOPSessionInfo(*account->config.POPServerConfig), kCheckPriority);
+    operation->SetCallback([key](const shared::ErrorPtr& error, mail::Nothing) { OnAccountVerifyResult(key, error); });
+    mail::GetPOPOperationManager()->Add(std::move(operation));
+  }
+}
+
+void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error) {
+  if (error) {
+    PromptIfVerifyFailed(account, error);
+  } else {
+    MarkVerified(account.id);
+  }
+}
+
+void OnAccountVerifyResult(const entity::AccountKey& account, uint32_t code, const std::string& description) {
+  OnAccountVerifyResult(account, code == 0 ? nullptr : shared::MakeNetError(code, "Net", description));
+}
+
+void OnRoravReverifyDone(bool succeeded, int64_t account) {
+  if (succeeded) MarkVerified(account);
+}
+
+void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
+  if (result != 1) return;
+  if (SignsInWithOAuth(account.config)) {
+    ShowReloginWindowModal(account.meta.email);
+  } else if (shared::IsQQMailDomain(shared::GetMailDomain(account.meta.email))) {
+    ShowQQWebReverifyWindow(account);
+  } else {
+    ShowServerSettingWindow(account.meta.id);
+  }
+}
+
+bool SignsInWithOAuth(const entity::AccountConfig& config) {
+  constexpr uint8_t kOAuth = 1;
+  if (config.Type == entity::kImap) return config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == kOAuth;
+  return config.Type == entity::kPop && config.POPServerConfig && config.POPServerConfig->verifyMethod == kOAuth;
+}
+
+int GetQQLoginSwitch() {
+  return qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariantNow();
+}
+
+void ShowQQWebReverifyWindow(const entity::AccountInfo& account) {
+  qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariant([account](int value) { OnQQLoginSwitch(account, value); });
+}
+
+void OnQQLoginSwitch(const entity::AccountInfo& account, int value) {
+  if (value == kQQLoginByCode) {
+    ShowServerSettingWindow(account.meta.id);
+  } else {
+    ShowReloginWindowModal(account.meta.email);
+  }
+}
+
+}  // namespace ui

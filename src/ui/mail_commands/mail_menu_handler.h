@@ -1,0 +1,150 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "entity/mail_meta.h"
+#include "entity/mailbox.h"
+#include "platform/window/events.h"
+#include "shared/json.h"
+#include "ui/framework/geometry.h"
+#include "ui/mail_commands/mail_facts.h"
+#include "ui/mail_commands/mail_model.h"
+#include "ui/mail_commands/whole_list.h"
+
+namespace ui {
+
+class Control;
+class MenuEx;
+
+// The menus of mails, and their commands. Each menu offers exactly what is possible for its mails. A command is the
+// name of the chosen item; with the id "move_to" it is the id of a folder. An owner is the window that questions lie
+// over. UI thread.
+//
+//   mail_menu_items.cpp           one item, and those with a sender's name
+//   mail_menus.cpp                whole menus
+//   mail_menu_commands.cpp        what a chosen item does
+//   mail_menu_operations.cpp      deleting, moving, marking, after a question or none
+class MailMenuHandler {
+ public:
+  // Who shows a menu: it chooses what is counted.
+  enum StatFrom : int { kMailListMenu = 1, kToolbarMenu, kReadWindowMenu };
+
+  struct SelectionItem {
+    MailCollectionType type = kMailRow;
+    entity::MailMetas mails;
+  };
+  using SelectionItems = std::vector<SelectionItem>;
+
+  enum CollectionKind : int { kConversation = 0, kContactRule, kSubjectRule };
+
+  // Menus. Nothing is shown when there is nothing to offer.
+  static void ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
+                               bool with_promotion, StatFrom from, bool with_rules);
+  // The callback gets every choice.
+  using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
+  static void ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown,
+                            MenuCallback callback);
+  static void ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown);
+  static void ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown,
+                                 StatFrom from, CollectionKind kind, const std::string& rule_key);
+  // The items of the first two, as a JSON list.
+  static shared::Json BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
+  static shared::Json BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
+  static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones
+  // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
+  enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
+  static void ShowSingleMailMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
+                                 PromotionState promotion, MenuCallback callback);
+  static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
+  static bool GathersPromotions(const entity::Mailbox& mailbox);
+
+  // Commands. False: it is none of these, and the caller's own.
+  static bool OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
+                                   const std::string& command, const std::string& menu_id);
+  static bool OnMenuMultiCallback(platform::WindowId owner, const SelectionItems& items, const entity::Mailbox& shown,
+                                  StatFrom from, const std::string& command, const std::string& menu_id);
+  static bool OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
+                              const entity::MailMetas& mails, const std::string& shown_mailbox, StatFrom from,
+                              const std::string& command, const std::string& menu_id);
+  static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
+                                      const std::string& command, const std::string& menu_id);
+
+  // "read", "unread", "flag" and "unflag" for any number of rows. whole: what besides them is selected. False: it is
+  // none of these.
+  static bool MarkRows(const MailInfos& rows, StatFrom from, const std::string& command, const std::string& menu_id,
+                       const std::shared_ptr<const WholeList>& whole = nullptr);
+
+  // What commands do. All but the question of the two Confirm… can be undone.
+  static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
+  static bool IsDeletedForEver(const entity::Mailbox& mailbox);            // what is deleted there
+  // All rows of a long list, without a look at each mail.
+  struct ChosenList {
+    entity::Mailbox mailbox;
+    std::string sent;  // where members of its conversations lie; "": it has none
+    std::shared_ptr<const MailModel::Rows> rows;
+    std::shared_ptr<const WholeList> whole;  // with what was not listed yet; null: the rows are all
+  };
+  static void MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete);
+  static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
+  static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
+  enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };
+  static void ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, const std::string& trash,
+                               DeleteAllKind kind);
+  static bool MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam);  // false: no mails
+  static void ToggleMailPhoto();
+
+  // Items, for other menus. `items` is a JSON list.
+  enum ItemKind : int {
+    kReply = 0,
+    kReplyAll,
+    kForward,
+    kEdit,
+    kReedit,
+    kDelete,
+    kDeleteEx,
+    kRead,
+    kUnread,
+    kFlag,
+    kUnflag,
+    kMailRecall,
+    kResend = 14,
+    kRewrite,
+    kTranslate,
+    kPrint,
+    kPrintPreview,
+    kSelectEncoding,
+    kSetPromotion,
+    kRemovePromotion,
+    kSetAsSpam,
+    kNotSpam,
+    kDeleteAll,
+    kShowMailPhoto,
+    kHideMailPhoto,
+    kAggregateSubject = 28,
+    kUnaggregate,
+    kMoveSubject,
+    kSeparator,
+    kExportMail,
+    kExportAsAttachment
+  };
+  static shared::Json BuildMenuItem(ItemKind kind);
+  static void AddItem(shared::Json* items, ItemKind kind);  // a separator never begins a menu, nor follows another
+  static void AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere);
+  // What a tool bar has no buttons for, of the one mail that is read.
+  static void AddToolItems(shared::Json* items, const entity::MailMetaPtr& mail, bool delete_has_button);
+  enum SenderItem : int { kMoveAllOfSender = 1, kAggregateSender, kLookCorrespondence };
+  static bool AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item);
+  static bool AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
+  // For SetShowCallback of a menu with such items: a long name is shortened, not the sentence around it.
+  static void DecorateSenderItems(MenuEx* menu);
+};
+
+std::string BuildFontMenuItems(const std::vector<std::string>& fonts);  // JSON; "": no fonts
+
+// Puts the tick of a chosen entry before the text of a menu's item. Null: it is no such item.
+Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name);
+
+}  // namespace ui

@@ -1,0 +1,174 @@
+#include <algorithm>
+
+#include "engine/lock/shortcut_manager.h"
+#include "model/cache/accounts.h"
+#include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/menu/menu_ex.h"
+#include "ui/utils/mail_display_text.h"
+
+namespace ui {
+namespace {
+
+struct Item {
+  MailMenuHandler::ItemKind kind;
+  const char *name, *text_id;
+  int shortcut = -1;
+};
+constexpr Item kItems[] = {
+    {MailMenuHandler::kReply, "reply", "STRID_MENU_REPLY", qx::kShortcutReply},
+    {MailMenuHandler::kReplyAll, "reply_all", "STRID_MENU_REPLY_ALL", qx::kShortcutReplyAll},
+    {MailMenuHandler::kForward, "forward", "STRID_MENU_FORWARD", qx::kShortcutForward},
+    {MailMenuHandler::kEdit, "edit", "STRID_MENU_REEDIT"},
+    {MailMenuHandler::kReedit, "reedit", "STRID_MENU_REEDIT"},
+    {MailMenuHandler::kDelete, "delete", "STRID_MENU_DELETE"},
+    {MailMenuHandler::kDeleteEx, "delete_ex", "STRID_MENU_DELETE_EX"},
+    {MailMenuHandler::kRead, "read", "STRID_MENU_READ"},
+    {MailMenuHandler::kUnread, "unread", "STRID_MENU_UNREAD"},
+    {MailMenuHandler::kFlag, "flag", "STRID_MENU_FLAG"},
+    {MailMenuHandler::kUnflag, "unflag", "STRID_MENU_UNFLAG"},
+    {MailMenuHandler::kMailRecall, "mail_recall", "STRID_MENU_MAILRECALL"},
+    {MailMenuHandler::kResend, "resend", "STRID_MAIL_RESEND"},
+    {MailMenuHandler::kRewrite, "rewrite", "STRID_MAIL_REWRITE"},
+    {MailMenuHandler::kTranslate, "translate", "STRID_TRANS_MAIL_TRANS_ALL"},
+    {MailMenuHandler::kPrint, "print", "STRID_MENU_PRINT"},
+    {MailMenuHandler::kPrintPreview, "print_preview", "STRID_MENU_PRINT_PREVIEW"},
+    {MailMenuHandler::kSelectEncoding, "select_encoding", "STRID_MENU_SELECT_ENCODING"},
+    {MailMenuHandler::kSetPromotion, "set_promotion", "STRID_MAIL_SET_PROMOTION"},
+    {MailMenuHandler::kRemovePromotion, "remove_promotion", "STRID_MAIL_NOT_PROMOTION"},
+    {MailMenuHandler::kSetAsSpam, "set_as_spam_mail", "STRID_MENU_SET_SPAM_MAIL"},
+    {MailMenuHandler::kNotSpam, "not_spam_mail", "STRID_MENU_NOT_SPAM_MAIL"},
+    {MailMenuHandler::kDeleteAll, "delete_all", "STRID_MAIL_DELETE_ALL"},
+    {MailMenuHandler::kShowMailPhoto, "show_mail_photo", "STRID_MENU_SHOW_MAIL_PHOTO"},
+    {MailMenuHandler::kHideMailPhoto, "hide_mail_photo", "STRID_MENU_HIDE_MAIL_PHOTO"},
+    {MailMenuHandler::kAggregateSubject, "aggregation_k_mail", "STRID_MENU_AGGREGATION_K_MAIL"},
+    {MailMenuHandler::kUnaggregate, "un_aggregation", "STRID_MENU_UN_AGGREGATION"},
+    {MailMenuHandler::kMoveSubject, "move_k_mail", "STRID_MENU_MOVE_K_MAIL"},
+    {MailMenuHandler::kExportMail, "export_mail", "STRID_MENU_EXPORT_MAIL"},
+    {MailMenuHandler::kExportAsAttachment, "export_mail_as_attch", "STRID_MENU_EXPORT_MAIL_AS_ATTACH"},
+};
+
+// Whether there is a window for it.
+bool IsAvailable(MailMenuHandler::ItemKind kind) {
+  const WindowHooks& hooks = GetWindowHooks();
+  switch (kind) {
+    case MailMenuHandler::kTranslate:
+      return hooks.make_mail_translation_window != nullptr;
+    case MailMenuHandler::kMailRecall:
+    case MailMenuHandler::kSelectEncoding:
+      return false;
+    default:
+      return true;
+  }
+}
+
+struct SenderItemText {
+  const char *name, *text_id;
+};
+constexpr SenderItemText kSenderItems[] = {
+    {"move_all", "STRID_MENU_MOVE_ALL_MAIL"},
+    {"aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL"},
+    {"look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE"},
+};
+
+Label* AddLabel(Box* box, std::string_view text, bool stretches) {
+  auto* const label = new Label;
+  box->Add(label);
+  label->SetClass("menu_text");
+  label->SetText(text);
+  if (stretches) label->SetFixedWidth(PlaceHolder::kStretch);
+  label->SetMouseEnabled(false);
+  return label;
+}
+
+}  // namespace
+
+shared::Json MailMenuHandler::BuildMenuItem(ItemKind kind) {
+  if (kind == kSeparator) return ui::BuildMenuItem({.separator = true});
+  const auto* const item = std::ranges::find(kItems, kind, &Item::kind);
+  if (item == std::end(kItems)) return {};
+  std::string hotkey = kind == kDelete ? "Delete" : "";
+  if (item->shortcut >= 0) hotkey = qx::ShortcutManager::GetInstance()->GetHotkeyText(item->shortcut);
+  return ui::BuildMenuItem({.menu_name = item->name,
+                            .menu_id = item->name,
+                            .text_id = item->text_id,
+                            .remind_dot = kind == kTranslate && GetSysSettingConfig().FirstTimeUseTranslate,
+                            .hotkey_text = hotkey});
+}
+
+void MailMenuHandler::AddItem(shared::Json* items, ItemKind kind) {
+  if (kind != kSeparator) {
+    if (IsAvailable(kind)) items->Add(BuildMenuItem(kind));
+  } else if (!items->items().empty() && !items->items().back().Get("separator", false)) {
+    items->Add(BuildMenuItem(kSeparator));
+  }
+}
+
+void MailMenuHandler::AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere) {
+  if (offer_delete && !delete_is_elsewhere) AddItem(items, kDelete);
+  if (offer_delete || !delete_is_elsewhere) AddItem(items, kDeleteEx);
+}
+
+// Those that speak of the sender.
+
+bool MailMenuHandler::AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item) {
+  if (!items || !mail || item < kMoveAllOfSender || item > kLookCorrespondence) return false;
+  const SenderItemText& text = kSenderItems[item - kMoveAllOfSender];
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(mail->account_id);
+  const std::string name = FormatAddressDisplayName(account ? account->email : "", true, mail->Froms);
+  items->Add(ui::BuildMenuItem({.menu_name = text.name,
+                                .menu_id = text.name,
+                                .text = FormatString(GetStringById(text.text_id), name),
+                                .tooltip_text = mail->Froms.mail,
+                                .data_id = name}));
+  return true;
+}
+
+bool MailMenuHandler::AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown,
+                                     const entity::MailMetaPtr& mail) {
+  const bool possible = !shown.Id.empty() && shown.account_kind != entity::kActiveSync && shown.Type != entity::kSent;
+  return possible && AddSenderItem(items, mail, kMoveAllOfSender);
+}
+
+// Only where the whole text has no room.
+void MailMenuHandler::DecorateSenderItems(MenuEx* menu) {
+  for (const SenderItemText& item : kSenderItems) {
+    const auto* const row = menu->FindControl<Box>(item.name);
+    auto* const box = row ? dynamic_cast<Box*>(row->FindSubControl("menu_item_box")) : nullptr;
+    const auto* const label = box ? dynamic_cast<Label*>(box->FindSubControl("menu_item_text")) : nullptr;
+    if (!label || label->GetFixedWidth() == PlaceHolder::kAuto) continue;
+    const std::string text = label->GetText(), name = box->GetDataID();
+    const Rect margin = label->GetMargin(true);
+    const size_t at = text.find(name);
+    if (name.empty() || at == text.npos) continue;
+    box->RemoveAll();
+    AddLabel(box, text.substr(0, at), false)->SetMargin(margin.left, 0, 2, 0);
+    AddLabel(box, name, true);
+    AddLabel(box, text.substr(at + name.size()), false)->SetMargin(2, 0, margin.left, 0);
+  }
+}
+
+// For other menus.
+
+std::string BuildFontMenuItems(const std::vector<std::string>& fonts) {
+  shared::Json items = shared::Json::MakeArray();
+  for (const std::string& font : fonts) items.Add(BuildMenuItem({.menu_name = font, .menu_id = "font", .text = font}));
+  return fonts.empty() ? "" : shared::JsonWrite(items);
+}
+
+Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name) {
+  auto* const row = dynamic_cast<Box*>(menu_item);
+  auto* const box = row ? dynamic_cast<Box*>(row->FindSubControl("menu_item_box")) : nullptr;
+  if (!box) return nullptr;
+  auto* const mark = new Control;
+  mark->SetName(name);
+  box->Add(mark);
+  mark->ApplyAttributeList(R"(float="true" width="10" height="10" valign="center" margin="5,0,0,0" mouse="false")");
+  mark->SetBkImage("../menu/item_selected.svg");
+  return mark;
+}
+
+}  // namespace ui

@@ -1,0 +1,237 @@
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "engine/uplink/sync_mail.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/free_elsewhere.h"
+#include "platform/base/weak.h"
+#include "shared/thread_manager.h"
+#include "ui/base/sys_setting.h"
+#include "ui/mail_commands/mail_list_cache_util.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+// Counted when it is done, not when it may still be taken back.
+std::function<void()> MakeCounter(MailMenuHandler::StatFrom from, size_t mails, const std::string& operation) {
+  const std::string list = mails == 1 ? "op_maillist_menu_" : "op_maillist_menu_multi_";
+  return [event = (from == MailMenuHandler::kMailListMenu ? list : "op_readmail_") + operation] {
+    qx::Statistics::IncreaseCount(event);
+  };
+}
+
+void Schedule(std::unique_ptr<MailOperation> operation) {
+  MailOperationScheduler::GetInstance()->SetOperation(std::move(operation));
+}
+
+void Ask(platform::WindowId owner, const char* question, const char* yes, std::function<void()> run) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(question);
+  box->SetButtonTexts(yes, "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(owner, [run = std::move(run)](int result) {
+    if (result == MsgBox::kYes) run();
+  });
+}
+
+bool IsThrownAway(int type) {
+  return type == entity::kDeletedItems || type == entity::kAdvertisements || type == entity::kSpam ||
+         type == entity::kOutbox;
+}
+
+// Whether deleting a mail is for ever. Many come in runs of one folder.
+class ThrownAway {
+ public:
+  bool Contains(const entity::MailMeta& mail) {
+    if (mail.account_id == account_ && mail.Mailbox == mailbox_) return contains_;
+    account_ = mail.account_id;
+    mailbox_ = mail.Mailbox;
+    return contains_ = IsThrownAway(cache::GetMailboxById(account_, mailbox_).Type);
+  }
+
+ private:
+  int64_t account_ = 0;
+  std::string mailbox_;
+  bool contains_ = false;
+};
+
+using Operations = std::vector<std::unique_ptr<MailOperation>>;
+
+entity::MailMetas CollectMails(const Operations& operations) {
+  entity::MailMetas all;
+  for (const auto& operation : operations) all.insert(all.end(), operation->mails().begin(), operation->mails().end());
+  return all;
+}
+
+// Mails of several accounts, each into the folder of its own. They are taken back together.
+class DeleteInAccounts final : public MailOperation {
+ public:
+  explicit DeleteInAccounts(Operations parts) : MailOperation(CollectMails(parts), nullptr), parts_(std::move(parts)) {}
+  void Execute() override {
+    for (const auto& part : parts_) part->Execute();
+  }
+  void OnUndo() override { parts_.front()->OnUndo(); }
+  Type GetType() const override { return kDeleteIntoTrash; }
+
+ private:
+  const Operations parts_;
+};
+
+// All rows of a long list into another folder. Which mails these are is found on QX_DB when it is carried out. Until
+// then their records are looked up in parts: other lists need them when it is taken back.
+class MoveRows final : public MailOperation {
+ public:
+  MoveRows(MailMenuHandler::ChosenList list, std::string target, bool is_delete, std::function<void()> done)
+      : MailOperation({}, std::move(done)),
+        list_(std::move(list)),
+        row_count_(list_.rows->rows().size()),
+        count_(list_.rows->GetMailCount()),
+        target_(std::move(target)),
+        is_delete_(is_delete) {
+    mails_.reserve(count_);
+    Continue();
+  }
+  ~MoveRows() override { platform::FreeElsewhere(std::move(mails_), std::move(list_.rows)); }
+
+  void Execute() override {
+    const auto move = [list = list_, done = done_](const std::string& mailbox) {
+      qx::SyncMail::ChangeMany(list.mailbox.account_id, entity::kMoveMail, mailbox,
+                               [list] { return list.whole ? list.whole->GetMailIds() : GetPresentIds(list); },
+                               {list.mailbox.Id, list.sent});
+      if (done) done();
+    };
+    const auto show_again = [list = list_, target = target_] {
+      entity::MailMetas mails;
+      for (const MailInfoPtr& row : list.rows->rows()) {
+        std::ranges::move(MailListCacheUtil::GetMailMetas(row->GetMailIds()), std::back_inserter(mails));
+      }
+      MailOperationMove failed(std::move(mails), target, false);
+      MailOperationScheduler::GetInstance()->TellUndone(failed);
+    };
+    MoveIntoFolder(list_.mailbox.account_id, list_.mailbox.Id, target_, move, show_again);
+  }
+  void OnUndo() override {
+    LookUp(row_count_);  // while the rows are here
+    MailOperationMove({}, target_, is_delete_).OnUndo();
+  }
+  Type GetType() const override { return is_delete_ ? kDeleteIntoTrash : kMove; }
+  std::string GetTargetMailbox() const override { return target_; }
+
+  const entity::MailMetas& mails() override {
+    LookUp(row_count_);
+    return mails_;
+  }
+  size_t GetCount() const override { return count_; }
+  int64_t GetAccount() const override { return list_.mailbox.account_id; }
+  bool Holds(const cache::MailId& mail) const override {
+    return list_.rows->Contains(mail) || (list_.whole && list_.whole->Contains(mail));
+  }
+
+ private:
+  // QX_DB. Nobody changes the rows any more.
+  static std::vector<int64_t> GetPresentIds(const MailMenuHandler::ChosenList& list) {
+    return SelectMailsIn(list.mailbox.account_id, {list.mailbox.Id, list.sent}, GetSortedMailIds(list.rows->rows()));
+  }
+  void Continue() {
+    constexpr size_t kPart = 1000;
+    LookUp(std::min(next_ + kPart, row_count_));
+    if (next_ < row_count_) shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
+  }
+  void LookUp(size_t end) {
+    std::vector<cache::MailId> ids;
+    for (; next_ < end; ++next_) list_.rows->rows()[next_]->AppendMailIds(&ids);
+    std::ranges::move(MailListCacheUtil::GetMailMetas(ids), std::back_inserter(mails_));
+  }
+
+  MailMenuHandler::ChosenList list_;
+  const size_t row_count_;  // the rows are others once they were put back
+  const size_t count_;
+  const std::string target_;
+  const bool is_delete_;
+  size_t next_ = 0;  // row
+  platform::WeakBinder weak_;
+};
+
+}  // namespace
+
+void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails) {
+  struct Groups {
+    entity::MailMetas to_trash, for_ever;
+  };
+  std::map<int64_t, Groups> accounts;
+  ThrownAway thrown_away;
+  for (const entity::MailMetaPtr& mail : mails) {
+    Groups& groups = accounts[mail->account_id];
+    (thrown_away.Contains(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
+  }
+  const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
+  Operations moves;
+  for (auto& [account, groups] : accounts) {
+    const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
+    if (groups.to_trash.empty()) {
+      Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
+    } else if (!trash.empty()) {
+      const auto done = [for_ever = groups.for_ever, count] {
+        if (!for_ever.empty()) qx::SyncMail::DeleteMails(for_ever);
+        count();
+      };
+      moves.push_back(std::make_unique<MailOperationMove>(std::move(groups.to_trash), trash, true, done));
+    }
+  }
+  if (moves.size() == 1) return Schedule(std::move(moves.front()));
+  if (!moves.empty()) Schedule(std::make_unique<DeleteInAccounts>(std::move(moves)));
+}
+
+bool MailMenuHandler::IsDeletedForEver(const entity::Mailbox& mailbox) {
+  return IsThrownAway(mailbox.Type);
+}
+
+void MailMenuHandler::MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete) {
+  const std::function<void()> count = MakeCounter(from, list.rows->GetMailCount(), is_delete ? "delete" : "moveto");
+  Schedule(std::make_unique<MoveRows>(std::move(list), target, is_delete, count));
+}
+
+void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from) {
+  if (mails.empty()) return;
+  Schedule(std::make_unique<MailOperationMove>(mails, target, false, MakeCounter(from, mails.size(), "moveto")));
+}
+
+void MailMenuHandler::ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails) {
+  Ask(owner, "STRID_MAILS_QUERY_DELETE", "STRID_MAIL_DELETE_EX",
+      [mails] { Schedule(std::make_unique<MailOperationDelete>(mails, nullptr)); });
+}
+
+void MailMenuHandler::ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails,
+                                       const std::string& trash, DeleteAllKind kind) {
+  const char* const question = kind == kDeleteConversation  ? "STRID_SESSION_QUERY_DELETE"
+                               : kind == kDeleteAggregation ? "STRID_AGGREGATION_QUERY_DELETE"
+                                                            : "STRID_PROMOTION_QUERY_DELETE";
+  Ask(owner, question, "STRID_DELETE",
+      [mails, trash] { Schedule(std::make_unique<MailOperationMove>(mails, trash, true)); });
+}
+
+bool MailMenuHandler::MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam) {
+  qx::Statistics::IncreaseCount(std::string(spam ? "op_spam_mail_" : "op_not_spam_mail_") +
+                                (webmail ? "rorav" : "imap"));
+  if (mails.empty()) return false;
+  Schedule(std::make_unique<MailOperationMarkSpam>(mails, spam));
+  return true;
+}
+
+void MailMenuHandler::ToggleMailPhoto() {
+  const bool shown = !GetSysSettingConfig().ShowMailPhoto;
+  SetSysSetting(&config::SysSettingConfigValue::ShowMailPhoto, shown);
+  notify::SwitchesNotification::GetList()->Notify(&notify::SwitchesNotification::Observer::OnShowMailPhotoChanged,
+                                                  shown);
+}
+
+}  // namespace ui

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "entity/mail_address.h"
+#include "ui/mail_read_window/mail_read_types.h"
+#include "ui/webview/cef_web_view.h"
+
+namespace ui {
+
+class MailReadViewController;
+class WebviewFindWindow;
+
+// The control that shows mails: the text of one, a conversation, or how many are selected. It is put into its window,
+// started once the window has been created and the browser engine is there, and told what to show at any time. It
+// comes back with the same mails when its renderer has died. UI thread.
+class MailReadView final : public CefWebView {
+ public:
+  enum PageMode : int { kMailPage = 0, kMultiMailPage = 2, kPrintPage = 3 };
+  struct Options {
+    PageMode mode = kMailPage;  // kMultiMailPage is entered by itself
+    bool external = false;      // the mails were opened from a file
+    bool translation = false;   // the translated text is shown
+    uint32_t background = 0xFFFFFF;
+    std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
+    // The user has turned to this mail of those that are shown, or with no key to all of them: commands mean it now.
+    std::function<void(const entity::MailKey& mail)> on_mail_selected;
+    std::function<void()> on_emptied;                            // the last mail that was shown has gone
+    std::function<void(bool foreign_language)> on_mail_fetched;  // of the mail that is selected
+  };
+  MailReadView();
+  ~MailReadView() override;
+
+  void Start(const Options& options);  // once
+  void ShowMail(const MailReadViewShowRequest& request);
+  void Clear();  // an empty page
+  void Refresh();
+  void FindText();      // opens the find bar
+  bool CloseFindBar();  // false: none is open
+  // Ctrl with plus, minus or 0 makes the text larger or smaller: in all windows alike, and at the next start. False: it
+  // is another key.
+  static bool ZoomByKey(const platform::KeyEvent& event);
+  MailReadViewController* GetController() const { return controller_.get(); }  // null before Start
+
+ private:
+  bool ZoomByWheel(const platform::WheelEvent& event);
+
+  std::shared_ptr<MailReadViewController> controller_;
+  WeakReference<WebviewFindWindow> find_window_;
+  int wheel_ = 0;  // what a touch pad has turned since the last step
+};
+
+}  // namespace ui

@@ -1,0 +1,74 @@
+#include "ui/main_window/quit.h"
+
+#include "engine/sending/mail_send_service.h"
+#include "platform/base/log.h"
+#include "platform/base/run_loop.h"
+#include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/thread_manager.h"
+#include "shared/win.h"
+#include "ui/base/unsaved_mails.h"
+#include "ui/base/windows_manager.h"
+#include "ui/main_window/main_window.h"
+
+namespace ui {
+namespace {
+
+void QuitInOrder() {
+  MainWindow* const window = GetMainWindow();
+  window ? window->Quit() : QuitApplication();
+}
+
+// A mail that is being sent gets some time. One that is cut off all the same is told of at the next start.
+void RunAfterSending(std::function<void()> next) {
+  constexpr int64_t kPatienceMs = 30'000;
+  if (!GetMainWindow() || !qx::IsSendingMails()) return next();
+  const auto once = [next = std::move(next), done = std::make_shared<bool>(false)] {
+    if (!std::exchange(*done, true)) next();
+  };
+  qx::AwaitSentMails([once](bool) { shared::PostTaskToMain(once); });
+  shared::PostDelayedTask(shared::QX_MAIN, once, kPatienceMs);
+}
+
+}  // namespace
+
+void QuitApplication() {
+  WindowsManager::GetInstance()->DestroyAllWindows();
+  platform::RunLoop::QuitAll(0);
+}
+
+// Always in a task of its own: the window that answers last is still at work.
+void QuitWithSession() {
+  constexpr int64_t kPatienceMs = 3000;
+  shared::PostDelayedTask(shared::QX_MAIN, QuitInOrder, kPatienceMs);
+  SaveAllDrafts([](bool all_saved) {
+    if (!all_saved) LOG(ERROR) << "The session ends, and a draft is not saved";
+    shared::PostTaskToMain(QuitInOrder);
+  });
+}
+
+void ReLaunchAppHelper(const platform::CommandLine& line) {
+  const auto relaunch = [line] {
+    if (!GetUnsavedMails().empty()) return ReLaunchAppHelper(line);  // begun while the others were saved
+    QuitInOrder();
+    shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
+  };
+  shared::PostTaskToMain([relaunch] {
+    SaveAllDrafts([relaunch](bool all_saved) {
+      if (all_saved) {
+        shared::PostTaskToMain([relaunch] { RunAfterSending(relaunch); });
+      } else {
+        LOG(WARNING) << "No relaunch: a draft is not saved";
+      }
+    });
+  });
+}
+
+void ReLaunchApp() {
+  ReLaunchAppHelper(GetRelaunchCommandLine());
+}
+
+platform::CommandLine GetRelaunchCommandLine() {
+  return platform::CommandLine(platform::CommandLine::ForProcess().program());
+}
+
+}  // namespace ui

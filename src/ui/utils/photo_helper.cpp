@@ -1,0 +1,55 @@
+#include "ui/utils/photo_helper.h"
+
+#include <utility>
+
+#include "engine/people/image_bucket.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
+#include "platform/base/ascii.h"
+#include "ui/framework/window.h"
+#include "ui/utils/photo_creator.h"
+
+namespace ui {
+
+PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_image)
+    : portrait_(portrait), size_kind_(size_kind), default_image_(std::move(default_image)) {
+  photos_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
+    if (!not_found && !path.empty() && !address_.empty() && address == address_) ShowPhoto(path);
+  };
+  photos_.photo_changed = [this](const std::string& address) {
+    if (!address_.empty() && address == address_) cache::GetPhotoCache()->RequestContactPhoto(address_);
+  };
+}
+
+void PhotoHelper::Load(const std::string& name, const std::string& address) {
+  const std::string lower = platform::ToLowerAscii(address);
+  if (!portrait_->GetBkImage().empty() && name == name_ && lower == address_) return;
+  name_ = name;
+  address_ = lower;
+  has_photo_ = false;
+  portrait_->SetClip(false);
+  portrait_->SetBorderRound(0, 0);
+  ShowLetter();
+  if (!address_.empty() && cache::GetPhotoCache()) cache::GetPhotoCache()->RequestContactPhoto(address_);
+}
+
+void PhotoHelper::ShowLetter() {
+  letter_.Cancel();
+  const std::string letter = GetPortraitLetter(name_);
+  portrait_->SetBkImage(letter.empty() ? default_image_ : "");
+  if (letter.empty() || !cache::GetPhotoCache()) return;
+  PhotoCreator::GetInstance()->Create(letter, size_kind_, portrait_->GetWindow()->GetDpi(),
+                                      letter_.ToWeakCallback([this](const std::string& path) {
+                                        if (!has_photo_) portrait_->SetBkImage(path.empty() ? default_image_ : path);
+                                      }));
+}
+
+void PhotoHelper::ShowPhoto(const std::string& path) {
+  has_photo_ = true;
+  const int side = qx::GetAvatarSize(size_kind_);
+  portrait_->SetBkImage(path);
+  portrait_->SetBorderRound(side, side);
+  portrait_->SetClip(true);
+}
+
+}  // namespace ui

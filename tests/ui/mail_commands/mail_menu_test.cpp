@@ -1,0 +1,130 @@
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "tests/ui/support/window_test.h"
+#include "tests/ui/support/written_mail.h"
+#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_operation.h"
+#include "ui/menu/menu_ex.h"
+
+namespace {
+
+using ui::MailMenuHandler;
+
+class MailMenuTest : public test::WindowTest {
+ protected:
+  MailMenuTest() {
+    entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+    std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.Type != entity::kInbox; });
+    const std::pair<const char*, entity::MailboxType> kFolders[] = {
+        {"Drafts", entity::kDrafts},  {"Sent", entity::kSent},     {"Trash", entity::kDeletedItems},
+        {"Spam", entity::kSpam},      {"Outbox", entity::kOutbox}, {"delete", entity::kUserFolder},
+        {"活动", entity::kUserFolder}};
+    for (const auto& [id, type] : kFolders) {
+      mailboxes.push_back({.account_id = account_,
+                           .account_kind = entity::kImap,
+                           .Id = id,
+                           .DisplayName = id,
+                           .Type = type,
+                           .SyncState = entity::kOnServer});
+    }
+    cache::UpdateMailboxes(account_, mailboxes);
+  }
+  entity::MailMetaPtr Mail(const std::string& mailbox, bool unread = false) {
+    entity::MailMeta mail{
+        .LocalId = ++last_id_, .RemoteId = "7", .account_id = account_, .account_kind = entity::kImap};
+    mail.Mailbox = mailbox == "INBOX" ? cache::GetMailboxByType(account_, entity::kInbox).Id : mailbox;
+    mail.Unread = unread;
+    mail.Froms = {"许南乔", "xu@b.example"};
+    mail.ReceivedDate = last_id_;
+    return std::make_shared<entity::MailMeta>(mail);
+  }
+  static std::string Names(const shared::Json& items) {
+    std::string names;
+    for (const shared::Json& item : items.items()) {
+      names += (names.empty() ? "" : " ") + item.Get("menu_name", std::string("-"));
+    }
+    return names;
+  }
+
+  const int64_t account_ = AddAccount("lin@a.example");
+  test::HostWindow* const host_ = test::HostWindow::Open();
+  int64_t last_id_ = 0;
+};
+
+TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
+  const struct {
+    const char *mailbox, *items;
+  } kCases[] = {
+      {"INBOX",
+       "reply reply_all forward export_mail_as_attch - aggregation_x_mail aggregation_k_mail - move_all move_k_mail "
+       "move_to - "
+       "look_x_correspondence - read flag - "
+       "hide_mail_photo - set_promotion set_as_spam_mail delete delete_ex export_mail"},
+      {"Sent",
+       "reedit - reply reply_all forward export_mail_as_attch - move_k_mail move_to - look_x_correspondence - read "
+       "flag - hide_mail_photo - "
+       "delete delete_ex export_mail"},
+      {"Spam",
+       "reply reply_all forward export_mail_as_attch - aggregation_x_mail aggregation_k_mail - move_all move_k_mail "
+       "move_to - "
+       "look_x_correspondence - read flag - "
+       "hide_mail_photo - not_spam_mail delete_ex export_mail"},
+      {"Trash",
+       "reply reply_all forward export_mail_as_attch - move_all move_k_mail move_to - look_x_correspondence - read "
+       "flag - hide_mail_photo - "
+       "set_as_spam_mail "
+       "delete_ex export_mail"},
+      {"Drafts", "edit - delete delete_ex export_mail"},
+      {"Outbox", "delete_ex"},
+      {"gone", ""},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_EQ(Names(MailMenuHandler::BuildMailListMenu(Mail(c.mailbox, true), true, true)), c.items) << c.mailbox;
+  }
+  MailMenuHandler::ShowMailListMenu(host_->GetHandle(), {150, 150}, Mail("INBOX", true), true,
+                                    MailMenuHandler::kMailListMenu, true);
+  test::act::Settle();
+  test::SaveScreen("mail_menu");
+}
+
+TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
+  const auto show = [&](const entity::MailMetas& mails, bool search) {
+    return Names(MailMenuHandler::BuildMultiMenu(ui::FindMailFacts(mails, search), search,
+                                                 cache::GetMailboxById(account_, mails[0]->Mailbox)));
+  };
+  EXPECT_EQ(show({Mail("活动"), Mail("活动", true)}, false),
+            "export_mail_as_attch move_to move_all - read flag - set_as_spam_mail delete delete_ex export_mail");
+  EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true),
+            "export_mail_as_attch move_to move_all - unread flag - delete delete_ex export_mail");
+  EXPECT_EQ(show({Mail("活动"), Mail("Drafts")}, true), "delete delete_ex");
+}
+
+// Also into a folder that is called like a command.
+TEST_F(MailMenuTest, WhatCanBeTakenBackWaits) {
+  std::vector<std::string> told;
+  auto* const scheduler = ui::MailOperationScheduler::GetInstance();
+  const auto tell = [&](const char* what) {
+    return [&told, what](const ui::MailOperation& operation) {
+      told.push_back(what + std::to_string(operation.GetType()) + " " + std::to_string(operation.GetCount()) + " " +
+                     operation.GetTargetMailbox());
+    };
+  };
+  scheduler->AddObserver(this, {.pending = tell("hide "), .undone = tell("show "), .committed = tell("done ")});
+  const entity::MailMetaPtr mail = Mail("INBOX");
+  const auto run = [&](const std::string& command, const std::string& id) {
+    MailMenuHandler::OnMenuSingleCallback(host_->GetHandle(), mail, MailMenuHandler::kMailListMenu, command, id);
+  };
+  run("delete", "delete");
+  EXPECT_EQ(scheduler->GetPendingCount(), 1);
+  EXPECT_TRUE(scheduler->FilterPendingMails(entity::MailMetas{mail}).empty());
+  scheduler->Undo();
+  run("delete", "move_to");
+  scheduler->Undo();
+  run(mail->Mailbox, "move_to");  // it is there
+  run("reply", "reply");
+  EXPECT_EQ(test::TakeWrittenMail(), "1");
+  EXPECT_EQ(told, (std::vector<std::string>{"hide 1 1 Trash", "show 1 1 Trash", "hide 0 1 delete", "show 0 1 delete"}));
+  scheduler->RemoveObserver(this);
+}
+
+}  // namespace
