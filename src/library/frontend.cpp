@@ -14,15 +14,16 @@
 #include "platform/window/screen.h"
 #include "shared/paths.h"
 #include "shared/version.h"
+#include "ui/application/connect_windows.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
+#include "ui/base/quit.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/lock/app_locker_window.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/main_window.h"
-#include "ui/main_window/quit.h"
 #include "ui/maintenance/relocation_window.h"
 #include "ui/maintenance/storage_optimization_window.h"
 #include "ui/skin/ui_resources.h"
@@ -67,6 +68,7 @@ qx::AppLockerDesktop GetLockDesktop() {
 }
 
 bool OpenUiResources() {
+  ui::ConnectWindows();
   qx::ApplyDisplayScale(0);
   qx::SelectSkin("");
   return qx::InitUIResources();
@@ -85,7 +87,7 @@ void AfterFirstPaint(platform::Task start_engine) {
     ui::ReportStart();
     start_engine();
   };
-  if (ui::MainWindow* window = ui::GetMainWindow()) return window->AfterFirstPaint(std::move(rest));
+  if (ui::MainWindow* window = ui::MainWindow::Get()) return window->AfterFirstPaint(std::move(rest));
   platform::TaskRunner::Current()->Post(std::move(rest));
 }
 

@@ -47,7 +47,7 @@ void ShowStartupReport(const FailedIndexes& indexes) {
   box->SetSubject(text);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   const bool shown = window && platform::IsVisible(window->GetHandle());
   box->ShowModal(shown ? window->GetHandle() : 0, {});
 }

@@ -17,6 +17,7 @@
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
 #include "ui/msgbox/msg_box.h"
@@ -32,7 +33,7 @@ void SyncImportedMailbox(int64_t account, const std::string& id) {
   callbacks.listed = [account, id](const shared::ErrorPtr&, const entity::MailMetas& mails, const qx::ListMailResult&) {
     std::vector<int64_t> ids;
     for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->LocalId);
-    if (MainWindow* window = GetMainWindow()) window->GetNotifications()->OnMailsListed(account, id, ids);
+    if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailsListed(account, id, ids);
   };
   callbacks.done = [account](const shared::ErrorPtr& error) {
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
@@ -42,7 +43,7 @@ void SyncImportedMailbox(int64_t account, const std::string& id) {
 }
 
 void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) {
-  if (MainWindow* window = GetMainWindow()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
+  if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
 }
 
 void OnImportDone() {
@@ -62,7 +63,7 @@ bool ActivateByName(const std::string& name) {
 }
 
 bool BringMainWindow() {
-  MainWindow* const window = GetMainWindow();
+  MainWindowBase* const window = GetMainWindow();
   if (window) window->ShowMainWindow();
   return window;
 }
@@ -112,12 +113,11 @@ qx::StartupCommandWindows GetStartupCommandWindows() {
       .show_main_window = BringMainWindow,
       .write_mail_with_attachments =
           [](const std::vector<std::string>& files) {
-            return GetMainWindow() && GetMainWindow()->SendFilesAsAttachment(files, false);
+            return GetMainWindow() && MainWindow::Get()->SendFilesAsAttachment(files, false);
           },
       .open_file =
-          [](const std::string& file) { return GetMainWindow() && GetMainWindow()->OpenExternalFile(file, false); },
-      .write_mail_to =
-          [](const std::string& mailto) { return GetMainWindow() && GetMainWindow()->WriteMailTo(mailto); },
+          [](const std::string& file) { return GetMainWindow() && MainWindow::Get()->OpenExternalFile(file, false); },
+      .write_mail_to = [](const std::string& mailto) { return GetMainWindow() && WriteMailToLink(mailto); },
   };
 }
 

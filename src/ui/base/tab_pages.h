@@ -14,6 +14,8 @@
 // to the window. A page leaves the right end of its top band to the window buttons. UI thread.
 namespace ui {
 
+enum MainTab : int { kTabNone, kTabMail, kTabContacts, kTabSettings, kTabCalendar, kTabCloud };
+
 // For the web view of a page.
 struct PageViewParams {
   uint32_t background = 0xFFFFFF;
@@ -25,6 +27,7 @@ class TabPage : public Box {
   virtual void OnEnter() = 0;    // it has become visible
   virtual void OnLeave() = 0;    // it is hidden now: popups close, editing ends
   virtual void TakeFocus() = 0;  // the keys go where the user expects them
+  virtual void OnCalendarsChanged() {}
 };
 
 class MailTabPage : public TabPage {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,8 +12,9 @@
 #include "shared/error.h"
 
 namespace entity {
+struct ContactView;
 struct MailMeta;
-}
+}  // namespace entity
 
 namespace ui {
 
@@ -21,6 +23,8 @@ class MailTabPage;
 class WindowEx;
 struct MigrationRequest;
 struct PageViewParams;
+
+using ContactWindowCallback = std::function<void(const entity::ContactView& contact)>;  // once it has been stored
 
 // Settings that their owner keeps in memory; see main_window/global_settings.h.
 struct SettingsGroup {
@@ -31,6 +35,15 @@ struct SettingsGroup {
 // What one family of windows asks of another. Each family fills its lines at the start. An empty hook never pretends:
 // the control that would call it is hidden or disabled, or the request fails. UI thread.
 struct WindowHooks {
+  // Windows that stand above those which open them. Always there (application/connect_windows.cpp).
+  std::function<void(const entity::ContactView& contact, bool as_view, ContactWindowCallback done)> show_contact;
+  std::function<void(platform::WindowId parent, int64_t account, const std::string& name, const std::string& address)>
+      show_contact_card;
+  std::function<void(const std::string& name, const std::set<std::string>& addresses)> show_correspondences;
+  std::function<bool(const std::string& mailto)> write_mail_to_link;
+  std::function<void()> make_main_window;                                 // hidden, unless there is one
+  std::function<void(const std::string& folder)> import_earlier_product;  // for the load window, which is open
+
   // The pages of the main window's tabs (base/tab_pages.h), made with `new`; never null.
   std::function<MailTabPage*()> make_mail_page;
 

@@ -5,7 +5,6 @@
 
 #include "platform/window/events.h"
 #include "ui/framework/geometry.h"
-#include "ui/utils/mail_windows.h"
 
 // What many windows need. UI thread.
 namespace ui {

@@ -12,6 +12,7 @@
 #include "storage/calendar/calendar_storage.h"
 #include "storage/calendar/event_instances.h"
 #include "ui/base/html_loader.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/window_util.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_look_window.h"
@@ -21,7 +22,6 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/reverify_util.h"
-#include "ui/main_window/main_window.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {

@@ -4,6 +4,7 @@
 #include "platform/window/screen.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
+#include "ui/base/main_window_base.h"
 #include "ui/calendar/calendar_detail.h"
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/calendar/calendar_simple.h"
@@ -13,7 +14,6 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
-#include "ui/main_window/main_window.h"
 #include "ui/toast/toast_window.h"
 
 namespace ui {

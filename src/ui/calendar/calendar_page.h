@@ -32,6 +32,7 @@ class CalendarPage final : public TabPage {
   void OnEnter() override { InitCalendarView(); }
   void OnLeave() override { CloseCalendarView(); }
   void TakeFocus() override;
+  void OnCalendarsChanged() override { Reload(); }
 
  private:
   void DoInit() override;

@@ -1,10 +1,10 @@
 #include "ui/calendar/calendar_prompts.h"
 
+#include "ui/base/main_window_base.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
-#include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

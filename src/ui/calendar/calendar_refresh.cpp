@@ -6,11 +6,10 @@
 #include "protocol/dav/caldav.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
+#include "ui/base/main_window_base.h"
 #include "ui/calendar/calendar_page.h"
 #include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
-#include "ui/main_window/main_window.h"
-#include "ui/settings_page/settings_view_controller.h"
 
 // Accounts, calendars and their servers: the part of CalendarUtil that needs the client's data.
 namespace ui::CalendarUtil {
@@ -20,7 +19,7 @@ namespace {
 enum : int64_t { kDeleteAllowed = 0x10, kMakeCalendarAllowed = 0x200 };
 
 CalendarPage* GetPage() {
-  return GetMainWindow() ? GetMainWindow()->GetCalendarPage() : nullptr;
+  return GetMainWindow() ? dynamic_cast<CalendarPage*>(GetMainWindow()->GetPage(kTabCalendar)) : nullptr;
 }
 
 }  // namespace
@@ -109,8 +108,7 @@ void RefreshCalendarList() {
 }
 
 void NotifySettingsCalendars() {
-  SettingsViewController* const page = GetMainWindow() ? GetMainWindow()->GetSettingsViewController() : nullptr;
-  if (page) page->PushAccountCalendars();
+  if (TabPage* page = GetMainWindow() ? GetMainWindow()->GetPage(kTabSettings) : nullptr) page->OnCalendarsChanged();
 }
 
 void ReloadCalendars() {

@@ -5,8 +5,8 @@
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_provider.h"
+#include "ui/base/main_window_base.h"
 #include "ui/fields/calendar_util.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 
@@ -43,7 +43,7 @@ void LoadEvent(int64_t id, std::function<void(const ical::Event&)> loaded) {
 
 BubblePlace PlaceBubble(const Rect& anchor, const Rect& bounds) {
   constexpr int kWidth = 380, kHeight = 230;  // with room for arrow and shadow
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   const int width = window->ScaleInt(kWidth), height = window->ScaleInt(kHeight);
   const int middle = anchor.top + anchor.height() / 2;
   return {bounds.right - anchor.right >= width ? ArrowWindow::kLeft : ArrowWindow::kRight,

@@ -9,7 +9,7 @@
 
 #include "entity/ical.h"
 #include "ui/framework/label.h"
-#include "ui/popups/corner_popup.h"
+#include "ui/toast/corner_popup.h"
 
 namespace ui {
 

@@ -1,4 +1,5 @@
 #include "ui/contacts/contact_edit_view.h"
+#include "ui/utils/mail_window_util.h"
 
 #include <algorithm>
 
@@ -15,7 +16,6 @@
 #include "shared/thread_manager.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
-#include "ui/contacts/contact_window.h"
 #include "ui/contacts/group_chooser.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"

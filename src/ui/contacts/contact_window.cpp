@@ -5,7 +5,6 @@
 #include "ui/base/windows_manager.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/framework/global_resources.h"
-#include "ui/main_window/main_window.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -23,13 +22,6 @@ void ShowContactWindow(const entity::ContactView& given, bool as_view, ContactWi
   if (!window->CreateOver(GetMainWindowHWND())) return;
   window->CenterWindow();
   window->ShowWindow();
-}
-
-int64_t GetShownAccount() {
-  const MainWindow* const main = GetMainWindow();
-  const int64_t shown = main ? main->GetCurrentAccountId() : 0;
-  const std::vector<int64_t> accounts = cache::GetAccountIds();
-  return shown != 0 || accounts.empty() ? shown : accounts.front();
 }
 
 ContactWindow::ContactWindow(std::string id, const entity::ContactView& contact, bool as_view,

@@ -7,20 +7,15 @@
 #include "entity/contact.h"
 #include "model/notify/delegates.h"
 #include "ui/base/dialog_window.h"
+#include "ui/base/window_hooks.h"
 
 namespace ui {
 
 class ContactEditView;
 
-using ContactWindowCallback = std::function<void(const entity::ContactView& contact)>;  // once it has been stored
-
 // Shows the contact of this address, or offers to add it; as_view: it is to be looked at first. There is one window for
 // each contact, and the last callback counts. Nothing without an address and an account. UI thread.
 void ShowContactWindow(const entity::ContactView& contact, bool as_view, ContactWindowCallback done = {});
-
-// Where a contact goes of which nothing else is known: the account that the main window shows, else the first one. 0:
-// there is none.
-int64_t GetShownAccount();
 
 class ContactWindow final : public DialogWindow {
  public:

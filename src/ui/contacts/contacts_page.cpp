@@ -1,4 +1,5 @@
 #include "ui/contacts/contacts_page.h"
+#include "ui/utils/mail_window_util.h"
 
 #include <algorithm>
 #include <utility>
@@ -14,7 +15,6 @@
 #include "ui/base/window_size_config.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_list.h"
-#include "ui/contacts/contact_window.h"
 #include "ui/contacts/contacts_repair.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"

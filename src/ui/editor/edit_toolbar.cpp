@@ -18,8 +18,8 @@
 #include "ui/framework/label.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
-#include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/menu/menu_item.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {

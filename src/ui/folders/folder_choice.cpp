@@ -4,7 +4,7 @@
 #include "platform/window/screen.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/window.h"
-#include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/menu/menu_item.h"
 #include "ui/utils/cache_util.h"
 #include "ui/utils/mailbox_names.h"
 

@@ -11,13 +11,13 @@
 #include "platform/base/time.h"
 #include "platform/window/screen.h"
 #include "shared/mail_address_auto_completion.h"
+#include "ui/base/main_window_base.h"
 #include "ui/folders/folder_choice.h"
 #include "ui/folders/folder_window.h"
 #include "ui/folders/letter_classification_item.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/auto_completion_window.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {

@@ -10,9 +10,9 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/services.h"
 #include "ui/base/dialog_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/folders/folder_choice.h"
 #include "ui/folders/move_to_menu.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {

@@ -11,7 +11,7 @@
 #include "model/lookup/mailbox_types.h"
 #include "shared/mail_domains.h"
 #include "ui/base/clipboard_util.h"
-#include "ui/main_window/main_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/menu/menu_item.h"
 
 namespace ui {
@@ -30,11 +30,13 @@ bool TakesMovedMails(const entity::Mailbox& mailbox) {
 
 // As they lie in the folder tree; what that does not show is left out.
 void SortLikeTree(int64_t account, entity::Mailboxes* mailboxes) {
-  const MainWindow* const window = GetMainWindow();
-  const std::vector<std::string> order = window ? window->GetMailboxOrder(account) : std::vector<std::string>();
-  if (order.empty()) return;
-  std::map<std::string_view, size_t> positions;
-  for (const std::string& id : order) positions.emplace(id, positions.size());
+  const MainWindowBase* const window = GetMainWindow();
+  const MailTabPage* const page = window ? window->GetMailPage() : nullptr;
+  std::map<std::string, size_t, std::less<>> positions;
+  for (const entity::Mailbox& mailbox : page ? page->GetTreeMailboxes() : entity::Mailboxes()) {
+    if (mailbox.account_id == account) positions.emplace(mailbox.Id, positions.size());
+  }
+  if (positions.empty()) return;
   std::erase_if(*mailboxes, [&](const entity::Mailbox& mailbox) { return !positions.contains(mailbox.Id); });
   std::ranges::stable_sort(*mailboxes, {}, [&](const entity::Mailbox& mailbox) { return positions.at(mailbox.Id); });
 }

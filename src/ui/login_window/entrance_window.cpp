@@ -1,12 +1,12 @@
 #include "ui/login_window/entrance_window.h"
 
 #include "engine/usage/statistics.h"
+#include "ui/base/main_window_base.h"
+#include "ui/base/quit.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
-#include "ui/main_window/main_window.h"
-#include "ui/main_window/quit.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {
@@ -26,7 +26,7 @@ void EntranceWindow::OnClick(const std::string& name) {
 
 // The account to be added has its home in the main window, which stays hidden until then.
 void EntranceWindow::DoAddAccount() {
-  GetOrCreateMainWindow();
+  GetWindowHooks().make_main_window();
   ShowFirstLoginWindow();
   GiveWay();
 }
@@ -62,7 +62,7 @@ void EntranceWindow::GiveWay() {
 }
 
 bool EntranceWindow::OnCloseRequest() {
-  MainWindow* const main = GetMainWindow();
+  MainWindowBase* const main = GetMainWindow();
   if (!gives_way_) main ? main->Quit() : QuitApplication();
   return !gives_way_;
 }

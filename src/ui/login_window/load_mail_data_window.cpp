@@ -5,13 +5,13 @@
 #include "shared/ini_file.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
-#include "ui/application/startup_window.h"
+#include "ui/base/quit.h"
+#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/server_form.h"
-#include "ui/main_window/quit.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {
@@ -136,7 +136,7 @@ void LoadMailDataWindow::StartImport(const std::string& folder) {
   closed_ = nullptr;
   LOG(INFO) << "LoadZephyrine from " << folder;
   EnterState(kLoadZephyrine);
-  ImportFromLoadWindow(folder);
+  GetWindowHooks().import_earlier_product(folder);
 }
 
 void LoadMailDataWindow::UseFolder(const std::string& folder) {

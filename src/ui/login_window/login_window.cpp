@@ -9,6 +9,8 @@
 #include "shared/mail_address_auto_completion.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
+#include "ui/base/main_window_base.h"
+#include "ui/base/quit.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
@@ -20,8 +22,6 @@
 #include "ui/login_window/proxy_page.h"
 #include "ui/login_window/reback_pass_window.h"
 #include "ui/login_window/server_page.h"
-#include "ui/main_window/main_window.h"
-#include "ui/main_window/quit.h"
 #include "ui/maintenance/relocation_box.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -293,7 +293,7 @@ void LoginWindow::OnTrayClick() {
 
 // Without an account there is nothing behind this window.
 bool LoginWindow::OnCloseRequest() {
-  MainWindow* const main = GetMainWindow();
+  MainWindowBase* const main = GetMainWindow();
   if (relogin_ || cache::GetAccountCount() > 0 || (main && platform::IsVisible(main->GetHandle()))) return false;
   main ? main->Quit() : QuitApplication();
   return true;

@@ -4,6 +4,7 @@
 #include "platform/base/time.h"
 #include "shared/address_text.h"
 #include "shared/win.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -11,7 +12,6 @@
 #include "ui/login_window/auto_completion_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_page.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
@@ -19,7 +19,7 @@ namespace {
 constexpr char kServersLink[] = "OpenSeverConfigPage";
 
 void ShowInbox(int64_t account) {
-  MainWindow* const window = GetMainWindow();
+  MainWindowBase* const window = GetMainWindow();
   MailTabPage* const page = window ? window->GetMailPage() : nullptr;
   if (page) page->SelectMailbox(account, cache::GetMailboxByType(account, entity::kInbox).Id, 0);
 }

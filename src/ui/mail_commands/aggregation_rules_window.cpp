@@ -7,12 +7,12 @@
 #include "model/cache/cache_manager.h"
 #include "shared/thread_manager.h"
 #include "ui/base/dialog_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_commands/aggregation.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {

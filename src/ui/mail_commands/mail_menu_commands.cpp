@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "engine/people/promotion_filter.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
@@ -7,15 +8,17 @@
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
-#include "ui/correspondences/correspondences_window.h"
+#include "ui/base/window_hooks.h"
 #include "ui/folders/classification_moveto_window.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
 #include "ui/mail_commands/aggregation.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_export/mail_attach_export_window.h"
 #include "ui/mail_export/save_mails_as.h"
 #include "ui/mail_write_window/compose.h"
-#include "ui/main_window/main_window.h"
-#include "ui/utils/mail_display_text.h"
+#include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/mail_windows.h"
 
@@ -26,6 +29,22 @@ using Handler = MailMenuHandler;
 
 void Count(const std::string& event) {
   qx::Statistics::IncreaseCount(event);
+}
+
+// Whether the mails of this sender are advertising.
+void AskAboutPromotion(platform::WindowId owner, const entity::MailMeta& mail, bool set) {
+  const std::string format = GetStringById(set ? "STRID_PROMOTION_SET_PROMOTION" : "STRID_PROMOTION_REMOVE_PROMOTION");
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(FormatString(format, GetMailCorrespondentText(mail), mail.Froms.mail));
+  box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(owner, [account = mail.account_id, address = mail.Froms.mail, set](int result) {
+    if (result != MsgBox::kYes) return;
+    qx::PromotionFilter* const filter = qx::PromotionFilter::GetInstance();
+    set ? filter->AddToBlackList(account, {address}) : filter->AddToWhiteList(account, {address});
+    Count(set ? "op_promotion_click_set_promotion" : "op_promotion_click_remove_promotion");
+  });
 }
 
 void CountCommand(Handler::StatFrom from, bool several, const std::string& command) {
@@ -154,17 +173,15 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
   } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
     return MarkSpam({mail}, mail->account_kind == entity::kWebmail, command == "set_as_spam_mail");
   } else if (command == "set_promotion" || command == "remove_promotion") {
-    if (MainWindow* window = GetMainWindow()) {
-      window->ShowPromotionPrompt(owner, account, GetMailCorrespondentText(*mail), mail->Froms.mail,
-                                  command == "set_promotion");
-    }
+    AskAboutPromotion(owner, *mail, command == "set_promotion");
   } else if (command == "reedit") {
     ReEditMail(mail->key());
   } else if (command == "translate") {
     ShowMailTranslationWindow(mail, false);
   } else if (command == "look_x_correspondence") {
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-    ShowCorrespondencesWindow(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms), {mail->Froms.mail});
+    GetWindowHooks().show_correspondences(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms),
+                                          {mail->Froms.mail});
   } else if (command == "move_all") {
     MoveAllOfSender(owner, *mail, from, false);
   } else if (command == "move_k_mail") {

@@ -142,9 +142,4 @@ class MailMenuHandler {
   static void DecorateSenderItems(MenuEx* menu);
 };
 
-std::string BuildFontMenuItems(const std::vector<std::string>& fonts);  // JSON; "": no fonts
-
-// Puts the tick of a chosen entry before the text of a menu's item. Null: it is no such item.
-Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name);
-
 }  // namespace ui

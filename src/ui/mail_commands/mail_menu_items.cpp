@@ -6,9 +6,9 @@
 #include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/menu/menu_ex.h"
-#include "ui/utils/mail_display_text.h"
 
 namespace ui {
 namespace {
@@ -149,26 +149,6 @@ void MailMenuHandler::DecorateSenderItems(MenuEx* menu) {
     AddLabel(box, name, true);
     AddLabel(box, text.substr(at + name.size()), false)->SetMargin(2, 0, margin.left, 0);
   }
-}
-
-// For other menus.
-
-std::string BuildFontMenuItems(const std::vector<std::string>& fonts) {
-  shared::Json items = shared::Json::MakeArray();
-  for (const std::string& font : fonts) items.Add(BuildMenuItem({.menu_name = font, .menu_id = "font", .text = font}));
-  return fonts.empty() ? "" : shared::JsonWrite(items);
-}
-
-Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name) {
-  auto* const row = dynamic_cast<Box*>(menu_item);
-  auto* const box = row ? dynamic_cast<Box*>(row->FindSubControl("menu_item_box")) : nullptr;
-  if (!box) return nullptr;
-  auto* const mark = new Control;
-  mark->SetName(name);
-  box->Add(mark);
-  mark->ApplyAttributeList(R"(float="true" width="10" height="10" valign="center" margin="5,0,0,0" mouse="false")");
-  mark->SetBkImage("../menu/item_selected.svg");
-  return mark;
 }
 
 }  // namespace ui

@@ -7,12 +7,12 @@
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "ui/base/main_window_base.h"
 #include "ui/folders/move_to_menu.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
-#include "ui/main_window/main_window.h"
-#include "ui/utils/mail_display_text.h"
 
 namespace ui {
 namespace {
@@ -349,7 +349,7 @@ void MailController::RestoreFoundMails(const entity::MailMetas& mails) {
 
 bool MailController::CanSearchServer() const {
   if (server_searched_ || GetListKey().filter != MailListKey::kAll) return false;
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   const int64_t account = current_account_only_ && window ? window->GetCurrentAccountId() : 0;
   return qx::CanSearchOnServer(account);
 }
@@ -361,7 +361,7 @@ void MailController::SearchOnServer(bool silent) {
   if (model_->GetCount() == 0) ShowLoadingNewTips();
   server_searched_ = true;
   cache::SearchMailCondition condition = GetCondition();
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   condition.range = current_account_only_ && window ? kOneAccount : kAllAccounts;
   if (condition.range == kOneAccount) condition.account_id = window->GetCurrentAccountId();
   search_.SearchServer(condition, server_search_.ToWeakCallback(

@@ -18,12 +18,11 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/pop/pop_operations.h"
 #include "shared/thread_manager.h"
-#include "ui/base/window_hooks.h"
+#include "ui/cloud_page/mail_quns.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/login_window/reverify_util.h"
+#include "ui/mail_page/folder_tree_state.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/main_window/global_settings.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
@@ -194,7 +193,7 @@ void MailFolderController::DoAfterAllAccountLoaded() {
         static_cast<int>(std::ranges::count_if(cache::GetMailboxes(account->meta.id), &entity::Mailbox::IsRemindOn));
   }
   qx::Statistics::SetValue("stat_mailbox_remind_count", reminding);
-  if (MainWindow* window = GetMainWindow()) window->RefreshMailQuns(false);
+  RefreshMailQuns(false);
   backup_timer_.Start(kBackupMs + static_cast<int64_t>(platform::Random64() % kSpreadMs),
                       [] { qx::MailBackupManager::GetInstance()->Check(); });
 }

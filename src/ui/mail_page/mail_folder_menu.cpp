@@ -9,12 +9,12 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/services.h"
 #include "platform/window/screen.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/folder_window.h"
 #include "ui/framework/window.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/main_window/main_window.h"
 #include "ui/maintenance/batch_deletion_window.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
@@ -133,7 +133,7 @@ void MailFolderNode::MenuButtonUpCallback(const std::string& command) {
   if (command == "modify_name") {
     StartRenameAccount();
   } else if (command == "setting") {
-    if (MainWindow* window = GetMainWindow()) window->ShowAccountSettings(GetAccountId());
+    if (MainWindowBase* window = GetMainWindow()) window->ShowAccountSettings(GetAccountId());
   } else if (command == "remind") {
     ToggleRemind();
   } else if (command == "create" || command == "create_sub") {
@@ -171,7 +171,7 @@ void MailFolderNode::ToggleRemind() {
   }
   qx::GetServices().cloud->SyncSettings();
   SetSysSetting(&config::SysSettingConfigValue::NeverShowRemindTip, true);
-  if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(false);
+  if (MainWindowBase* window = GetMainWindow()) window->ShowBottomTip(false);
 }
 
 // Making, renaming and deleting.

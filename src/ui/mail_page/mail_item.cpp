@@ -11,7 +11,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
-#include "ui/utils/mail_display_text.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/utils/photo_creator.h"
 
 namespace ui {

@@ -6,6 +6,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
+#include "ui/base/main_window_base.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
@@ -13,7 +14,6 @@
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
-#include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {
@@ -52,7 +52,7 @@ void MailPage::ResizeColumn(Column column, int width) {
     if (from_list > 0) middle_->SetFixedWidthInPixels(middle_->GetWidth() - from_list);
     left_->SetFixedWidthInPixels(width);
   }
-  if (MainWindow* main = GetMainWindow()) main->DeferredSaveWindowPos();
+  if (MainWindowBase* main = GetMainWindow()) main->DeferredSaveWindowPos();
 }
 
 void MailPage::OnWidthChanged(int pixels) {

@@ -6,6 +6,7 @@
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_property_provider.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/rich_edit.h"
@@ -16,7 +17,7 @@
 #include "ui/mail_read_window/guide_view.h"
 #include "ui/mail_read_window/mail_read_view.h"
 #include "ui/mail_read_window/mail_read_window.h"
-#include "ui/main_window/main_window.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
@@ -47,16 +48,14 @@ void MailPage::ShowMailbox(const entity::Mailbox& mailbox) {
   const bool may_remind = mailbox.Type != entity::kInbox && cache::CanRemind(mailbox);
   if (may_remind && !GetSysSettingConfig().NeverShowRemindTip &&
       (IsMailboxUsedByFilterRule(mailbox) || qx::MailboxUtil::IsRemindEnabled(mailbox))) {
-    if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(true);
+    if (MainWindowBase* window = GetMainWindow()) window->ShowBottomTip(true);
   }
   qx::MailboxUtil::GetMailboxUnreads(mailbox);
   for (const KeptFiles& kept : std::exchange(kept_files_, {})) {
-    MainWindow* const window = GetMainWindow();
-    if (!window) return;
     if (kept.as_attachments) {
-      window->SendFilesAsAttachment(kept.paths, false);
+      WriteMailWithFiles(mailbox.account_id, kept.paths);
     } else {
-      for (const std::string& path : kept.paths) window->OpenExternalFile(path, false);
+      for (const std::string& path : kept.paths) OpenMailFile(mailbox.account_id, path);
     }
   }
 }
@@ -116,7 +115,7 @@ void MailPage::UpdateReadPane() {
   if (!read_view_) return;
   read_view_->SetVisible(selection.IsValid());
   if (!selection.IsValid()) return read_view_->Clear();
-  if (MainWindow* const window = GetMainWindow()) window->RetestProxy();
+  if (MainWindowBase* const window = GetMainWindow()) window->RetestProxy();
   // Of several changes in a row the last one counts; a single click need not wait for others.
   constexpr int64_t kRowMs = 50;
   const int64_t now = platform::TicksMs();

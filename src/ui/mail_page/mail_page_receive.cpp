@@ -9,14 +9,15 @@
 #include "platform/window/screen.h"
 #include "protocol/base/error_code.h"
 #include "shared/net_util.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/mail_page.h"
-#include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
 #include "ui/sending/sending_state.h"
 #include "ui/sending/sending_window.h"
+#include "ui/toast/error_tips.h"
 #include "ui/utils/loading_state.h"
 
 namespace ui {
@@ -76,9 +77,7 @@ void MailPage::OnListFailed(const entity::AccountKey& account, const shared::Err
     return;
   }
   *told = true;
-  const auto tell = [cloud_sync](const char* text_id) {
-    if (MainWindow* window = GetMainWindow()) window->ShowErrorTips(cloud_sync, text_id);
-  };
+  const auto tell = [cloud_sync](const char* text_id) { ShowErrorTips(cloud_sync, text_id); };
   shared::IsNetDisconnection([tell](bool down) {
     if (down) return tell("TOOLTIP_MAIN_NET_BROKEN");
     CheckProxyValidity([tell](ProxyValidity proxy) {
@@ -91,8 +90,8 @@ void MailPage::OnListFailed(const entity::AccountKey& account, const shared::Err
 
 // A plane shows where the mail went, when it comes from a window and somebody can see it.
 void MailPage::OnSendingStarted() {
-  MainWindow* const window = GetMainWindow();
-  const bool seen = window && window->IsMailTabActive() && platform::IsVisible(window->GetHandle()) &&
+  MainWindowBase* const window = GetMainWindow();
+  const bool seen = window && window->IsCurrentTab(kTabMail) && platform::IsVisible(window->GetHandle()) &&
                     platform::GetState(window->GetHandle()) != platform::WindowState::kMinimized;
   // It hides while its mail goes to the outbox.
   const auto composes = WindowsManager::GetInstance()->GetWindowsByName("MailWriteWindow");

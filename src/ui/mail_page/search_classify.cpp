@@ -10,12 +10,12 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/search/match_expression.h"
+#include "ui/base/main_window_base.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_node.h"
-#include "ui/main_window/main_window.h"
 #include "ui/utils/mailbox_names.h"
 
 namespace ui {

@@ -10,11 +10,11 @@
 #include "shared/json.h"
 #include "shared/scheme_url.h"
 #include "ui/base/html_loader.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/login_window.h"
-#include "ui/main_window/main_window.h"
 #include "ui/skin/skin_window.h"
 
 namespace ui {
@@ -23,7 +23,7 @@ namespace {
 constexpr char kWebsite[] = "ProductPageUrl";
 
 void GotoSettings(const char* label) {
-  if (MainWindow* const window = GetMainWindow()) window->GotoSettingsLabel(label);
+  if (MainWindowBase* const window = GetMainWindow()) window->GotoSettingsLabel(label);
 }
 
 bool Always() {
@@ -49,7 +49,7 @@ const std::vector<Guide>& GetGuides() {
        {3, 13},
        Always,
        [](platform::WindowId) {
-         if (MainWindow* const window = GetMainWindow()) window->ShowContactsTab();
+         if (MainWindowBase* const window = GetMainWindow()) window->SwitchToTab(kTabContacts);
        },
        "stat_guide_page_button_clicked_count"},
       {"gotoMailtemplate", {4, 8}, Always, [](platform::WindowId) { GotoSettings("mailtemplate"); }, ""},

@@ -5,8 +5,7 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "platform/base/task_runner.h"
-#include "ui/contacts/contact_simple_window.h"
-#include "ui/contacts/contact_window.h"
+#include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -46,8 +45,9 @@ void MailReadViewController::RegisterUIModule(qx::JsUIModule* module) {
       });
   module->SetViewContactCallback(
       ToWeakCallback([this](int64_t account, const std::string& address, const std::string& name, bool double_click) {
-        if (double_click) return ShowContactWindow({.AccountId = account, .Name = name, .email = address}, true);
-        ShowContactSimpleWindow(view()->GetWindow()->GetHandle(), account, name, address);
+        const WindowHooks& hooks = GetWindowHooks();
+        if (double_click) return hooks.show_contact({.AccountId = account, .Name = name, .email = address}, true, {});
+        hooks.show_contact_card(view()->GetWindow()->GetHandle(), account, name, address);
       }));
   module->SetReadMailEventCallback(ToWeakCallback(
       [this](const std::string& request, const Query& query) { DispatchReadMailEvent(request, query); }));

@@ -18,7 +18,7 @@
 #include "storage/mail/mail_content_provider.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
-#include "ui/utils/mail_display_text.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/fetching/external_mail_service.h"
 #include "engine/listing/mail_util.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
@@ -19,6 +20,7 @@
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/toast/error_tips.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/mail_windows.h"
 
@@ -312,6 +314,13 @@ WindowEx* ShowMailReadWindow(MailReadViewData data, bool whole_conversation, boo
 WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_conversation, bool external) {
   if (!mail) return nullptr;
   return ShowMailReadWindow({.session_type = kConversationSession, .mails = {mail}}, whole_conversation, external);
+}
+
+void OpenMailFile(int64_t account, const std::string& path) {
+  qx::ParseExternalMail(account, path, [](const entity::MailPtr& mail) {
+    if (!mail) return ShowErrorTips(false, "STRID_MAIN_FILE_UNREADABLE");
+    ShowMailReadWindow(mail->meta, false, true);
+  });
 }
 
 }  // namespace ui

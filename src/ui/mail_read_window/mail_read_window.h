@@ -61,5 +61,6 @@ class MailReadWindow final : public ReadingWindow {
 // Brings the window that shows these mails to the front, or opens one. Null: there is nothing to show.
 WindowEx* ShowMailReadWindow(MailReadViewData data, bool whole_conversation, bool external);
 WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_conversation, bool external);
+void OpenMailFile(int64_t account, const std::string& path);  // a file that cannot be read is told
 
 }  // namespace ui

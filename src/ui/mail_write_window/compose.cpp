@@ -10,6 +10,7 @@
 #include "platform/files/path.h"
 #include "platform/system/system_info.h"
 #include "shared/paths.h"
+#include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "shared/zlib.h"
 #include "ui/base/window_size_config.h"
@@ -17,6 +18,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/toast/error_tips.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -127,6 +129,15 @@ bool WriteMailToLink(int64_t account, const std::string& mailto) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const std::shared_ptr<entity::Mail> mail = meta ? qx::ParseMailTo(mailto, meta->key().kind) : nullptr;
   return mail && BuildMailWriteWindowWithMail(account, *mail);
+}
+
+bool WriteMailToLink(const std::string& mailto) {
+  const int64_t account = GetShownAccount();
+  if (account == 0) return false;
+  if (WriteMailToLink(account, mailto)) return true;
+  // In a task: whoever asked brings the main window to the front next, and would cover the message.
+  shared::PostTaskToMain([] { ShowErrorTips(false, "STRID_MAIN_BAD_MAIL_LINK"); });
+  return false;
 }
 
 bool WriteMailWithFiles(int64_t account, const std::vector<std::string>& paths) {

@@ -17,6 +17,7 @@ class MailWriteWindow;
 bool WriteMail(int64_t account);
 bool WriteMailTo(int64_t account, const std::vector<entity::MailAddress>& recipients);
 bool WriteMailToLink(int64_t account, const std::string& mailto);  // false also when it is no mailto link
+bool WriteMailToLink(const std::string& mailto);  // from the account that is shown; what cannot be read is told
 bool WriteMailWithFiles(int64_t account, const std::vector<std::string>& paths);
 bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& stored_attachments);
 

@@ -3,8 +3,8 @@
 #include "engine/usage/statistics.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "ui/base/main_window_base.h"
 #include "ui/mail_write_window/mail_write_controller.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
@@ -43,7 +43,7 @@ void MailWriteController::Send(Callback handed_over) {
     if (queued) {
       CountMail(type, *copy);
       qx::CountWrittenMail(*queued);
-      MainWindow* const main_window = GetMainWindow();
+      MainWindowBase* const main_window = GetMainWindow();
       if (MailTabPage* const page = main_window ? main_window->GetMailPage() : nullptr) page->OnSendingStarted();
       qx::SendMail(queued, links, {}, {});  // also when the window has gone meanwhile
     } else {

@@ -1,9 +1,9 @@
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
+#include "ui/base/main_window_base.h"
 #include "ui/editor/mail_write_configs.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/main_window/main_window.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -41,7 +41,7 @@ void MailWriteWindow::ShowSenderMenu() {
 
 // It is the account's, for all its mails.
 void MailWriteWindow::EditSenderName() {
-  MainWindow* const window = GetMainWindow();
+  MainWindowBase* const window = GetMainWindow();
   if (!window) return;
   window->ShowMainWindow();
   window->ShowAccountSettings(model_->account().id);

@@ -3,30 +3,17 @@
 #include <vector>
 
 #include "model/cache/accounts.h"
-#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "ui/base/account_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/editor/mail_write_configs.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/mail_page/folder_tree_state.h"
 
 namespace ui {
 namespace {
-
-std::string account_list_status;
-
-void LoadAccountListStatus() {
-  account_list_status = config::GetAppString("AccountListStatus");
-}
-
-platform::Task MakeAccountListStatusSaver() {
-  return [state = account_list_status] {
-    if (!storage::GetAppConfigProvider()->SetAccountListStatus(state)) LOG(ERROR) << "The folder tree was not stored.";
-  };
-}
 
 std::vector<SettingsGroup> GetGroups() {
   return {{LoadAccountSettings, MakeAccountSettingsSaveTask},
@@ -59,14 +46,6 @@ void SaveGlobalSettings() {
     });
     if (!stored) LOG(ERROR) << "The settings of the windows were not stored.";
   });
-}
-
-const std::string& GetAccountListStatus() {
-  return account_list_status;
-}
-
-void SetAccountListStatus(std::string state) {
-  account_list_status = std::move(state);
 }
 
 }  // namespace ui

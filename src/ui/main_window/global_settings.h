@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 // The settings of the windows that are kept in memory while the client runs, and stored when it ends: the room that
 // mails may take, the calendar's, those of writing, and the folder tree. UI thread.
 namespace ui {
@@ -10,9 +8,5 @@ void LoadGlobalSettings();  // before the first window
 // The values of now, all in one transaction. A group that keeps something for each account leaves out those that are
 // gone.
 void SaveGlobalSettings();
-
-// Which folders of the tree are open; see MailTabPage::GetTreeState.
-const std::string& GetAccountListStatus();
-void SetAccountListStatus(std::string state);
 
 }  // namespace ui

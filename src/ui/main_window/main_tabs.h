@@ -13,8 +13,6 @@ class CloudPage;
 class SettingsPage;
 class Window;
 
-enum MainTab : int { kTabNone, kTabMail, kTabContacts, kTabSettings, kTabCalendar, kTabCloud };
-
 // The tabs of the main window and their pages, of which one shows. A page is made when its tab is first entered and
 // stays; only the cloud page goes with its tab. A tab whose page nobody makes shows that it is empty.
 class MainTabs {
@@ -28,6 +26,7 @@ class MainTabs {
   void InitWebViews();  // the browser engine is there
 
   // Null: it is not made.
+  TabPage* page(MainTab tab) const { return PageAs<TabPage>(tab); }
   MailTabPage* mail() const;
   ContactsTabPage* contacts() const;
   CalendarPage* calendar() const;

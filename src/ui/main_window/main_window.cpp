@@ -16,6 +16,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/window_size_config.h"
 #include "ui/base/windows_manager.h"
+#include "ui/cloud_page/mail_quns.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -55,13 +56,13 @@ void RecoverDrafts() {
 
 }  // namespace
 
-MainWindow* GetMainWindow() {
-  return WindowsManager::GetInstance()->FindWindow<MainWindow>(MainWindow::kName);
+MainWindow* MainWindow::Get() {
+  return static_cast<MainWindow*>(GetMainWindow());
 }
 
 MainWindow* GetOrCreateMainWindow() {
   if (!GetMainWindow()) (new MainWindow)->Create({.title = "Quorvane"});
-  return GetMainWindow();
+  return MainWindow::Get();
 }
 
 MainWindow::MainWindow() : sending_(std::make_unique<MainWindowSending>(this)) {
@@ -74,10 +75,6 @@ MainWindow::~MainWindow() {
   platform::SessionObservers().Remove(this);
   qx::AppLocker::GetInstance()->RemoveObserver(this);
   GetTrayIcon()->RemoveObserver(this);
-}
-
-void MainWindow::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
-  sending_->SendMail(mail, verify_code);
 }
 
 // Only what the first paint shows; the rest is in StartServices.

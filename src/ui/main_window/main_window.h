@@ -10,12 +10,11 @@
 #include "platform/base/timer.h"
 #include "platform/system/session.h"
 #include "shared/error.h"
-#include "ui/base/window_ex.h"
+#include "ui/base/main_window_base.h"
 #include "ui/main_window/active_check.h"
 #include "ui/main_window/client_guide.h"
 #include "ui/main_window/main_tabs.h"
 #include "ui/main_window/mouse_wheel_helper.h"
-#include "ui/main_window/quit.h"
 #include "ui/tray/tray_icon.h"
 
 namespace platform {
@@ -29,14 +28,6 @@ class MainWindowSending;
 class MainWindowNotifications;
 class SettingsViewController;
 
-// Where a notification leads.
-struct NotificationTarget {
-  enum Kind { kOpenMail = 1, kSelectMail, kSelectMailbox } kind = kSelectMailbox;
-  int64_t account = 0;
-  std::string mailbox;
-  entity::MailMetaPtr mail;
-};
-
 // The window with the strip of tabs. There is one; closing it does not destroy it, only the end of the client does.
 // What it offers does nothing where the page or window that it needs is not there.
 //
@@ -45,23 +36,23 @@ struct NotificationTarget {
 //   main_window_input.cpp     pointer, keys and buttons
 //   main_window_services.cpp  mails, files and settings that other windows ask for
 //   main_window_tips.cpp      questions and tips
-class MainWindow final : public WindowEx,
+class MainWindow final : public MainWindowBase,
                          private TrayIcon::TrayIconObserver,
                          private qx::AppLockerObserver,
                          private platform::SessionObserver {
  public:
-  static constexpr char kName[] = "MainWindow";
+  static MainWindow* Get();  // null: there is none
 
   MainWindow();
   ~MainWindow() override;
 
-  // Tabs and pages. A page is null until its tab was entered.
-  void SwitchToTab(MainTab tab) { tabs_->SwitchTo(tab); }
+  // Tabs and pages.
+  void SwitchToTab(MainTab tab) override { tabs_->SwitchTo(tab); }
   void SelectMailTab() { SwitchToTab(kTabMail); }
   void ShowContactsTab() { SwitchToTab(kTabContacts); }
-  bool IsCurrentTab(MainTab tab) const { return tabs_ && tabs_->current() == tab; }
+  bool IsCurrentTab(MainTab tab) const override { return tabs_ && tabs_->current() == tab; }
   bool IsMailTabActive() const { return IsCurrentTab(kTabMail); }
-  MailTabPage* GetMailPage() const { return tabs_ ? tabs_->mail() : nullptr; }
+  TabPage* GetPage(MainTab tab) const override { return tabs_ ? tabs_->page(tab) : nullptr; }
   ContactsTabPage* GetContactsPage() const { return tabs_ ? tabs_->contacts() : nullptr; }
   CalendarPage* GetCalendarPage() const { return tabs_ ? tabs_->calendar() : nullptr; }
   SettingsViewController* GetSettingsViewController() const;
@@ -70,50 +61,36 @@ class MainWindow final : public WindowEx,
   // Life.
   void AfterFirstPaint(platform::Task task);  // before the window's own later works; at once when it stays hidden
   void ShowAtStart(bool by_autorun);  // as it was left; started with the desktop session it keeps out of the way
-  void ShowMainWindow();              // and to the front; a locked client asks for its code first
+  void ShowMainWindow() override;
   void SaveWindowPos();
-  void DeferredSaveWindowPos();  // the settings are written 3 s after the last call
+  void DeferredSaveWindowPos() override;  // the settings are written 3 s after the last call
   void PrepareQuit();
-  void Quit();  // asks nobody: whoever calls it has seen to unsaved work
+  void Quit() override;
 
   // Mails and files. False: no account is selected, or there is no window for it.
-  int64_t GetCurrentAccountId() const;
-  entity::Mailbox GetCurrentMailbox() const;
   void ProcessCommandLine(const platform::CommandLine& line);
-  bool WriteMailTo(const std::string& mailto);
   bool OpenExternalFile(const std::string& path, bool fallback);  // fallback: it then waits for an account
   bool SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback);
-  void OpenFromNotification(const NotificationTarget& target);
-  void SendMail(const entity::MailKey& mail, const std::string& verify_code);  // see SendMailWithoutWindow
   void RefreshCurrentMailbox();
-  void RefreshMailQuns(bool page_shown);
   void ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails);
-  std::vector<std::string> GetMailboxOrder(int64_t account) const;  // ids, as in the folder tree
-  void SetConversationMode(bool on);
   void ShowCloudPage(const std::vector<std::string>& addresses);
 
   // Settings.
-  void GotoSettingsLabel(const std::string& label);  // "account", "calendar", "mailtemplate", "proxy"; "": none
-  void ShowRelocationSettings();
-  void ShowAccountSettings(int64_t account);
+  void GotoSettingsLabel(const std::string& label) override;
+  void ShowAccountSettings(int64_t account) override;
+  bool SetDefaultMailClient(bool wanted) override;
   void ReloadCalendars();  // in the calendar and in the settings
-  void ChooseRelocationFolder();
 
   // Questions and tips.
   void ShowCleanFolderPrompt(bool spam);
-  void ShowPromotionPrompt(WindowId owner, int64_t account, const std::string& name, const std::string& address,
-                           bool set);
-  void ShowErrorTips(bool popup, const std::string& text_id);
-  void ShowMigrateResult(const shared::ErrorPtr& error);
   MainBottomTips* GetBottomTips() const { return bottom_tips_; }
-  void ShowBottomTip(bool visible);  // the one that offers reminders for more folders
+  void ShowBottomTip(bool visible) override;
   void ShowMigrationTip(bool visible);
   void ShowNetBrokenTip(bool broken);
   enum DefaultClientTip { kDefaultClientHidden, kDefaultClientQuestion, kDefaultClientDone };
   void ShowDefaultClientTip(DefaultClientTip state, bool immediately);
-  void RetestProxy();  // when its tip shows
+  void RetestProxy() override;
   void UpdateQuestionnaireButton();
-  void SetTaskbarProgress(int percent);  // below 0: none
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "main_window"; }
@@ -190,10 +167,6 @@ class MainWindow final : public WindowEx,
   bool in_tray_ = false;        // the tray is the way back
 };
 
-MainWindow* GetMainWindow();          // null: there is none
 MainWindow* GetOrCreateMainWindow();  // a new one is hidden. Null: it could not be made
-
-// True: it is the default client now, or the user did not want it.
-bool SetDefaultMailClient(bool confirm);
 
 }  // namespace ui

@@ -19,6 +19,7 @@
 #include "ui/remind/mailbox_remind_window.h"
 #include "ui/screenshot/tracker_window.h"
 #include "ui/skin/skin_window.h"
+#include "ui/toast/error_tips.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {
@@ -106,7 +107,7 @@ bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
   const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
   if (shortcut == qx::kShortcutRecvMail) {
-    shared::IsNetDisconnection(ToWeakCallback([this](bool down) {
+    shared::IsNetDisconnection(ToWeakCallback([](bool down) {
       if (down) ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
     }));
     if (IsMailTabActive()) RefreshCurrentMailbox();

@@ -32,6 +32,7 @@
 #include "ui/msgbox/msg_box.h"
 #include "ui/popups/attachment_notification_window.h"
 #include "ui/popups/mail_notification_queue.h"
+#include "ui/popups/notification_target.h"
 #include "ui/settings_page/settings_view_controller.h"
 
 namespace ui {
@@ -126,10 +127,9 @@ void MainWindowNotifications::ShowOutdatedMailsPrompt(int64_t account) {
   box->SetSubjectById("STRID_TIMED_MAIL_OUTTIME");
   box->SetButtonTexts("STRID_SEND_MAIL_ERROR_VIEW", "STRID_CANCEL", "");
   box->SetIconType(MsgBox::kIconWarning);
-  box->Show(weak_.Bind([this, account](int result) {
+  box->Show(weak_.Bind([account](int result) {
     if (result != MsgBox::kYes) return;
-    window_->OpenFromNotification(
-        {.account = account, .mailbox = cache::GetMailboxByType(account, entity::kDrafts).Id});
+    OpenNotificationTarget({.account = account, .mailbox = cache::GetMailboxByType(account, entity::kDrafts).Id});
   }));
 }
 

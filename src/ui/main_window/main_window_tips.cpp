@@ -1,29 +1,13 @@
 #include "engine/pages/default_mail_client.h"
-#include "engine/people/promotion_filter.h"
-#include "engine/usage/statistics.h"
 #include "model/settings/config_service_manager.h"
 #include "ui/base/web_page_setting.h"
-#include "ui/base/window_hooks.h"
-#include "ui/base/windows_manager.h"
-#include "ui/framework/global_resources.h"
-#include "ui/framework/string_util.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/network/proxy_check.h"
-#include "ui/popups/message_notification_window.h"
 
 namespace ui {
 namespace {
-
-MsgBox* MakeWarning(const std::string& text, const std::string& cancel_id) {
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(text);
-  box->SetButtonTexts("STRID_OK", "", cancel_id);
-  box->SetIconType(MsgBox::kIconWarning);
-  return box;
-}
 
 void StoreDefaultClient(bool wanted) {
   config::SetAppBool("DefaultClient", wanted);
@@ -36,8 +20,11 @@ void StoreDefaultClient(bool wanted) {
 
 void MainWindow::ShowCleanFolderPrompt(bool spam) {
   const entity::Mailbox asked = GetCurrentMailbox();
-  MsgBox* const box = MakeWarning(
-      GetStringById(spam ? "STRID_MAIN_MSGBOX_CLEAN_SPAM" : "STRID_MAIN_MSGBOX_CLEAN_DELETED"), "STRID_CLOSE");
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(spam ? "STRID_MAIN_MSGBOX_CLEAN_SPAM" : "STRID_MAIN_MSGBOX_CLEAN_DELETED");
+  box->SetButtonTexts("STRID_OK", "", "STRID_CLOSE");
+  box->SetIconType(MsgBox::kIconWarning);
   box->CloseOnAccountEvent(GetCurrentAccountId());
   box->ShowModal(GetHandle(), ToWeakCallback([this, asked](int result) {
                    // A click on a notification may have selected another folder meanwhile.
@@ -45,37 +32,6 @@ void MainWindow::ShowCleanFolderPrompt(bool spam) {
                    const bool same = selected.account_id == asked.account_id && selected.Id == asked.Id;
                    if (result == MsgBox::kYes && same && GetMailPage()) GetMailPage()->EmptyCurrentMailbox();
                  }));
-}
-
-void MainWindow::ShowPromotionPrompt(WindowId owner, int64_t account, const std::string& name,
-                                     const std::string& address, bool set) {
-  const std::string format = GetStringById(set ? "STRID_PROMOTION_SET_PROMOTION" : "STRID_PROMOTION_REMOVE_PROMOTION");
-  MakeWarning(FormatString(format, name, address), "STRID_CANCEL")->ShowModal(owner, [=](int result) {
-    if (result != MsgBox::kYes) return;
-    qx::PromotionFilter* const filter = qx::PromotionFilter::GetInstance();
-    set ? filter->AddToBlackList(account, {address}) : filter->AddToWhiteList(account, {address});
-    qx::Statistics::IncreaseCount(set ? "op_promotion_click_set_promotion" : "op_promotion_click_remove_promotion");
-  });
-}
-
-void MainWindow::ShowErrorTips(bool popup, const std::string& text_id) {
-  constexpr char kId[] = "MAINWINDOW_ERROR_TIPS_WINDOW";
-  if (WindowEx* open = WindowsManager::GetInstance()->FindWindow<WindowEx>(kId)) return open->ActivateWindow();
-  if (popup) {
-    ShowMessageNotificationWindow(kId, text_id);
-    return;
-  }
-  auto* const box = new MsgBox;
-  box->SetWindowId(kId);
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById(text_id);
-  box->SetButtonTexts("STRID_OK", "", "");
-  box->CloseOnAccountRemoved();
-  box->Show({});
-}
-
-void MainWindow::ShowMigrateResult(const shared::ErrorPtr& error) {
-  if (const auto& show = GetWindowHooks().show_migrate_result; show && error) show(GetHandle(), error);
 }
 
 // Tips.
@@ -102,10 +58,6 @@ void MainWindow::UpdateQuestionnaireButton() {
   FindControl("btn_questionnaire")->SetVisible(offered);
 }
 
-void MainWindow::SetTaskbarProgress(int percent) {
-  platform::SetTaskProgress(GetHandle(), percent < 0 ? -1 : percent);
-}
-
 // The default mail client. The setting says that the user wants this one to be it.
 
 void MainWindow::ShowDefaultClientTip(DefaultClientTip state, bool immediately) {
@@ -121,14 +73,12 @@ void MainWindow::CheckDefaultClient() {
   }
 }
 
-bool SetDefaultMailClient(bool confirm) {
-  if (confirm && !qx::IsDefaultMailClient() && !(qx::MakeDefaultMailClient() && qx::IsDefaultMailClient())) {
+bool MainWindow::SetDefaultMailClient(bool wanted) {
+  if (wanted && !qx::IsDefaultMailClient() && !(qx::MakeDefaultMailClient() && qx::IsDefaultMailClient())) {
     return false;
   }
-  StoreDefaultClient(confirm);
-  if (MainWindow* window = GetMainWindow(); window && confirm) {
-    window->ShowDefaultClientTip(MainWindow::kDefaultClientDone, true);
-  }
+  StoreDefaultClient(wanted);
+  if (wanted) ShowDefaultClientTip(kDefaultClientDone, true);
   return true;
 }
 

@@ -9,6 +9,7 @@
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "ui/base/quit.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
@@ -16,7 +17,6 @@
 #include "ui/framework/window_builder.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/main_window/main_bottom_tips.h"
-#include "ui/main_window/quit.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

@@ -52,4 +52,8 @@ void SettingsPage::TakeFocus() {
   if (view_) view_->SetFocusToBrowser();
 }
 
+void SettingsPage::OnCalendarsChanged() {
+  if (view_) view_->GetController()->PushAccountCalendars();
+}
+
 }  // namespace ui

@@ -25,6 +25,7 @@ class SettingsPage final : public TabPage {
   void OnEnter() override;
   void OnLeave() override { CloseSettingsView(); }
   void TakeFocus() override;
+  void OnCalendarsChanged() override;
 
  private:
   void DoInit() override;

@@ -11,7 +11,7 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "ui/main_window/main_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/maintenance/relocation_box.h"
 
 namespace ui {
@@ -28,7 +28,7 @@ std::vector<std::string> GetAccountFolders() {
 }
 
 void WarnOfDisk(const std::optional<platform::Volume>& disk) {
-  MainWindow* window = GetMainWindow();
+  MainWindowBase* window = GetMainWindow();
   if (!disk || !window) return;
   LOG(WARNING) << "Strained disk found: " << disk->mount_point << ", free amount " << disk->free_bytes;
   ShowRelocationBox(window->GetHandle(), RelocationBox::kUsage);

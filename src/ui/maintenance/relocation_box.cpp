@@ -4,9 +4,9 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/label.h"
-#include "ui/main_window/main_window.h"
 #include "ui/maintenance/disk_check.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -33,8 +33,8 @@ void RelocationBox::InitWindow() {
 void RelocationBox::OnClick(const std::string& name) {
   if (name != "btn_change" && name != "btn_cancel") return;
   Close(1);
-  MainWindow* const window = GetMainWindow();
-  if (name == "btn_change" && window) window->ShowRelocationSettings();
+  MainWindowBase* const window = cache::GetAccountCount() > 0 ? GetMainWindow() : nullptr;
+  if (name == "btn_change" && window) window->GotoSettingsLabel("relocation");
 }
 
 void ShowRelocationBox(WindowId owner, RelocationBox::Type type) {

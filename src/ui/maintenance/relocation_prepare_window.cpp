@@ -10,12 +10,13 @@
 #include "shared/thread_manager.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "ui/base/quit.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
-#include "ui/main_window/main_window.h"
-#include "ui/main_window/quit.h"
 #include "ui/maintenance/disk_check.h"
+#include "ui/utils/file_dialogs.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -151,9 +152,7 @@ void RelocationPrepareWindow::StartRelocation() {
 }
 
 void RelocationPrepareWindow::ReSelect() {
-  shared::PostTaskToMain([] {
-    if (MainWindow* window = GetMainWindow()) window->ChooseRelocationFolder();
-  });
+  shared::PostTaskToMain(ChooseRelocationFolder);
   Close(1);
 }
 
@@ -169,6 +168,12 @@ void ShowRelocationPrepareWindow(WindowId owner, const std::string& folder) {
   if (!window->CreateOver(owner)) return;
   window->ShowAsModal();
   window->Start();
+}
+
+void ChooseRelocationFolder() {
+  const WindowId owner = GetMainWindowHWND();  // the window may be gone when the user has chosen
+  const std::string folder = shared::win::BrowseForFolder(GetStringById("STRID_RELOCATION_BROWSER_FOLDER"), {}, owner);
+  if (!folder.empty() && platform::IsWindow(owner)) ShowRelocationPrepareWindow(owner, folder);
 }
 
 }  // namespace ui

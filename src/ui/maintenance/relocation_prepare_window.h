@@ -50,5 +50,6 @@ class RelocationPrepareWindow final : public DialogWindow {
 };
 
 void ShowRelocationPrepareWindow(WindowId owner, const std::string& folder);
+void ChooseRelocationFolder();  // asks for one first
 
 }  // namespace ui

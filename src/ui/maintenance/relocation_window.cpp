@@ -5,11 +5,11 @@
 #include "platform/files/path.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
+#include "ui/base/quit.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
-#include "ui/main_window/quit.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/skin/ui_resources.h"
 

@@ -2,8 +2,8 @@
 
 #include "shared/thread_manager.h"
 #include "storage/app/vacuum.h"
+#include "ui/base/quit.h"
 #include "ui/framework/label.h"
-#include "ui/main_window/quit.h"
 #include "ui/skin/ui_resources.h"
 
 namespace ui {

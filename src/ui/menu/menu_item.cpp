@@ -1,6 +1,7 @@
 #include "ui/menu/menu_item.h"
 
 #include "platform/base/log.h"
+#include "ui/framework/box.h"
 
 namespace ui {
 namespace {
@@ -51,6 +52,18 @@ std::vector<MenuItemAttribute> ParseMenuItems(std::string_view json) {
     if (sub_menu && !sub_menu->items().empty()) item.sub_menu = shared::JsonWrite(*sub_menu);
   }
   return items;
+}
+
+Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name) {
+  auto* const row = dynamic_cast<Box*>(menu_item);
+  auto* const box = row ? dynamic_cast<Box*>(row->FindSubControl("menu_item_box")) : nullptr;
+  if (!box) return nullptr;
+  auto* const mark = new Control;
+  mark->SetName(name);
+  box->Add(mark);
+  mark->ApplyAttributeList(R"(float="true" width="10" height="10" valign="center" margin="5,0,0,0" mouse="false")");
+  mark->SetBkImage("../menu/item_selected.svg");
+  return mark;
 }
 
 }  // namespace ui

@@ -8,6 +8,8 @@
 
 namespace ui {
 
+class Control;
+
 // One item of a menu that is built in code. Members are named as their keys in JSON.
 struct MenuItemAttribute {
   std::string menu_name, menu_id;  // what a click reports
@@ -24,5 +26,8 @@ struct MenuItemAttribute {
 
 shared::Json BuildMenuItem(const MenuItemAttribute& item);
 std::vector<MenuItemAttribute> ParseMenuItems(std::string_view json);  // none when it is no list
+
+// Puts the tick of a chosen entry before the text of an open menu's item. Null: it is no such item.
+Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name);
 
 }  // namespace ui

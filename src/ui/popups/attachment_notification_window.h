@@ -4,7 +4,7 @@
 #include <string>
 
 #include "platform/base/timer.h"
-#include "ui/popups/corner_popup.h"
+#include "ui/toast/corner_popup.h"
 
 namespace ui {
 

@@ -6,7 +6,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/utils/mail_display_text.h"
+#include "ui/mail_commands/mail_display_text.h"
 
 namespace ui {
 namespace {

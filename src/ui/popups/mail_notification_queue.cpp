@@ -7,7 +7,7 @@
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
-#include "ui/main_window/main_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/popups/mail_notification_window.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -44,7 +44,7 @@ void MailNotificationQueue::Next(bool slide_in) {
 }
 
 bool MailNotificationQueue::Check(const Batch& batch) {
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   if (!window || !cache::GetAccountMeta(batch.account)) {
     LOG(WARNING) << (window ? "Next: Account doesn't exist" : "Check: Main window doesn't exist");
     return false;
@@ -55,7 +55,7 @@ bool MailNotificationQueue::Check(const Batch& batch) {
     return true;
   }
   // Another tab shows no mail at all, the view of all accounts shows those of any.
-  if (!window->IsMailTabActive() || !window->GetMailPage()) return true;
+  if (!window->IsCurrentTab(kTabMail) || !window->GetMailPage()) return true;
   const int64_t shown_account = window->GetCurrentAccountId();
   if (shown_account != batch.account) return shown_account > 0;
   const std::string shown = window->GetCurrentMailbox().Id;

@@ -14,7 +14,6 @@
 #include "ui/framework/list_box.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_commands/mail_operation.h"
-#include "ui/main_window/main_window.h"
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/tray/tray_icon.h"
 #include "ui/utils/mail_window_util.h"
@@ -152,11 +151,10 @@ NotificationTarget MailNotificationWindow::BuildOpenTarget() const {
   return target;
 }
 
-// A locked client asks for its code first.
 bool MailNotificationWindow::OpenTarget() {
   if (IsClosing()) return false;
   FadeAway();
-  if (MainWindow* const main_window = GetMainWindow()) main_window->OpenFromNotification(BuildOpenTarget());
+  OpenNotificationTarget(BuildOpenTarget());
   GetTrayIcon()->SetState(TrayIcon::kNormal);
   return false;
 }

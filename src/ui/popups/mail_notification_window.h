@@ -5,13 +5,13 @@
 
 #include "engine/lock/app_locker.h"
 #include "entity/mail_meta.h"
-#include "ui/popups/corner_popup.h"
 #include "ui/popups/mail_notification_item.h"
+#include "ui/popups/notification_target.h"
+#include "ui/toast/corner_popup.h"
 
 namespace ui {
 
 class ListBox;
-struct NotificationTarget;
 
 // The new mails of one account: the newest three with sender and subject, or only their number. It waits for a user who
 // is away. Only the number is ever seen on a locked client.

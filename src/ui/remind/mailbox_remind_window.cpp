@@ -10,7 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
 #include "model/settings/services.h"
-#include "ui/main_window/main_window.h"
+#include "ui/base/main_window_base.h"
 #include "ui/remind/remind_items.h"
 
 namespace ui {

@@ -20,17 +20,19 @@
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
+#include "ui/base/main_window_base.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
-#include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
 
 namespace ui {
 namespace {
+
+MainWindowSending* current = nullptr;  // there is one main window
 
 // A draft, or a mail that has failed. One that was sent keeps its id, so a late click finds it among the sent ones.
 bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* properties) {
@@ -74,7 +76,8 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 
 }  // namespace
 
-MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
+MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
+  current = this;
   std::ranges::for_each(cache::GetAccountIds(), std::bind_front(&MainWindowSending::RememberLogin, this));
   const auto ask_login = [this](int64_t account, int64_t) {
     RememberLogin(account);
@@ -86,6 +89,7 @@ MainWindowSending::MainWindowSending(MainWindow* window) : window_(window) {
 }
 
 MainWindowSending::~MainWindowSending() {
+  current = nullptr;
   qx::GetSendFailureWindows() = {};
 }
 
@@ -135,7 +139,7 @@ MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey&
 
 void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail& stored,
                                     const std::string& verify_code) {
-  if (!stored.mail) LOG(ERROR) << "MainWindow::SendMail : model is invalid.";
+  if (!stored.mail) LOG(ERROR) << "SendMail : model is invalid.";
   if (!stored.mail || !CheckSendAttachments(*stored.mail)) {
     on_their_way_.erase(key);
     return;
@@ -175,7 +179,7 @@ void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::
 
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code) {
   if (MailWriteWindow* const writing = FindMailWriteWindow({account, mail})) return writing->ActivateWindow();
-  if (MainWindow* const window = GetMainWindow()) window->SendMail({account, mail}, verify_code);
+  if (current) current->SendMail({account, mail}, verify_code);
 }
 
 }  // namespace ui

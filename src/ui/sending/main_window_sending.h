@@ -14,13 +14,13 @@
 
 namespace ui {
 
-class MainWindow;
+class MainWindowBase;
 
 // The main window's share in sending: it sends stored mails without a compose window, and while it lives the user is
 // told of every mail that was not sent.
 class MainWindowSending {
  public:
-  explicit MainWindowSending(MainWindow* window);
+  explicit MainWindowSending(MainWindowBase* window);
   ~MainWindowSending();
   MainWindowSending(const MainWindowSending&) = delete;
 
@@ -41,7 +41,7 @@ class MainWindowSending {
   bool CheckSendAttachments(const entity::Mail& mail);
   void DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued, const std::string& verify_code);
 
-  MainWindow* const window_;
+  MainWindowBase* const window_;
   std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
   // By account, how it logged in for sending when a mail was refused, or at the start. Mails wait until that changes:
   // an account is also verified whenever it has received, which says nothing about sending.

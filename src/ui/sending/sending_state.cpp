@@ -1,9 +1,11 @@
 #include "ui/sending/sending_state.h"
 
+#include "platform/window/window.h"
 #include "ui/framework/progress.h"
 #include "ui/framework/string_util.h"
+#include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
-#include "ui/main_window/main_window.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -109,7 +111,8 @@ void SendingState::OnProgressStep(int percent) {
 void SendingState::SetBar(int percent) {
   progress_ = std::max(percent, 0);
   bar_->SetValue(progress_);
-  if (MainWindow* const window = taskbar_progress_ ? GetMainWindow() : nullptr) window->SetTaskbarProgress(percent);
+  if (!taskbar_progress_) return;
+  if (const platform::WindowId window = GetMainWindowHWND()) platform::SetTaskProgress(window, std::max(percent, -1));
 }
 
 void SendingState::Finish() {

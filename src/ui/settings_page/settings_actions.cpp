@@ -17,6 +17,8 @@
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "ui/base/main_window_base.h"
+#include "ui/base/quit.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
@@ -25,8 +27,6 @@
 #include "ui/fields/calendar_util.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/reverify_util.h"
-#include "ui/main_window/main_window.h"
-#include "ui/main_window/quit.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/network/proxy_check.h"
 #include "ui/remind/mailbox_remind_window.h"
@@ -221,7 +221,8 @@ void SettingsViewController::SetQuitOnClose(bool value) {
 
 void SettingsViewController::SetSession(bool value) {
   SetSysSetting(&SysSettingConfigValue::ApplySession, value);
-  if (MainWindow* window = GetMainWindow()) window->SetConversationMode(value);
+  MainWindowBase* const window = GetMainWindow();
+  if (MailTabPage* page = window ? window->GetMailPage() : nullptr) page->SetConversationMode(value);
   if (!value) qx::Statistics::IncreaseCount("op_settings_close_session");
 }
 
@@ -241,7 +242,7 @@ void SettingsViewController::ShowSenderPhoto(bool value) {
 }
 
 std::string SettingsViewController::SetDefaultClient(const qx::JsQueryPtr& query) {
-  const bool is_default = SetDefaultMailClient(true);
+  const bool is_default = GetMainWindow() && GetMainWindow()->SetDefaultMailClient(true);
   if (!is_default) query->Failure(-1, "");
   PushDefaultClientEnabled();
   return is_default ? "1" : "";
@@ -249,7 +250,7 @@ std::string SettingsViewController::SetDefaultClient(const qx::JsQueryPtr& query
 
 void SettingsViewController::SetRemindMailbox() {
   SetSysSetting(&SysSettingConfigValue::NeverShowRemindTip, true);
-  if (MainWindow* window = GetMainWindow()) window->ShowBottomTip(false);
+  if (MainWindowBase* window = GetMainWindow()) window->ShowBottomTip(false);
   ShowMailboxRemindWindow(GetMainWindowHWND());
 }
 

@@ -8,7 +8,7 @@
 #include "ui/login_window/server_setting_window.h"
 #include "ui/mail_commands/aggregation.h"
 #include "ui/mail_template/mail_template_window.h"
-#include "ui/main_window/main_window.h"
+#include "ui/maintenance/relocation_prepare_window.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/signature/signature_manage_window.h"
@@ -108,7 +108,7 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
        })},
       {"defaultClient", kBool, [this](const Json&, const Query& query) { return SetDefaultClient(query); }},
       {"selectRelocationPath", kBool, Do([] {
-         if (MainWindow* window = GetMainWindow()) window->ChooseRelocationFolder();
+         ChooseRelocationFolder();
          qx::Statistics::IncreaseCount("stat_setting_click_relocation_count");
        })},
       {"modifySenderName", kObject, call(&Page::ModifySenderName)},

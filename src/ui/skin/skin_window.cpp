@@ -2,9 +2,9 @@
 
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "ui/base/quit.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/framework/box.h"
-#include "ui/main_window/quit.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {

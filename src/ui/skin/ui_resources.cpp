@@ -18,7 +18,6 @@
 #include "ui/framework/resource_package.h"
 #include "ui/skin/image_loader_factory.h"
 #include "ui/skin/skin_manager.h"
-#include "ui/webview/page_hooks.h"
 
 namespace qx {
 namespace {
@@ -87,7 +86,6 @@ bool InitUIResources() {
   constexpr int64_t kCleanMs = 60'000;
   resources = std::make_unique<Resources>();
   ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
-  ui::InstallPageHooks();
   if (!LoadResourcePackage()) {
     ReleaseUIResources();
     return false;

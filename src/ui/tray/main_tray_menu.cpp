@@ -3,11 +3,11 @@
 #include "engine/lock/app_locker.h"
 #include "model/cache/accounts.h"
 #include "platform/window/screen.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
-#include "ui/main_window/main_window.h"
 #include "ui/menu/menu_ex.h"
-#include "ui/popups/corner_popup.h"
+#include "ui/toast/corner_popup.h"
 
 namespace ui {
 namespace {
@@ -20,7 +20,7 @@ struct Item {
 std::vector<Item> GetItems(bool lock_set, bool locked) {
   const bool has_accounts = cache::GetAccountCount() > 0;
   const bool open = has_accounts && !locked;
-  const MainWindow* window = GetMainWindow();
+  const MainWindowBase* window = GetMainWindow();
   return {
       {"show_main_window", "STRID_TRAY_SHOW_MAIN_WINDOW", open},
       {"fetch_new_mail", "STRID_TRAY_FETCH_NEW_MAIL", open && window && window->GetMailPage()},
@@ -70,7 +70,7 @@ void MainTrayMenu::OnMenuItemClick(const std::string& name) {
   if (name == "quit") return Quit();
   if (name == "unlock") return locker->ShowUnlockWindow();
   if (name == "lock") return void(locker->Lock());
-  MainWindow* window = GetMainWindow();
+  MainWindowBase* window = GetMainWindow();
   if (!window || locker->IsLocked()) return;
   if (name == "fetch_new_mail") {
     if (MailTabPage* page = window->GetMailPage()) page->FetchAllAccounts();

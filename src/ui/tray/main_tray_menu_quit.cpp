@@ -8,10 +8,10 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/base/windows_manager.h"
 #include "ui/mail_template/mail_template_window.h"
-#include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
@@ -27,7 +27,7 @@ struct Question {
 
 // Its owner is brought out first: a question above a minimised window would not be seen.
 void Ask(const Question& question, std::function<void(int result)> answered) {
-  MainWindow* window = GetMainWindow();
+  MainWindowBase* window = GetMainWindow();
   if (window) window->ShowMainWindow();
   auto* box = new MsgBox;
   box->SetWindowId(kQuestionId);
@@ -43,7 +43,7 @@ bool HasTimedMails() {
 }
 
 void QuitNow() {
-  if (MainWindow* window = GetMainWindow()) window->Quit();
+  if (MainWindowBase* window = GetMainWindow()) window->Quit();
 }
 
 void CheckMailWriteWindows();

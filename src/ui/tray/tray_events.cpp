@@ -3,12 +3,13 @@
 #include "platform/base/worker_pool.h"
 #include "platform/window/window.h"
 #include "shared/thread_manager.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
-#include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
-#include "ui/popups/message_notification_window.h"
+#include "ui/toast/message_notification_window.h"
 #include "ui/tray/tray_icon.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -18,8 +19,8 @@ bool IsOffline() {
 }
 
 // Null: there is none, or it is hidden or minimised.
-MainWindow* GetOpenMainWindow() {
-  MainWindow* window = GetMainWindow();
+MainWindowBase* GetOpenMainWindow() {
+  MainWindowBase* window = GetMainWindow();
   const bool open = window && platform::IsVisible(window->GetHandle()) &&
                     platform::GetState(window->GetHandle()) != platform::WindowState::kMinimized;
   return open ? window : nullptr;
@@ -58,7 +59,7 @@ void TrayEvents::Start() {
 }
 
 void TrayEvents::OnNewMails() {
-  const MainWindow* window = GetOpenMainWindow();
+  const MainWindowBase* window = GetOpenMainWindow();
   if (!window || platform::GetActiveWindow() != window->GetHandle()) icon_->SetState(TrayIcon::kNewMail);
 }
 
@@ -76,8 +77,7 @@ void TrayEvents::OnNetworkStatusChanged(bool offline) {
 void TrayEvents::OnMigrationEnded(const shared::ErrorPtr& error) {
   if (!error) return;
   for (WindowEx* loading : WindowsManager::GetInstance()->GetWindowsByName("LoadMailDataWindow")) loading->Destroy();
-  if (MainWindow* window = GetMainWindow()) return window->ShowMigrateResult(error);
-  if (const auto& show = GetWindowHooks().show_migrate_result) show(0, error);
+  if (const auto& show = GetWindowHooks().show_migrate_result) show(GetMainWindowHWND(), error);
 }
 
 // An open main window says it in its bottom tips.

@@ -12,8 +12,8 @@
 #include "platform/base/time.h"
 #include "shared/text.h"
 #include "storage/mail/server_ids.h"
+#include "ui/base/main_window_base.h"
 #include "ui/framework/string_util.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
@@ -33,8 +33,15 @@ const entity::MailAddress* FindAlias(const entity::AccountInfo& account, std::st
 }  // namespace
 
 platform::WindowId GetMainWindowHWND() {
-  const MainWindow* const window = GetMainWindow();
+  const MainWindowBase* const window = GetMainWindow();
   return window ? window->GetHandle() : 0;
+}
+
+int64_t GetShownAccount() {
+  const MainWindowBase* const main = GetMainWindow();
+  const int64_t shown = main ? main->GetCurrentAccountId() : 0;
+  const std::vector<int64_t> accounts = cache::GetAccountIds();
+  return shown != 0 || accounts.empty() ? shown : accounts.front();
 }
 
 std::string FormatAccountMailId(int64_t account, int64_t mail) {

@@ -15,6 +15,7 @@
 namespace ui {
 
 platform::WindowId GetMainWindowHWND();  // the usual owner of dialogs; 0: there is none
+int64_t GetShownAccount();               // that of the main window, else the first one; 0: there is none
 
 // The id of a window that exists once for each mail: "12+345".
 std::string FormatAccountMailId(int64_t account, int64_t mail);

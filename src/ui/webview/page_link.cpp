@@ -1,14 +1,12 @@
 #include "ui/webview/page_link.h"
 
-#include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "shared/text.h"
 #include "shared/win.h"
-#include "ui/mail_write_window/compose.h"
-#include "ui/main_window/main_window.h"
+#include "ui/base/window_hooks.h"
 
 namespace ui {
 namespace {
@@ -42,12 +40,7 @@ void OpenPageLink(platform::WindowId, const std::string& url) {
     LOG(WARNING) << "A link of scheme " << url.substr(0, std::min<size_t>(url.find(':'), 20)) << " is not opened";
     return;
   }
-  if (MainWindow* window = GetMainWindow()) {
-    window->WriteMailTo(url);
-    return;
-  }
-  const std::vector<int64_t> accounts = cache::GetAccountIds();
-  if (!accounts.empty()) WriteMailToLink(accounts.front(), url);
+  GetWindowHooks().write_mail_to_link(url);
 }
 
 }  // namespace ui

@@ -10,10 +10,12 @@
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/html_loader.h"
+#include "ui/base/quit.h"
 #include "ui/base/window_size_config.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/mail_read_window/mail_read_window.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {
@@ -76,7 +78,7 @@ TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTas
   ui::ShowMainWindowAfterStart(true);
   EXPECT_FALSE(MainWindowShows());
   bool started = false;
-  ui::GetMainWindow()->AfterFirstPaint([&] { started = true; });
+  ui::MainWindow::Get()->AfterFirstPaint([&] { started = true; });
   ASSERT_TRUE(RunUntil(MainWindowShows));
   EXPECT_TRUE(started);
   EXPECT_EQ(platform::GetState(ui::GetMainWindow()->GetHandle()), platform::WindowState::kMinimized);
@@ -149,7 +151,7 @@ TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
 TEST_F(StartTest, ALinkThatNoWindowTakesIsNotDroppedInSilence) {
   AddAccount("anna@example.org");
   Open();
-  EXPECT_FALSE(window_->WriteMailTo("letter:li@example.org"));
+  EXPECT_FALSE(ui::WriteMailToLink("letter:li@example.org"));
   EXPECT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
 }
 

@@ -1,5 +1,6 @@
 #include "ui/base/window_util.h"
 #include "ui/mail_read_window/mail_read_window.h"
+#include "ui/utils/mail_windows.h"
 
 #include "tests/ui/support/window_test.h"
 

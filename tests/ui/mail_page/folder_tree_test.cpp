@@ -4,9 +4,9 @@
 #include "model/notify/notification_center.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
+#include "ui/mail_page/folder_tree_state.h"
 #include "ui/mail_page/mail_folder_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/main_window/global_settings.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "ui/editor/mail_write_configs.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/login_window/login_window.h"
+#include "ui/mail_page/folder_tree_state.h"
 #include "ui/main_window/global_settings.h"
 #include "ui/main_window/sync_calendar_helper.h"
 #include "ui/maintenance/disk_check.h"

@@ -10,6 +10,8 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/main_window/settings_page.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/popups/notification_target.h"
+#include "ui/toast/error_tips.h"
 
 namespace test {
 namespace {
@@ -259,7 +261,7 @@ TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
   EXPECT_TRUE(RunUntil([&] { return asked > 0; }));  // there is no tray to click on
 
   window_->ShowMainWindow();
-  window_->OpenFromNotification({.kind = ui::NotificationTarget::kSelectMailbox, .mailbox = "INBOX"});
+  ui::OpenNotificationTarget({.kind = ui::NotificationTarget::kSelectMailbox, .mailbox = "INBOX"});
   mail_->view->on_key({.key = platform::kKeyDelete});
   act::Settle();
   EXPECT_THAT(GetVisibleWindows(), IsEmpty());
@@ -284,7 +286,7 @@ TEST_F(MainWindowTest, OnlyTheFolderThatWasAskedAboutIsEmptied) {
 
 TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
   Open();
-  for (int i = 0; i < 2; ++i) window_->ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
+  for (int i = 0; i < 2; ++i) ui::ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
   EXPECT_EQ(ui::WindowsManager::GetInstance()->GetWindowsByName("MsgBox").size(), 1u);
 }
 
@@ -311,7 +313,7 @@ TEST_F(MainWindowTest, TheDefaultClientIsConfirmedOnlyWhenItIsSo) {
   Click(window_, "btn_set_as_default_client");
   EXPECT_FALSE(IsShown(window_, "box_default_client_success"));
   std::filesystem::remove(preferences);
-  ASSERT_TRUE(ui::SetDefaultMailClient(true));
+  ASSERT_TRUE(window_->SetDefaultMailClient(true));
   EXPECT_TRUE(IsShown(window_, "box_default_client_success"));
 }
 

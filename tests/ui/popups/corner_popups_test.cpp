@@ -5,7 +5,7 @@
 #include "ui/framework/list_box.h"
 #include "ui/popups/attachment_notification_window.h"
 #include "ui/popups/attachment_saved_item.h"
-#include "ui/popups/message_notification_window.h"
+#include "ui/toast/message_notification_window.h"
 
 namespace ui {
 namespace {

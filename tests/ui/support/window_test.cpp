@@ -6,6 +6,7 @@
 #include "platform/window/canvas.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/offered_data.h"
+#include "ui/application/connect_windows.h"
 #include "ui/base/account_setting.h"
 #include "ui/base/sys_setting.h"
 #include "ui/editor/mail_write_configs.h"
@@ -13,7 +14,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
-#include "ui/main_window/global_settings.h"
+#include "ui/mail_page/folder_tree_state.h"
 #include "ui/remind/new_features_window.h"
 #include "ui/skin/ui_resources.h"
 
@@ -57,6 +58,7 @@ void SaveWindows(const std::vector<platform::WindowId>& windows, const std::stri
 }  // namespace
 
 WindowTest::WindowTest() : client_(profile_.path(), MakeLoop) {
+  ui::ConnectWindows();
   qx::SelectSkin("");
   qx::InitUIResources();
   // Seen already, or it would take the focus in the middle of a test.

@@ -2,7 +2,7 @@
 #include "model/notify/delegates.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "tests/ui/tray/tray_test_support.h"
-#include "ui/popups/message_notification_window.h"
+#include "ui/toast/message_notification_window.h"
 
 namespace test {
 namespace {

@@ -13,7 +13,7 @@
 #include "shared/address_text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
-#include "ui/contacts/contact_window.h"
+#include "ui/base/window_hooks.h"
 #include "ui/editor/recipients/address_input.h"
 #include "ui/editor/recipients/chip_field.h"
 #include "ui/editor/recipients/contact_list.h"
@@ -22,6 +22,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -385,9 +386,10 @@ void ContactEdit::State::ShowMenu(Field* field, Point point) {
   edit->SetNoHideSel(true);
   menu->SetCallback(ToWeakCallback([this, field, contact](const std::string& command, const std::string&) {
     if (command != "view_contact") return RunMenuCommand(field, command);
-    ShowContactWindow(contact, false, ToWeakCallback([this, field, old = contact.email](const auto& stored) {
-                        RenameChip(field, old, {.name = stored.Name, .address = stored.email});
-                      }));
+    GetWindowHooks().show_contact(contact, false,
+                                  ToWeakCallback([this, field, old = contact.email](const entity::ContactView& stored) {
+                                    RenameChip(field, old, {.name = stored.Name, .address = stored.email});
+                                  }));
   }));
   menu->AttachWindowClose(ToWeakCallback([this, edit](const EventArgs&) {
     edit->SetDeselectOnKillFocus(true);

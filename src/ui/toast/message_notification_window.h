@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "ui/popups/corner_popup.h"
+#include "ui/toast/corner_popup.h"
 
 namespace ui {
 

@@ -1,4 +1,4 @@
-#include "ui/popups/corner_popup.h"
+#include "ui/toast/corner_popup.h"
 
 #include "ui/base/window_util.h"
 

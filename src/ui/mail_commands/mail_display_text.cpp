@@ -1,4 +1,4 @@
-#include "ui/utils/mail_display_text.h"
+#include "ui/mail_commands/mail_display_text.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "ui/main_window/quit.h"
+#include "ui/base/quit.h"
 
 #include "engine/sending/mail_send_service.h"
 #include "platform/base/log.h"
@@ -6,15 +6,15 @@
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/base/windows_manager.h"
-#include "ui/main_window/main_window.h"
 
 namespace ui {
 namespace {
 
 void QuitInOrder() {
-  MainWindow* const window = GetMainWindow();
+  MainWindowBase* const window = GetMainWindow();
   window ? window->Quit() : QuitApplication();
 }
 

@@ -9,8 +9,8 @@
 #include "model/notify/delegates.h"
 #include "platform/base/time.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/utils/cache_util.h"
-#include "ui/utils/mail_display_text.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {

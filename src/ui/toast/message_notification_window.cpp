@@ -1,4 +1,4 @@
-#include "ui/popups/message_notification_window.h"
+#include "ui/toast/message_notification_window.h"
 
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"

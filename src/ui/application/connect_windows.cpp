@@ -1,0 +1,25 @@
+#include "ui/application/connect_windows.h"
+
+#include "ui/application/startup_window.h"
+#include "ui/base/window_hooks.h"
+#include "ui/contacts/contact_simple_window.h"
+#include "ui/contacts/contact_window.h"
+#include "ui/correspondences/correspondences_window.h"
+#include "ui/mail_write_window/compose.h"
+#include "ui/main_window/main_window.h"
+#include "ui/webview/page_hooks.h"
+
+namespace ui {
+
+void ConnectWindows() {
+  WindowHooks& hooks = GetWindowHooks();
+  hooks.show_contact = ShowContactWindow;
+  hooks.show_contact_card = ShowContactSimpleWindow;
+  hooks.show_correspondences = ShowCorrespondencesWindow;
+  hooks.write_mail_to_link = [](const std::string& mailto) { return WriteMailToLink(mailto); };
+  hooks.make_main_window = GetOrCreateMainWindow;
+  hooks.import_earlier_product = ImportFromLoadWindow;
+  InstallPageHooks();
+}
+
+}  // namespace ui
