@@ -5,7 +5,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/files/files.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
 namespace {

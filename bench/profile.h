@@ -12,8 +12,8 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/search_storage.h"
@@ -37,7 +37,7 @@ class Profile {
     storage::MainStorage* main = storage::MainStorage::GetInstance();
     Expect(main->Initialize(), "Making the profile");
     const std::string first = AddAccount(main, 1);
-    FillAccount(main->GetAccountStorage(1));
+    FillAccount(storage::GetAccountStorage(1));
     main->CloseAccountStorage(1);
     for (const int number : {2, 3}) {
       const std::string folder = AddAccount(main, number);

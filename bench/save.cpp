@@ -10,9 +10,9 @@
 #include "platform/files/files.h"
 #include "platform/sql/full_text.h"
 #include "platform/sql/statement.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 #include "storage/search/search_storage.h"
 #include "storage/search/tokenizer.h"
 

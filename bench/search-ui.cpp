@@ -5,10 +5,10 @@
 #include "bench/notmuch.h"
 #include "bench/support.h"
 #include "engine/search/search_account.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 #include "ui/framework/rich_edit.h"
 
 namespace {

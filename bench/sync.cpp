@@ -13,8 +13,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_builder.h"
+#include "storage/mail/search_provider.h"
 #include "storage/search/match_expression.h"
-#include "storage/search/search_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "platform/files/files.h"
 #include "platform/sql/connection.h"
 #include "shared/paths.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
 

@@ -18,10 +18,10 @@
 #include "protocol/base/session_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_removal.h"
-#include "storage/account/account_storage.h"
 #include "storage/account/cleaners.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
@@ -56,7 +56,7 @@ ContextPtr ActivateAccountOnDBThread(int64_t account_id) {
   account.id = account_id;
   ContextPtr context;
   if (main->account_meta_provider()->ReadById(&account)) {
-    context = PrepareContextOnDBThread(main->GetAccountStorage(account_id), account);
+    context = PrepareContextOnDBThread(storage::GetAccountStorage(account_id), account);
   } else {
     LOG(ERROR) << "Prepare account meta failure " << account_id;
   }

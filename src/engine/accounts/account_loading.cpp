@@ -10,7 +10,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"

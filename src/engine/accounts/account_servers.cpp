@@ -7,8 +7,8 @@
 #include "protocol/base/session_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 namespace {

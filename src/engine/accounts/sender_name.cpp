@@ -9,8 +9,8 @@
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 namespace {

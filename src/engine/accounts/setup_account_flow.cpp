@@ -14,8 +14,8 @@
 #include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mailbox_provider.h"
 

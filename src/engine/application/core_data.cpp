@@ -18,7 +18,6 @@
 #include "platform/files/files.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
@@ -26,6 +25,7 @@
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/qun_providers.h"
 #include "storage/contacts/vcard_sync_provider.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
 
@@ -54,7 +54,7 @@ void ReadAccounts(CoreData* data) {
   for (const entity::AccountMeta& account : rows) {
     if (account.valid == kDeactivated) data->removed_accounts.push_back(account);
     if (account.valid != kActive) continue;
-    const storage::AccountStorage* storage = main->GetAccountStorage(account.id);
+    const storage::AccountStorage* storage = storage::GetAccountStorage(account.id);
     AccountContext context;
     if (storage && PrepareAccountOnDBThread(*storage, account, &context)) {
       data->accounts.push_back(std::move(context));

@@ -12,8 +12,8 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/smtp/smtp_operations.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/queue_providers.h"
 

@@ -11,8 +11,8 @@
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 

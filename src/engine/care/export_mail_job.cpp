@@ -11,8 +11,8 @@
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "storage/account/account_path_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 namespace {

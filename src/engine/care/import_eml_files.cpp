@@ -9,10 +9,10 @@
 #include "platform/files/file.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace qx {
 namespace {

@@ -5,8 +5,8 @@
 #include "model/lookup/session_info.h"
 #include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {

@@ -8,8 +8,8 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 

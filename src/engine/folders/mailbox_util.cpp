@@ -6,8 +6,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace storage {

@@ -13,15 +13,15 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace qx {
 namespace {

@@ -6,7 +6,7 @@
 #include "engine/folders/folder_operation_flow.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 

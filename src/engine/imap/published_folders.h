@@ -4,7 +4,7 @@
 
 #include "model/lookup/flow_types.h"
 #include "protocol/imap/imap_results.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 

@@ -8,8 +8,8 @@
 #include "protocol/base/error_code.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 

@@ -9,13 +9,13 @@
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace qx {
 namespace {

@@ -5,9 +5,9 @@
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/json.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_text.h"
 

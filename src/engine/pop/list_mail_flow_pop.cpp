@@ -18,13 +18,13 @@
 #include "protocol/mime/message_parser.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
+#include "storage/mail/search_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/uid_providers.h"
-#include "storage/search/search_provider.h"
 
 namespace qx {
 namespace {

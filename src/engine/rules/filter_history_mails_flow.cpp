@@ -6,8 +6,8 @@
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 

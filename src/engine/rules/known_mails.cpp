@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/crypto/crypto.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
 namespace qx {

@@ -15,7 +15,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"

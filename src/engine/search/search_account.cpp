@@ -9,7 +9,7 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace qx {
 namespace {

@@ -3,7 +3,7 @@
 #include "engine/contacts/contact_search.h"
 #include "engine/search/search_result_util.h"
 #include "shared/thread_manager.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace qx {
 namespace {

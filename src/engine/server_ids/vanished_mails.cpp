@@ -7,13 +7,13 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/update_cache.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/search_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
-#include "storage/search/search_provider.h"
 
 namespace qx {
 namespace {

@@ -3,8 +3,8 @@
 #include "platform/base/log.h"
 #include "shared/file_util.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 
 namespace qx {

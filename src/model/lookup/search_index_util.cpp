@@ -2,9 +2,9 @@
 
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/search_provider.h"
 
 namespace search {
 namespace {

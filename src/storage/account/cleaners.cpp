@@ -17,9 +17,9 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_files.h"
 #include "storage/account/account_path_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 

@@ -9,7 +9,6 @@
 #include "shared/file_util.h"
 #include "shared/paths.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/app_tables.h"
@@ -19,6 +18,7 @@
 #include "storage/base/rescue.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace storage {
 namespace {
@@ -58,7 +58,7 @@ int64_t GetHighestKnownAccount() {
 
 }  // namespace
 
-MainStorage::MainStorage() = default;
+MainStorage::MainStorage() : account_storages_(GetLoadedAccounts()) {}
 
 MainStorage::~MainStorage() {
   Close();
@@ -216,11 +216,6 @@ MailTemplateProvider* MainStorage::mail_template_provider(int kind) const {
   return kind == 1 ? common_template_provider_.get() : nullptr;
 }
 
-AccountStorage* MainStorage::GetAccountStorage(int64_t account_id) const {
-  const auto found = account_storages_.find(account_id);
-  return found == account_storages_.end() ? nullptr : found->second.get();
-}
-
 std::vector<AccountStorage*> MainStorage::GetInitializedAccountStorages() const {
   std::vector<AccountStorage*> storages;
   for (const auto& [id, storage] : account_storages_) storages.push_back(storage.get());
@@ -321,10 +316,6 @@ bool MainStorage::RemoveAccount(int64_t account_id, int state) {
 
 void MainStorage::CloseAccountStorage(int64_t account_id) {
   account_storages_.erase(account_id);
-}
-
-AccountStorage* GetAccountStorage(int64_t account_id) {
-  return MainStorage::GetInstance()->GetAccountStorage(account_id);
 }
 
 AccountConfigProvider* GetAccountConfigProvider(int64_t account_id) {

@@ -10,11 +10,11 @@
 #include "entity/account.h"
 #include "platform/base/exit_manager.h"
 #include "storage/base/single_thread_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace storage {
 
 class AccountMetaProvider;
-class AccountStorage;
 class AppConfigProvider;
 class HeadPortraitProvider;
 class MailTemplateProvider;
@@ -38,7 +38,6 @@ class MainStorage final : public SingleThreadStorage {
   SignatureProvider* signature_provider() const { return signature_provider_.get(); }
   MailTemplateProvider* mail_template_provider(int kind) const;  // 0 custom, 1 common; else null
 
-  AccountStorage* GetAccountStorage(int64_t account_id) const;  // null: not loaded
   std::vector<AccountStorage*> GetInitializedAccountStorages() const;
   // Deleted accounts, whose data waits for the account cleaner.
   std::map<int64_t, entity::AccountMeta> GetUnloadedAccounts() const { return unloaded_accounts_; }
@@ -76,10 +75,8 @@ class MainStorage final : public SingleThreadStorage {
   std::unique_ptr<AccountMetaProvider> account_meta_provider_;
   std::unique_ptr<SignatureProvider> signature_provider_;
   std::unique_ptr<MailTemplateProvider> custom_template_provider_, common_template_provider_;
-  std::map<int64_t, std::unique_ptr<AccountStorage>> account_storages_;  // loaded ones
+  LoadedAccounts& account_storages_;
   std::map<int64_t, entity::AccountMeta> unloaded_accounts_;
 };
-
-AccountStorage* GetAccountStorage(int64_t account_id);  // null: not loaded
 
 }  // namespace storage

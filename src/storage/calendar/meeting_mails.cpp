@@ -4,9 +4,9 @@
 #include "platform/base/time.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_app_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_text.h"
 
 namespace shared {

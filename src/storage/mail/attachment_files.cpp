@@ -6,9 +6,8 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/account/vfs.h"
-#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 
 namespace storage {

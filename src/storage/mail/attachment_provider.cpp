@@ -1,9 +1,8 @@
 #include "storage/mail/attachment_provider.h"
 
 #include "entity/part_kinds.h"
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_files.h"
 #include "storage/mail/mail_tables.h"
 

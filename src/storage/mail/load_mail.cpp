@@ -1,7 +1,6 @@
 #include "storage/mail/load_mail.h"
 
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"

@@ -3,9 +3,8 @@
 #include <limits>
 #include <numeric>
 
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_tables.h"
 
 namespace storage {

@@ -1,7 +1,6 @@
 #include "storage/mail/mailbox_provider.h"
 
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_tables.h"
 

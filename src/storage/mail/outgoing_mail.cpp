@@ -2,7 +2,7 @@
 
 #include "platform/base/log.h"
 #include "shared/address_text.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"

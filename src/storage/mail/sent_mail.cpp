@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "platform/base/log.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"

@@ -2,8 +2,7 @@
 
 #include "entity/mail_meta.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/server_changes.h"
 #include "storage/mail/sync_provider.h"
 
@@ -340,7 +339,7 @@ std::shared_ptr<SyncCache> SyncCacheManager::GetOrCreateCache(int64_t account_id
 }
 
 void SyncCacheManager::LoadAll() {
-  for (const AccountStorage* storage : MainStorage::GetInstance()->GetInitializedAccountStorages()) {
+  for (const auto& [id, storage] : GetLoadedAccounts()) {
     storage->sync_provider()->PublishAll();
   }
 }

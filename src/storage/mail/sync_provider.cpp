@@ -1,9 +1,8 @@
 #include "storage/mail/sync_provider.h"
 
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
 #include "storage/base/savepoint.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"

@@ -1,9 +1,8 @@
 #include "storage/mail/uid_providers.h"
 
 #include "platform/base/time.h"
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/queue_tables.h"
 
 namespace storage {

@@ -2,7 +2,7 @@
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "storage/base/database_files.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 #include "storage/search/search_storage.h"
 
 namespace storage {

@@ -3,8 +3,8 @@
 #include "model/lookup/mail_cache_util.h"
 #include "shared/encoding_menu.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "ui/menu/menu_item.h"
 

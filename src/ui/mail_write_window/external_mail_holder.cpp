@@ -1,8 +1,8 @@
 #include "ui/mail_write_window/external_mail_holder.h"
 
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
 namespace ui {

@@ -9,8 +9,8 @@
 #include "platform/base/worker_pool.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "ui/base/main_window_base.h"
 #include "ui/maintenance/relocation_box.h"
 

@@ -5,8 +5,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "protocol/base/error_code.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {

@@ -18,9 +18,9 @@
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/support/test_support.h"
 

@@ -3,8 +3,8 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/notify/delegates.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine_harness/client.h"
 

@@ -4,8 +4,8 @@
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/base/session_manager.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/calendar_reply_provider.h"
 #include "tests/engine_harness/client.h"
 

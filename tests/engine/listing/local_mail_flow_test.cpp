@@ -3,8 +3,8 @@
 #include "engine/listing/mail_list_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine_harness/client.h"
 

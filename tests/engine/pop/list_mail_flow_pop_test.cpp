@@ -12,8 +12,8 @@
 #include "platform/base/ids.h"
 #include "platform/files/files.h"
 #include "storage/account/account_path_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
 

@@ -2,8 +2,8 @@
 
 #include "model/cache/accounts.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/queue_providers.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/offline_account.h"

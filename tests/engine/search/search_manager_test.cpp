@@ -1,8 +1,8 @@
 #include "engine/search/search_manager.h"
 
 #include "model/lookup/search_index_util.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "storage/search/match_expression.h"
 #include "tests/engine_harness/client.h"

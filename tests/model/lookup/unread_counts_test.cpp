@@ -2,8 +2,8 @@
 
 #include "model/lookup/mailbox_util.h"
 #include "model/notify/delegates.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine_harness/client.h"
 

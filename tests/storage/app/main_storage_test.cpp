@@ -15,12 +15,12 @@
 #include "shared/security.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_removal.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/account_storage.h"
 #include "tests/support/test_support.h"
 
 namespace storage {
@@ -63,7 +63,7 @@ TEST_F(MainStorageTest, AnAccountThatAnotherClientUsesIsLeftAlone) {
   auto other = std::make_unique<AccountStorage>(entity::AccountKey{7, entity::kImap}, account.meta.data_path);
   ASSERT_TRUE(other->Initialize());
   ASSERT_TRUE(main_->Initialize());
-  EXPECT_FALSE(main_->GetAccountStorage(account.meta.id));
+  EXPECT_FALSE(GetAccountStorage(account.meta.id));
   EXPECT_FALSE(main_->ActivateAccount(account.meta.id));
   other = nullptr;
   EXPECT_TRUE(main_->ActivateAccount(account.meta.id));

@@ -6,8 +6,8 @@
 #include "platform/base/run_loop.h"
 #include "shared/paths.h"
 #include "shared/security.h"
-#include "storage/account/account_storage.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "tests/support/test_support.h"
 
 namespace storage {

@@ -1,4 +1,4 @@
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 
 #include "platform/files/files.h"
 #include "platform/files/path.h"

@@ -6,8 +6,8 @@
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/queue_providers.h"
 #include "storage/mail/save_mail.h"
+#include "storage/mail/search_provider.h"
 #include "storage/mail/uid_providers.h"
-#include "storage/search/search_provider.h"
 #include "tests/storage/mail/account_fixture.h"
 
 namespace storage {

@@ -4,7 +4,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "storage/mail/save_mail.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"

@@ -1,7 +1,7 @@
 // Changes of mailboxes and mails that concern several providers.
 #include "platform/base/log.h"
-#include "storage/account/account_storage.h"
 #include "storage/account/vfs.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_files.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
@@ -9,9 +9,9 @@
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/search_provider.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
-#include "storage/search/search_provider.h"
 
 namespace storage {
 namespace {

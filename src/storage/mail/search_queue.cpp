@@ -1,14 +1,13 @@
 // The queue of the full-text index, and how it is worked off.
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
-#include "storage/app/main_storage.h"
 #include "storage/base/for_each.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_tables.h"
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 namespace storage {
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -117,6 +118,11 @@ class AccountStorage final : public SingleThreadStorage {
   std::unique_ptr<ScheduleMailProvider> schedule_mail_provider_;
   std::unique_ptr<Vfs> vfs_;
 };
+
+// The accounts that are loaded, by id. MainStorage alone changes them. QX_DB.
+using LoadedAccounts = std::map<int64_t, std::unique_ptr<AccountStorage>>;
+LoadedAccounts& GetLoadedAccounts();
+AccountStorage* GetAccountStorage(int64_t account_id);  // null: not loaded
 
 // The settings that lie in a folder, without loading the account. False: there are none.
 bool ReadAccount(const std::string& folder, entity::AccountConfig* config);

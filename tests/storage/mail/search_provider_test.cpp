@@ -1,4 +1,4 @@
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 #include <signal.h>
 #include <sys/wait.h>

@@ -1,6 +1,7 @@
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 
 #include "platform/base/command_line.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -19,9 +20,9 @@
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"
+#include "storage/mail/search_provider.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
-#include "storage/search/search_provider.h"
 
 namespace storage {
 namespace {
@@ -154,6 +155,15 @@ void AccountStorage::CleanupTmp() {
   if (!own.empty() && platform::CreateFolder(old))
     platform::MovePath(own, platform::JoinPath(old, platform::NewGuid()));
   shared::PostTaskToFile([folder = folder_] { DeleteOldTemporaryFiles(folder); });
+}
+
+LoadedAccounts& GetLoadedAccounts() {
+  return *platform::Lazy<LoadedAccounts>::Get();
+}
+
+AccountStorage* GetAccountStorage(int64_t account_id) {
+  const auto found = GetLoadedAccounts().find(account_id);
+  return found == GetLoadedAccounts().end() ? nullptr : found->second.get();
 }
 
 bool ReadAccount(const std::string& folder, entity::AccountConfig* config) {

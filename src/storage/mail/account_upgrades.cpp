@@ -1,7 +1,7 @@
 // How a mail.db of an earlier version becomes one of today. The steps run within the transaction that opens it.
 #include "platform/base/log.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_tables.h"
 #include "storage/mail/mailbox_provider.h"
 

@@ -1,8 +1,8 @@
 // The questions to the full-text index.
-#include "storage/search/search_provider.h"
+#include "storage/mail/search_provider.h"
 
 #include "shared/thread_manager.h"
-#include "storage/account/account_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/queue_tables.h"
 
 namespace storage {
