@@ -22,6 +22,13 @@ quorvane_tests(protocol_test protocol USES protocol test_peers)
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER
                ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
+foreach(symbol  # of the functions by which work changes its thread; engine/arrival/thread_changes.cpp counts them
+        _ZN8platform10TaskRunner4PostESt18move_only_functionIJFvvEEESt15source_location
+        _ZN8platform10TaskRunner12PostAndReplyESt18move_only_functionIJFvvEEES3_St15source_location
+        _ZN4mail25AsyncMailOperationManager3AddESt10shared_ptrINS_13MailOperationEE
+        _ZN4mail13MailOperation6FinishESt10shared_ptrIS0_E)
+  target_link_options(engine_test PRIVATE -Wl,--wrap=${symbol})
+endforeach()
 quorvane_tests(ui_framework_test ui/framework USES ui_framework
                ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
                    SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)

@@ -55,19 +55,10 @@ Page ReadPage(storage::MailMetaProvider* provider, const std::string& mailbox, i
   return page;
 }
 
-entity::MailMetas ReadMembers(storage::MailMetaProvider* provider, const entity::MailMetas& mails,
-                              const std::set<std::string>& mailboxes) {
-  std::set<std::string> keys;
-  std::vector<int64_t> ids;
-  for (const entity::MailMetaPtr& mail : mails) {
-    keys.insert(MailUtil::GetConversationId(*mail));
-    ids.push_back(mail->LocalId);
-  }
-  entity::MailMetas members;
-  if (!provider || !AddMembers(provider, keys, mailboxes, &ids)) return members;
-  ids.erase(ids.begin(), ids.begin() + mails.size());
-  provider->GetMailMetasByIds(ids, &members);
-  return members;
+entity::MailMetas Join(entity::MailMetas mails, const entity::MailMetas& members) {
+  std::ranges::copy(members, std::back_inserter(mails));
+  MailUtil::SortMailsByDate(&mails, true);
+  return mails;
 }
 
 // Answers that keep their order while one of them is still being completed.
@@ -146,15 +137,38 @@ void ListSessionService::GroupNewMails(const entity::Mailbox& mailbox, const ent
                                        std::function<void(const entity::MailMetas& mails)> callback) {
   shared::PostTaskForResult(
       shared::QX_DB,
-      [=, mailboxes = GetSessionMailboxes(mailbox)] {
-        return ReadMembers(storage::GetMailMetaProvider(mailbox.account_id), mails, mailboxes);
-      },
+      [=, mailboxes = GetSessionMailboxes(mailbox)] { return ReadMembers(mailbox.account_id, mails, mailboxes); },
       [=, callback = std::move(callback)](const entity::MailMetas& members) {
-        entity::MailMetas whole = mails;
-        std::ranges::copy(members, std::back_inserter(whole));
-        MailUtil::SortMailsByDate(&whole, true);
-        if (callback) callback(whole);
+        if (callback) callback(Join(mails, members));
       });
+}
+
+entity::MailMetas ListSessionService::GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
+                                                    const entity::MailMetas& members) {
+  const std::set<std::string> mailboxes = GetSessionMailboxes(mailbox);
+  std::set<std::string> conversations;
+  for (const entity::MailMetaPtr& mail : mails) conversations.insert(MailUtil::GetConversationId(*mail));
+  entity::MailMetas own;
+  std::ranges::copy_if(members, std::back_inserter(own), [&](const entity::MailMetaPtr& member) {
+    return mailboxes.contains(member->Mailbox) && conversations.contains(MailUtil::GetConversationId(*member));
+  });
+  return Join(mails, own);
+}
+
+entity::MailMetas ListSessionService::ReadMembers(int64_t account, const entity::MailMetas& mails,
+                                                  const std::set<std::string>& mailboxes) {
+  std::set<std::string> keys;
+  std::vector<int64_t> ids;
+  for (const entity::MailMetaPtr& mail : mails) {
+    keys.insert(MailUtil::GetConversationId(*mail));
+    ids.push_back(mail->LocalId);
+  }
+  entity::MailMetas members;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider || !AddMembers(provider, keys, mailboxes, &ids)) return members;
+  ids.erase(ids.begin(), ids.begin() + mails.size());
+  provider->GetMailMetasByIds(ids, &members);
+  return members;
 }
 
 }  // namespace qx

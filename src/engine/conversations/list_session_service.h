@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
+#include <string>
 
 #include "model/lookup/flow_types.h"
 
@@ -23,6 +25,12 @@ class ListSessionService {
   // New mails together with the stored members of their conversations. When the store cannot be read, as they came.
   static void GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
                             std::function<void(const entity::MailMetas& mails)> callback);
+  // The same where these members, in whatever folder, have been read already.
+  static entity::MailMetas GroupNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
+                                         const entity::MailMetas& members);
+  // The other stored mails of their conversations. mailboxes empty: anywhere. QX_DB.
+  static entity::MailMetas ReadMembers(int64_t account, const entity::MailMetas& mails,
+                                       const std::set<std::string>& mailboxes);
 };
 
 }  // namespace qx

@@ -1,14 +1,15 @@
 #include "engine/imap/imap_listed_mail_reader.h"
 
 #include <map>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 
 #include "engine/frame/flow_scheduler.h"
+#include "entity/mail_summary.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
-#include "platform/base/worker_pool.h"
 #include "protocol/mime/message_parser.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/server_ids.h"
@@ -100,11 +101,15 @@ void IMAPListedMailReader::Read(const shared::IndexSet& uids, Extent extent, Cal
 
 void IMAPListedMailReader::FetchInfos() {
   const shared::IndexSet batch = headers_.Next();
-  if (batch.IsEmpty()) return ConvertMessages();
+  if (batch.IsEmpty()) return DidFetchAllInfos();
   const auto operation = MakeOperation<mail::IMAPFetchMessagesOperation>();
   if (!operation) return callback_(MakeNoAccountError("qx::IMAPListedMailReader"), {});
   operation->SetIndexes(batch);
   for (const char* name : kExtraHeaders) operation->AddExtraHeader(name);
+  operation->SetReader([mailbox = mailbox_, address = user_address_, extent = extent_,
+                        converted = converted_](const mail::MessagesResult& result) {
+    Convert(mailbox, address, extent, result.messages, converted.get());
+  });
   operation->SetCallback(weak_.Bind([this, batch](const shared::ErrorPtr& error, const mail::MessagesResult& result) {
     DidFetchInfos(batch, error, result);
   }));
@@ -113,7 +118,6 @@ void IMAPListedMailReader::FetchInfos() {
 
 void IMAPListedMailReader::DidFetchInfos(const shared::IndexSet& batch, const shared::ErrorPtr& error,
                                          const mail::MessagesResult& result) {
-  messages_.insert(messages_.end(), result.messages.begin(), result.messages.end());
   if (error && !mail::IsPartialFailure(error)) {
     LOG(ERROR) << "OnGetInfos" << mailbox_ << ": Error = " << error;
     error_ = error;
@@ -126,61 +130,53 @@ void IMAPListedMailReader::DidFetchInfos(const shared::IndexSet& batch, const sh
   FetchInfos();
 }
 
-void IMAPListedMailReader::ConvertMessages() {
-  const bool posted = platform::WorkerPool::PostForResult(
-      [mailbox = mailbox_, address = user_address_, extent = extent_, messages = std::exchange(messages_, {})] {
-        return Convert(mailbox, address, extent, messages);
-      },
-      weak_.Bind([this](Converted converted) { DidConvertMessages(std::move(converted)); }));
-  if (!posted) callback_(MakeNoAccountError("qx::IMAPListedMailReader"), {});
-}
-
-IMAPListedMailReader::Converted IMAPListedMailReader::Convert(
-    const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
-    const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages) {
+void IMAPListedMailReader::Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
+                                   const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages,
+                                   Converted* converted) {
   constexpr uint64_t kLargestText = 1 << 20, kMostText = 16 << 20;  // of one mail and of all, as encoded
-  Converted converted;
-  uint64_t wanted = 0;
   for (const auto& message : messages) {
     const auto mail = message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id);
     PrepareListedMail(user_address, mail);
-    converted.mails.push_back(mail);
+    converted->mails.push_back(mail);
     if (HasOnlyEmptyParts(*message)) {
-      converted.unexplained.AddIndex(message->uid);
+      converted->unexplained.AddIndex(message->uid);
       continue;
     }
     if (extent != kTexts) continue;
     const auto [texts, size] = FindMissingTexts(*message, *mail);
-    if (size > kLargestText || wanted + size > kMostText) continue;
-    wanted += size;
-    converted.texts.insert(converted.texts.end(), texts.begin(), texts.end());
+    if (size > kLargestText || converted->text_size + size > kMostText) continue;
+    converted->text_size += size;
+    converted->texts.insert(converted->texts.end(), texts.begin(), texts.end());
   }
-  return converted;
 }
 
-void IMAPListedMailReader::DidConvertMessages(Converted converted) {
-  mails_ = std::move(converted.mails);
-  whole_.AddIndexSet(converted.unexplained);
+void IMAPListedMailReader::DidFetchAllInfos() {
+  mails_ = std::move(converted_->mails);
+  whole_.AddIndexSet(converted_->unexplained);
   if (extent_ == kWhole) {
     for (const auto& mail : mails_) whole_.AddIndex(storage::ParseUid(mail->meta->RemoteId));
   }
-  converted.texts.empty() || error_ ? FetchWholeMessages() : FetchTexts(std::move(converted.texts));
+  converted_->texts.empty() || error_ ? FetchWholeMessages() : FetchTexts(std::move(converted_->texts));
 }
 
 void IMAPListedMailReader::FetchTexts(std::vector<mail::TextPart> texts) {
   const auto operation = MakeOperation<mail::IMAPFetchTextsOperation>();
   if (!operation) return FetchWholeMessages();
   operation->SetParts(std::move(texts));
-  operation->SetCallback(weak_.Bind(
-      [this](const shared::ErrorPtr& error, const mail::TextsResult& result) { DidFetchTexts(error, result.parts); }));
+  operation->SetReader([mails = mails_](const mail::TextsResult& result) { TakeTexts(result.parts, mails); });
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::TextsResult&) {
+    // A body that is missing is fetched when somebody wants to read the mail.
+    if (error) LOG(WARNING) << "Fetch texts" << mailbox_ << ": error=" << error;
+    FetchWholeMessages();
+  }));
   proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
 }
 
-// A body that is missing is fetched when somebody wants to read the mail.
-void IMAPListedMailReader::DidFetchTexts(const shared::ErrorPtr& error, const std::vector<mail::TextPart>& texts) {
-  if (error) LOG(WARNING) << "Fetch texts" << mailbox_ << ": error=" << error;
-  std::unordered_map<std::string, const entity::Mail*> by_uid;
-  for (const auto& mail : mails_) by_uid[mail->meta->RemoteId] = mail.get();
+// They are examined here, too: the store has only one thread.
+void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails) {
+  std::unordered_map<std::string, entity::Mail*> by_uid;
+  std::set<entity::Mail*> with_text;
+  for (const auto& mail : mails) by_uid[mail->meta->RemoteId] = mail.get();
   for (const mail::TextPart& text : texts) {
     const auto mail = by_uid.find(std::to_string(text.uid));
     if (!text.text || mail == by_uid.end()) continue;
@@ -188,8 +184,9 @@ void IMAPListedMailReader::DidFetchTexts(const shared::ErrorPtr& error, const st
       auto* const part = dynamic_cast<entity::IMFMailContent*>(content.get());
       if (part && part->RemoteId == text.part_id) part->OrigBody = text.text;
     }
+    with_text.insert(mail->second);
   }
-  FetchWholeMessages();
+  std::ranges::for_each(with_text, shared::ExamineMailBodies);
 }
 
 void IMAPListedMailReader::FetchWholeMessages() {

@@ -35,24 +35,24 @@ class IMAPListedMailReader {
   void Read(const shared::IndexSet& uids, Extent extent, Callback callback);
 
  private:
-  // What the mails still lack.
+  // The messages as mails, and what these still lack. Made by the session that reads them, one batch after the other.
   struct Converted {
     Mails mails;
     std::vector<mail::TextPart> texts;
+    uint64_t text_size = 0;        // as encoded
     shared::IndexSet unexplained;  // the server has read no part of them
   };
-  static Converted Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
-                           const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages);  // any thread
+  static void Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
+                      const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages, Converted* converted);
+  static void TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails);  // likewise
   template <class Operation>
   std::shared_ptr<Operation> MakeOperation() const;  // null: the account is gone
 
   // The steps, in the order in which they run.
   void FetchInfos();
   void DidFetchInfos(const shared::IndexSet& batch, const shared::ErrorPtr& error, const mail::MessagesResult& result);
-  void ConvertMessages();
-  void DidConvertMessages(Converted converted);
+  void DidFetchAllInfos();
   void FetchTexts(std::vector<mail::TextPart> texts);
-  void DidFetchTexts(const shared::ErrorPtr& error, const std::vector<mail::TextPart>& texts);
   void FetchWholeMessages();
   void ParseMessage(uint32_t uid, std::shared_ptr<const std::string> raw);
   void DidParseMessage(uint32_t uid, const std::shared_ptr<entity::Mail>& mail);
@@ -66,11 +66,11 @@ class IMAPListedMailReader {
   Extent extent_ = kHeaders;
   Callback callback_;
 
-  mail::MessageBatches headers_;  // not fetched yet
-  std::vector<std::shared_ptr<mail::IMAPMessage>> messages_;
-  shared::IndexSet whole_;       // to be fetched whole
-  shared::IndexSet broken_off_;  // of those: where the server hung up
-  uint64_t broken_at_ = 0;       // the last of those that did not come
+  mail::MessageBatches headers_;                                                // not fetched yet
+  const std::shared_ptr<Converted> converted_ = std::make_shared<Converted>();  // of the session until it has answered
+  shared::IndexSet whole_;                                                      // to be fetched whole
+  shared::IndexSet broken_off_;                                                 // of those: where the server hung up
+  uint64_t broken_at_ = 0;                                                      // the last of those that did not come
   bool fetching_whole_ = false;
   int parsing_ = 0;
   Mails mails_;

@@ -25,11 +25,6 @@ IMAPUidRegistry* GetRegistry() {
 
 // The following run on QX_DB.
 
-int64_t GetLastMailId(int64_t account) {
-  const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  return storage ? storage->mailmeta_provider()->GetLastMailId() : 0;
-}
-
 void AdoptUidValidity(const entity::Mailbox& mailbox, uint32_t value) {
   const storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   uint32_t known = 0;
@@ -69,6 +64,7 @@ shared::IndexSet ReadStoredUids(const entity::Mailbox& mailbox) {
 void IMAPUnloadRemoteIDGetter::GetRemoteUIDs() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_] { return ReadKnown(mailbox); }, weak_.Bind([this](const Known& known) {
+        if (!rebound_) known_mail_id_ = known.last_mail_id;
         const auto* const rebinding = FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>();
         known.has_unbound_mails && !rebound_ && rebinding->IsWorthRepeating(mailbox_) ? Rebind() : SearchUIDs(known);
       }));
@@ -81,6 +77,7 @@ IMAPUnloadRemoteIDGetter::Known IMAPUnloadRemoteIDGetter::ReadKnown(const entity
   std::vector<int64_t> unbound;
   if (!storage) return known;
   storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known.uid_validity);
+  known.last_mail_id = storage->mailmeta_provider()->GetLastMailId();
   known.has_unbound_mails = storage::GetUnboundMails(storage, mailbox.Id, &unbound) && !unbound.empty();
   return known;
 }
@@ -132,13 +129,7 @@ shared::IndexSet IMAPUnloadRemoteIDGetter::GetLeavingUIDs() const {
 
 void IMAPUnloadRemoteIDGetterForUI::Next(Callback callback) {
   callback_ = std::move(callback);
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = mailbox_.account_id] { return GetLastMailId(account); },
-      weak_.Bind([this](int64_t mail_id) {
-        max_local_id_ = mail_id;
-        list_new_ ? GetRemoteUIDs() : ListOldUids();
-      }));
-  if (!posted) OnRemoteUIDs(MakeNoAccountError("qx::IMAPUnloadRemoteIDGetterForUI"), {});
+  list_new_ ? GetRemoteUIDs() : ListOldUids();
 }
 
 void IMAPUnloadRemoteIDGetterForUI::ListOldUids() {
@@ -165,7 +156,7 @@ void IMAPUnloadRemoteIDGetterForUI::HandlePage(const mail::UidResult& messages) 
   page.records = page.uids = page.records.GetHighest(batch_size_);
   if (page.uids.IsEmpty()) return callback_(nullptr, page);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [mailbox = mailbox_, page, id = max_local_id_] { return SplitPage(mailbox, page, id); },
+      shared::QX_DB, [mailbox = mailbox_, page, id = known_mail_id_] { return SplitPage(mailbox, page, id); },
       weak_.Bind([this](const UnloadedPage& split) { callback_(nullptr, split); }));
   if (!posted) callback_(MakeNoAccountError("qx::IMAPUnloadRemoteIDGetterForUI"), {});
 }

@@ -48,12 +48,14 @@ class IMAPUnloadRemoteIDGetter {
   const entity::Mailbox mailbox_;
   const uint64_t batch_size_;
   mail::IMAPSearchExpression key_{.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())};
+  int64_t known_mail_id_ = INT64_MAX;  // one with a higher id was stored since the server was asked
   platform::WeakBinder weak_;
 
  private:
   struct Known {
     uint32_t uid_validity = 0;
     bool has_unbound_mails = false;
+    int64_t last_mail_id = 0;  // of the account
   };
   static Known ReadKnown(const entity::Mailbox& mailbox);  // QX_DB
   void SearchUIDs(const Known& known);
@@ -79,7 +81,6 @@ class IMAPUnloadRemoteIDGetterForUI final : public IMAPUnloadRemoteIDGetter {
 
   const bool list_new_;
   const uint64_t uid_cursor_;
-  int64_t max_local_id_ = 0;
   Callback callback_;
 };
 

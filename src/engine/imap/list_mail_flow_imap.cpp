@@ -1,12 +1,13 @@
 #include "engine/imap/list_mail_flow_imap.h"
 
+#include "engine/conversations/list_session_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/usage/mail_statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
-#include "model/notify/notification_center.h"
+#include "model/settings/sys_setting.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
@@ -56,6 +57,7 @@ void ListMailFlowIMAP::DidGetPage(const shared::ErrorPtr& error, const UnloadedP
   uid_validity_ = page.uid_validity;
   uids_ = page.uids;
   listed_ = page.local_mails;
+  if (extent_ == IMAPListedMailReader::kWhole && !listed_.empty()) TellLists(listed_);
   FetchMails();
 }
 
@@ -88,18 +90,28 @@ void ListMailFlowIMAP::SaveMails(Mails mails) {
     if (change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
   }
   std::erase_if(mails, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
+  // The list shows new mails with the others of their conversations, which are at hand here. What is stored by and by
+  // would be out of date when all is told.
+  const bool with_conversations = list_new() && extent_ == IMAPListedMailReader::kHeaders && listed_.empty() &&
+                                  config::GetSysSetting().ApplySession;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [mailbox = mailbox(), validity = uid_validity_, mails] { return SaveListedMails(mailbox, validity, mails); },
-      [account = mailbox().account_id, did_save = weak_.Bind([this](const SavedMails& saved) { DidSaveMails(saved); })](
-          const SavedMails& saved) mutable {
+      [mailbox = mailbox(), validity = uid_validity_, mails, with_conversations] {
+        Saved saved{SaveListedMails(mailbox, validity, mails)};
+        if (with_conversations) {
+          saved.conversations = ListSessionService::ReadMembers(mailbox.account_id, saved.mails, {});
+        }
+        return saved;
+      },
+      [account = mailbox().account_id,
+       did_save = weak_.Bind([this](const Saved& saved) { DidSaveMails(saved); })](const Saved& saved) mutable {
         cache::TakeRemoteIds(account, saved.given);  // also when this flow was given up meanwhile
         did_save(saved);
       });
   if (!posted) FinishWithError(MakeNoAccountError(kName));
 }
 
-void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
+void ListMailFlowIMAP::DidSaveMails(const Saved& saved) {
   if (!error_) error_ = saved.error;
   // A listing of new mails takes a stored mail for the sign that all below it are known, which these are not.
   if (chosen_ && !saved.added.empty()) {
@@ -107,12 +119,16 @@ void ListMailFlowIMAP::DidSaveMails(const SavedMails& saved) {
   }
   CountListedMails(mailbox().account_id, saved.added);
   listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
+  conversations_ = saved.conversations;
   // Whole messages take long, so they are shown as they come.
-  if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) {
-    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated,
-                                                mailbox().account_id, saved.mails);
-  }
+  if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) TellLists(saved.mails);
   FetchMails();
+}
+
+ListingFacts ListMailFlowIMAP::GetFacts() const {
+  return {.picked = chosen_.has_value(),
+          .told = extent_ == IMAPListedMailReader::kWhole,
+          .conversations = conversations_ ? &*conversations_ : nullptr};
 }
 
 void ListMailFlowIMAP::Finish() {

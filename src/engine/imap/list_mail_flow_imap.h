@@ -25,6 +25,9 @@ class ListMailFlowIMAP final : public ListMailFlow {
 
  private:
   using Mails = IMAPListedMailReader::Mails;
+  struct Saved : SavedMails {
+    std::optional<entity::MailMetas> conversations;  // the other mails of theirs; none: not read
+  };
 
   // The steps, in the order in which they run.
   void DoList(const ListMailOptions& options, int filter) override;
@@ -32,11 +35,11 @@ class ListMailFlowIMAP final : public ListMailFlow {
   void FetchMails();
   void DidFetchMails(const shared::ErrorPtr& error, const Mails& mails);
   void SaveMails(Mails mails);
-  void DidSaveMails(const SavedMails& saved);
+  void DidSaveMails(const Saved& saved);
   void Finish();
 
   int64_t GetListCursor() const override { return cursor_; }
-  bool ListsPickedMails() const override { return chosen_.has_value(); }
+  ListingFacts GetFacts() const override;
 
   IMAPListedMailReader::Extent extent_;
   std::shared_ptr<IMAPUnloadRemoteIDGetter> getter_;
@@ -46,9 +49,10 @@ class ListMailFlowIMAP final : public ListMailFlow {
 
   std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the mails were asked for
   uint32_t uid_validity_ = 0;
-  int64_t cursor_ = 0;        // the lowest UID of the page
-  shared::IndexSet uids_;     // not fetched yet
-  entity::MailMetas listed_;  // stored in this run, or by somebody else meanwhile
+  int64_t cursor_ = 0;                              // the lowest UID of the page
+  shared::IndexSet uids_;                           // not fetched yet
+  entity::MailMetas listed_;                        // stored in this run, or by somebody else meanwhile
+  std::optional<entity::MailMetas> conversations_;  // theirs
   shared::ErrorPtr error_;
 };
 

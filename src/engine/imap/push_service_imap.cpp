@@ -25,7 +25,7 @@ int64_t GetPause(int quick_ends) {
 PushServiceIMAP::PushServiceIMAP() : PushService(entity::kImap) {
   platform::NetworkObservers().Add(this);
   proxy_events_.custom_proxy_changed = [this](bool) { RetryAllNow(); };
-  mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas&) {
+  mail_events_.mails_updated = [this](int64_t account, const auto&...) {
     if (const auto idle = idles_.find(account); idle != idles_.end()) idle->second.quick_ends = 0;
   };
 }

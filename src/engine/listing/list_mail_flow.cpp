@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/contacts/local_contacts_flow.h"
-#include "engine/listing/new_mail_notifier.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
@@ -62,7 +61,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
     LOG(INFO) << "Listed: " << Describe(mailbox_) << ", count=" << mails.size();
   }
   if (!mails.empty()) {  // before the answers: who hears of the mails may ask for this mailbox
-    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails, ListsPickedMails());
+    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails, GetFacts());
     RememberContactsOfListedMails(mailbox_.account_id, mails);
     MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   }
@@ -79,11 +78,17 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
 }
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {
-  if (ListsPickedMails()) return mails;
+  if (GetFacts().picked) return mails;
   if (mailbox_.account_kind == entity::kWebmail && mailbox_.Type == entity::kStarred) {
     return MailUtil::FilterMailsByMailbox(mails, MailboxUtil::GetStarExcludedMailboxIds(mailbox_.account_id), false);
   }
   return MailUtil::FilterMailsByMailbox(mails, {mailbox_.Id}, true);
+}
+
+void ListMailFlow::TellLists(const entity::MailMetas& mails) const {
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, mailbox_.account_id,
+                                              mails, nullptr);
+  MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
 }
 
 void ListMailFlow::FinishWithError(const shared::ErrorPtr& error) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/frame/mission_complete.h"
+#include "engine/listing/new_mail_notifier.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
 #include "protocol/base/run_operation_proxy.h"
@@ -27,13 +28,15 @@ class ListMailFlow : public MissionComplete, public mail::RunOperationProxy {
 
  protected:
   virtual void DoList(const ListMailOptions& options, int filter) = 0;
-  virtual int64_t GetListCursor() const { return 0; }      // where the next page of older mails starts
-  virtual bool ListsPickedMails() const { return false; }  // those of a search, with gaps between them
+  virtual int64_t GetListCursor() const { return 0; }   // where the next page of older mails starts
+  virtual ListingFacts GetFacts() const { return {}; }  // picked mails have gaps between them
 
   // Once, before Complete: the answer to all who wait, in tasks of their own. `mails`: all that were stored, also those
   // that a rule moved to another mailbox.
   void InvokeCallback(const shared::ErrorPtr& error, const entity::MailMetas& mails, bool has_more);
   void FinishWithError(const shared::ErrorPtr& error);
+  // For a flow that takes long: its mails appear as they come, and it says in the end that it has told.
+  void TellLists(const entity::MailMetas& mails) const;
 
   bool list_new() const { return list_new_; }  // false: older ones
   const entity::Mailbox& mailbox() const { return mailbox_; }

@@ -73,12 +73,17 @@ NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) con
   return {known_since / 1000 * 1000};
 }
 
-void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked) {
+void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails,
+                                    const ListingFacts& facts) {
   if (mails.empty()) return;
   Groups all;
   for (const entity::MailMetaPtr& mail : mails) all[mail->Mailbox].push_back(mail);
-  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails, picked));
-  for (const auto& [mailbox, group] : all) GetObservers()->Notify(&Observer::OnMailsUpdated, listed.account_id, group);
+  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails, facts.picked));
+  if (!facts.told) {
+    for (const auto& [mailbox, group] : all) {
+      GetObservers()->Notify(&Observer::OnMailsUpdated, listed.account_id, group, facts.conversations);
+    }
+  }
   PrefetchContents(listed, reminded);
 }
 

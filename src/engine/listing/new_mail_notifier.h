@@ -14,14 +14,20 @@
 
 namespace qx {
 
+// What is known of a listing beside its mails.
+struct ListingFacts {
+  bool picked = false;  // a search has chosen them, so mails that came before them may be news yet
+  bool told = false;    // the lists have heard of each as it came
+  const entity::MailMetas* conversations = nullptr;  // for MailNotificationObserver::OnMailsUpdated
+};
+
 // Decides which of the listed mails are news for the user, and announces each of them once: those that the server got
 // after the newest one that is known of their mailbox. What had come before the start, or before the account was added,
 // is no news. UI thread.
 class NewMailNotifier final : public notify::AccountNotification::Observer {
  public:
   static NewMailNotifier* GetInstance() { return platform::Lazy<NewMailNotifier>::Get(); }
-  // picked: a search has chosen them, so mails that came before them may be news yet.
-  void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked = false);
+  void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, const ListingFacts& facts = {});
 
   // What the windows do about unread new mail. Without windows nothing.
   struct Windows {

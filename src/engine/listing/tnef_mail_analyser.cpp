@@ -54,6 +54,7 @@ void TNEFMailAnalyser::DidUnpack(const Unpacked& unpacked) {
     mail->attachments.erase(mail->attachments.begin() + part_index_);
     mail->attachments.insert(mail->attachments.begin(), unpacked.attachments.begin(), unpacked.attachments.end());
     mail->UpdateHasAttachments();
+    mail->meta->HugeAttachmentChecked = false;  // nobody has looked into these bodies
     part_index_ += unpacked.attachments.size();
   } else {
     LOG(ERROR) << "TNEFMailAnalyser: Mail " << mail->meta->RemoteId << " failed, ignore";

@@ -283,8 +283,7 @@ void ListMailFlowPOP::DidSaveMails(size_t count, const Saved& result) {
   }
   CountListedMails(mailbox().account_id, metas);
   if (!metas.empty()) {
-    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated,
-                                                mailbox().account_id, metas);
+    TellLists(metas);
     listed_.insert(listed_.end(), metas.begin(), metas.end());
   }
   Continue();

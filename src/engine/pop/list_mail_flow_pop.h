@@ -53,6 +53,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   void SaveAllPendingMails();
   void DidSaveMails(size_t count, const Saved& result);
   void Finish();
+  ListingFacts GetFacts() const override { return {.told = true}; }
 
   const int64_t save_interval_;              // ms
   std::deque<mail::POPMessageEntry> queue_;  // by message number

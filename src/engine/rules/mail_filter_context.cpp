@@ -45,7 +45,8 @@ std::vector<int64_t> GetMailIds(const Changes& changes) {
 void PublishChanges(int64_t account, const Changes& changes, const entity::MailMetas& mails) {
   if (changes.empty() || !cache::GetAccount(account)) return;
   search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, mails));
-  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, account, mails);
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, account, mails,
+                                              nullptr);
   MailboxUtil::GetMailboxUnreads(account);
 }
 

@@ -4,6 +4,7 @@
 #include "model/cache/mail_list_cache.h"
 #include "model/cache/send_status_cache.h"
 #include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/notify/notification_center.h"
 #include "storage/mail/server_ids.h"
@@ -123,7 +124,8 @@ void OnMailSaved(const entity::MailMetaPtr& mail) {
   cache::ChangeCachedRecord(mail->key(), [&](entity::MailMeta* cached) { *cached = *mail; });
   if (cache::MailListCache* const list = cache::GetMailListCache(account)) list->AddMails({mail});
   search::SearchIndexUtil::AddIndex(account, {mail});
-  NotifyMails(&Observer::OnMailsUpdated, account, {mail});
+  NotifyMails(&Observer::OnMailsUpdated, account, {mail}, nullptr);
+  MailboxUtil::GetMailboxUnreads(account);
 }
 
 void NotifySendStatus(const std::map<entity::MailKey, int64_t>& states) {

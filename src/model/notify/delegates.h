@@ -200,7 +200,7 @@ class FolderNotificationDelegate final : public Delegate<FolderNotification> {
 
 class MailNotificationDelegate final : public Delegate<MailNotification> {
  public:
-  std::function<void(int64_t, const entity::MailMetas&)> mails_updated;
+  std::function<void(int64_t, const entity::MailMetas&, const entity::MailMetas* conversations)> mails_updated;
   std::function<void(const entity::MailMetas&)> mail_metas_changed;
   std::function<void(const entity::MailMetaPtr&)> mail_meta_changed;
   std::function<void(const std::vector<entity::MailKey>&)> mails_deleted;
@@ -220,7 +220,10 @@ class MailNotificationDelegate final : public Delegate<MailNotification> {
   std::function<void(int64_t)> mails_reloaded;
 
  private:
-  void OnMailsUpdated(int64_t account, const entity::MailMetas& mails) override { Run(mails_updated, account, mails); }
+  void OnMailsUpdated(int64_t account, const entity::MailMetas& mails,
+                      const entity::MailMetas* conversations) override {
+    Run(mails_updated, account, mails, conversations);
+  }
   void OnMailMetasChanged(const entity::MailMetas& mails) override { Run(mail_metas_changed, mails); }
   void OnMailMetaChanged(const entity::MailMetaPtr& mail) override { Run(mail_meta_changed, mail); }
   void OnMailsDeleted(const std::vector<entity::MailKey>& mails) override { Run(mails_deleted, mails); }

@@ -128,7 +128,9 @@ class FolderNotificationObserver {
 class MailNotificationObserver {
  public:
   virtual ~MailNotificationObserver() = default;
-  virtual void OnMailsUpdated(int64_t account, const entity::MailMetas& mails) {}  // added or changed
+  // Added or changed. conversations: the other stored mails of theirs, in whatever folder; null: nobody has read them.
+  virtual void OnMailsUpdated(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations) {
+  }
   virtual void OnMailMetasChanged(const entity::MailMetas& mails) {}
   virtual void OnMailMetaChanged(const entity::MailMetaPtr& mail) {}
   virtual void OnMailsDeleted(const std::vector<entity::MailKey>& mails) {}

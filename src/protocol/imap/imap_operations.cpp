@@ -63,6 +63,7 @@ void IMAPFetchMessagesOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = imap->Select(folder_, uid_validity_);
   if (code == ErrorCode::None) code = imap->FetchMessages(uids_, kind_, extra_headers_, &result_.messages);
+  Read();
   result_.uid_validity = imap->uid_validity();
   SetError(code, imap->server_text());
 }
@@ -155,6 +156,7 @@ void IMAPFetchTextsOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = imap->Select(folder_, uid_validity_);
   if (code == ErrorCode::None) code = FetchTexts(imap);
+  Read();
   result_.uid_validity = imap->uid_validity();
   SetError(code, imap->server_text());
 }

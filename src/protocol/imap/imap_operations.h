@@ -28,11 +28,17 @@ class IMAPOperation : public OperationWithResult<Result> {
     folder_ = std::move(path);
     uid_validity_ = uid_validity;
   }
+  // For a fetch: gets what came on the session's thread, before the answer leaves it.
+  void SetReader(std::function<void(const Result& result)> reader) { reader_ = std::move(reader); }
 
  protected:
   const std::string& GetFolder() const override { return folder_; }
+  void Read() const {
+    if (reader_) reader_(this->result_);
+  }
   std::string folder_ = "INBOX";
   uint32_t uid_validity_ = 0;
+  std::function<void(const Result& result)> reader_;
 };
 
 class IMAPSearchOperation final : public IMAPOperation<UidResult> {

@@ -30,11 +30,6 @@ void SyncImportedMailbox(int64_t account, const std::string& id) {
   const entity::Mailbox mailbox = cache::GetMailboxById(account, id);
   if (mailbox.Id.empty()) return;
   qx::SyncDownlinkCallbacks callbacks;
-  callbacks.listed = [account, id](const shared::ErrorPtr&, const entity::MailMetas& mails, const qx::ListMailResult&) {
-    std::vector<int64_t> ids;
-    for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->LocalId);
-    if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailsListed(account, id, ids);
-  };
   callbacks.done = [account](const shared::ErrorPtr& error) {
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
     if (meta && !error) notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified, *meta);

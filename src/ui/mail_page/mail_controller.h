@@ -77,7 +77,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void SelectRest();                                 // all rows are selected: also what is not listed yet
   void LoadingTop();                                 // the newest of the server
   void SyncMailbox(const entity::Mailbox& mailbox);  // when it is the one that shows
-  void OnNewMails(int64_t account, const entity::MailMetas& mails);
+  // conversations: the other mails of theirs; null: they have to be read first.
+  void OnNewMails(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations = nullptr);
   void AddNewMailTips(const entity::MailMetas& mails);
   void MarkNewMailsSeen();  // after scrolling
 

@@ -276,7 +276,8 @@ void MailController::SyncMailbox(const entity::Mailbox& mailbox) {
   qx::FlowManager::GetInstance()->Get<SyncScheduler>()->Start(mailbox, 1, {.listed = listed, .done = done});
 }
 
-void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails) {
+void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
+                                const entity::MailMetas* conversations) {
   const MailListKey key = GetListKey();
   NoteArrivals(mails);
   if (mails.empty() || key.mode == MailListKey::kSearch || key.mailbox.account_id != account) return;
@@ -296,7 +297,8 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails)
   });
   if (taken.empty()) return;
   if (starred_view || !IsConversationMode()) return MergeMails(taken);
-  MergeConversations(taken);
+  if (!conversations) return MergeConversations(taken);
+  MergeMails(model_->SelectRelevant(qx::ListSessionService::GroupNewMails(key.mailbox, taken, *conversations)));
 }
 
 void MailController::MergeConversations(const entity::MailMetas& mails) {

@@ -161,9 +161,7 @@ void MailPage::InitColumnWidths() {
 
 void MailPage::InitNotifications() {
   // Mails that nobody has shown yet are in no cache: they are taken from here.
-  mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas& mails) {
-    controller_->OnNewMails(account, mails);
-  };
+  mail_events_.mails_updated = std::bind_front(&MailController::OnNewMails, controller_.get());
   mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
   mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
   mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {

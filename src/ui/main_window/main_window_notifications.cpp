@@ -1,7 +1,5 @@
 #include "ui/main_window/main_window_notifications.h"
 
-#include <map>
-
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/frame/flow_manager.h"
@@ -49,10 +47,6 @@ void PlayNewMailSound() {
   platform::PlaySoundFile(platform::JoinPath(folder, "res/audio/new_mail_notify.wav"));
 }
 
-void RecountUnread(int64_t account, const std::string& mailbox) {
-  qx::MailboxUtil::GetMailboxUnreads(cache::GetMailboxById(account, mailbox));
-}
-
 }  // namespace
 
 MainWindowNotifications::MainWindowNotifications(MainWindow* window)
@@ -74,11 +68,6 @@ void MainWindowNotifications::ListenToMails() {
       .show_tip = std::bind_front(&MainWindow::ShowNewMailTips, window_),
       .announce = std::bind_front(&MainWindowNotifications::OnNewMails, this),
   });
-  mail_.mails_updated = [this](int64_t account, const entity::MailMetas& mails) {
-    std::map<std::string, std::vector<int64_t>> by_mailbox;
-    for (const entity::MailMetaPtr& mail : mails) by_mailbox[mail->Mailbox].push_back(mail->LocalId);
-    for (const auto& [mailbox, ids] : by_mailbox) OnMailsListed(account, mailbox, ids);
-  };
   qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback(
       std::bind_front(&MainWindowNotifications::OnScheduleOutdatedMails, this));
   sender_name_.sender_name_changed = [this](int64_t, const std::string&, const std::string&) {
@@ -101,17 +90,11 @@ void MainWindowNotifications::OnNewMails(int64_t account, const entity::MailMeta
   qx::Statistics::GetAccountStat(account)->new_mails_notification_count += static_cast<int32_t>(mails.size());
 }
 
-void MainWindowNotifications::OnMailsListed(int64_t account, const std::string& mailbox,
-                                            const std::vector<int64_t>& mails) {
-  RecountUnread(account, mailbox);
-  if (MailTabPage* page = window_->GetMailPage()) page->OnMailsListed(account, mailbox, mails);
-}
-
 void MainWindowNotifications::OnMailboxRefreshed(int64_t account, const std::string& mailbox,
                                                  const std::vector<int64_t>& mails) {
-  const MailTabPage* page = window_->GetMailPage();
-  if (page && page->GetListState().count < kShortList) return OnMailsListed(account, mailbox, mails);
-  RecountUnread(account, mailbox);
+  qx::MailboxUtil::GetMailboxUnreads(cache::GetMailboxById(account, mailbox));
+  MailTabPage* const page = window_->GetMailPage();
+  if (page && page->GetListState().count < kShortList) page->OnMailsListed(account, mailbox, mails);
 }
 
 void MainWindowNotifications::OnScheduleOutdatedMails(const std::vector<entity::MailKey>& mails) {

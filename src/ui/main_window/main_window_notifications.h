@@ -27,7 +27,6 @@ class MainWindowNotifications {
   void CheckCloudLogin();  // the tip and the windows that fit the cloud account as it is now
   // Mails of an account that the user has not seen: sound and popup, as the settings say.
   void OnNewMails(int64_t account, const entity::MailMetas& mails);
-  void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails);
   void OnMailboxRefreshed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails);
 
   // For the updater. `silent`: nobody is to be told.

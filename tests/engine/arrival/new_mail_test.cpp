@@ -122,7 +122,7 @@ TEST_F(NewMailTest, OnlyNewsIsTold) {
     for (const auto& mail : mails) told += std::to_string(mail->LocalId) + " ";
   };
   observer.remind_new_mails = [&](const entity::Mailbox& mailbox, const entity::MailMetas&) { told += "remind "; };
-  observer.mails_updated = [&](int64_t, const entity::MailMetas&) { told += "listed|"; };
+  observer.mails_updated = [&](const auto&...) { told += "listed|"; };
   NewMailNotifier* const notifier = NewMailNotifier::GetInstance();
   const auto list = [&](const entity::MailMetas& mails) { notifier->OnMailsListed(inbox, mails); };
 

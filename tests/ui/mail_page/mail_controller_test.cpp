@@ -177,6 +177,10 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
     const Subjects now = InView();
     return Subjects(now.begin() + 1, now.end());
   }());
+
+  const entity::MailMetas conversations;
+  controller_->OnNewMails(account_, Store(entity::kInbox, "whole", 1, 6 * kHour), &conversations);
+  EXPECT_EQ(SubjectOf(0), "whole 0") << "all that its row shows was told with it";
 }
 
 TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {

@@ -133,7 +133,7 @@ TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {
   mail->ReceivedDate = platform::NowMs();
   ASSERT_TRUE(
       client_.OnDb([&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({mail}); }));
-  qx::NewMailNotifier::GetInstance()->OnMailsListed(inbox, {mail}, false);
+  qx::NewMailNotifier::GetInstance()->OnMailsListed(inbox, {mail});
   EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; }));
 }
 

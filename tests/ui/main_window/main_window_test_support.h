@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/main_window/main_window.h"
@@ -38,7 +39,11 @@ class RecordingTab : public RecordingPage<Page> {
 
 class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
  public:
-  using RecordingTab::RecordingTab;
+  RecordingMailPage(std::string name, Calls* calls) : RecordingTab(std::move(name), calls) {
+    events_.mails_updated = [this](int64_t, const entity::MailMetas& mails, const auto*) {
+      Note("listed " + mails.front()->Mailbox);
+    };
+  }
   void InitReadView(const ui::PageViewParams& params) override { view = params; }
   int64_t GetCurrentAccountId() const override { return mailbox.account_id; }
   entity::Mailbox GetCurrentMailbox() const override { return mailbox; }
@@ -81,6 +86,9 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   ListState list;
   bool has_popup = false, maximized = false;
   int width_change = 0;
+
+ private:
+  notify::MailNotificationDelegate events_;
 };
 
 // A compose window whose saving ends when the test says so.
