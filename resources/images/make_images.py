@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Draws the images of every skin, and the colours of those that differ from the default one.
+"""Draws the images of every skin, and writes its colours.
 
   make_images.py FOLDER PROGRAM    below FOLDER stands one folder for each skin; PROGRAM is draw_images
 
@@ -20,26 +20,19 @@ def read_table(name):
     return [line.split("\t") for line in lines if line and not line.startswith("# ")]
 
 
-SKINS = [dict(zip(read_table("skins.tsv")[0], row)) for row in read_table("skins.tsv")[1:]]
+HEAD, *ROWS = read_table("skins.tsv")
+SKINS = {skin: {row[0]: row[column] for row in ROWS} for column, skin in enumerate(HEAD) if column}
 
 
 def in_skin(text, skin):
-    """Every colour of the default skin becomes the one that this skin has in its place."""
-    colours = {row["default"][1:]: row[skin][1:] for row in SKINS}
-    return re.sub("|".join(colours), lambda match: colours[match[0]], text)
-
-
-def global_in_skin(skin):
-    """Only the accent, the folders and the strip change: other things may have the same values by chance."""
-    before, accent, rest = re.split(r"(?=<!-- Accent|<!-- Lists, chips)", GLOBAL.read_text(encoding="utf-8"))
-    surfaces = re.compile(r'.*name="(bk_rail|bk_strip)".*')
-    return surfaces.sub(lambda match: in_skin(match[0], skin), before) + in_skin(accent, skin) + rest
+    """$accent becomes that of the skin, $default_accent that of the default one."""
+    return re.sub(r"\$(default_)?(\w+)", lambda match: SKINS["default" if match[1] else skin][match[2]], text)
 
 
 class Painter:
     def __init__(self, skin):
         self.skin = skin
-        text = global_in_skin(skin)
+        text = in_skin(GLOBAL.read_text(encoding="utf-8"), skin)
         self.colours = dict(re.findall(r'<TextColor name="(\w+)" value="#(\w+)"', text))
 
     def paint(self, attribute, colour):
@@ -140,7 +133,7 @@ class Painter:
 def images():
     for row in read_table("images.tsv"):
         file, size, drawing, colour = (row + [""])[:4]
-        yield file, *map(int, size.split("x")), drawing, colour
+        yield file, *map(int, size.split("x")), drawing, in_skin(colour, "default")
     for name in (HERE / "icons.txt").read_text().split():
         for ending, colour in ("", "summary"), ("_on", "sk_theme_text"), ("_off", "textdefaultdisablecolor"):
             yield f"public/icon/{name}{ending}.svg", 16, 16, name, colour
@@ -160,11 +153,10 @@ def is_older(path, other):
 
 def main(folder, program):
     jobs, made, plain = [], set(), {}
-    for skin in SKINS[0]:
+    for skin in SKINS:
         painter = Painter(skin)
-        if skin != "default":
-            made.add(folder / skin / "global.xml")
-            write(folder / skin / "global.xml", global_in_skin(skin).encode())
+        made.add(folder / skin / "global.xml")
+        write(folder / skin / "global.xml", in_skin(GLOBAL.read_text(encoding="utf-8"), skin).encode())
         for file, width, height, drawing, colour in images():
             target = folder / skin / file
             if drawing.endswith(".png"):

@@ -1,4 +1,4 @@
-// build.mjs FOLDER    leaves there what webui.zip holds: pages/ and common/
+// build.mjs FOLDER    leaves there what webui.zip holds, pages/ and common/, and NOTICES.txt
 import { build } from "esbuild";
 import { cp, mkdir, readFile, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
@@ -8,12 +8,34 @@ const here = path.dirname(fileURLToPath(import.meta.url));
 const out = path.resolve(process.argv[2] ?? path.join(here, "out"));
 const icons = "/usr/share/bootstrap-icons/svg";
 const drawings = path.join(here, "../images/drawings");
+const skins = path.join(here, "../images/skins.tsv");
 const engine = "chrome102";
 
 const policy =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
   "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; frame-src 'self'; " +
   "form-action 'none'; base-uri 'none'";
+
+// "#$accent" in a style or script becomes the colour of the default skin. The palette gets those of every skin.
+const [[, ...skinNames], ...colours] = (await readFile(skins, "utf8"))
+  .split("\n")
+  .filter(line => line && !line.startsWith("#"))
+  .map(line => line.split("\t"));
+const skinStyles = skinNames.map((skin, i) => {
+  const values = colours.map(([name, ...ofSkins]) => `--${name.replaceAll("_", "-")}: #${ofSkins[i]};`);
+  return `${skin === "default" ? ":root" : `:root[data-skin="${skin}"]`} { ${values.join(" ")} }\n`;
+});
+const fillColours = {
+  name: "colours",
+  setup: build =>
+    build.onLoad({ filter: /(common|pages)\/.*\.(css|ts)$/, namespace: "file" }, async ({ path: file }) => {
+      if (file.includes("/node_modules/")) return undefined;
+      let contents = await readFile(file, "utf8");
+      for (const [name, value] of colours) contents = contents.replaceAll(new RegExp(`#\\$${name}\\b`, "g"), `#${value}`);
+      if (file.endsWith("/palette.css")) contents += skinStyles.join("");
+      return { contents, loader: path.extname(file).slice(1) };
+    }),
+};
 
 async function list(folder, ending) {
   const found = [];
@@ -72,6 +94,20 @@ async function makeIcons(sources) {
   await write("common/icons.css", rules.join("\n") + "\n");
 }
 
+// What others wrote and the client brings along, with their terms.
+async function writeNotices(inputs) {
+  const texts = ["bootstrap-icons", "hunspell-en-us"].map(name => [name, `/usr/share/doc/${name}/copyright`]);
+  const packages = inputs.map(file => /node_modules\/((@[^/]+\/)?[^/]+)/.exec(file)?.[1]);
+  for (const name of new Set(packages.filter(Boolean))) {
+    const folder = path.join(here, "node_modules", name);
+    const terms = (await readdir(folder)).filter(file => /^(licen[cs]e|copying|notice)/i.test(file));
+    if (!terms.length) throw new Error(`${name} says nothing of its licence`);
+    texts.push(...terms.map(file => [name, path.join(folder, file)]));
+  }
+  const parts = await Promise.all(texts.map(async ([name, file]) => `==== ${name}\n\n${await readFile(file, "utf8")}`));
+  await write("NOTICES.txt", parts.join("\n\n"));
+}
+
 await rm(out, { recursive: true, force: true });
 const [scripts, styles, pages, shared] = [
   await list("pages", ".ts"),
@@ -81,7 +117,8 @@ const [scripts, styles, pages, shared] = [
 ];
 const files = new Set([...scripts, ...styles, ...pages]);
 
-await build({
+const { metafile } = await build({
+  metafile: true,
   absWorkingDir: here,
   entryPoints: scripts.filter(file => files.has(file.replace(/\.ts$/, ".html"))),
   outbase: ".",
@@ -90,6 +127,7 @@ await build({
   minify: true,
   format: "iife",
   target: engine,
+  plugins: [fillColours],
   charset: "utf8",
   legalComments: "none",
   logLevel: "warning",
@@ -103,9 +141,11 @@ await build({
   external: ["/common/*"],
   minify: true,
   target: engine,
+  plugins: [fillColours],
   charset: "utf8",
   logLevel: "warning",
 });
 for (const page of pages) await finishPage(page, files);
 await makeIcons([...scripts, ...pages, ...shared]);
+await writeNotices(Object.keys(metafile.inputs));
 for (const picture of await list("pages", ".svg")) await cp(path.join(here, picture), path.join(out, picture));

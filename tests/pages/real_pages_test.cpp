@@ -2,12 +2,14 @@
 #include "engine/pages/web_ui_data_loader.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "shared/color_text.h"
 #include "shared/scheme_url.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
+#include "ui/framework/global_resources.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/page_script.h"
 #include "ui/webview/web_view_controller.h"
@@ -61,12 +63,14 @@ class RealPages : public test::WindowTest {
 };
 
 TEST_F(RealPages, ReportThemselves) {
+  const std::string native = shared::FormatColor(GetColorByName("sk_theme_text")).substr(0, 7);
   for (const WebUiPage page :
        {WebUiPage::kMailViewer, WebUiPage::kWriteMail, WebUiPage::kMultiViewer, WebUiPage::kPrint,
         WebUiPage::kSignature, WebUiPage::kSettings, WebUiPage::kCalendar, WebUiPage::kGuidePage,
         WebUiPage::kSignatureList, WebUiPage::kMailTemplate, WebUiPage::kMailTemplateCommon}) {
     EXPECT_TRUE(Open(page)) << qx::GetWebUiPagePath(page);
-    EXPECT_EQ(Eval("getComputedStyle(document.documentElement).getPropertyValue('--accent').trim()"), "#0B7069");
+    const std::string accent = Eval("getComputedStyle(document.documentElement).getPropertyValue('--accent').trim()");
+    EXPECT_EQ(accent, native) << qx::GetWebUiPagePath(page);
   }
 }
 

@@ -89,7 +89,7 @@ export function fileIcon(name: string): HTMLElement {
     ["mp3 wav flac ogg m4a", "file-earmark-music-fill", "#A9483D"],
     ["mp4 mov avi mkv webm", "file-earmark-play-fill", "#A9483D"],
     ["zip rar 7z gz tar xz bz2", "file-earmark-zip-fill", "#8F6000"],
-    ["eml ics", "envelope-fill", "#0B7069"],
+    ["eml ics", "envelope-fill", "#$accent"],
     ["txt md log", "file-earmark-text-fill", "#556262"],
   ];
   const [, drawing, colour] = kinds.find(([endings]) => endings.split(" ").includes(ending)) ?? [

@@ -137,9 +137,10 @@ TEST_F(PackageTest, OurOwnPackageIsWhole) {
     for (const std::string& file : files) {
       EXPECT_TRUE(ui::LoadImage({.path = ui::ResolveResourcePath(file)})) << skin << " " << file;
     }
-    accents += classes.substr(classes.find("sk_theme_text") + 22, 9);
+    accents += "\t" + classes.substr(classes.find("sk_theme_text") + 25, 6);
   }
-  EXPECT_EQ(accents, "#FF0B7069#FF2463B8#FF43772F#FFA9483D");
+  const std::string table = test::ReadText(std::string(getenv("SKINS")) + "/../../../images/skins.tsv");
+  EXPECT_TRUE(table.contains("\naccent" + accents + "\n")) << accents;
   EXPECT_EQ(ui::LoadImage({.path = "package/themes/default/public/animation/loading.125.gif"})->frame_count(), 12);
   EXPECT_TRUE(ui::LoadLanguageFromFile("package/lang/zh_CN/gdstrings.ini"));
   EXPECT_EQ(ui::GetStringById("TIPID_MAIL_REPLY"), "回复");

@@ -4,7 +4,7 @@ import { tell } from "../bridge";
 import { synonyms, type Mark } from "./commands";
 import type { FormatBrush } from "./painter";
 
-// "rgb(11, 112, 105)" to "0b7069"; "" for a transparent one.
+// "rgb(36, 99, 184)" to "2463b8"; "" for a transparent one.
 export function hexColour(text: string): string {
   const [red, green, blue, alpha = 1] = (text.match(/[\d.]+/g) ?? []).map(Number);
   if (blue === undefined || alpha === 0) return "";

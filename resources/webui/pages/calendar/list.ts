@@ -3,7 +3,7 @@ import { ask } from "../../common/bridge";
 import { el, icon } from "../../common/dom";
 import { cssColour, type Calendar, type CalendarAccount, type Colour } from "./types";
 
-const palette = ["#0B7069", "#2463B8", "#43772F", "#8F6000", "#B5571F", "#A9483D", "#7A4E96", "#556262"];
+const palette = ["#$accent", "#2463B8", "#43772F", "#8F6000", "#B5571F", "#A9483D", "#7A4E96", "#556262"];
 const troubles: Record<string, string> = {
   auth: "需要重新登录",
   caldav: "还没有开启日历服务",
