@@ -75,9 +75,10 @@ std::string_view Trim(std::string_view text) {
   return begin == text.npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
 }
 
+// What a server answers may help; what the client says of itself is for its log.
 std::string FormatGenericError(const shared::Error& error) {
-  return "原因：code: " + std::to_string(static_cast<int32_t>(error.code)) + ", domain: " + error.domain +
-         ", detail: " + std::string(Trim(error.description)) + ", userInfo: " + std::string(Trim(error.user_info));
+  const std::string_view answer = error.category == shared::Error::kNet ? Trim(error.description) : "";
+  return answer.empty() ? "原因：发送没有完成，请重试" : "原因：服务器没有接受邮件：" + std::string(answer);
 }
 
 SendFailure Describe(std::span<const Reason> reasons, const shared::Error& error) {
@@ -112,6 +113,7 @@ std::string FormatWebmailAddresses(const std::string& user_info) {
 SendFailure DescribeSMTP(const shared::Error& error) {
   SendFailure failure = Describe(kSMTPReasons, error);
   if (error.user_info == kUnconfirmedReason) failure.reason = kUnconfirmedReason;
+  if (error.user_info == kNoServerReason) return {.reason = kNoServerReason, .page = SendFailure::kServerConnection};
   if (error.code == Code(mail::ErrorCode::AddressUnavailable)) failure.reason += InBrackets(error.description);
   failure.details = error.description;
   return failure;

@@ -16,6 +16,9 @@ inline constexpr char kNotStoredReason[] = "原因：发送状态无法写入磁
 // Of a mail that the server has got whole, before the connection broke.
 inline constexpr char kUnconfirmedReason[] = "原因：服务器没有确认，邮件可能已经送达，请核实后再重新发送";
 
+// The account has no server that sends.
+inline constexpr char kNoServerReason[] = "原因：没有设置发信服务器，请在帐号设置中填写";
+
 // Why a mail was not sent, for its sender.
 struct SendFailure {
   // Pages of the window that tells it.

@@ -78,7 +78,10 @@ void SendMailFlowSMTP::Run() {
   Progress(0);
   const cache::AccountConfigPtr account = cache::GetAccountConfig(mail_->meta->account_id);
   if (!account) return Finish(shared::MakeLogicError(kNoCode, "Flow", "Account not exist"));
-  if (!account->SMTPServerConfig) return Finish(shared::MakeLogicError(kNoCode, "Flow", "SMTP config not found"));
+  if (!account->SMTPServerConfig) {
+    return Finish(std::make_shared<shared::Error>(shared::Error::kLogic, kNoCode, "Flow", "SMTP config not found",
+                                                  kNoServerReason));
+  }
   const entity::SMTPServerConfig& server = *account->SMTPServerConfig;
   LOG(INFO) << "SendMail: SMTP send mail start, host: " << server.host << ", port: " << server.port
             << ", ssl: " << static_cast<int>(server.sslType) << ", user: " << server.user

@@ -91,6 +91,7 @@ void LoginWindow::InitWindow() {
   FindControl("btn_proxy")->SetVisible(cache::GetAccountCount() == 0);  // later it is among the settings
   ShowProxyState();
   FindControl("btn_sign_in")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
+  FindControl("btn_forget_pass")->SetVisible(HasRebackPassPages());
   account_edit_->SetFocus();
 }
 
@@ -109,7 +110,7 @@ void LoginWindow::SetRelogin(int64_t account) {
   SetAddress(meta ? meta->email : "");
   account_edit_->SetEnabled(false);
   // It opens a dialog, which a locked client would hold back while this window waits for it.
-  FindControl("btn_forget_pass")->SetVisible(!IsShownWhenLocked());
+  if (IsShownWhenLocked()) FindControl("btn_forget_pass")->SetVisible(false);
   CloseOnAccountEvent(account);
 }
 

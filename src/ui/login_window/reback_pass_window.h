@@ -14,9 +14,11 @@ class RebackPassWindow final : public DialogWindow {
   RebackPassWindow() : DialogWindow(kName, "login_window", "reback_pass_window.xml") {}
 
  private:
+  void InitWindow() override;
   void OnClick(const std::string& name) override;
 };
 
+bool HasRebackPassPages();  // the settings name some
 void ShowRebackPassWindow(WindowId owner);
 
 }  // namespace ui

@@ -20,14 +20,15 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
       {2, shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4},
       {3, shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4, true},
       {2, shared::Error(kNet, 28, "SMTP", "bert@example.org\r\n"), "原因：收件人地址不存在<bert@example.org>", 2},
-      {2, shared::Error(kNet, 30, "SMTP", " full \r\n"), "原因：code: 30, domain: SMTP, detail: full, userInfo: ", 11},
-      {2, shared::Error(1, ~0u, "Flow", "none"), "原因：code: -1, domain: Flow, detail: none, userInfo: ", 11},
+      {2, shared::Error(kNet, 30, "SMTP", " full \r\n"), "原因：服务器没有接受邮件：full", 11},
+      {2, shared::Error(1, ~0u, "Flow", "none"), "原因：发送没有完成，请重试", 11},
+      {2, shared::Error(1, ~0u, "Flow", "none", kNoServerReason), kNoServerReason, 4},
       {1, shared::Error(kNet, 9, kMailDomain, "", "[\"a@b.c\",\"d@e.f\"]"), "原因：收件人地址不存在<a@b.c>,<d@e.f>", 2},
       {1, shared::Error(kNet, 9, kMailDomain, "", "a@local"), "原因：收件人地址不存在<a@local>", 2},
       {1, shared::Error(kNet, 8, kMailDomain), "原因：操作频繁导致发送失败", 6},
       {1, shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
       {4, shared::Error(kNet, 404), "原因：客户端请求失败（404）", 11},
-      {4, shared::Error(kNet, 302, "x"), "原因：code: 302, domain: x, detail: , userInfo: （302）", 11},
+      {4, shared::Error(kNet, 302, "x"), "原因：发送没有完成，请重试（302）", 11},
   };
   for (const auto& c : cases) {
     const SendFailure failure = DescribeSendFailure(static_cast<entity::AccountKind>(c.kind), c.error);

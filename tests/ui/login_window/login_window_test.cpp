@@ -8,6 +8,7 @@
 #include "engine/accounts/account_life_span.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
 #include "tests/peers/proxy_server.h"
@@ -16,6 +17,7 @@
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/login_window/reback_pass_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {
@@ -85,6 +87,18 @@ TEST_F(LoginWindowTest, AddressAndPasswordAreEnough) {
   ASSERT_TRUE(account);
   EXPECT_EQ(account->config.IMAPServerConfig->pass, "secret");
   EXPECT_FALSE(cache::GetMailboxById(account->meta.id, "INBOX").Id.empty());
+}
+
+TEST_F(LoginWindowTest, OffersOnlyPagesThatTheSettingsName) {
+  EXPECT_FALSE(IsShown(Open(), "btn_sign_in") || IsShown(Open(), "btn_forget_pass"));
+  FindOpen<ui::LoginWindow>()->Destroy();
+  act::Settle();
+  config::SetAppString("RegisterPageUrl", "https://b.example/register");
+  config::SetAppString("FindPasswordUrl", "https://b.example/password");
+  EXPECT_TRUE(IsShown(Open(), "btn_sign_in"));
+  Click(FindOpen<ui::LoginWindow>(), "btn_forget_pass");
+  EXPECT_TRUE(IsShown(FindOpen<ui::RebackPassWindow>(), "btn_Ostrel"));
+  EXPECT_FALSE(IsShown(FindOpen<ui::RebackPassWindow>(), "btn_Calder"));
 }
 
 // An IMAP server that refuses every login with these words, and remembers what it was asked.
@@ -183,8 +197,7 @@ TEST_F(LoginWindowTest, AServerWithoutImapIsNamedAsWhatItIs) {
 }
 
 TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
-  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
-  const Postfix postfix(server_);
+  const SmtpServer sending(server_);
   LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
   ui::LoginWindow* const window = Open();
   // The keyboard alone: no pointer below.
@@ -210,18 +223,17 @@ TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
   EXPECT_EQ(TextOf(window, "lab_config_error_tips"), ui::GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1"));
   EXPECT_TRUE(IsShown(window, "imap_status_sent") && !IsShown(window, "imap_status_receive"));
   SavePicture(window->GetHandle(), "login_servers_failed");
-  ReplaceNext(std::to_string(postfix.smtps_port()));
+  ReplaceNext(std::to_string(sending.smtps_port()));
   LogIn("");
   EXPECT_EQ(ended_, kAddress);
   ASSERT_TRUE(cache::FindAccountByEmail(kAddress));
-  EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.SMTPServerConfig->port, postfix.smtps_port());
+  EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.SMTPServerConfig->port, sending.smtps_port());
 }
 
 TEST_F(LoginWindowTest, ANewPasswordIsForTheServerItWasAskedFor) {
-  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
-  const Postfix postfix(server_);
+  const SmtpServer sending(server_);
   server_.AddUser("sender@example.org", "other");
-  const int64_t account = client_.AddIMAPAccount(server_, kAddress, "secret", &postfix);
+  const int64_t account = client_.AddIMAPAccount(server_, kAddress, "secret", &sending);
   cache::ChangeAccount(account, [](entity::AccountInfo* info) {
     auto sending = std::make_shared<entity::SMTPServerConfig>(*info->config.SMTPServerConfig);
     sending->user = "sender@example.org";
@@ -293,8 +305,7 @@ TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
 }
 
 TEST_F(LoginWindowTest, APopAccountLeavesTheMailsOnTheServer) {
-  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
-  const Postfix postfix(server_);
+  const SmtpServer sending(server_);
   server_.Deliver(kAddress, "INBOX",
                   "From: Ben <ben@example.org>\r\nSubject: Lunch\r\nMessage-ID: <1@b>\r\n\r\nNoon?\r\n");
   ui::LoginWindow* const window = Open();
@@ -306,7 +317,7 @@ TEST_F(LoginWindowTest, APopAccountLeavesTheMailsOnTheServer) {
       {"pop3_edit_receive", "127.0.0.1"},
       {"pop3_receive_port_edit", std::to_string(server_.pop3s_port())},
       {"pop3_edit_sent", "127.0.0.1"},
-      {"pop3_sent_port_edit", std::to_string(postfix.smtps_port())}};
+      {"pop3_sent_port_edit", std::to_string(sending.smtps_port())}};
   for (const auto& [name, text] : fields) window->FindControl<ui::RichEdit>(name)->SetText(text);
   SavePicture(window->GetHandle(), "login_servers_pop");
   Click(window, "btn_config_ok");
