@@ -3,10 +3,13 @@ quorvane_tests(platform_files_test platform/files USES platform_files)
 quorvane_tests(platform_crypto_test platform/crypto USES platform_crypto)
 quorvane_tests(platform_sql_test platform/sql USES platform_sql)
 quorvane_tests(platform_sockets_test platform/sockets USES platform_sockets test_peers
+               ROOT NetworkMonitorTest.TellsChanges
                ALONE BlockingStreamTest.SlowPeersHaveTimeAsLongAsBytesGo)
 quorvane_tests(platform_http_test platform/http USES platform_http test_peers
                ALONE FetcherTest.OtherTasksHaveTheirTurns)
-quorvane_tests(platform_system_test platform/system USES platform_system LIBS PkgConfig::systemd)
+quorvane_tests(platform_system_test platform/system USES platform_system LIBS PkgConfig::systemd
+               ROOT ProcessTest.RootIsAskedForAndMayBeRefused ProcessTest.ReturnsToTheUserWhoAskedForRoot
+                    InstanceChannelTest.AnotherUserIsRefused)
 quorvane_tests(platform_window_test platform/window USES platform_window platform_system
                LIBS xcb xcb-xtest Qt6::Widgets PkgConfig::systemd
                # Only the whole way to a leak says whether it is that of Qt's plugin.
@@ -17,7 +20,7 @@ quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(t
                ALONE HtmlLimitsTest.NoMailTakesMoreThanAMoment)
 quorvane_tests(entity_test entity USES entity)
 quorvane_tests(storage_test storage USES storage)
-quorvane_tests(protocol_test protocol USES protocol test_peers)
+quorvane_tests(protocol_test protocol USES protocol test_peers ROOT SMTPOperationsTest.SendsThroughARealServer)
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER

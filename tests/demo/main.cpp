@@ -127,10 +127,10 @@ void ConnectServer(test::Client* client, int64_t account, const test::Radicale& 
   });
 }
 
-void MakeAccount(const std::string& home, const test::Dovecot& server, const test::Postfix* sending,
+void MakeAccount(const std::string& home, const test::Dovecot& server, const test::SmtpServer& sending,
                  const test::Radicale* dav) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
-  const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, sending);
+  const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, &sending);
   MakeCalendars(&client);
   if (dav) ConnectServer(&client, account, *dav);
   MakeContacts(&client, account);
@@ -152,8 +152,8 @@ pid_t StartClient(std::vector<char*> arguments) {
 }
 
 // What the client sends arrives at the users of this server.
-void HandOn(const test::Postfix& sending, size_t* done, test::Dovecot* server) {
-  const auto mails = sending.sink().mails();
+void HandOn(const test::SmtpServer& sending, size_t* done, test::Dovecot* server) {
+  const auto mails = sending.mails();
   for (; *done < mails.size(); ++*done) {
     for (const std::string& recipient : mails[*done].recipients) {
       const bool is_user = recipient == kUser || recipient == kSecondUser;
@@ -170,13 +170,22 @@ int main(int argc, char** argv) {
   signal(SIGINT, [](int) { ended = 1; });
   signal(SIGTERM, [](int) { ended = 1; });
 
+  testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
+  delete listeners.Release(listeners.default_result_printer());  // it speaks to developers
+
   const test::TemporaryFolder home;
   test::Dovecot server;
+  if (const int connected = test::ConnectToLoopback(server.imap_port()); connected < 0) {
+    std::cerr << "The demo's mail server, dovecot, did not start, so there is nothing to show. It said:\n"
+              << server.ReadLog() << std::endl;
+    return 1;
+  } else {
+    close(connected);
+  }
   server.AddUser(kUser, kPassword);
   server.AddUser(kSecondUser, kPassword);
   DeliverSamples(&server, options.mails);
-  std::optional<test::Postfix> sending;
-  if (test::Postfix::IsAvailable()) sending.emplace(server);
+  const test::SmtpServer sending(server);
   std::optional<test::Radicale> dav;
   if (fs::exists("/usr/bin/radicale")) {
     dav.emplace().AddUser(kUser, kPassword);
@@ -187,21 +196,20 @@ int main(int argc, char** argv) {
   mkdir((home / "run").c_str(), 0700);
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
   if (options.has_account) {
-    MakeAccount(home.path(), server, sending ? &*sending : nullptr, dav ? &*dav : nullptr);
+    MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr);
   }
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
   std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
-            << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP "
-            << (sending ? std::to_string(sending->smtp_port()) : "none (Postfix starts as root only)")
+            << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
             << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
             << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
             << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
   for (size_t handed_on = 0; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
-    if (sending) HandOn(*sending, &handed_on, &server);
+    HandOn(sending, &handed_on, &server);
     if (ended) kill(client, SIGTERM);
   }
   return WIFEXITED(status) ? WEXITSTATUS(status) : 1;

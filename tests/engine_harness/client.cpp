@@ -38,7 +38,7 @@ std::shared_ptr<const Config> MakeServerConfig(uint16_t port, const std::string&
 }
 
 entity::AccountInfo MakeAccount(entity::AccountKind kind, const std::string& user, const std::string& password,
-                                const Postfix* sending) {
+                                const SmtpServer* sending) {
   entity::AccountInfo account;
   account.meta.type = account.config.Type = kind;
   account.meta.email = account.config.Email = account.meta.name = user;
@@ -117,7 +117,7 @@ size_t Client::CountAnswers() const {
 }
 
 int64_t Client::AddIMAPAccount(uint16_t port, const std::string& user, const std::string& password,
-                               const Postfix* sending) {
+                               const SmtpServer* sending) {
   entity::AccountInfo account = MakeAccount(entity::kImap, user, password, sending);
   account.config.IMAPServerConfig = MakeServerConfig<entity::IMAPServerConfig>(port, user, password);
   const int64_t id = AddAccount(std::move(account));
@@ -126,7 +126,7 @@ int64_t Client::AddIMAPAccount(uint16_t port, const std::string& user, const std
 }
 
 int64_t Client::AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
-                              const Postfix* sending) {
+                              const SmtpServer* sending) {
   entity::AccountInfo account = MakeAccount(entity::kPop, user, password, sending);
   account.config.POPServerConfig = MakeServerConfig<entity::POPServerConfig>(server.pop3_port(), user, password);
   return AddAccount(std::move(account));

@@ -15,7 +15,7 @@
 #include "shared/thread_manager.h"
 #include "tests/engine_harness/answer.h"
 #include "tests/peers/dovecot.h"
-#include "tests/peers/postfix.h"
+#include "tests/peers/smtp_server.h"
 
 namespace test {
 
@@ -35,15 +35,15 @@ class Client {
   void StartBackgroundWorks();
 
   // Accounts of a user "anna@example.org" of the server, who is there with that password. They send through the
-  // Postfix, when there is one. The folders are those of the server.
+  // server `sending`, when there is one. The folders are those of the server.
   int64_t AddIMAPAccount(const Dovecot& server, const std::string& user, const std::string& password,
-                         const Postfix* sending = nullptr) {
+                         const SmtpServer* sending = nullptr) {
     return AddIMAPAccount(server.imap_port(), user, password, sending);
   }
   int64_t AddIMAPAccount(uint16_t port, const std::string& user, const std::string& password,
-                         const Postfix* sending = nullptr);
+                         const SmtpServer* sending = nullptr);
   int64_t AddPOPAccount(const Dovecot& server, const std::string& user, const std::string& password,
-                        const Postfix* sending = nullptr);
+                        const SmtpServer* sending = nullptr);
   int64_t AddAccount(entity::AccountInfo account);  // any other
 
   // A callback that has to run exactly once.

@@ -67,7 +67,6 @@ TEST_F(ComposeOffersTest, ATemplateFillsTheMailAndGoesAgain) {
 }
 
 TEST_F(ComposeOffersTest, EverybodyGetsHisOwnMailAndTheInvitation) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
   ASSERT_TRUE(client_.OnDb([&] {
     ical::CalendarMeta calendar{.AccountId = account_, .Privileges = 0x0A};
@@ -97,7 +96,6 @@ TEST_F(ComposeOffersTest, EverybodyGetsHisOwnMailAndTheInvitation) {
 
 // Although the text has been through the page once more.
 TEST_F(ComposeOffersTest, AMailThatBrokeOffReachesOnlyTheOthersWhenItIsOpenedAndSentAgain) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
   std::atomic<int> mails = 0;
   test::Server strict([&](test::Peer& peer) {

@@ -28,8 +28,8 @@ class ComposeWindowTest : public test::WindowTest {
   void StartServers() {
     server_.emplace();
     server_->AddUser(kUser, "secret");
-    postfix_.emplace(*server_);
-    account_ = client_.AddIMAPAccount(*server_, kUser, "secret", &*postfix_);
+    sending_.emplace(*server_);
+    account_ = client_.AddIMAPAccount(*server_, kUser, "secret", &*sending_);
   }
 
   MailWriteWindow* GetWindow() { return test::FindOpen<MailWriteWindow>(); }
@@ -53,8 +53,8 @@ class ComposeWindowTest : public test::WindowTest {
     GetWindow()->FindControl<RichEdit>(name)->ReplaceSel(text, true);
   }
   std::vector<test::ReceivedMail> WaitForMails(size_t count) {
-    test::RunUntil([&] { return postfix_->sink().mails().size() >= count; }, 30000);
-    return postfix_->sink().mails();
+    test::RunUntil([&] { return sending_->mails().size() >= count; }, 30000);
+    return sending_->mails();
   }
   entity::MailMetas ReadLocalDrafts() {
     return client_.ReadStoredMails(account_, storage::GetLocalDraftMailboxId({account_, entity::kImap}));
@@ -65,7 +65,7 @@ class ComposeWindowTest : public test::WindowTest {
   }
 
   std::optional<test::Dovecot> server_;
-  std::optional<test::Postfix> postfix_;
+  std::optional<test::SmtpServer> sending_;
   int64_t account_ = 0;
 };
 

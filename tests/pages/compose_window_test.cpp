@@ -37,7 +37,6 @@ class StandingDisk {
 };
 
 TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
   ASSERT_TRUE(WriteMail(account_));
   ASSERT_TRUE(WaitForPage());
@@ -391,7 +390,6 @@ TEST_F(ComposeWindowTest, AMailFromAFileStaysWhileItIsAnswered) {
 
 // Pictures in the text, files and the thread go with an answer and with a forwarded mail.
 TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
   const auto mail = test::MakeIMAPMail(account_, "Moon");
   mail->meta->MessageId = "first@x";

@@ -63,7 +63,6 @@ class OtherClient {
 };
 
 TEST_F(ComposeWindowTest, WhatWasWrittenLooksTheSameInAnotherClient) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   StartServers();
   const auto mail = test::MakeIMAPMail(account_, "Moon");
   mail->meta->Froms = {"Bert", "bert@example.com"};

@@ -183,6 +183,10 @@ void Dovecot::AddUser(const std::string& name, const std::string& password) {
   if (known) usleep(1'100'000);  // it looks once a second
 }
 
+bool Dovecot::HasUser(const std::string& name, const std::string& password) const {
+  return ("\n" + ReadText(folder_ / "users")).contains("\n" + name + ":{plain}" + password + "\n");
+}
+
 void Dovecot::GiveAway(const std::string& path) const {
   if (!IsRoot()) return;
   ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);

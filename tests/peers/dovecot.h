@@ -23,7 +23,8 @@ class Dovecot {
   uint16_t pop3s_port() const { return ports_[3]; }
   std::string auth_socket() const { return folder_ / "auth"; }  // where other servers ask for its users
 
-  void AddUser(const std::string& name, const std::string& password);  // also to change the password
+  void AddUser(const std::string& name, const std::string& password);        // also to change the password
+  bool HasUser(const std::string& name, const std::string& password) const;  // on any thread
   // Folders are named "INBOX" and "Work/Done". It is there at once, and clients that wait are told. seen: read already.
   void Deliver(const std::string& user, const std::string& folder, const std::string& message, bool seen = false);
   // The same with all its flags, in Maildir's letters and their order ("FS": starred, read), and the time it came (s).

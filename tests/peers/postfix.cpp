@@ -8,67 +8,16 @@
 
 #include <filesystem>
 
-#include "platform/base/time.h"
-
 namespace test {
+
 namespace {
 
-// False: the sender went in the midst of it, as a Postfix does that is stopped.
-bool ReadData(Peer& peer, std::string* data) {
-  std::string sent = "\r\n";
-  while (!sent.ends_with("\r\n.\r\n")) {
-    const std::string more = peer.Read();
-    if (more.empty()) return false;
-    sent += more;
-  }
-  for (size_t i = 2; i < sent.size() - 3; ++i) {
-    if (sent[i] != '.' || sent[i - 1] != '\n') *data += sent[i];
-  }
-  return true;
-}
+constexpr char kMaster[] = "/usr/lib/postfix/sbin/master";
 
 }  // namespace
 
-MailSink::MailSink() : server_([this](Peer& peer) { Talk(peer); }) {}
-
-void MailSink::Talk(Peer& peer) {
-  peer.Write("220 sink\r\n");
-  ReceivedMail mail;
-  const auto address = [](const std::string& line) {
-    const size_t begin = line.find('<') + 1;
-    return line.substr(begin, line.find('>') - begin);
-  };
-  for (std::string line; !(line = peer.ReadLine()).empty();) {
-    if (line.starts_with("EHLO")) {
-      peer.Write("250-sink\r\n250-8BITMIME\r\n250 SMTPUTF8\r\n");
-      continue;
-    }
-    if (line.starts_with("MAIL")) mail = {.sender = address(line)};
-    if (line.starts_with("RCPT")) mail.recipients.push_back(address(line));
-    if (line.starts_with("DATA")) {
-      peer.Write("354 go on\r\n");
-      if (!ReadData(peer, &mail.data)) return;
-      std::lock_guard guard(lock_);
-      mails_.push_back(mail);
-    }
-    peer.Write("250 ok\r\n");
-  }
-}
-
-std::vector<ReceivedMail> MailSink::mails() const {
-  std::lock_guard guard(lock_);
-  return mails_;
-}
-
-std::vector<ReceivedMail> MailSink::WaitForMails(size_t count, int ms) const {
-  for (const int64_t end = platform::TicksMs() + ms; platform::TicksMs() < end; usleep(5000)) {
-    if (auto all = mails(); all.size() >= count) return all;
-  }
-  return mails();
-}
-
 bool Postfix::IsAvailable() {
-  return getuid() == 0;
+  return getuid() == 0 && access(kMaster, X_OK) == 0;
 }
 
 Postfix::Postfix(const Dovecot& users, const std::string& settings)
@@ -91,7 +40,7 @@ Postfix::Postfix(const Dovecot& users, const std::string& settings)
                 "inet_interfaces = 127.0.0.1\ninet_protocols = ipv4\nmyhostname = mail.test\nmynetworks =\n"
                 "mydestination =\nalias_maps =\nalias_database =\nsmtpd_peername_lookup = no\n"
                 "default_transport = smtp:[127.0.0.1]:" +
-                std::to_string(sink_.port()) +
+                std::to_string(sink_.smtp_port()) +
                 "\n"
                 "smtpd_relay_restrictions = permit_sasl_authenticated, reject\n"
                 "smtpd_sasl_auth_enable = yes\nsmtpd_sasl_type = dovecot\nsmtpd_sasl_path = " +
@@ -107,7 +56,7 @@ Postfix::Postfix(const Dovecot& users, const std::string& settings)
                 "trace unix - - n - 0 bounce\ntlsmgr unix - - n 1000? 1 tlsmgr\nproxymap unix - - n - - proxymap\n"
                 "anvil unix - - n - 1 anvil\nsmtp unix - - n - - smtp\nerror unix - - n - - error\n"
                 "retry unix - - n - - error\n");
-  process_.emplace(std::vector<std::string>{"/usr/lib/postfix/sbin/master", "-c", folder_ / "conf", "-d"});
+  process_.emplace(std::vector<std::string>{kMaster, "-c", folder_ / "conf", "-d"});
   EXPECT_TRUE(process_->WaitForPort(smtp_port_) && process_->WaitForPort(smtps_port_)) << ReadLog();
 }
 

@@ -31,6 +31,7 @@ class Peer {
   bool Write(std::string_view data);     // false: the client is gone
   void Reset();                          // ends the connection with an error for the client
   int socket() const { return socket_; }
+  void PutBack(std::string_view data) { buffer_.insert(0, data); }  // to be read next
   std::string TakeBuffered() { return std::exchange(buffer_, {}); }
 
  private:

@@ -59,12 +59,15 @@ ServerProcess::ServerProcess(const std::vector<std::string>& arguments) {
   std::vector<char*> words;
   for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
   words.push_back(nullptr);
-  prctl(PR_SET_CHILD_SUBREAPER, 1);  // what it leaves behind is ours to end
+  const std::string server = "/usr/sbin/" + arguments[0];  // which is not in an ordinary user's path
+  prctl(PR_SET_CHILD_SUBREAPER, 1);                        // what it leaves behind is ours to end
   process_ = vfork();  // fork would copy a large test, and have it copy each page that it writes to afterwards
   if (process_ != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   setpgid(0, 0);
   execvp(words[0], words.data());
+  words[0] = const_cast<char*>(server.c_str());  // some start themselves anew by this name
+  execv(words[0], words.data());
   _exit(127);
 }
 

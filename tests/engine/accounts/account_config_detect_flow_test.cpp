@@ -6,7 +6,7 @@
 #include "platform/base/run_loop.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
-#include "tests/peers/postfix.h"
+#include "tests/peers/smtp_server.h"
 
 namespace qx {
 namespace {
@@ -104,12 +104,11 @@ TEST_F(AccountConfigDetectFlowTest, TheServerThatSendsIsProbedOnRequest) {
   ASSERT_TRUE(error_);
   EXPECT_EQ(error_->domain, "SMTP Error Domain");
 
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP();
-  const test::Postfix postfix(server_);
-  Detect({imap, MakeCandidate(Type::kSMTP, 1), MakeCandidate(Type::kSMTP, postfix.smtp_port())}, true);
+  const test::SmtpServer sending(server_);
+  Detect({imap, MakeCandidate(Type::kSMTP, 1), MakeCandidate(Type::kSMTP, sending.smtp_port())}, true);
   EXPECT_FALSE(error_) << shared::ToText(error_);
   EXPECT_EQ(account_.meta.type, 2);
-  EXPECT_EQ(account_.config.SMTPServerConfig->port, postfix.smtp_port());
+  EXPECT_EQ(account_.config.SMTPServerConfig->port, sending.smtp_port());
 }
 
 // In the clear nobody can tell a right password from a wrong one.
@@ -122,10 +121,9 @@ TEST_F(AccountConfigDetectFlowTest, AServerThatTakesLoginsUnderTLSOnlySaysSo) {
     Detect({candidate});
     EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::TLSNotAvailable) << int{type};
   }
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP();
-  const test::Postfix postfix(server_, "smtpd_tls_auth_only = yes");
+  const test::SmtpServer sending(server_, {.login_needs_tls = true});
   const DetectInfo imap = MakeCandidate(Type::kIMAP, server_.imap_port());
-  Detect({imap, MakeCandidate(Type::kSMTP, postfix.smtp_port(), "wrong")}, true);
+  Detect({imap, MakeCandidate(Type::kSMTP, sending.smtp_port(), "wrong")}, true);
   EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::TLSNotAvailable);
 }
 

@@ -51,11 +51,9 @@ TEST(MeetingReplyTextTest, SaysOnlyWhatTheUserSays) {
 class MeetingReplyFlowTest : public testing::Test {
  protected:
   void SetUp() override {
-    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
     server_.AddUser(kUser, "secret");
-    postfix_.emplace(server_);
     client_.emplace(profile_.path());
-    account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account_ = client_->AddIMAPAccount(server_, kUser, "secret", &sending_);
     ASSERT_TRUE(client_->OnDb([&] {
       ical::CalendarMeta calendar{.AccountId = account_, .Privileges = 0x0A};
       return storage::GetCalendarProvider()->AddCalendar(&calendar);
@@ -86,8 +84,8 @@ class MeetingReplyFlowTest : public testing::Test {
     return done;
   }
   std::vector<test::ReceivedMail> AwaitMails(size_t count) {
-    test::RunUntil([&] { return postfix_->sink().mails().size() >= count; }, 20000);
-    return postfix_->sink().mails();
+    test::RunUntil([&] { return sending_.mails().size() >= count; }, 20000);
+    return sending_.mails();
   }
   size_t CountEvents() {
     return client_->OnDb([&] {
@@ -103,7 +101,7 @@ class MeetingReplyFlowTest : public testing::Test {
 
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
-  std::optional<test::Postfix> postfix_;
+  const test::SmtpServer sending_{server_};
   std::optional<test::Client> client_;
   int64_t account_ = 0;
 };

@@ -65,7 +65,7 @@ class ForwardingFixture : public RulesFixture {
     return subjects;
   }
 
-  const test::MailSink sink_;
+  const test::SmtpServer sink_;
 };
 
 // True: POP3.
@@ -73,7 +73,7 @@ class ForwardingTest : public ForwardingFixture, public testing::WithParamInterf
  protected:
   ForwardingTest() {
     GetParam() ? StartPOP() : Start("");
-    SendThrough(sink_.port());
+    SendThrough(sink_.smtp_port());
   }
 };
 INSTANTIATE_TEST_SUITE_P(, ForwardingTest, testing::Bool(),
@@ -113,14 +113,14 @@ TEST_P(ForwardingTest, WaitsForItsServerAndDeletesOnlyThen) {
   Receive({"f1"});
   EXPECT_TRUE(test::RunUntil([&] { return away.connections() > 0; }, kPatience));
   EXPECT_EQ(Stored(inbox_), "f1");
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   AwaitJobs();  // tried again by itself
 
   SendThrough(kNobodyListens);
   Receive({"f2", "f3"});
   Restart();
   EXPECT_EQ(Stored(inbox_), "f2 f3");
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   client_->StartBackgroundWorks();
   AwaitJobs();
   Settle();
@@ -168,7 +168,7 @@ TEST_F(IMAPForwardingTest, APassingRefusalIsTriedAgainForSomeDays) {
 
   Receive({"f-new"});
   EXPECT_TRUE(test::RunUntil([&] { return busy.asked() > 1; }, kPatience));
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), std::multiset<std::string>{"f-new"});
   EXPECT_EQ(Stored("Work") + "|" + Stored("Trash"), "w.|f-new");
@@ -184,7 +184,7 @@ TEST_F(IMAPForwardingTest, FindsTheMailWhereItIsByThenAndSendsItOnce) {
   client_.reset();
   server_.RebuildFolder(kUser, "INBOX");
   Restart();
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   client_->StartBackgroundWorks();
   AwaitJobs();
   const std::multiset<std::string> once{"f-moved", "f-rebuilt"};
@@ -211,7 +211,7 @@ TEST_F(IMAPForwardingTest, AJobGoesAndComesBackWithItsAccount) {
   }
   AccountLifeSpan::DoActive(account_, back);
   back.Wait();
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), std::multiset<std::string>{"f"});
   EXPECT_EQ(Stored("Trash"), "f");
@@ -219,7 +219,7 @@ TEST_F(IMAPForwardingTest, AJobGoesAndComesBackWithItsAccount) {
 
 TEST_F(IMAPForwardingTest, KillsLoseNothing) {
   constexpr size_t kKills = 6, kMailsEach = 3;
-  SendThrough(sink_.port());
+  SendThrough(sink_.smtp_port());
   SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}}), MakeRule("m", {{kRuleRead}, {kRuleMove, "Work"}})});
   client_.reset();
   const auto work = [](test::Client& client) {

@@ -15,11 +15,9 @@ constexpr const char* kUser = "anna@example.org";
 class ReadReceiptTest : public testing::Test {
  protected:
   void SetUp() override {
-    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
     server_.AddUser(kUser, "secret");
-    postfix_.emplace(server_, "message_size_limit = 3000");
     client_.emplace(profile_.path());
-    account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account_ = client_->AddIMAPAccount(server_, kUser, "secret", &sending_);
     events_.read_view_event = [this](int64_t, int64_t, int, const std::string& json) { told_ += json; };
   }
 
@@ -40,7 +38,7 @@ class ReadReceiptTest : public testing::Test {
 
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
-  std::optional<test::Postfix> postfix_;
+  const test::SmtpServer sending_{server_, {.largest_mail = 3000}};
   std::optional<test::Client> client_;
   int64_t account_ = 0;
   notify::MailReadViewNotificationDelegate events_;
@@ -60,7 +58,7 @@ TEST_F(ReadReceiptTest, OneLeavesForAllWhoAsk) {
   EXPECT_EQ(StateOf(mail), kReceiptSent);
   EXPECT_TRUE(told_.ends_with(R"({"ReadReceiptStatus":1})")) << told_;
 
-  const auto sent = postfix_->sink().WaitForMails(1);
+  const auto sent = sending_.WaitForMails(1);
   ASSERT_EQ(sent.size(), 1u);
   EXPECT_EQ(sent[0].recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_TRUE(sent[0].data.contains("Subject: Read Receipt: Lunch")) << sent[0].data;

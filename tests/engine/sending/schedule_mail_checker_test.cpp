@@ -64,26 +64,24 @@ class ScheduleMailCheckerTest : public testing::Test {
     for (int step = 0; step < 3; ++step) test::AwaitDatabase(&*client_);
   }
   void ExpectLastSent(size_t count, const std::string& subject) {
-    ASSERT_TRUE(test::RunUntil([&] { return postfix_->sink().mails().size() >= count; }, 30000));
-    const auto mails = postfix_->sink().mails();
+    ASSERT_TRUE(test::RunUntil([&] { return sending_.mails().size() >= count; }, 30000));
+    const auto mails = sending_.mails();
     EXPECT_TRUE(mails.size() == count && mails.back().data.contains("Subject: " + subject)) << subject;
   }
 
   const int64_t start_ = platform::NowMs();
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
-  std::optional<test::Postfix> postfix_;
+  const test::SmtpServer sending_{server_};
   std::optional<test::Client> client_;
   int64_t account_ = 0;
   platform::ConnectionType network_ = platform::ConnectionType::kEthernet;
 };
 
 TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   server_.AddUser(kUser, "secret");
-  postfix_.emplace(server_);
   Restart();
-  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &sending_);
   const int64_t due = Save("due", 1);
   Restart();
   const int64_t edited = Save("edited", 1), later = Save("later", 3, Save("later", 1));
@@ -108,11 +106,9 @@ TEST_F(ScheduleMailCheckerTest, SendsWhatTheUserStillWantsWhenItsTimeHasCome) {
 }
 
 TEST_F(ScheduleMailCheckerTest, ADraftThatIsPutBackKeepsItsTimeThroughRestartAndSynchronisation) {
-  if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   server_.AddUser(kUser, "secret");
-  postfix_.emplace(server_);
   Restart();
-  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret", &sending_);
   const int64_t mail = Save("back", 1);
   const std::string drafts = MoveTo(mail, "Trash");
   Restart();

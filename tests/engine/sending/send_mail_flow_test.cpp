@@ -43,11 +43,7 @@ constexpr const char* kDrafts = "&g0l6P3ux-";  // as the client makes it
 
 class SendMailFlowTest : public testing::Test {
  protected:
-  void SetUp() override {
-    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
-    server_.AddUser(kUser, "secret");
-    postfix_.emplace(server_, "message_size_limit = 1000000");
-  }
+  void SetUp() override { server_.AddUser(kUser, "secret"); }
   void TearDown() override { GetSendFailureWindows() = {}; }
 
   std::shared_ptr<entity::Mail> Write(int64_t account, const std::string& subject) {
@@ -159,7 +155,7 @@ class SendMailFlowTest : public testing::Test {
     };
   }
   void ExpectEachOnce(std::vector<std::string> reached) {
-    for (const test::ReceivedMail& mail : postfix_->sink().WaitForMails(2)) reached.push_back(mail.recipients.at(0));
+    for (const test::ReceivedMail& mail : sending_.WaitForMails(2)) reached.push_back(mail.recipients.at(0));
     EXPECT_THAT(reached, testing::UnorderedElementsAre("bert@example.com", "carl@example.com", "dora@example.com",
                                                        "secret@example.com"));
   }
@@ -184,7 +180,7 @@ class SendMailFlowTest : public testing::Test {
 
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
-  std::optional<test::Postfix> postfix_;
+  const test::SmtpServer sending_{server_, {.largest_mail = 1000000}};
 };
 
 TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
@@ -193,8 +189,8 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
   const auto calendar_changes = std::make_shared<int>(0);
   shared::SetCalendarChangedHook([=] { ++*calendar_changes; });
   for (const bool imap : {true, false}) {
-    const int64_t account = imap ? client.AddIMAPAccount(server_, kUser, "secret", &*postfix_)
-                                 : client.AddPOPAccount(server_, kUser, "secret", &*postfix_);
+    const int64_t account = imap ? client.AddIMAPAccount(server_, kUser, "secret", &sending_)
+                                 : client.AddPOPAccount(server_, kUser, "secret", &sending_);
     const auto question = Write(account, "question");
     question->meta->Mailbox = cache::GetMailboxByType(account, 1).Id;
     question->meta->RemoteId = "5";
@@ -224,7 +220,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     EXPECT_TRUE(test::RunUntil([&] { return std::exchange(*calendar_changes, 0) == 1; })) << "nobody shows it";
   }
   shared::SetCalendarChangedHook({});
-  const auto received = postfix_->sink().WaitForMails(2);
+  const auto received = sending_.WaitForMails(2);
   ASSERT_EQ(received.size(), 2u);
   for (const test::ReceivedMail& mail : received) {
     EXPECT_EQ(mail.sender, kUser);
@@ -236,7 +232,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
 
 TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   std::string shown;
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string& subject, const SendFailure& failure) {
     shown = subject + " " + std::to_string(failure.page);
@@ -278,14 +274,14 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   EXPECT_EQ(Send(&client, small, {.draft = draft->meta->key()}), "sent");
   EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "large ");
   EXPECT_EQ(Subjects(&client, account, draft->meta->Mailbox) + Subjects(&client, account, kDrafts), "");
-  EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
+  EXPECT_EQ(sending_.WaitForMails(1).size(), 1u);
 }
 
 TEST_F(SendMailFlowTest, EachMailOfEachAccountIsSentOnceAndAllAreReported) {
   test::Client client(profile_.path());
   server_.AddUser("carl@example.org", "secret");
-  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
-  const int64_t second = client.AddIMAPAccount(server_, "carl@example.org", "secret", &*postfix_);
+  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
+  const int64_t second = client.AddIMAPAccount(server_, "carl@example.org", "secret", &sending_);
   std::vector<entity::MailPtr> mails;
   for (int i = 0; i < 6; ++i) mails.push_back(ToOutbox(&client, Write(i % 2 ? first : second, std::to_string(i))));
   // A mail that the user takes back in time is not sent.
@@ -308,14 +304,14 @@ TEST_F(SendMailFlowTest, EachMailOfEachAccountIsSentOnceAndAllAreReported) {
   }
   EXPECT_EQ(reports, 1);
   EXPECT_EQ(Subjects(&client, first, "Sent").size() + Subjects(&client, second, "Sent").size(), 12u);
-  postfix_->sink().WaitForMails(6);
+  sending_.WaitForMails(6);
   usleep(300000);
-  EXPECT_EQ(postfix_->sink().mails().size(), 6u);
+  EXPECT_EQ(sending_.mails().size(), 6u);
 }
 
 TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   for (int i = 0; i < 12; ++i) {
     const auto drafted = client.Expect<WriteMailCallback>();
     SaveDraft(false, Write(account, std::to_string(i)), {}, drafted);
@@ -335,7 +331,7 @@ TEST_F(SendMailFlowTest, NoDraftStaysBehind) {
 TEST_F(SendMailFlowTest, AMailLeavesAlthoughItsDraftIsStuck) {
   test::IMAPRelay relay(server_.imap_port());
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(relay.port(), kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(relay.port(), kUser, "secret", &sending_);
   relay.Arm({.command = "APPEND", .late = true});
   const auto drafted = client.Expect<WriteMailCallback>();
   SaveDraft(false, Write(account, "urgent"), {}, drafted);
@@ -362,7 +358,7 @@ TEST_F(SendMailFlowTest, WhoWaitsForMailsHearsOfNewFailuresOnly) {
     }
   });
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = strict.port(); });
   int failures = 0;
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure&) { ++failures; };
@@ -388,7 +384,7 @@ TEST_F(SendMailFlowTest, WhoWaitsForMailsHearsOfNewFailuresOnly) {
 
 TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   const auto drafted = client.Expect<WriteMailCallback>();
   SaveDraft(false, Write(account, "rather not"), {}, drafted);
   const entity::MailPtr draft = std::get<0>(drafted.Wait());
@@ -406,8 +402,8 @@ TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {
 TEST_F(SendMailFlowTest, AMailMayChangeItsSenderMeanwhile) {
   test::Client client(profile_.path());
   server_.AddUser("carl@example.org", "secret");
-  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
-  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &*postfix_);
+  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
+  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &sending_);
   // Mails with the same numbers in the other account must not suffer.
   const auto question = Write(first, "question"), other = Write(second, "other");
   question->meta->Mailbox = "INBOX";
@@ -436,26 +432,26 @@ TEST_F(SendMailFlowTest, AMailMayChangeItsSenderMeanwhile) {
   EXPECT_EQ(Subjects(&client, second, storage::GetLocalDraftMailboxId({second, entity::kPop})), "");
   EXPECT_EQ(Subjects(&client, second, other->meta->Mailbox), "other ");
   EXPECT_EQ(Subjects(&client, second, cache::GetMailboxByType(second, 3).Id), "answer ");
-  const auto received = postfix_->sink().WaitForMails(1);
+  const auto received = sending_.WaitForMails(1);
   EXPECT_TRUE(received.size() == 1 && received[0].data.contains(platform::crypto::Base64Encode("the file")));
 }
 
 TEST_F(SendMailFlowTest, AScheduledMailIsSentWhenItsTimeComes) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   const auto mail = Write(account, "later");
   mail->meta->SetScheduleDelivery(true);
   const auto drafted = client.Expect<WriteMailCallback>();
   SaveDraft(false, mail, {}, drafted);
   ScheduleMailSender(account, std::get<0>(drafted.Wait())->meta->LocalId).Start();
   EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, "Sent") == "later "; }));
-  EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
+  EXPECT_EQ(sending_.WaitForMails(1).size(), 1u);
   EXPECT_EQ(Subjects(&client, account, kDrafts) + Subjects(&client, account, OutboxOf(account)), "");
 }
 
 TEST_F(SendMailFlowTest, AnAccountThatGoesAnswersForItsMails) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   const entity::MailPtr first = ToOutbox(&client, Write(account, "1")), second = ToOutbox(&client, Write(account, "2"));
   const auto one = client.Expect<SendReportCallback>(), two = client.Expect<SendReportCallback>();
   SendMail(first, {}, {}, one);
@@ -469,7 +465,7 @@ TEST_F(SendMailFlowTest, AnAccountThatGoesAnswersForItsMails) {
 
 TEST_F(SendMailFlowTest, AnAccountThatComesBackOffersItsMailAgain) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   const int64_t mail = ToOutbox(&client, Write(account, "1"))->meta->LocalId;
   const auto removed = client.Expect<std::function<void(bool)>>(), back = client.Expect<std::function<void(bool)>>();
   AccountLifeSpan::DoRemove(account, false, removed);
@@ -497,7 +493,7 @@ TEST_F(SendMailFlowTest, AMailThatIsBeingSentWhenTheClientEndsIsRecorded) {
   int64_t account = 0;
   {
     test::Client client(profile_.path());
-    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
     ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = slow.port(); });
     SendMail(ToOutbox(&client, Write(account, "last words")), {}, {}, {});
     EXPECT_TRUE(test::RunUntil([&] { return has_mail.load(); }));
@@ -510,7 +506,7 @@ TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
   int64_t account = 0;
   {
     test::Client client(profile_.path());
-    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   }
   std::vector<std::string> reached;
   std::atomic<bool> stuck = false;
@@ -543,8 +539,8 @@ TEST_F(SendMailFlowTest, AnotherAccountSendsASeparateMailToTheRestOnly) {
       std::in_place, TakeTwo(&reached, [](test::Peer& peer) { peer.Write("550 5.7.1 enough for today\r\n"); }));
   test::Client client(profile_.path());
   server_.AddUser("carl@example.org", "secret");
-  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
-  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &*postfix_);
+  const int64_t first = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
+  const int64_t second = client.AddPOPAccount(server_, "carl@example.org", "secret", &sending_);
   ChangeSending(first, [&](entity::SMTPServerConfig* config) { config->port = strict->port(); });
   EXPECT_EQ(Send(&client, WriteToEach(first)), "SMTP 30");
   strict.reset();
@@ -558,7 +554,7 @@ TEST_F(SendMailFlowTest, AnotherAccountSendsASeparateMailToTheRestOnly) {
 
 TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   storage::Connection2 disk;
   ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account)->data_path, "mail.db")));
   bool ended = false;
@@ -608,7 +604,7 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
     }
   });
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   SentAutoSaveManager::GetInstance()->Resume(account);
   ChangeSending(account, [&](entity::SMTPServerConfig* config) { config->port = cut->port(); });
   std::string reason;
@@ -640,7 +636,7 @@ TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
   int64_t account = 0;
   {
     test::Client client(profile_.path());
-    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
     EXPECT_EQ(Send(&client, Write(account, "1")), "sent");
     EXPECT_EQ(Send(&client, Write(account, "2")), "sent");
   }
@@ -658,7 +654,7 @@ TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
   constexpr int kUndecided = 0, kClientSaves = 1, kServerSaves = 2;
   constexpr int64_t kLateMs = 8000;
   test::Client client(profile_.path());
-  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.SentAutoSaveType = kClientSaves; });
   EXPECT_EQ(Send(&client, Write(account, "1")), "sent");
   EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 1; }));
@@ -695,7 +691,7 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   int64_t account = 0;
   {
     test::Client client(profile_.path());
-    account = client.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
     constexpr int kClientSaves = 1;
     config::GetAccountConfigService(account)->SetInt("SentAutoSaveType", kClientSaves);
   }
@@ -731,7 +727,7 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   const size_t sent_count = sent.size();
   const auto count_received = [&] {
     received.clear();
-    for (const test::ReceivedMail& mail : postfix_->sink().mails()) ++received[SubjectOf(mail.data)];
+    for (const test::ReceivedMail& mail : sending_.mails()) ++received[SubjectOf(mail.data)];
     return std::ranges::all_of(sent, [&](const auto& each) { return received.contains(each.first); });
   };
   // Mails in doubt come as well, so the number of all says nothing.

@@ -1,6 +1,8 @@
 // Pages of the own scheme, shown as the client does it: with the platform of libquorvane.so, which loads the browser's
 // library. No test support here, since that would bring a second platform along.
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
@@ -57,10 +59,13 @@ int main(int argc, char** argv) {
   platform::web::RegisterScheme("quorvane");
   const platform::DesktopLoop desktop;
   platform::web::SetSchemeHandler([](const auto& request) { request->Answer("text/html", "<p>served"); });
-  const std::string folder = argv[1];
+  char folder[] = "/tmp/quorvane-show-page-XXXXXX";
+  if (!mkdtemp(folder)) return 1;
   if (!platform::web::StartEngine({.cache_folder = folder, .data_folder = folder})) return 1;
   const std::string text = ReadPages();
   platform::web::StopEngine();
+  std::error_code error;
+  std::filesystem::remove_all(folder, error);
   printf("The pages say \"%s\"\n", text.c_str());
   return text == "served served" ? 0 : 1;
 }

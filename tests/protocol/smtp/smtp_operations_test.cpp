@@ -167,8 +167,8 @@ TEST_F(SMTPOperationsTest, EachRecipientGetsAMailOfHisOwn) {
   EXPECT_EQ(Send(Info(bad.port()), mail).code, ErrorCode::AddressUnavailable);
   EXPECT_EQ(std::ranges::count(bad.heard(), "DATA"), 0);
 
-  const test::MailSink sink;
-  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  const test::SmtpServer sink;
+  EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
   const auto mails = sink.mails();
   ASSERT_EQ(mails.size(), 3u);
   for (const test::ReceivedMail& received : mails) {
@@ -185,12 +185,12 @@ TEST_F(SMTPOperationsTest, WhoHasHisOwnMailDoesNotGetItAgain) {
   mail->meta->MessageId = "separate@mail.test";
   const ScriptedSMTP broken({}, 1);
   EXPECT_EQ(Send(Info(broken.port()), mail).code, ErrorCode::Connection);
-  const test::MailSink sink;
-  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  const test::SmtpServer sink;
+  EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
   ASSERT_EQ(sink.mails().size(), 2u);
   EXPECT_EQ(sink.mails()[0].recipients, std::vector<std::string>{"two@mail.test"});
   *mail->contents[0]->OrigBody += "changed";
-  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
   EXPECT_EQ(sink.mails().size(), 5u);
 }
 
@@ -203,8 +203,8 @@ TEST_F(SMTPOperationsTest, WhoHasAWrongLinkGetsTheRightOne) {
   const ScriptedSMTP broken({}, 1);
   EXPECT_EQ(Send(Info(broken.port()), mail).code, ErrorCode::Connection);
   mail->contents[0]->OrigBody = std::make_shared<std::string>("<a href=\"http://new.test\">Prices</a>");
-  const test::MailSink sink;
-  EXPECT_EQ(Send(Info(sink.port()), mail).code, ErrorCode::None);
+  const test::SmtpServer sink;
+  EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
   EXPECT_EQ(sink.mails().size(), 3u);
 }
 

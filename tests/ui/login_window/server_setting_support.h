@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/peers/postfix.h"
+#include "tests/peers/smtp_server.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/rich_edit.h"
@@ -8,8 +8,8 @@
 namespace test {
 
 // Types the servers of a user into the open ServerSettingWindow.
-inline void TypeServers(ui::Window* window, const Dovecot& receiving, const Postfix& sending, const std::string& user,
-                        const std::string& password) {
+inline void TypeServers(ui::Window* window, const Dovecot& receiving, const SmtpServer& sending,
+                        const std::string& user, const std::string& password) {
   const std::pair<const char*, std::string> fields[] = {
       {"rch_receive_server", "127.0.0.1"},   {"rch_receive_server_port", std::to_string(receiving.imaps_port())},
       {"rch_receive_server_username", user}, {"rch_receive_server_password", password},

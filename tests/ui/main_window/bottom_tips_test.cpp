@@ -104,20 +104,19 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
     EXPECT_EQ(Offers(), offers) << code;
   }
   EXPECT_TRUE(TextOf(window_, "lab_error_detail").starts_with("%s%n@b.org"));
-  if (!Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
   platform::SetExtraCaFile(CertificateAuthority::Get().file());
   Dovecot server;
   server.AddUser("anna@example.org", "secret");
-  const Postfix postfix(server);
+  const SmtpServer sending(server);
   Click(window_, "btn_reverify");
   ASSERT_TRUE(FindOpen<ui::ServerSettingWindow>());
   auto* const settings = FindOpen<ui::ServerSettingWindow>();
-  TypeServers(settings, server, postfix, "anna@example.org", "wrong");
+  TypeServers(settings, server, sending, "anna@example.org", "wrong");
   Click(settings, "btn_verify_and_save");
   // Both servers refuse the one password.
   ASSERT_TRUE(RunUntil([&] { return settings->FindControl("lab_error")->IsVisible(); }, 30000));
   EXPECT_EQ(settings->GetFocusControl()->GetName(), "rch_receive_server_password");
-  TypeServers(settings, server, postfix, "anna@example.org", "secret");
+  TypeServers(settings, server, sending, "anna@example.org", "secret");
   Click(settings, "btn_verify_and_save");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }, 30000));
   EXPECT_EQ(cache::GetAccounts().front()->config.MailBackupType, 0);  // a refusal changes nothing else

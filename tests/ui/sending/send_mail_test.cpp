@@ -24,12 +24,8 @@ constexpr char kUser[] = "anna@example.org";
 class SendMailTest : public test::WindowTest {
  protected:
   void SetUp() override {
-    if (!test::Postfix::IsAvailable()) GTEST_SKIP() << "Postfix starts as root only";
     server_.AddUser(kUser, "secret");
-    postfix_.emplace(
-        server_,
-        "smtpd_recipient_restrictions = check_recipient_access inline:{{nobody@example.com=550 5.1.1 No such user}}");
-    account_ = client_.AddIMAPAccount(server_, kUser, "secret", &*postfix_);
+    account_ = client_.AddIMAPAccount(server_, kUser, "secret", &sending_);
     GetOrCreateMainWindow()->ShowWindow();
     send_events_.send_report = [this](const auto&) { ++reports_; };
   }
@@ -81,7 +77,7 @@ class SendMailTest : public test::WindowTest {
   }
 
   test::Dovecot server_;
-  std::optional<test::Postfix> postfix_;
+  const test::SmtpServer sending_{server_, {.unknown_recipient = "nobody@example.com"}};
   int64_t account_ = 0;
   int reports_ = 0;
   notify::SendNotificationDelegate send_events_;
@@ -113,7 +109,7 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
                                                  *cache::GetAccountMeta(account_));
   EXPECT_FALSE(WaitForReport()) << "what waited for the password leaves by itself";
-  const std::vector<test::ReceivedMail> received = postfix_->sink().WaitForMails(1);
+  const std::vector<test::ReceivedMail> received = sending_.WaitForMails(1);
   ASSERT_EQ(received.size(), 1u);
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_TRUE(received[0].data.contains("Subject: Seats") && received[0].data.contains("plan.txt"));
@@ -148,7 +144,7 @@ TEST_F(SendMailTest, WhatAnEarlierRunCouldNotSendWaitsForANewPasswordAndLeavesOn
   SetServer(port, "secret");
   verify();
   EXPECT_FALSE(WaitForReport());
-  EXPECT_EQ(postfix_->sink().WaitForMails(1).size(), 1u);
+  EXPECT_EQ(sending_.WaitForMails(1).size(), 1u);
   EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(3)), std::tuple(0, 1));
 }
 
@@ -163,7 +159,7 @@ TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain)
   SendMailWithoutWindow(account_, sent[0]->LocalId, "");  // it had this id in the outbox, too
   Send(SaveDraft("carl@example.com"));
   EXPECT_FALSE(WaitForReport());
-  const std::vector<test::ReceivedMail> received = postfix_->sink().WaitForMails(2);
+  const std::vector<test::ReceivedMail> received = sending_.WaitForMails(2);
   EXPECT_EQ(Count(3), 2u);
   ASSERT_EQ(received.size(), 2u);
   EXPECT_NE(received[0].recipients, received[1].recipients);
