@@ -1,9 +1,21 @@
 # Read by ctest, which thereby learns the tests of a program from the program itself.
 cmake_policy(VERSION 3.25)
 
-# quorvane_find_tests(program most alone room environment): names one test of ctest for up to `most` neighbours of a suite,
-# "engine_test.PathsTest.First+PathsTest.Second", which share a process.
-function(quorvane_find_tests program most alone room environment)
+# quorvane_add_test(name root environment command...): one test. When root runs ctest and QUORVANE_TEST_USER names an
+# ordinary user, that one runs it, unless it needs `root`: whose rights hide what fails for everybody else.
+function(quorvane_add_test name root environment)
+  set(user "$ENV{QUORVANE_TEST_USER}")
+  if(user AND NOT root)
+    set(as_user setpriv --reuid=${user} --regid=${user} --init-groups env -u XDG_RUNTIME_DIR -u DBUS_SESSION_BUS_ADDRESS
+                -u TMPDIR HOME=/home/${user} USER=${user} LOGNAME=${user} PATH=/usr/local/bin:/usr/bin:/bin)
+  endif()
+  add_test("${name}" ${as_user} ${ARGN})
+  set_tests_properties("${name}" PROPERTIES ENVIRONMENT "${environment}")
+endfunction()
+
+# quorvane_find_tests(program most alone room root environment): names one test of ctest for up to `most` neighbours of a
+# suite, "engine_test.PathsTest.First+PathsTest.Second", which share a process.
+function(quorvane_find_tests program most alone room root environment)
   get_filename_component(name "${program}" NAME)
   if(NOT EXISTS "${program}")
     add_test("${name}_NOT_BUILT" "${program}")
@@ -63,8 +75,13 @@ function(quorvane_add_tests program suite tests environment)
   list(TRANSFORM tests PREPEND "${suite}" OUTPUT_VARIABLE filter)
   list(JOIN filter ":" filter)
   list(JOIN tests "+${suite}" tests)  # so that -R Suite.Test finds each
-  add_test("${name}.${suite}${tests}" "${program}" "--gtest_filter=${filter}")
-  set_tests_properties("${name}.${suite}${tests}" PROPERTIES ENVIRONMENT "TEST_SECONDS=120;${environment}" TIMEOUT ${timeout} ${ARGN}
+  set(needs_root OFF)
+  if("${suite}${tests}" IN_LIST root)
+    set(needs_root ON)
+  endif()
+  quorvane_add_test("${name}.${suite}${tests}" ${needs_root} "TEST_SECONDS=120;${environment}"
+                    "${program}" "--gtest_filter=${filter}")
+  set_tests_properties("${name}.${suite}${tests}" PROPERTIES TIMEOUT ${timeout} ${ARGN}
                        FAIL_REGULAR_EXPRESSION "Running 0 tests")
   if(count EQUAL 1)  # it would hide a failed neighbour
     set_tests_properties("${name}.${suite}${tests}" PROPERTIES SKIP_REGULAR_EXPRESSION "\\[  SKIPPED \\]")

@@ -121,13 +121,13 @@ function(quorvane_library name folders)
 endfunction()
 
 # quorvane_tests(name folder [USES library...] [LIBS library...] [ENV NAME=value...] [EXCLUDE regex] [TOGETHER]
-#                [ALONE Suite.Test...] [ROOM Suite.Test...])
+#                [ALONE Suite.Test...] [ROOM Suite.Test...] [ROOT Suite.Test...])
 #   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own, or, where starting one
 #   costs more than the test, TOGETHER with a few neighbours.
 #   A test that holds its work against the clock is named after ALONE: no other runs beside it. After ROOM, if the clock
-#   leaves it several times as long as it takes: it comes first, with few others.
+#   leaves it several times as long as it takes: it comes first, with few others. After ROOT, if it needs root's rights.
 function(quorvane_tests name folder)
-  cmake_parse_arguments(A "TOGETHER" "EXCLUDE" "USES;LIBS;ENV;ALONE;ROOM" ${ARGN})
+  cmake_parse_arguments(A "TOGETHER" "EXCLUDE" "USES;LIBS;ENV;ALONE;ROOM;ROOT" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(A_EXCLUDE)
     list(FILTER sources EXCLUDE REGEX "${A_EXCLUDE}")
@@ -146,10 +146,12 @@ function(quorvane_tests name folder)
   set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_environment.cmake)
   file(CONFIGURE OUTPUT ${file} @ONLY CONTENT [[
 include("@CMAKE_SOURCE_DIR@/cmake/find_tests.cmake")
-quorvane_find_tests("@QUORVANE_OUTPUT@/@name@" @most@ "@A_ALONE@" "@A_ROOM@"
+quorvane_find_tests("@QUORVANE_OUTPUT@/@name@" @most@ "@A_ALONE@" "@A_ROOM@" "@A_ROOT@"
                     "TEST_DATA=@CMAKE_SOURCE_DIR@/tests/@folder@/data;@A_ENV@")
 ]])
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${file})
+  list(JOIN sources "\n" sources)
+  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${name}_sources.txt CONTENT "${sources}\n")  # for ./test -R
 endfunction()
 
 # quorvane_split_debug(target): moves the debug information of the release build into a file beside the target, where
