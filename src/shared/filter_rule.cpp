@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <optional>
 
 #include "platform/base/log.h"
@@ -11,8 +12,28 @@ namespace {
 
 constexpr const char* kConditions[] = {"", "sender", "receiver", "subject"};
 constexpr const char* kMatchKinds[] = {"include", "notInclude"};
-constexpr const char* kOperations[] = {"", "read", "star", "move", "forward", "forwardAndDelete", "delete"};
 constexpr const char* kApplies[] = {"newMail", "history"};
+
+struct OperationInfo {
+  RuleOperation type;
+  RuleOperation kind;  // of those of one kind a mail gets only one
+  std::string_view name;
+  bool takes_value;
+  bool of_deleted;  // also of a mail that another operation deletes
+};
+constexpr OperationInfo kOperations[] = {
+    {kRuleRead, kRuleRead, "read", false, true},
+    {kRuleStar, kRuleStar, "star", false, true},
+    {kRuleMove, kRuleMove, "move", true, false},
+    {kRuleForward, kRuleForward, "forward", true, false},
+    {kRuleForwardAndDelete, kRuleForward, "forwardAndDelete", true, false},
+    {kRuleDelete, kRuleDelete, "delete", false, true},
+};
+
+const OperationInfo* FindOperation(int type) {  // null: not known
+  const auto info = std::ranges::find(kOperations, type, &OperationInfo::type);
+  return info == std::end(kOperations) ? nullptr : info;
+}
 
 // False: it is there and has none of these names.
 template <size_t count>
@@ -28,10 +49,6 @@ bool ReadName(const Json& object, const char* key, const char* const (&names)[co
 template <size_t count>
 bool HasName(const char* const (&names)[count], int number) {
   return number >= 0 && number < static_cast<int>(count) && *names[number];
-}
-
-bool TakesValue(int operation) {
-  return operation >= 3 && operation <= 5;
 }
 
 std::optional<Json> ConditionToJson(const Condition& condition) {
@@ -51,13 +68,14 @@ std::optional<Json> ConditionToJson(const Condition& condition) {
 }
 
 std::optional<Json> OperationToJson(const Operation& operation) {
-  if (!HasName(kOperations, operation.type)) {
+  const OperationInfo* const info = FindOperation(operation.type);
+  if (!info) {
     LOG(ERROR) << "Not supported operation type! " << operation.type;
     return std::nullopt;
   }
   Json json;
-  json.Set("type", kOperations[operation.type]);
-  if (TakesValue(operation.type)) json.Set("value", operation.value);
+  json.Set("type", info->name);
+  if (info->takes_value) json.Set("value", operation.value);
   return json;
 }
 
@@ -99,9 +117,10 @@ bool Rule::FromJson(const Json& value) {
     }
   }
   for (const Json& item : operation_list->items()) {
-    Operation operation;
-    if (!ReadName(item, "type", kOperations, &operation.type) || operation.type == 0) continue;
-    if (TakesValue(operation.type) && !item.Get("value", &operation.value)) continue;
+    const auto info = std::ranges::find(kOperations, item.Get("type", std::string()), &OperationInfo::name);
+    if (info == std::end(kOperations)) continue;
+    Operation operation{.type = info->type};
+    if (info->takes_value && !item.Get("value", &operation.value)) continue;
     operations.push_back(std::move(operation));
   }
   if (!ReadName(value, "apply", kApplies, &apply)) {
@@ -151,17 +170,15 @@ void SortRules(std::vector<Rule>* rules) {
 }
 
 void NormalizeOperations(std::vector<Operation>* operations) {
-  std::optional<Operation> kept[5];  // read, star, move, forward of both kinds, delete
+  std::map<RuleOperation, Operation> kept;  // by kind
   for (Operation& operation : *operations) {
-    if (!HasName(kOperations, operation.type)) continue;
-    auto& slot = kept[operation.type <= 4 ? operation.type - 1 : operation.type - 2];
-    if (!slot || operation.type >= 3) slot = std::move(operation);
+    if (const OperationInfo* info = FindOperation(operation.type)) kept[info->kind] = std::move(operation);
   }
-  if (kept[4]) kept[2].reset(), kept[3].reset();
+  if (kept.contains(kRuleDelete)) {
+    std::erase_if(kept, [](const auto& one) { return !FindOperation(one.second.type)->of_deleted; });
+  }
   operations->clear();
-  for (auto& operation : kept) {
-    if (operation) operations->push_back(std::move(*operation));
-  }
+  for (auto& [kind, operation] : kept) operations->push_back(std::move(operation));
 }
 
 }  // namespace shared::filter

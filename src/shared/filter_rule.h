@@ -15,8 +15,12 @@ struct Condition {
   std::string value;
 };
 
+// A new one needs its line in the table of filter_rule.cpp, what it does in engine/rules/filter_execute.cpp, and a box
+// in ui/folders/letter_classification_window.cpp.
+enum RuleOperation { kRuleRead = 1, kRuleStar, kRuleMove, kRuleForward, kRuleForwardAndDelete, kRuleDelete };
+
 struct Operation {
-  int type = 0;       // 1 read, 2 star, 3 move, 4 forward, 5 forward and delete, 6 delete
+  int type = 0;       // RuleOperation
   std::string value;  // folder, or address to forward to
 };
 
@@ -39,7 +43,7 @@ std::string ToText(const Rule& rule);  // for the log
 bool ParseRules(std::string_view text, std::vector<Rule>* rules);
 std::string RulesToJson(const std::vector<Rule>& rules, const std::set<std::string>& left_out = {});
 void SortRules(std::vector<Rule>* rules);  // the oldest first
-// At most one of each kind, by type: the last move and the last forward count, and a delete leaves neither.
+// At most one of each kind, by type: the last one counts, and a delete leaves neither move nor forward.
 void NormalizeOperations(std::vector<Operation>* operations);
 
 }  // namespace shared::filter

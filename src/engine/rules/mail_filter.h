@@ -7,8 +7,7 @@
 
 namespace qx {
 
-// shared::filter::Operation::type
-enum RuleOperation { kRuleRead = 1, kRuleStar, kRuleMove, kRuleForward, kRuleForwardAndDelete, kRuleDelete };
+using enum shared::filter::RuleOperation;
 
 // Letter case counts. All conditions must hold, except that of several wanted senders one is enough.
 bool MatchConditions(const entity::MailMeta& mail, const shared::filter::Rule& rule);
