@@ -1,6 +1,7 @@
 #include "shared/thread_manager.h"
 
 #include "platform/base/log.h"
+#include "shared/thread_check.h"
 
 namespace shared {
 namespace {
@@ -16,6 +17,10 @@ constexpr ThreadInfo kThreads[kThreadCount] = {
     {"QX_SEARCH", platform::Thread::kQueue}, {"QX_MISC", platform::Thread::kQueue},
 };
 
+// For CheckThread, which must work until the last object is gone, when no thread has a loop any more.
+thread_local int own_index = -1;
+std::atomic<bool> is_running[kThreadCount];
+
 }  // namespace
 
 ThreadManager* ThreadManager::GetInstance() {
@@ -25,10 +30,14 @@ ThreadManager* ThreadManager::GetInstance() {
 ThreadManager::ThreadManager() {
   runners_[QX_MAIN] = platform::TaskRunner::Current();
   if (!runners_[QX_MAIN]) LOG(ERROR) << "ThreadManager made on a thread without a loop";
+  own_index = QX_MAIN;
+  is_running[QX_MAIN] = true;
 }
 
 ThreadManager::~ThreadManager() {
   Stop();
+  own_index = -1;
+  is_running[QX_MAIN] = false;
 }
 
 bool ThreadManager::Start() {
@@ -37,8 +46,11 @@ bool ThreadManager::Start() {
   for (int i = QX_FILE; i < kThreadCount; ++i) {
     if (threads_[i]) continue;
     auto thread = std::make_unique<platform::Thread>(kThreads[i].name, kThreads[i].kind);
-    const bool ok =
-        thread->Begin([i] { LOG(INFO) << "T" << i << " started."; }, [i] { LOG(INFO) << "T" << i << " exited."; });
+    const auto first = [i] {
+      own_index = i;
+      LOG(INFO) << "T" << i << " started.";
+    };
+    const bool ok = thread->Begin(first, [i] { LOG(INFO) << "T" << i << " exited."; });
     if (ok) begun[i] = std::move(thread);
   }
   bool all = true;
@@ -47,6 +59,7 @@ bool ThreadManager::Start() {
     if (begun[i] && begun[i]->WaitUntilReady()) {
       std::lock_guard guard(lock_);
       runners_[i] = begun[i]->runner();
+      is_running[i] = true;
       threads_[i] = std::move(begun[i]);
     } else {
       LOG(ERROR) << "Create T" << i << " failed";
@@ -64,6 +77,7 @@ void ThreadManager::Stop() {
   for (int i = QX_FILE; i < kThreadCount; ++i) {
     if (threads_[i]) threads_[i]->Join();
     threads_[i].reset();
+    is_running[i] = false;
     std::lock_guard guard(lock_);
     runners_[i].reset();
   }
@@ -135,6 +149,15 @@ int GetCurrentThreadIndex() {
     if (IsOnThread(i)) return i;
   }
   return -1;
+}
+
+bool MayRunOnThisThread(ThreadIndex home) {
+  return own_index == home || !is_running[home];
+}
+
+void EndOnWrongThread(ThreadIndex home, const From& from) {
+  const std::string here = own_index < 0 ? platform::GetThreadName() : kThreads[own_index].name;
+  platform::EndBroken(std::string("belongs to ") + kThreads[home].name + ", called on " + here, from);
 }
 
 }  // namespace shared

@@ -11,6 +11,7 @@
 #include "entity/mailbox.h"
 #include "platform/base/weak.h"
 #include "shared/error.h"
+#include "shared/thread_check.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -33,13 +34,16 @@ template <class Key, class Flow>
 class FlowTable {
  public:
   Flow* Find(const Key& key) const {  // null: none runs
+    shared::CheckThread(shared::QX_MAIN);
     const auto found = flows_.find(key);
     return found == flows_.end() ? nullptr : found->second.get();
   }
 
-  // Keeps the flow until it completes; add it before it starts. A completed flow is deleted in a task of its own, so it
-  // may complete anywhere within its functions, and so may whoever called them.
+  // Keeps the flow until it completes; add it before it starts, and none while another one runs for the key. A
+  // completed flow is deleted in a task of its own, so it may complete anywhere within its functions, and so may
+  // whoever called them.
   Flow* Add(const Key& key, std::shared_ptr<Flow> flow) {
+    if (platform::kChecked && Find(key)) platform::EndBroken("who waits for the flow that runs would never hear");
     Flow* const added = flow.get();
     added->SetCompletion(weak_.Bind([this, key] {
       if (auto node = flows_.extract(key)) shared::PostTaskToMain([done = std::move(node.mapped())] {});

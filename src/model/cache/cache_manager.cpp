@@ -10,6 +10,7 @@
 #include "model/cache/search_mail_cache.h"
 #include "model/cache/send_status_cache.h"
 #include "platform/base/ascii.h"
+#include "shared/thread_check.h"
 
 namespace cache {
 
@@ -31,11 +32,13 @@ CacheManager::CacheManager() : shared_(std::make_unique<SharedCaches>()) {}
 CacheManager::~CacheManager() = default;
 
 void CacheManager::AddAccountCache(const entity::AccountInfo& account) {
+  shared::CheckThread(shared::QX_MAIN);
   auto& cache = accounts_[account.meta.id];
   if (!cache) cache = std::make_shared<AccountCache>(account);
 }
 
 void CacheManager::RemoveAccountCache(int64_t account_id) {
+  shared::CheckThread(shared::QX_MAIN);
   accounts_.erase(account_id);
   shared_->calendars.RemoveCalendarsOfAccount(account_id);
 }
@@ -45,11 +48,13 @@ void CacheManager::SetPhotoCache(std::unique_ptr<PhotoCache> photos) {
 }
 
 AccountCache* CacheManager::FindAccountCache(int64_t account_id) const {
+  shared::CheckThread(shared::QX_MAIN);
   const auto found = accounts_.find(account_id);
   return found == accounts_.end() ? nullptr : found->second.get();
 }
 
 AccountCache* CacheManager::FindAccountCacheByEmail(std::string_view address) const {
+  shared::CheckThread(shared::QX_MAIN);
   for (const auto& [id, cache] : accounts_) {
     if (platform::EqualsIgnoringCase(cache->GetAccountInfo()->meta.email, address)) return cache.get();
   }
@@ -57,6 +62,7 @@ AccountCache* CacheManager::FindAccountCacheByEmail(std::string_view address) co
 }
 
 AccountCache* CacheManager::FindAccountCacheByUserName(std::string_view name) const {
+  shared::CheckThread(shared::QX_MAIN);
   for (const auto& [id, cache] : accounts_) {
     if (cache->GetAccountInfo()->config.GetUserName() == name) return cache.get();
   }
@@ -64,6 +70,7 @@ AccountCache* CacheManager::FindAccountCacheByUserName(std::string_view name) co
 }
 
 std::vector<std::shared_ptr<AccountCache>> CacheManager::GetAccountCaches() const {
+  shared::CheckThread(shared::QX_MAIN);
   std::vector<std::shared_ptr<AccountCache>> caches;
   for (const auto& [id, cache] : accounts_) caches.push_back(cache);
   return caches;
@@ -82,6 +89,7 @@ void CacheManager::EraseRemovedAccount(int64_t account_id) {
 namespace {
 
 SharedCaches* Shared() {
+  shared::CheckThread(shared::QX_MAIN);
   return CacheManager::GetInstance()->shared();
 }
 

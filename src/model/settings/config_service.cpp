@@ -1,6 +1,7 @@
 #include "model/settings/config_service.h"
 
 #include "platform/base/time.h"
+#include "shared/thread_check.h"
 #include "shared/thread_manager.h"
 #include "storage/base/kv_provider.h"
 
@@ -22,6 +23,7 @@ ConfigService::ConfigService(const ConfigValueMap& keys, std::function<storage::
 
 template <class T>
 const T& ConfigService::Get(std::string_view key) const {
+  shared::CheckThread(shared::QX_MAIN);
   static const T none{};
   const T* value = nullptr;
   if (const auto entry = values_.find(key); entry != values_.end()) {
@@ -37,6 +39,7 @@ template const std::string& ConfigService::Get(std::string_view) const;
 
 template <class T>
 void ConfigService::Set(std::string_view key, const T& value) {
+  shared::CheckThread(shared::QX_MAIN);
   const auto known = keys_.find(key);
   if (known == keys_.end() || !std::holds_alternative<T>(known->second)) return;
   const auto [entry, is_new] = values_.try_emplace(known->first);
@@ -48,6 +51,7 @@ template void ConfigService::Set(std::string_view, const int32_t&);
 template void ConfigService::Set(std::string_view, const std::string&);
 
 void ConfigService::Serialize() {
+  shared::CheckThread(shared::QX_MAIN);
   if (write_pending_) {
     write_again_ = true;
     return;

@@ -1,5 +1,6 @@
 #include "protocol/base/mail_operation.h"
 
+#include "platform/base/check.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "protocol/base/session_queue.h"
@@ -8,7 +9,9 @@ namespace mail {
 
 MailOperation::MailOperation(SessionInfoPtr info, int priority) : info_(std::move(info)), priority_(priority) {}
 
-MailOperation::~MailOperation() = default;
+MailOperation::~MailOperation() {
+  if (platform::kChecked && home_) platform::EndBroken("an operation was dropped, and its answer never comes");
+}
 
 void MailOperation::Cancel() {
   cancelled_ = true;
@@ -58,8 +61,9 @@ void MailOperation::Finish(std::shared_ptr<MailOperation> operation) {
                  << error->description;
   }
   // The operation dies where it was made, together with what its callbacks hold.
-  platform::TaskRunner* const home = operation->home_.get();
-  home->Post([operation = std::move(operation), error] { operation->Answer(error); });
+  const auto home = std::exchange(operation->home_, nullptr);  // it has answered
+  if (platform::kChecked && !home) platform::EndBroken("an operation answered twice");
+  if (home) home->Post([operation = std::move(operation), error] { operation->Answer(error); });
 }
 
 }  // namespace mail

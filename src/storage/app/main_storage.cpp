@@ -8,6 +8,7 @@
 #include "platform/files/path.h"
 #include "shared/file_util.h"
 #include "shared/paths.h"
+#include "shared/thread_check.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
@@ -65,6 +66,7 @@ MainStorage::~MainStorage() {
 }
 
 MainStorage* MainStorage::GetInstance() {
+  shared::CheckThread(shared::QX_DB);
   return platform::Lazy<MainStorage>::Get();
 }
 

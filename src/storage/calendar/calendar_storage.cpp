@@ -4,6 +4,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
+#include "shared/thread_check.h"
 #include "storage/base/database_files.h"
 #include "storage/calendar/calendar_provider.h"
 
@@ -19,6 +20,7 @@ CalendarStorage::CalendarStorage() = default;
 CalendarStorage::~CalendarStorage() = default;
 
 CalendarStorage* CalendarStorage::GetInstance() {
+  shared::CheckThread(shared::QX_DB);
   return platform::Lazy<CalendarStorage>::Get();
 }
 

@@ -6,6 +6,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
+#include "shared/thread_check.h"
 #include "storage/base/database_files.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contact_ex_provider.h"
@@ -38,6 +39,7 @@ ContactsStorage::ContactsStorage() = default;
 ContactsStorage::~ContactsStorage() = default;
 
 ContactsStorage* ContactsStorage::GetInstance() {
+  shared::CheckThread(shared::QX_DB);
   return platform::Lazy<ContactsStorage>::Get();
 }
 

@@ -1,5 +1,6 @@
 #include "platform/base/log.h"
 #include "platform/files/path.h"
+#include "shared/thread_check.h"
 #include "shared/thread_manager.h"
 #include "storage/base/database_files.h"
 #include "storage/mail/search_provider.h"
@@ -12,6 +13,7 @@ SearchStorageManager* SearchStorageManager::GetInstance() {
 }
 
 std::shared_ptr<SearchStorage> SearchStorageManager::Add(int64_t account_id, const std::string& path) {
+  shared::CheckThread(shared::QX_SEARCH);
   if (const auto storage = Find(account_id)) {
     LOG(WARNING) << "Try to add an existing search: " << account_id;
     return storage;
@@ -35,6 +37,7 @@ void SearchStorageManager::AsyncAdd(const entity::AccountKey& account, const std
 }
 
 std::shared_ptr<SearchStorage> SearchStorageManager::Find(int64_t account_id) const {
+  shared::CheckThread(shared::QX_SEARCH);
   const auto found = storages_.find(account_id);
   return found == storages_.end() ? nullptr : found->second;
 }
@@ -54,12 +57,14 @@ void SearchStorageManager::RetryLater(int64_t account_id) {
 }
 
 bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
+  shared::CheckThread(shared::QX_SEARCH);
   failed_.erase(account_id);
   if (storages_.erase(account_id) > 0) LOG(INFO) << "Search storage " << account_id << " removed";
   return true;
 }
 
 void SearchStorageManager::Close() {
+  shared::CheckThread(shared::QX_SEARCH);
   if (!initialized_) return;
   storages_.clear();
   failed_.clear();
@@ -68,6 +73,7 @@ void SearchStorageManager::Close() {
 }
 
 bool SearchStorageManager::Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work) {
+  shared::CheckThread(shared::QX_SEARCH);
   auto storage = Find(account_id);
   if (!storage) storage = Retry(account_id);
   if (!storage) return false;
