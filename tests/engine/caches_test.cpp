@@ -177,10 +177,10 @@ TEST_F(CachesTest, NewContactViewsTellWhatDiffers) {
       for (const auto& view : views) events += what + view.email + " ";
     };
   };
-  observer.contact_views_added = tell("+");
-  observer.contact_views_removed = tell("-");
-  observer.contact_view_changed = [&](const entity::ContactView& view) { events += "=" + view.email + " "; };
-  observer.contact_views_change_end = [&] { events += ". "; };
+  observer.OnContactViewsAdded = tell("+");
+  observer.OnContactViewsRemoved = tell("-");
+  observer.OnContactViewChanged = [&](const entity::ContactView& view) { events += "=" + view.email + " "; };
+  observer.OnContactViewsChangeEnd = [&] { events += ". "; };
   const auto view = [](const std::string& email, const std::string& name) {
     entity::ContactView result;
     result.email = email;

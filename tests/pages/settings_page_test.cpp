@@ -126,7 +126,7 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   ASSERT_TRUE(WaitFor("!!find('calendar #')", "true"));
   notify::SwitchesNotificationDelegate switches;
   bool shows_photos = true;
-  switches.show_mail_photo_changed = [&](bool on) { shows_photos = on; };
+  switches.OnShowMailPhotoChanged = [&](bool on) { shows_photos = on; };
   const auto flags = [] { return ui::GetSysSettingConfig(); };
   const auto calendar = [] { return ui::GetCalendarSettings(); };
   const auto account = [this] { return cache::GetAccountMeta(account_)->name; };

@@ -63,18 +63,18 @@ void ListMailQueue::Run() {
 }
 
 PollNotification::PollNotification() {
-  notify::AccountNotification::GetList()->AddObserver(this);
-  notify::FolderNotification::GetList()->AddObserver(this);
+  using Account = entity::AccountMeta;
+  account_events_.OnAccountLoaded = [this](const Account& account) { OnAccountLoaded(account); };
+  account_events_.OnAccountAdded = [this](const Account& account) { OnAccountAdded(account); };
+  account_events_.OnAccountVerified = [this](const Account& account) { OnAccountVerified(account); };
+  account_events_.OnAccountRemoved = [this](const Account& account) { OnAccountRemoved(account); };
+  folder_events_.OnMailboxesChanged = [this](int64_t account, const std::vector<std::string>& added,
+                                             const std::vector<std::string>&) { OnMailboxesAdded(account, added); };
   PushServiceIMAP::GetInstance()->SetPushCallback(LookForNewMail(true));
   PushServiceIMAP::GetInstance()->SetPollCallback(LookForNewMail(false));
   PushServicePOP::GetInstance()->SetPollCallback(LookForNewMail(false));
   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->SetBacklogCallback(
       weak_.Bind([this](int64_t account) { OnBacklog(account); }));
-}
-
-PollNotification::~PollNotification() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
-  notify::FolderNotification::GetList()->RemoveObserver(this);
 }
 
 void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
@@ -104,8 +104,7 @@ void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
   Statistics::RemoveAccountStat(account.id);
 }
 
-void PollNotification::OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
-                                          const std::vector<std::string>&) {
+void PollNotification::OnMailboxesAdded(int64_t account, const std::vector<std::string>& added) {
   entity::Mailboxes appeared = MailboxUtil::GetWatchedMailboxes(account);
   std::erase_if(appeared,
                 [&](const entity::Mailbox& mailbox) { return std::ranges::find(added, mailbox.Id) == added.end(); });

@@ -10,7 +10,7 @@
 
 #include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "entity/mailbox.h"
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
 
@@ -33,22 +33,19 @@ class ListMailQueue final {
 // Sees to it that the mails of every account come in: the new ones of its folders when the client starts, the account
 // enters or a folder appears; those that come later by push and polling; and in the background all that an IMAP server
 // has. UI thread.
-class PollNotification final : public notify::AccountNotification::Observer,
-                               public notify::FolderNotification::Observer {
+class PollNotification final {
  public:
   static PollNotification* GetInstance() { return platform::Lazy<PollNotification>::Get(); }
 
  private:
   friend class platform::Lazy<PollNotification>;
   PollNotification();
-  ~PollNotification() override;
 
-  void OnAccountLoaded(const entity::AccountMeta& account) override;
-  void OnAccountAdded(const entity::AccountMeta& account) override;
-  void OnAccountVerified(const entity::AccountMeta& account) override;
-  void OnAccountRemoved(const entity::AccountMeta& account) override;
-  void OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
-                          const std::vector<std::string>& removed) override;
+  void OnAccountLoaded(const entity::AccountMeta& account);
+  void OnAccountAdded(const entity::AccountMeta& account);
+  void OnAccountVerified(const entity::AccountMeta& account);
+  void OnAccountRemoved(const entity::AccountMeta& account);
+  void OnMailboxesAdded(int64_t account, const std::vector<std::string>& added);
 
   void ScheduleAccountWork(const entity::AccountMeta& account);
   void BringHome(int64_t account, entity::Mailboxes mailboxes);  // their new mails, then everything of the account
@@ -60,6 +57,8 @@ class PollNotification final : public notify::AccountNotification::Observer,
   std::map<int64_t, std::unique_ptr<ListAllImapMailsTaskQueue>> list_all_queues_;
   std::set<int64_t> backlogs_;  // accounts whose running queue may have passed such mails by
   platform::WeakBinder weak_;
+  notify::AccountNotificationDelegate account_events_;
+  notify::FolderNotificationDelegate folder_events_;
 };
 
 }  // namespace qx

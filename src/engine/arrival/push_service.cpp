@@ -5,11 +5,9 @@
 namespace qx {
 
 PushService::PushService(entity::AccountKind account_kind) : account_kind_(account_kind) {
-  notify::AccountNotification::GetList()->AddObserver(this);
-}
-
-PushService::~PushService() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
+    if (account.type == account_kind_) Unregister(account.id);
+  };
 }
 
 void PushService::Register(int64_t account) {
@@ -20,10 +18,6 @@ void PushService::Register(int64_t account) {
 
 void PushService::Unregister(int64_t account) {
   if (accounts_.erase(account) > 0) DoUnregister(account);
-}
-
-void PushService::OnAccountRemoved(const entity::AccountMeta& account) {
-  if (account.type == account_kind_) Unregister(account.id);
 }
 
 void PushService::StartPoll() {

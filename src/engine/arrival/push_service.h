@@ -4,7 +4,7 @@
 #include <functional>
 #include <set>
 
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 
@@ -12,7 +12,7 @@ namespace qx {
 
 // Says when it is time to look for new mail in the accounts of one kind: every five minutes, whatever else tells of it.
 // A derived service adds push. UI thread.
-class PushService : public notify::AccountNotification::Observer {
+class PushService {
  public:
   using Callback = std::function<void(int64_t account)>;
 
@@ -24,13 +24,12 @@ class PushService : public notify::AccountNotification::Observer {
 
  protected:
   explicit PushService(entity::AccountKind account_kind);
-  ~PushService() override;
+  virtual ~PushService() = default;
   virtual void DoRegister(int64_t account) {}
   virtual void DoUnregister(int64_t account) {}
   const std::set<int64_t>& accounts() const { return accounts_; }
 
  private:
-  void OnAccountRemoved(const entity::AccountMeta& account) override;
   void StartPoll();
 
   const entity::AccountKind account_kind_;
@@ -38,6 +37,7 @@ class PushService : public notify::AccountNotification::Observer {
   Callback poll_callback_;
   int64_t poll_interval_ = 300'000;
   platform::Timer timer_;
+  notify::AccountNotificationDelegate account_events_;
 };
 
 class PushServicePOP final : public PushService {

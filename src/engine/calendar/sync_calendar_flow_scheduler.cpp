@@ -42,8 +42,8 @@ void SyncCalendarFlowScheduler::OnDelayEnded(int64_t account) {
 void SyncCalendarFlowScheduler::FollowAccounts() {
   if (accounts_) return;
   accounts_ = std::make_unique<notify::AccountNotificationDelegate>();
-  accounts_->account_loaded = accounts_->account_added =
-      accounts_->account_verified = [this](const entity::AccountMeta& account) {
+  accounts_->OnAccountLoaded = accounts_->OnAccountAdded =
+      accounts_->OnAccountVerified = [this](const entity::AccountMeta& account) {
         const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
         if (config && config->EnableCalendar) DelaySync(account.id, {});
       };

@@ -7,7 +7,7 @@
 namespace qx {
 
 MailExportManager::MailExportManager() {
-  account_events_.account_removed = [this](const entity::AccountMeta& account) { RemoveMailsOf(account.id); };
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { RemoveMailsOf(account.id); };
 }
 
 void MailExportManager::ExportMail(const std::string& file, const entity::MailMetaPtr& mail) {

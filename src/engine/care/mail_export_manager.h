@@ -29,7 +29,7 @@ class MailExportManager {
 
  private:
   using Observer = notify::MailExportNotification::Observer;
-  using Event = void (Observer::*)(int32_t total, int32_t done, int32_t failed);
+  using Event = decltype(&Observer::OnMailExportProgress);
 
   void StartOrContinue();
   void FetchNextMail();

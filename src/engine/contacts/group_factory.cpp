@@ -56,7 +56,7 @@ void EditGroups(std::map<int64_t, Edit> edits) {
 class AccountWatch {
  public:
   AccountWatch() {
-    accounts_.account_added = accounts_.account_removed = [this](const entity::AccountMeta&) {
+    accounts_.OnAccountAdded = accounts_.OnAccountRemoved = [this](const entity::AccountMeta&) {
       if (is_read) GroupFactory::CreateGroupAndContact();
     };
   }

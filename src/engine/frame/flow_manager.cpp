@@ -3,17 +3,14 @@
 namespace qx {
 
 FlowManager::FlowManager() {
-  notify::AccountNotification::GetList()->AddObserver(this);
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
+    // By index: whoever hears of it may ask for a further scheduler.
+    for (size_t index = 0; index < schedulers_.size(); ++index) schedulers_[index].scheduler->OnAccountEvent(account);
+  };
 }
 
 FlowManager::~FlowManager() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
   while (!schedulers_.empty()) schedulers_.pop_back();
-}
-
-void FlowManager::OnAccountRemoved(const entity::AccountMeta& account) {
-  // By index: whoever hears of it may ask for a further scheduler.
-  for (size_t index = 0; index < schedulers_.size(); ++index) schedulers_[index].scheduler->OnAccountEvent(account);
 }
 
 }  // namespace qx

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/frame/flow_scheduler.h"
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 
 namespace qx {
@@ -14,7 +14,7 @@ namespace qx {
 // Owns the schedulers, one of each class. All work with mail starts here:
 //   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListNew(…);
 // A flow without end (LocalMailFlow) is asked for in the same way. UI thread.
-class FlowManager final : public notify::AccountNotification::Observer {
+class FlowManager final {
  public:
   static FlowManager* GetInstance() { return platform::Lazy<FlowManager>::Get(); }
 
@@ -37,10 +37,10 @@ class FlowManager final : public notify::AccountNotification::Observer {
     std::unique_ptr<FlowScheduler> scheduler;
   };
   FlowManager();
-  ~FlowManager() override;
-  void OnAccountRemoved(const entity::AccountMeta& account) override;
+  ~FlowManager();
 
   std::vector<Entry> schedulers_;  // in the order in which they were first asked for
+  notify::AccountNotificationDelegate account_events_;
 };
 
 }  // namespace qx

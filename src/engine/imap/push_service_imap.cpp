@@ -24,8 +24,13 @@ int64_t GetPause(int quick_ends) {
 
 PushServiceIMAP::PushServiceIMAP() : PushService(entity::kImap) {
   platform::NetworkObservers().Add(this);
-  proxy_events_.custom_proxy_changed = [this](bool) { RetryAllNow(); };
-  mail_events_.mails_updated = [this](int64_t account, const auto&...) {
+  proxy_events_.OnCustomProxyChanged = [this](bool) { RetryAllNow(); };
+  login_events_.OnAccountVerified = [this](const entity::AccountMeta& account) {
+    if (!IsRegistered(account.id)) return;
+    DoUnregister(account.id);
+    RetryNow(account.id);
+  };
+  mail_events_.OnMailsUpdated = [this](int64_t account, const auto&...) {
     if (const auto idle = idles_.find(account); idle != idles_.end()) idle->second.quick_ends = 0;
   };
 }
@@ -97,12 +102,6 @@ void PushServiceIMAP::RetryAllNow() {
 }
 
 // With the old password the pauses have grown to minutes. Or it waits at a server that is not the account's any more.
-void PushServiceIMAP::OnAccountVerified(const entity::AccountMeta& account) {
-  if (!IsRegistered(account.id)) return;
-  DoUnregister(account.id);
-  RetryNow(account.id);
-}
-
 void PushServiceIMAP::RetryNow(int64_t account) {
   Idle& idle = idles_[account];
   idle.retry_delay = 0;

@@ -35,7 +35,6 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void DoRegister(int64_t account) override;
   void DoUnregister(int64_t account) override;
   void OnNetworkChanged(platform::ConnectionType type) override;
-  void OnAccountVerified(const entity::AccountMeta& account) override;
   void RetryAllNow();
   void RetryNow(int64_t account);
 
@@ -46,6 +45,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void Push(int64_t account);
 
   Callback push_callback_;
+  notify::AccountNotificationDelegate login_events_;
   notify::MailNotificationDelegate mail_events_;
   notify::ProxyNotificationDelegate proxy_events_;
   std::map<int64_t, Idle> idles_;  // by account

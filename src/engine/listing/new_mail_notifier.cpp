@@ -49,21 +49,16 @@ void NewMailNotifier::Stamp::Raise(const entity::MailMeta& mail) {
 }
 
 NewMailNotifier::NewMailNotifier() {
-  notify::AccountNotification::GetList()->AddObserver(this);
+  account_events_.OnAccountAdded = [this](const entity::AccountMeta& account) {
+    added_at_[account.id] = platform::NowMs();
+  };
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { DidRemoveAccount(account.id); };
 }
 
-NewMailNotifier::~NewMailNotifier() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
-}
-
-void NewMailNotifier::OnAccountAdded(const entity::AccountMeta& account) {
-  added_at_[account.id] = platform::NowMs();
-}
-
-void NewMailNotifier::OnAccountRemoved(const entity::AccountMeta& account) {
-  std::erase_if(stamps_, [&](const auto& entry) { return entry.first.account_id == account.id; });
-  std::erase_if(news_, [&](const entity::MailKey& mail) { return mail.account_id == account.id; });
-  std::erase_if(notified_, [&](const MailboxKey& mailbox) { return mailbox.account_id == account.id; });
+void NewMailNotifier::DidRemoveAccount(int64_t account) {
+  std::erase_if(stamps_, [&](const auto& entry) { return entry.first.account_id == account; });
+  std::erase_if(news_, [&](const entity::MailKey& mail) { return mail.account_id == account; });
+  std::erase_if(notified_, [&](const MailboxKey& mailbox) { return mailbox.account_id == account; });
 }
 
 NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) const {

@@ -9,7 +9,7 @@
 #include "engine/frame/flow_table.h"
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 
 namespace qx {
@@ -24,7 +24,7 @@ struct ListingFacts {
 // Decides which of the listed mails are news for the user, and announces each of them once: those that the server got
 // after the newest one that is known of their mailbox. What had come before the start, or before the account was added,
 // is no news. UI thread.
-class NewMailNotifier final : public notify::AccountNotification::Observer {
+class NewMailNotifier final {
  public:
   static NewMailNotifier* GetInstance() { return platform::Lazy<NewMailNotifier>::Get(); }
   void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, const ListingFacts& facts = {});
@@ -55,9 +55,7 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   };
 
   NewMailNotifier();
-  ~NewMailNotifier() override;
-  void OnAccountAdded(const entity::AccountMeta& account) override;
-  void OnAccountRemoved(const entity::AccountMeta& account) override;
+  void DidRemoveAccount(int64_t account);
 
   Stamp FindStamp(const MailboxKey& mailbox) const;
   Groups SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked);
@@ -70,6 +68,7 @@ class NewMailNotifier final : public notify::AccountNotification::Observer {
   std::map<int64_t, int64_t> added_at_;  // accounts that came after the start
   Windows windows_;
   Prefetch prefetch_;
+  notify::AccountNotificationDelegate account_events_;
 };
 
 // The date (ms) of the newest mail that was announced of a mailbox.

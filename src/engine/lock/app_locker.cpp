@@ -53,11 +53,8 @@ void UnlockTasksExecuter::ExecutePendingTasks() {
 
 AppLocker::AppLocker() : idle_timeout_seconds_(ReadIdleTimeout()) {
   AddObserver(&unlock_tasks_);
-  notify::AccountNotification::GetList()->AddObserver(this);
-}
-
-AppLocker::~AppLocker() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
+  account_events_.OnAccountAdded = account_events_.OnAccountImported =
+      account_events_.OnAccountRemoved = [this](const entity::AccountMeta&) { DidChangeAccounts(); };
 }
 
 AppLockRecord AppLocker::ReadLockRecord() {

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "model/notify/observers.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/observer_list.h"
 #include "platform/base/timer.h"
@@ -53,7 +53,7 @@ class UnlockTasksExecuter final : public AppLockerObserver {
 
 // The lock code of the client. It locks at every start, on request and when the user has been away; its observers
 // hide the windows. A client without accounts is never locked. UI thread.
-class AppLocker final : public notify::AccountNotificationObserver {
+class AppLocker final {
  public:
   static AppLocker* GetInstance() { return platform::Lazy<AppLocker>::Get(); }
   static AppLockRecord ReadLockRecord();  // QX_DB
@@ -95,11 +95,6 @@ class AppLocker final : public notify::AccountNotificationObserver {
  private:
   friend class platform::Lazy<AppLocker>;
   AppLocker();
-  ~AppLocker() override;
-
-  void OnAccountAdded(const entity::AccountMeta&) override { DidChangeAccounts(); }
-  void OnAccountImported(const entity::AccountMeta&) override { DidChangeAccounts(); }
-  void OnAccountRemoved(const entity::AccountMeta&) override { DidChangeAccounts(); }
   void DidChangeAccounts();
 
   bool SetCode(std::string_view code);
@@ -114,6 +109,7 @@ class AppLocker final : public notify::AccountNotificationObserver {
   platform::Timer idle_timer_;
   UnlockTasksExecuter unlock_tasks_;
   platform::ObserverList<AppLockerObserver> observers_;
+  notify::AccountNotificationDelegate account_events_;
 };
 
 }  // namespace qx

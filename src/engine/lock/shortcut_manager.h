@@ -47,11 +47,9 @@ struct HotkeyWindow {
   std::function<void()> show_main_window;     // its shortcut was pressed on a locked client, which is unlocked now
 };
 
-class ShortcutNotificationObserver {
- public:
-  virtual ~ShortcutNotificationObserver() = default;
-  virtual void OnShortcutsChanged() {}
-  virtual void OnCloudHotkeys() {}
+struct ShortcutNotificationObserver {
+  std::function<void()> OnShortcutsChanged;
+  std::function<void()> OnCloudHotkeys;
 };
 
 class ShortcutNotification : public notify::NotificationList<ShortcutNotificationObserver> {

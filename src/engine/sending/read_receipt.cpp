@@ -92,7 +92,7 @@ void SendReadReceiptHelper::DidLoadMail(const ReadReceipt& receipt, const entity
 }
 
 SendReadReceiptManager::SendReadReceiptManager(int64_t patience_ms) : patience_ms_(patience_ms) {
-  account_events_.account_removed = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
     std::erase_if(jobs_, [&](const auto& job) { return job.first.account_id == account.id; });
   };
 }

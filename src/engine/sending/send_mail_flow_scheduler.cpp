@@ -38,7 +38,7 @@ bool IsDraftBeingUploaded(const SendMailTask& task) {
 }
 
 template <class... Parameters, class... Args>
-void Notify(void (notify::SendNotification::Observer::*event)(Parameters...), const Args&... args) {
+void Notify(std::function<void(Parameters...)> notify::SendNotification::Observer::*event, const Args&... args) {
   notify::SendNotification::GetList()->Notify(event, args...);
 }
 

@@ -41,7 +41,7 @@ bool HasSecondCopy(storage::MailMetaProvider* provider, const entity::MailMeta& 
 }  // namespace
 
 SentAutoSaveManager::SentAutoSaveManager() {
-  mail_events_.mails_updated = [this](int64_t account, const entity::MailMetas& mails, const entity::MailMetas*) {
+  mail_events_.OnMailsUpdated = [this](int64_t account, const entity::MailMetas& mails, const entity::MailMetas*) {
     entity::MailMetas sent;
     std::ranges::copy_if(mails, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
       return !mail->SentId.empty() && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);

@@ -23,9 +23,9 @@ MailsInParts MakeParts(entity::MailMetas mails) {
 }  // namespace
 
 ChangesInParts::ChangesInParts() : mail_events_(std::make_unique<notify::MailNotificationDelegate>()) {
-  mail_events_->mail_metas_changed =
-      mail_events_->mails_moved = [this](const entity::MailMetas& mails) { Remember(mails); };
-  mail_events_->mail_meta_changed = [this](const entity::MailMetaPtr& mail) { Remember({mail}); };
+  mail_events_->OnMailMetasChanged =
+      mail_events_->OnMailsMoved = [this](const entity::MailMetas& mails) { Remember(mails); };
+  mail_events_->OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { Remember({mail}); };
 }
 
 ChangesInParts::~ChangesInParts() = default;

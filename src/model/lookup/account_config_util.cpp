@@ -37,7 +37,7 @@ void MarkCloud(int64_t account, int item, const FollowUps& then) {
   if (then.mark_cloud) cache::GetAccountCloudCache(account)->MarkChanged(item);
 }
 
-void NotifyCloud(int64_t account, void (CloudObserver::*event)(int64_t account), const FollowUps& then) {
+void NotifyCloud(int64_t account, std::function<void(int64_t account)> CloudObserver::*event, const FollowUps& then) {
   if (then.notify) notify::CloudNotification::GetList()->Notify(event, account);
 }
 

@@ -17,7 +17,7 @@ using Observer = notify::ContactsNotification::Observer;
 using Rows = std::vector<entity::ContactView>;
 
 template <class Parameter>
-void Notify(void (Observer::*event)(const Parameter&), const std::type_identity_t<Parameter>& argument) {
+void Notify(std::function<void(const Parameter&)> Observer::*event, const std::type_identity_t<Parameter>& argument) {
   notify::ContactsNotification::GetList()->Notify(event, argument);
 }
 

@@ -16,7 +16,7 @@ namespace {
 using Observer = notify::MailNotification::Observer;
 
 template <class... Args>
-void NotifyMails(void (Observer::*event)(Args...), const std::type_identity_t<Args>&... args) {
+void NotifyMails(std::function<void(Args...)> Observer::*event, const std::type_identity_t<Args>&... args) {
   notify::MailNotification::GetList()->Notify(event, args...);
 }
 

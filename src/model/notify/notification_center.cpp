@@ -8,7 +8,7 @@
 namespace notify {
 
 void AccountNotification::Invoke(int kind, const entity::AccountMeta& account) {
-  static constexpr void (Observer::*kEvents[])(const entity::AccountMeta&) = {
+  static constexpr std::function<void(const entity::AccountMeta&)> Observer::*kEvents[] = {
       &Observer::OnAccountLoaded,   &Observer::OnAccountAdded,       &Observer::OnAccountRemoved,
       &Observer::OnAccountVerified, &Observer::OnAccountLoginFailed, &Observer::OnAccountImportLoginFailed,
       &Observer::OnAccountImported,

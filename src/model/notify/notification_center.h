@@ -8,8 +8,6 @@
 #include "platform/base/timer.h"
 
 // The hub through which changes of the model reach windows and services: one list for each source of events. UI thread.
-//
-//   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsMoved, mails);
 namespace notify {
 
 // A list of which the hub has one.

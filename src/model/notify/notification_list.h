@@ -1,13 +1,14 @@
 #pragma once
 
-#include <utility>
+#include <functional>
 
 #include "platform/base/observer_list.h"
 #include "shared/thread_check.h"
 
 namespace notify {
 
-// The observers of one source of events, called in the order in which they came. UI thread.
+// The observers of one source of events, called in the order in which they came. An observer is a struct with a
+// function for each event; one that is not set ignores it. UI thread.
 template <class AnObserver>
 class NotificationList {
  public:
@@ -22,9 +23,12 @@ class NotificationList {
   }
   // Notify(&Observer::OnMailsMoved, mails)
   template <class... Parameters, class... Args>
-  void Notify(void (Observer::*event)(Parameters...), const Args&... args) {
+  void Notify(std::function<void(Parameters...)> Observer::*event, const Args&... args) {
     shared::CheckThread(shared::QX_MAIN);
-    observers_.Notify([&](Observer& observer) { (observer.*event)(args...); });
+    observers_.Notify([&](Observer& observer) {
+      // A copy runs: it may replace itself or delete its observer.
+      if (const auto function = observer.*event) function(args...);
+    });
   }
 
  private:

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,234 +26,200 @@ struct FolderOperationInfo;
 struct SendMailResult;
 }  // namespace qx
 
-// One interface for each source of events. An observer overrides what it needs and adds itself to the list of that name
-// in the notification hub; everything happens on the UI thread.
+// The events, by their source; a new one is one line here. Who wants to hear of them has a delegate of the source
+// (delegates.h) and sets the functions of those that matter to him; who tells of one names it:
+//   notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsMoved, mails);
+// UI thread.
 namespace notify {
 
-class AccountNotificationObserver {
- public:
-  virtual ~AccountNotificationObserver() = default;
-  virtual void OnAccountLoaded(const entity::AccountMeta& account) {}  // at the start, once for each
-  virtual void OnAccountAdded(const entity::AccountMeta& account) {}
-  virtual void OnAccountChanged(const entity::AccountMeta& account) {}  // a removal tells it, before OnAccountRemoved
-  virtual void OnAccountRemoved(const entity::AccountMeta& account) {}
-  virtual void OnAccountVerified(const entity::AccountMeta& account) {}  // its login works again
-  virtual void OnAccountLoginFailed(const entity::AccountMeta& account) {}
-  virtual void OnAccountImportLoginFailed(const entity::AccountMeta& account) {}  // an import wants a new login
-  virtual void OnAccountImported(const entity::AccountMeta& account) {}
+struct AccountNotificationObserver {
+  std::function<void(const entity::AccountMeta& account)> OnAccountLoaded;  // at the start, once for each
+  std::function<void(const entity::AccountMeta& account)> OnAccountAdded;
+  // A removal tells it, before OnAccountRemoved.
+  std::function<void(const entity::AccountMeta& account)> OnAccountChanged;
+  std::function<void(const entity::AccountMeta& account)> OnAccountRemoved;
+  std::function<void(const entity::AccountMeta& account)> OnAccountVerified;  // its login works again
+  std::function<void(const entity::AccountMeta& account)> OnAccountLoginFailed;
+  std::function<void(const entity::AccountMeta& account)> OnAccountImportLoginFailed;  // an import wants a new login
+  std::function<void(const entity::AccountMeta& account)> OnAccountImported;
 };
 
-class AttachmentNotificationObserver {
- public:
-  virtual ~AttachmentNotificationObserver() = default;
-  virtual void OnAttachmentStates(int64_t account, int64_t mail, const std::vector<std::pair<int64_t, int>>& states) {
-  }  // attachment id; 0 not here, 1 here, 2 being fetched, 3 failed
-  virtual void OnAttachmentSaved(int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
-  }  // to a file of the user; ids 0: from a page
-  virtual void OnAttachmentSaveFailed(int64_t account, int64_t mail, int64_t attachment, const std::string& path) {}
+struct AttachmentNotificationObserver {
+  // Attachment id; 0 not here, 1 here, 2 being fetched, 3 failed.
+  std::function<void(int64_t account, int64_t mail, const std::vector<std::pair<int64_t, int>>& states)>
+      OnAttachmentStates;
+  // To a file of the user; ids 0: from a page.
+  std::function<void(int64_t account, int64_t mail, int64_t attachment, const std::string& path)> OnAttachmentSaved;
+  std::function<void(int64_t account, int64_t mail, int64_t attachment, const std::string& path)>
+      OnAttachmentSaveFailed;
 };
 
-class CalendarNotificationObserver {
- public:
-  virtual ~CalendarNotificationObserver() = default;
-  virtual void OnCalendarRemoved(int64_t calendar) {}
-  virtual void OnEventRemoved(int64_t event) {}
+struct CalendarNotificationObserver {
+  std::function<void(int64_t calendar)> OnCalendarRemoved;
+  std::function<void(int64_t event)> OnEventRemoved;
   // All reminders that ring now and that the user has neither closed nor put off; so a list takes the place of the
   // last.
-  virtual void OnAlertsDue(const std::vector<ical::Alert>& alerts) {}
-  virtual void OnCalendarsSynced(int64_t account, const shared::ErrorPtr& error) {}  // the store may have changed
+  std::function<void(const std::vector<ical::Alert>& alerts)> OnAlertsDue;
+  std::function<void(int64_t account, const shared::ErrorPtr& error)> OnCalendarsSynced;  // the store may have changed
 };
 
-class ClassificationNotificationObserver {
- public:
-  virtual ~ClassificationNotificationObserver() = default;
-  virtual void OnClassificationChanged(int64_t account) {}
+struct ClassificationNotificationObserver {
+  std::function<void(int64_t account)> OnClassificationChanged;
 };
 
 // Mail templates and signatures that a cloud account keeps.
-class CloudDataNotificationObserver {
- public:
-  virtual ~CloudDataNotificationObserver() = default;
-  virtual void OnReloaded() {}
-  virtual void OnCreated(const std::vector<std::string>& ids, int count) {}
-  virtual void OnUpdated(const std::vector<std::string>& ids, int count) {}
-  virtual void OnDeleted(const std::vector<std::string>& ids, int count) {}
+struct CloudDataNotificationObserver {
+  std::function<void()> OnReloaded;
+  std::function<void(const std::vector<std::string>& ids, int count)> OnCreated;
+  std::function<void(const std::vector<std::string>& ids, int count)> OnUpdated;
+  std::function<void(const std::vector<std::string>& ids, int count)> OnDeleted;
 };
 
 // The product's own account.
-class CloudNotificationObserver {
- public:
-  virtual ~CloudNotificationObserver() = default;
-  virtual void OnCloudDataChanged() {}  // name, picture, profile
-  virtual void OnCloudBindingsChanged() {}
-  virtual void OnAccountNameChanged(int64_t account) {}
-  virtual void OnAccountTemplatesChanged(int64_t account) {}
-  virtual void OnAccountSignatureChanged(int64_t account) {}
-  virtual void OnRelatedEmailsRemoved(const std::vector<std::string>& emails) {}
-  virtual void OnCloudTokenExpired() {}
-  virtual void OnCloudPushed() {}  // nobody tells it yet
-  virtual void OnCloudSynced() {}  // nobody tells it yet
-  virtual void OnCloudLoginChanged(bool logged_in) {}
+struct CloudNotificationObserver {
+  std::function<void()> OnCloudDataChanged;  // name, picture, profile
+  std::function<void()> OnCloudBindingsChanged;
+  std::function<void(int64_t account)> OnAccountNameChanged;
+  std::function<void(int64_t account)> OnAccountTemplatesChanged;
+  std::function<void(int64_t account)> OnAccountSignatureChanged;
+  std::function<void(const std::vector<std::string>& emails)> OnRelatedEmailsRemoved;
+  std::function<void()> OnCloudTokenExpired;
+  std::function<void()> OnCloudPushed;  // nobody tells it yet
+  std::function<void()> OnCloudSynced;  // nobody tells it yet
+  std::function<void(bool logged_in)> OnCloudLoginChanged;
 };
 
-class ContactsNotificationObserver {
- public:
-  virtual ~ContactsNotificationObserver() = default;
-  virtual void OnContactViewsAdded(const std::vector<entity::ContactView>& views) {}
-  virtual void OnContactViewChanged(const entity::ContactView& view) {}
-  virtual void OnContactViewsChangeEnd() {}  // after one change, or after a batch of them
-  virtual void OnContactViewsRemoved(const std::vector<entity::ContactView>& views) {}
-  virtual void OnContactsAdded(const qx::ContactInfos& contacts) {}
-  virtual void OnContactChanged(const qx::ContactInfoPtr& contact) {}
-  virtual void OnContactsRemoved(const qx::ContactInfos& contacts) {}
-  virtual void OnGroupsAdded(const qx::GroupInfos& groups) {}
-  virtual void OnGroupChanged(const qx::GroupInfoPtr& group) {}
-  virtual void OnGroupsRemoved(const qx::GroupInfos& groups) {}
-  virtual void OnContactsChanged() {}
-  virtual void OnGroupsChanged() {}
+struct ContactsNotificationObserver {
+  std::function<void(const std::vector<entity::ContactView>& views)> OnContactViewsAdded;
+  std::function<void(const entity::ContactView& view)> OnContactViewChanged;
+  std::function<void()> OnContactViewsChangeEnd;  // after one change, or after a batch of them
+  std::function<void(const std::vector<entity::ContactView>& views)> OnContactViewsRemoved;
+  std::function<void(const qx::ContactInfos& contacts)> OnContactsAdded;
+  std::function<void(const qx::ContactInfoPtr& contact)> OnContactChanged;
+  std::function<void(const qx::ContactInfos& contacts)> OnContactsRemoved;
+  std::function<void(const qx::GroupInfos& groups)> OnGroupsAdded;
+  std::function<void(const qx::GroupInfoPtr& group)> OnGroupChanged;
+  std::function<void(const qx::GroupInfos& groups)> OnGroupsRemoved;
+  std::function<void()> OnContactsChanged;
+  std::function<void()> OnGroupsChanged;
 };
 
-class FolderNotificationObserver {
- public:
-  virtual ~FolderNotificationObserver() = default;
-  virtual void OnFolderCreated(const entity::AccountMeta& account, const qx::FolderOperationInfo& reference,
-                               const qx::FolderOperationInfo& created) {}
-  virtual void OnFolderUpdated(const entity::AccountMeta& account, const qx::FolderOperationInfo& before,
-                               const qx::FolderOperationInfo& after) {}
-  virtual void OnFolderDeleted(const entity::AccountMeta& account, const qx::FolderOperationInfo& folder) {}
-  virtual void OnFolderListKnown(const entity::AccountKey& account) {}
-  virtual void OnMailboxesChanged(int64_t account, const std::vector<std::string>& added,
-                                  const std::vector<std::string>& removed) {}
+struct FolderNotificationObserver {
+  std::function<void(const entity::AccountMeta& account, const qx::FolderOperationInfo& reference,
+                     const qx::FolderOperationInfo& created)>
+      OnFolderCreated;
+  std::function<void(const entity::AccountMeta& account, const qx::FolderOperationInfo& before,
+                     const qx::FolderOperationInfo& after)>
+      OnFolderUpdated;
+  std::function<void(const entity::AccountMeta& account, const qx::FolderOperationInfo& folder)> OnFolderDeleted;
+  std::function<void(const entity::AccountKey& account)> OnFolderListKnown;
+  std::function<void(int64_t account, const std::vector<std::string>& added, const std::vector<std::string>& removed)>
+      OnMailboxesChanged;
 };
 
-class MailNotificationObserver {
- public:
-  virtual ~MailNotificationObserver() = default;
+struct MailNotificationObserver {
   // Added or changed. conversations: the other stored mails of theirs, in whatever folder; null: nobody has read them.
-  virtual void OnMailsUpdated(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations) {
-  }
-  virtual void OnMailMetasChanged(const entity::MailMetas& mails) {}
-  virtual void OnMailMetaChanged(const entity::MailMetaPtr& mail) {}
-  virtual void OnMailsDeleted(const std::vector<entity::MailKey>& mails) {}
-  virtual void OnMailsMoved(const entity::MailMetas& mails) {}    // with their new mailbox
-  virtual void OnMailsRemoved(const entity::MailMetas& mails) {}  // from the mailbox that they name
-  virtual void OnAttachmentsAdded(const entity::MailKey& mail) {}
-  virtual void OnMailPending(const entity::MailKey& mail) {}  // a change of it waits for the server, or no longer
-  virtual void OnUnreadCountChanged(const entity::Mailbox& mailbox, int count) {}
-  virtual void OnPromotionListChanged(int64_t account) {}
-  virtual void OnTopicIdChanged(const entity::MailMetaPtr& mail) {}
-  virtual void OnNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails) {}
-  virtual void OnRemindNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
-  }  // of a mailbox that reminds
-  virtual void OnCloseSysFakeChanged(const entity::MailKey& mail, bool closed) {}
-  virtual void OnMailContentChanged(const entity::MailKey& mail) {}
-  virtual void OnMailRecalled(const entity::MailKey& mail) {}
-  virtual void OnMailManageRulesChanged(int64_t account) {}
-  virtual void OnMailsReloaded(int64_t account) {}
+  std::function<void(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations)>
+      OnMailsUpdated;
+  std::function<void(const entity::MailMetas& mails)> OnMailMetasChanged;
+  std::function<void(const entity::MailMetaPtr& mail)> OnMailMetaChanged;
+  std::function<void(const std::vector<entity::MailKey>& mails)> OnMailsDeleted;
+  std::function<void(const entity::MailMetas& mails)> OnMailsMoved;    // with their new mailbox
+  std::function<void(const entity::MailMetas& mails)> OnMailsRemoved;  // from the mailbox that they name
+  std::function<void(const entity::MailKey& mail)> OnAttachmentsAdded;
+  std::function<void(const entity::MailKey& mail)> OnMailPending;  // a change of it waits for the server, or no longer
+  std::function<void(const entity::Mailbox& mailbox, int count)> OnUnreadCountChanged;
+  std::function<void(int64_t account)> OnPromotionListChanged;
+  std::function<void(const entity::MailMetaPtr& mail)> OnTopicIdChanged;
+  std::function<void(const entity::Mailbox& mailbox, const entity::MailMetas& mails)> OnNewMails;
+  // Of a mailbox that reminds.
+  std::function<void(const entity::Mailbox& mailbox, const entity::MailMetas& mails)> OnRemindNewMails;
+  std::function<void(const entity::MailKey& mail, bool closed)> OnCloseSysFakeChanged;
+  std::function<void(const entity::MailKey& mail)> OnMailContentChanged;
+  std::function<void(const entity::MailKey& mail)> OnMailRecalled;
+  std::function<void(int64_t account)> OnMailManageRulesChanged;
+  std::function<void(int64_t account)> OnMailsReloaded;
 };
 
 // Mail groups.
-class MailQunNotificationObserver {
- public:
-  virtual ~MailQunNotificationObserver() = default;
-  virtual void OnQunListChanged() {}
-  virtual void OnQunDropped(const std::string& address) {}
-  virtual void OnQunCreated(const entity::QunProfile& profile) {}
-  virtual void OnQunLeft(const std::string& address) {}
-  virtual void OnQunProfileChanged(const std::string& address) {}
-  virtual void OnQunMembersChanged(const std::string& address) {}
+struct MailQunNotificationObserver {
+  std::function<void()> OnQunListChanged;
+  std::function<void(const std::string& address)> OnQunDropped;
+  std::function<void(const entity::QunProfile& profile)> OnQunCreated;
+  std::function<void(const std::string& address)> OnQunLeft;
+  std::function<void(const std::string& address)> OnQunProfileChanged;
+  std::function<void(const std::string& address)> OnQunMembersChanged;
 };
 
-class MailReadViewNotificationObserver {
- public:
-  virtual ~MailReadViewNotificationObserver() = default;
-  virtual void OnReadViewEvent(int64_t account, int64_t mail, int kind, const std::string& json) {
-  }  // 1 meeting, 2 read receipt, 3 recall
+struct MailReadViewNotificationObserver {
+  // 1 meeting, 2 read receipt, 3 recall.
+  std::function<void(int64_t account, int64_t mail, int kind, const std::string& json)> OnReadViewEvent;
 };
 
 // The import from the earlier product.
-class MigrateNotificationObserver {
- public:
-  virtual ~MigrateNotificationObserver() = default;
-  virtual void OnMigrateFinished(const shared::ErrorPtr& error) {}
+struct MigrateNotificationObserver {
+  std::function<void(const shared::ErrorPtr& error)> OnMigrateFinished;
   // What the user wants done about the account that stopped the import.
-  virtual void OnReverifyAccount(int64_t account) {}
-  virtual void OnIgnoreInvalidAccount(int64_t account) {}
+  std::function<void(int64_t account)> OnReverifyAccount;
+  std::function<void(int64_t account)> OnIgnoreInvalidAccount;
   // fraction: how much of the stage was done since the last report.
-  virtual void OnMigrateProgress(int stage, const std::string& email, double fraction) {}
+  std::function<void(int stage, const std::string& email, double fraction)> OnMigrateProgress;
 };
 
 // An empty path: there is none, or the download failed.
-class PhotoNotificationObserver {
- public:
-  virtual ~PhotoNotificationObserver() = default;
-  virtual void OnImageReady(const std::string& url, const std::string& path) {}
-  virtual void OnPhotoRequested(bool is_new, const std::string& address, const std::string& path) {}
-  virtual void OnPhotoLoaded(bool not_found, const std::string& address, const std::string& path) {}
-  virtual void OnPhotoReady(const std::string& address, const std::string& path) {}
-  virtual void OnMerchPhotoQueried(bool is_new, const std::string& merchant, const std::string& path) {}
-  virtual void OnMerchPhotoReady(const std::string& merchant, const std::string& path) {}
-  virtual void OnPhotoChanged(const std::string& address) {}
-  virtual void OnPhotoInfoUpdated(const std::string& address, const std::string& large_url, const std::string& url) {}
+struct PhotoNotificationObserver {
+  std::function<void(const std::string& url, const std::string& path)> OnImageReady;
+  std::function<void(bool is_new, const std::string& address, const std::string& path)> OnPhotoRequested;
+  std::function<void(bool not_found, const std::string& address, const std::string& path)> OnPhotoLoaded;
+  std::function<void(const std::string& address, const std::string& path)> OnPhotoReady;
+  std::function<void(bool is_new, const std::string& merchant, const std::string& path)> OnMerchPhotoQueried;
+  std::function<void(const std::string& merchant, const std::string& path)> OnMerchPhotoReady;
+  std::function<void(const std::string& address)> OnPhotoChanged;
+  std::function<void(const std::string& address, const std::string& large_url, const std::string& url)>
+      OnPhotoInfoUpdated;
 };
 
-class ProxyNotificationObserver {
- public:
-  virtual ~ProxyNotificationObserver() = default;
-  virtual void OnProxyConnected() {}
-  virtual void OnProxyDisconnected() {}
-  virtual void OnCustomProxyChanged(bool has_proxy) {}
+struct ProxyNotificationObserver {
+  std::function<void()> OnProxyConnected;
+  std::function<void()> OnProxyDisconnected;
+  std::function<void(bool has_proxy)> OnCustomProxyChanged;
 };
 
-class SendNotificationObserver {
- public:
-  virtual ~SendNotificationObserver() = default;
-  virtual void OnSendStatusChanged(int64_t account, int64_t mail, int status) {}
-  virtual void OnSendProgress(int64_t current, int64_t total, int64_t percent) {}
-  virtual void OnSendReport(const std::vector<qx::SendMailResult>& results) {}  // the queue of an account is empty
+struct SendNotificationObserver {
+  std::function<void(int64_t account, int64_t mail, int status)> OnSendStatusChanged;
+  std::function<void(int64_t current, int64_t total, int64_t percent)> OnSendProgress;
+  std::function<void(const std::vector<qx::SendMailResult>& results)> OnSendReport;  // the queue of an account is empty
 };
 
-class SenderNameNotificationObserver {
- public:
-  virtual ~SenderNameNotificationObserver() = default;
-  virtual void OnSenderNameChanged(int64_t account, const std::string& address, const std::string& name) {}
+struct SenderNameNotificationObserver {
+  std::function<void(int64_t account, const std::string& address, const std::string& name)> OnSenderNameChanged;
 };
 
-class SwitchesNotificationObserver {
- public:
-  virtual ~SwitchesNotificationObserver() = default;
-  virtual void OnShowMailPhotoChanged(bool on) {}
+struct SwitchesNotificationObserver {
+  std::function<void(bool on)> OnShowMailPhotoChanged;
 };
 
-class TimeChangedNotificationObserver {
- public:
-  virtual ~TimeChangedNotificationObserver() = default;
-  virtual void OnTimeChanged() {}
-  virtual void OnDateChanged() {}
-  virtual void OnResumed() {}
+struct TimeChangedNotificationObserver {
+  std::function<void()> OnTimeChanged;
+  std::function<void()> OnDateChanged;
+  std::function<void()> OnResumed;
 };
 
-class MailExportNotificationObserver {
- public:
-  virtual ~MailExportNotificationObserver() = default;
-  virtual void OnMailExportStarted(int32_t total) {}
-  virtual void OnMailExportProgress(int32_t total, int32_t done, int32_t failed) {}
-  virtual void OnMailExportCanceled(int32_t total, int32_t done, int32_t failed) {}
-  virtual void OnMailExportFinished(int32_t total, int32_t done, int32_t failed) {}
+struct MailExportNotificationObserver {
+  std::function<void(int32_t total)> OnMailExportStarted;
+  std::function<void(int32_t total, int32_t done, int32_t failed)> OnMailExportProgress;
+  std::function<void(int32_t total, int32_t done, int32_t failed)> OnMailExportCanceled;
+  std::function<void(int32_t total, int32_t done, int32_t failed)> OnMailExportFinished;
 };
 
-class MailImportNotificationObserver {
- public:
-  virtual ~MailImportNotificationObserver() = default;
-  virtual void OnMailUploaded(const entity::AccountMeta& account, const std::string& mailbox) {}
-  virtual void OnMailImported(const entity::AccountMeta& account, const std::string& mailbox,
-                              const entity::MailMetas& mails) {}
+struct MailImportNotificationObserver {
+  std::function<void(const entity::AccountMeta& account, const std::string& mailbox)> OnMailUploaded;
+  std::function<void(const entity::AccountMeta& account, const std::string& mailbox, const entity::MailMetas& mails)>
+      OnMailImported;
 };
 
-class SpellCheckNotificationObserver {
- public:
-  virtual ~SpellCheckNotificationObserver() = default;
-  virtual void OnSpellCheckChanged(bool on) {}
+struct SpellCheckNotificationObserver {
+  std::function<void(bool on)> OnSpellCheckChanged;
 };
 
 }  // namespace notify

@@ -21,11 +21,9 @@ bool LoadConfigValues(const storage::KVProvider* provider, const ConfigValueMap&
 }  // namespace
 
 ConfigServiceManager::ConfigServiceManager() {
-  notify::AccountNotification::GetList()->AddObserver(this);
-}
-
-ConfigServiceManager::~ConfigServiceManager() {
-  notify::AccountNotification::GetList()->RemoveObserver(this);
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
+    account_services_.erase(account.id);
+  };
 }
 
 void ConfigServiceManager::Initialize(const ConfigValueMap& app_values,
@@ -50,10 +48,6 @@ ConfigService* ConfigServiceManager::GetAccountService(int64_t account_id) const
 void ConfigServiceManager::FlushAll() {
   for (const auto& [account_id, service] : account_services_) service->Flush();
   if (app_service_) app_service_->Flush();
-}
-
-void ConfigServiceManager::OnAccountRemoved(const entity::AccountMeta& account) {
-  account_services_.erase(account.id);
 }
 
 ConfigService* GetAppConfigService() {

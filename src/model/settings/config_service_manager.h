@@ -6,14 +6,14 @@
 #include <string>
 #include <string_view>
 
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "model/settings/config_service.h"
 #include "platform/base/exit_manager.h"
 
 namespace config {
 
 // The settings of the application and of every active account. UI thread.
-class ConfigServiceManager final : public notify::AccountNotification::Observer {
+class ConfigServiceManager final {
  public:
   static ConfigServiceManager* GetInstance() { return platform::Lazy<ConfigServiceManager>::Get(); }
 
@@ -27,11 +27,10 @@ class ConfigServiceManager final : public notify::AccountNotification::Observer 
  private:
   friend class platform::Lazy<ConfigServiceManager>;
   ConfigServiceManager();
-  ~ConfigServiceManager() override;
-  void OnAccountRemoved(const entity::AccountMeta& account) override;
 
   std::unique_ptr<ConfigService> app_service_;
   std::map<int64_t, std::unique_ptr<ConfigService>> account_services_;
+  notify::AccountNotificationDelegate account_events_;
 };
 
 ConfigService* GetAppConfigService();                        // null before the start has loaded it

@@ -77,7 +77,7 @@ void WindowEx::OnFinalMessage() {
 
 void WindowEx::CloseOnAccountEvent(int64_t account) {
   account_delegate_ = std::make_unique<notify::AccountNotificationDelegate>();
-  account_delegate_->account_removed = [this, account](const entity::AccountMeta& removed) {
+  account_delegate_->OnAccountRemoved = [this, account](const entity::AccountMeta& removed) {
     if (removed.id == account) CloseDefault(account);
   };
 }

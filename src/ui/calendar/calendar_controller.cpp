@@ -29,8 +29,8 @@ namespace ui {
 using CalendarUtil::SyncAccountCalendars;
 
 CalendarController::CalendarController(CalendarView* view) : WebViewController(view) {
-  accounts_.account_added = [this](const entity::AccountMeta&) { NotifyQueryCalendars(); };
-  accounts_.account_removed = [this](const entity::AccountMeta&) {
+  accounts_.OnAccountAdded = [this](const entity::AccountMeta&) { NotifyQueryCalendars(); };
+  accounts_.OnAccountRemoved = [this](const entity::AccountMeta&) {
     if (cache::GetAccountCount() > 0) NotifyQueryCalendars();
   };
 }

@@ -107,10 +107,10 @@ CalendarEditWindow::CalendarEditWindow(const ical::Event& event, int64_t occurre
       event_(event),
       occurrence_start_(occurrence_start),
       occurrence_end_(occurrence_end) {
-  calendars_.calendar_removed = [this](int64_t calendar) {
+  calendars_.OnCalendarRemoved = [this](int64_t calendar) {
     if (event_.Id > 0 && event_.CalendarId == calendar) Close(1);
   };
-  calendars_.event_removed = [this](int64_t event) {
+  calendars_.OnEventRemoved = [this](int64_t event) {
     if (event_.Id > 0 && event_.Id == event) Close(1);
   };
 }

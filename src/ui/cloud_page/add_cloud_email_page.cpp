@@ -56,7 +56,7 @@ void AddCloudEmailPage::DoInit() {
     LogIn("");
     return false;
   });
-  accounts_.account_added = [this](const entity::AccountMeta& account) { OnAccountAdded(account.id); };
+  accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { OnAccountAdded(account.id); };
   LayoutRows();
 }
 

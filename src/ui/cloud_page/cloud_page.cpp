@@ -18,9 +18,9 @@ void CloudPage::DoInit() {
     if (go_inbox_) shared::PostTaskToMain(ToWeakCallback(go_inbox_));
     return false;
   });
-  accounts_.account_added = [this](const entity::AccountMeta&) { UpdateGoInbox(); };
-  cloud_.cloud_data_changed = [this] { CheckCloudLogin(); };
-  cloud_.cloud_login_changed = [this](bool) { CheckCloudLogin(); };
+  accounts_.OnAccountAdded = [this](const entity::AccountMeta&) { UpdateGoInbox(); };
+  cloud_.OnCloudDataChanged = [this] { CheckCloudLogin(); };
+  cloud_.OnCloudLoginChanged = [this](bool) { CheckCloudLogin(); };
 }
 
 void CloudPage::SetEmails(const std::vector<std::string>& addresses) {

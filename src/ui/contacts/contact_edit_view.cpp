@@ -119,10 +119,10 @@ void ContactEditView::DoInit() {
                                             "../public/portrait/default60x60.svg");
   AttachFields();
   AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
-  contacts_.contacts_changed = contacts_.groups_changed = [this] { ShowGroups(); };
-  contacts_.groups_added = contacts_.groups_removed = [this](const qx::GroupInfos&) { ShowGroups(); };
-  contacts_.group_changed = [this](const qx::GroupInfoPtr&) { ShowGroups(); };
-  contacts_.contact_changed = [this](const qx::ContactInfoPtr& contact) { DidChangeContact(contact); };
+  contacts_.OnContactsChanged = contacts_.OnGroupsChanged = [this] { ShowGroups(); };
+  contacts_.OnGroupsAdded = contacts_.OnGroupsRemoved = [this](const qx::GroupInfos&) { ShowGroups(); };
+  contacts_.OnGroupChanged = [this](const qx::GroupInfoPtr&) { ShowGroups(); };
+  contacts_.OnContactChanged = [this](const qx::ContactInfoPtr& contact) { DidChangeContact(contact); };
 }
 
 void ContactEditView::AttachFields() {

@@ -38,7 +38,7 @@ void ContactWindow::InitWindow() {
   platform::SetTitle(GetHandle(), title);
   FindControl<Button>("btn_confirm")->SetTextId(!stored && as_view_ ? "STRID_CONTACT_ADD" : "STRID_OK");
   CloseOnAccountEvent(contact_.AccountId);
-  contacts_.contacts_removed = [this](const qx::ContactInfos& removed) {
+  contacts_.OnContactsRemoved = [this](const qx::ContactInfos& removed) {
     for (const qx::ContactInfoPtr& contact : removed) {
       if (contact->contact.CID == view_->GetContact().CID) Close(1);
     }

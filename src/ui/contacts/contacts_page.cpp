@@ -82,11 +82,11 @@ void ContactsPage::InitLists() {
 }
 
 void ContactsPage::ObserveContacts() {
-  contacts_.contacts_changed = contacts_.groups_changed = [this] { ReloadSoon(); };
-  contacts_.contacts_added = contacts_.contacts_removed = [this](const qx::ContactInfos&) { ReloadSoon(); };
-  contacts_.contact_changed = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
-  contacts_.groups_added = contacts_.groups_removed = [this](const qx::GroupInfos&) { ReloadSoon(); };
-  contacts_.group_changed = [this](const qx::GroupInfoPtr&) { ReloadSoon(); };
+  contacts_.OnContactsChanged = contacts_.OnGroupsChanged = [this] { ReloadSoon(); };
+  contacts_.OnContactsAdded = contacts_.OnContactsRemoved = [this](const qx::ContactInfos&) { ReloadSoon(); };
+  contacts_.OnContactChanged = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
+  contacts_.OnGroupsAdded = contacts_.OnGroupsRemoved = [this](const qx::GroupInfos&) { ReloadSoon(); };
+  contacts_.OnGroupChanged = [this](const qx::GroupInfoPtr&) { ReloadSoon(); };
 }
 
 // The tab.

@@ -69,7 +69,7 @@ void CorrespondencesWindow::InitWindow() {
     });
   }
   FindControl("split_cef")->AttachAllEvents([this](const EventArgs& args) { return OnSplitter(args); });
-  account_events_.account_removed = [this](auto&&...) { Close(0); };
+  account_events_.OnAccountRemoved = [this](auto&&...) { Close(0); };
 }
 
 void CorrespondencesWindow::InitList() {
@@ -97,8 +97,8 @@ void CorrespondencesWindow::InitList() {
     if (list_->GetScrollPos().height >= list_->GetScrollRange().height) controller_->LoadingMore(true);
     return true;
   });
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
+  mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
 }
 
 void CorrespondencesWindow::InitReadView() {

@@ -45,7 +45,7 @@ void WritingWindow::ShowEditor(EditorView* view, const std::shared_ptr<qx::JsUIM
         return true;
       }),
   });
-  spell_check_.spell_check_changed = [view](bool on) { view->EnableSpellingChk(on); };
+  spell_check_.OnSpellCheckChanged = [view](bool on) { view->EnableSpellingChk(on); };
 }
 
 bool WritingWindow::OnHeadClick(const EventArgs& args) {

@@ -25,12 +25,12 @@ void MailExportWindow::InitWindow() {
   tips_ = FindControl<Label>("label_tips");
   ok_ = FindControl("btn_yes");
   cancel_ = FindControl("btn_cancel");
-  events_.mail_export_started = [this](int32_t total) { Reset(total); };
-  events_.mail_export_progress = [this](int32_t total, int32_t done, int32_t failed) {
+  events_.OnMailExportStarted = [this](int32_t total) { Reset(total); };
+  events_.OnMailExportProgress = [this](int32_t total, int32_t done, int32_t failed) {
     UpdateProgress(total, done, failed);
   };
-  events_.mail_export_canceled = [this](int32_t, int32_t, int32_t) { Close(1); };
-  events_.mail_export_finished = [this](int32_t, int32_t done, int32_t failed) { OnFinished(done, failed); };
+  events_.OnMailExportCanceled = [this](int32_t, int32_t, int32_t) { Close(1); };
+  events_.OnMailExportFinished = [this](int32_t, int32_t done, int32_t failed) { OnFinished(done, failed); };
   Reset(total_);
 }
 
@@ -80,7 +80,7 @@ void MailExportWindow::OnClick(const std::string& name) {
 }
 
 void MailExportWindow::OnFinalMessage() {
-  events_.mail_export_canceled = nullptr;
+  events_.OnMailExportCanceled = nullptr;
   qx::MailExportManager::GetInstance()->Cancel();
   DialogWindow::OnFinalMessage();
 }

@@ -77,7 +77,7 @@ void MailLoadTips::SetTip(const std::string& text_id, const std::string& text, b
 // New mails above what shows.
 
 NewMailTips::NewMailTips() {
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) {
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) {
     if (!mail->Unread) Seen({mail->key()});
   };
 }

@@ -40,11 +40,11 @@ void MailController::OnModelChanged(const cache::MailId&, int index) {
 }
 
 void MailController::BindCallbacks() {
-  account_events_.account_verified = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountVerified = [this](const entity::AccountMeta& account) {
     entity::AccountKey key;
     if (CanPreload(&key) && key.id == account.id) PreloadAction(false);
   };
-  mail_events_.topic_id_changed = [this](const entity::MailMetaPtr& mail) {
+  mail_events_.OnTopicIdChanged = [this](const entity::MailMetaPtr& mail) {
     NoteChanges({mail->key()});
     if (!model_->UpdateConversationOf(mail)) return;
     RestoreSelection(view_->GetSelectedRows());

@@ -52,14 +52,14 @@ cache::SearchResultPtr MakeResult(const cache::SearchMailCache& found, const ent
 }  // namespace
 
 void MailController::BindSearchCallbacks() {
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { UpdateFoundStates(mails); };
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
-  mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) {
+  mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { UpdateFoundStates(mails); };
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { UpdateFoundStates({mail}); };
+  mail_events_.OnMailsDeleted = [this](const std::vector<cache::MailId>& mails) {
     NoteChanges(mails);
     NoteDepartures(mails, {});
     DropFound({mails.begin(), mails.end()});
   };
-  mail_events_.mails_moved = mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+  mail_events_.OnMailsMoved = mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
     NoteDepartures({}, mails);
     std::set<cache::MailId> gone;
     for (const entity::MailMetaPtr& mail : mails) gone.insert(mail->key());

@@ -51,9 +51,9 @@ MailFolderController::MailFolderController(MailFolderTreeView* tree, std::shared
     : Controller(tree, std::move(model)) {}
 
 void MailFolderController::Start() {
-  folder_events_.mailboxes_changed = [this](int64_t account, const auto&, const auto&) { ShowFolders(account); };
-  mail_events_.new_mails = [this](const entity::Mailbox& mailbox, const auto&) { view_->HighlightCounts(mailbox); };
-  mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {
+  folder_events_.OnMailboxesChanged = [this](int64_t account, const auto&, const auto&) { ShowFolders(account); };
+  mail_events_.OnNewMails = [this](const entity::Mailbox& mailbox, const auto&) { view_->HighlightCounts(mailbox); };
+  mail_events_.OnUnreadCountChanged = [this](const entity::Mailbox& mailbox, int count) {
     view_->SetUnreadCount(mailbox, count);
   };
   LoadAccounts();

@@ -225,31 +225,31 @@ std::string MailFolderTreeView::BuildStateJson() const {
 // What it hears.
 
 void MailFolderTreeView::BindNotifications() {
-  account_events_.account_added = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountAdded = [this](const entity::AccountMeta& account) {
     controller_->AddAccount(account);
     UpdateAddAccountRow();
   };
-  account_events_.account_removed = [this](const entity::AccountMeta& account) { OnAccountRemoved(account.id); };
-  account_events_.account_verified = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { OnAccountRemoved(account.id); };
+  account_events_.OnAccountVerified = [this](const entity::AccountMeta& account) {
     if (MailFolderNode* node = FindNode(account.id, "")) node->SetAccountInvalid(false);
   };
-  account_events_.account_login_failed = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountLoginFailed = [this](const entity::AccountMeta& account) {
     if (MailFolderNode* node = FindNode(account.id, "")) node->SetAccountInvalid(true);
   };
-  account_events_.account_imported = [this](const entity::AccountMeta& account) {
+  account_events_.OnAccountImported = [this](const entity::AccountMeta& account) {
     controller_->ReloginAccount(account.id);
   };
-  cloud_events_.account_name_changed = [this](int64_t account) {
+  cloud_events_.OnAccountNameChanged = [this](int64_t account) {
     MailFolderNode* const node = FindNode(account, "");
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
     if (node && meta) node->SetFolderName(meta->name.empty() ? meta->email : meta->name);
   };
-  folder_events_.folder_created = [this](const entity::AccountMeta& account, const qx::FolderOperationInfo& reference,
-                                         const qx::FolderOperationInfo& created) {
+  folder_events_.OnFolderCreated = [this](const entity::AccountMeta& account, const qx::FolderOperationInfo& reference,
+                                          const qx::FolderOperationInfo& created) {
     OnCreateFolder(account.id, reference, created);
   };
-  folder_events_.folder_updated = [this](const entity::AccountMeta& account, const qx::FolderOperationInfo& before,
-                                         const qx::FolderOperationInfo& after) {
+  folder_events_.OnFolderUpdated = [this](const entity::AccountMeta& account, const qx::FolderOperationInfo& before,
+                                          const qx::FolderOperationInfo& after) {
     OnFolderUpdated(account.id, before, after);
   };
 }

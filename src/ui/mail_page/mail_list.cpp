@@ -171,10 +171,10 @@ void MailList::RestoreScrollAnchor(const Anchor& anchor) {
 // What changes in rows that are in view.
 
 void MailList::BindNotifications() {
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { RefreshMails({mail}); };
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { RefreshMails(mails); };
-  mail_events_.mails_deleted = [this](const std::vector<cache::MailId>& mails) { RemoveFromList(mails); };
-  mail_events_.mails_moved = [this](const entity::MailMetas& mails) {
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { RefreshMails({mail}); };
+  mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { RefreshMails(mails); };
+  mail_events_.OnMailsDeleted = [this](const std::vector<cache::MailId>& mails) { RemoveFromList(mails); };
+  mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) {
     const MailListKey& key = controller_->GetListKey();
     const std::set<std::string> hidden_from_stars = qx::MailboxUtil::GetStarExcludedMailboxIds(key.mailbox.account_id);
     std::vector<cache::MailId> gone;
@@ -185,33 +185,33 @@ void MailList::BindNotifications() {
     }
     RemoveFromList(gone);
   };
-  mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
     std::vector<cache::MailId> gone;
     for (const entity::MailMetaPtr& mail : mails) gone.push_back(mail->key());
     RemoveFromList(gone);
   };
-  send_events_.send_status_changed = [this](int64_t account, int64_t mail, int) {
+  send_events_.OnSendStatusChanged = [this](int64_t account, int64_t mail, int) {
     const MailInfoPtr row = controller_->GetModel()->FindRow({account, mail});
     if (!row) return;
     RefreshRow(controller_->GetModel()->IndexOf(row->id));
     if (IsSelected(*row)) FireSelection(kSelectionChanged);
   };
-  contact_events_.contact_views_change_end = [this] { RefreshView(); };
-  switch_events_.show_mail_photo_changed = [this](bool on) {
+  contact_events_.OnContactViewsChangeEnd = [this] { RefreshView(); };
+  switch_events_.OnShowMailPhotoChanged = [this](bool on) {
     show_photo_ = on;
     RefreshView();
     LoadPortraits();
   };
-  time_events_.time_changed = time_events_.date_changed = [this] {
+  time_events_.OnTimeChanged = time_events_.OnDateChanged = [this] {
     for (MailItem* item : GetItems()) item->RefreshTime();
   };
-  photo_events_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
+  photo_events_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
     portraits_[address] = not_found ? "" : path;
     for (MailItem* item : GetItems()) {
       if (item->GetPortraitAddress() == address) item->ShowPortrait(portraits_[address]);
     }
   };
-  photo_events_.photo_changed = [this](const std::string& address) {
+  photo_events_.OnPhotoChanged = [this](const std::string& address) {
     portraits_.erase(address);
     LoadPortraits();
   };

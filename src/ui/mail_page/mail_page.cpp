@@ -161,10 +161,10 @@ void MailPage::InitColumnWidths() {
 
 void MailPage::InitNotifications() {
   // Mails that nobody has shown yet are in no cache: they are taken from here.
-  mail_events_.mails_updated = std::bind_front(&MailController::OnNewMails, controller_.get());
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
-  mail_events_.unread_count_changed = [this](const entity::Mailbox& mailbox, int count) {
+  mail_events_.OnMailsUpdated = std::bind_front(&MailController::OnNewMails, controller_.get());
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
+  mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
+  mail_events_.OnUnreadCountChanged = [this](const entity::Mailbox& mailbox, int count) {
     const bool own = mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox;
     if (!own && ShowsMailbox(mailbox.account_id, mailbox.Id)) ShowUnreadControls(count);
   };
@@ -173,30 +173,30 @@ void MailPage::InitNotifications() {
     return key.mode == MailListKey::kMailbox && key.mailbox.Type == entity::kInbox &&
            (account == 0 || key.mailbox.account_id == account);
   };
-  mail_events_.mail_manage_rules_changed = [this](int64_t account) {
+  mail_events_.OnMailManageRulesChanged = [this](int64_t account) {
     const MailListKey& key = controller_->GetListKey();
     if (key.mode == MailListKey::kMailbox && key.mailbox.account_id == account) {
       RefreshInPlace([](MailModel* model) { model->RegroupByRules(); });
     }
   };
-  mail_events_.promotion_list_changed = [this, is_inbox_of](int64_t account) {
+  mail_events_.OnPromotionListChanged = [this, is_inbox_of](int64_t account) {
     const bool switched = account == 0;  // on or off: what was gathered is to be parted again
     if (is_inbox_of(account)) RefreshInPlace([=](MailModel* model) { model->RegroupPromotions(switched); });
   };
-  import_events_.mail_uploaded = [](const entity::AccountMeta& account, const std::string& mailbox) {
+  import_events_.OnMailUploaded = [](const entity::AccountMeta& account, const std::string& mailbox) {
     const entity::Mailbox found = cache::GetMailboxById(account.id, mailbox);
     if (!found.Id.empty()) qx::ListNewMails(found, {}, qx::kAllMails, 2, {});
   };
-  import_events_.mail_imported = [this](const entity::AccountMeta& account, const std::string& mailbox,
-                                        const entity::MailMetas& mails) {
+  import_events_.OnMailImported = [this](const entity::AccountMeta& account, const std::string& mailbox,
+                                         const entity::MailMetas& mails) {
     qx::MailboxUtil::GetMailboxUnreads(cache::GetMailboxById(account.id, mailbox));
     controller_->OnNewMails(account.id, mails);
   };
-  send_events_.send_progress = [this](int64_t done, int64_t total, int64_t percent) {
+  send_events_.OnSendProgress = [this](int64_t done, int64_t total, int64_t percent) {
     OnSendProgress(done, total, percent);
   };
-  send_events_.send_report = [this](const std::vector<qx::SendMailResult>& results) { OnSendFinished(results); };
-  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  send_events_.OnSendReport = [this](const std::vector<qx::SendMailResult>& results) { OnSendFinished(results); };
+  shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
 }
 

@@ -38,7 +38,7 @@ MailToolBar::MailToolBar(Box* bar, MailList* list, std::shared_ptr<MailControlle
     if (args.sender == bar_) layout_.Start(0, [this] { Layout(); });
     return true;
   });
-  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
 }
 

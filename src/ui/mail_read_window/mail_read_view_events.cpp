@@ -33,53 +33,53 @@ bool AreUnread(const entity::MailMetas& mails) {
 }  // namespace
 
 void MailReadViewController::BindNotifications() {
-  mail_events_.mail_meta_changed = [this](const entity::MailMetaPtr& mail) { OnMailChanged(mail); };
-  mail_events_.mail_metas_changed = [this](const entity::MailMetas& mails) {
+  mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { OnMailChanged(mail); };
+  mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) {
     for (const entity::MailMetaPtr& mail : mails) OnMailChanged(mail);
   };
-  mail_events_.mails_deleted = [this](const std::vector<entity::MailKey>& mails) {
+  mail_events_.OnMailsDeleted = [this](const std::vector<entity::MailKey>& mails) {
     std::map<int64_t, std::set<int64_t>> ids;
     for (const entity::MailKey& mail : mails) ids[mail.account_id].insert(mail.mail_id);
     RemoveShownMails(ids);
   };
-  mail_events_.mails_removed = [this](const entity::MailMetas& mails) {
+  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
     std::map<int64_t, std::set<int64_t>> ids;
     for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
     RemoveShownMails(ids);
   };
-  mail_events_.new_mails = [this](const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
+  mail_events_.OnNewMails = [this](const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
     OnNewMails(mailbox, mails);
   };
-  mail_events_.close_sys_fake_changed = [this](const entity::MailKey& mail, bool closed) {
+  mail_events_.OnCloseSysFakeChanged = [this](const entity::MailKey& mail, bool closed) {
     Json info = MakeIds(mail), more = Json::MakeObject();
     more.Set("closeSysFake", closed);
     info.Set("extraInfos", std::move(more));
     Call(PageCall("resetExtraInfos", {shared::JsonWrite(info)}), mail);
   };
-  view_events_.read_view_event = [this](int64_t account, int64_t mail, int kind, const std::string& json) {
+  view_events_.OnReadViewEvent = [this](int64_t account, int64_t mail, int kind, const std::string& json) {
     OnReadViewEvent({account, mail}, kind, json);
   };
-  attachment_events_.attachment_states = [this](int64_t account, int64_t mail,
-                                                const std::vector<std::pair<int64_t, int>>& states) {
+  attachment_events_.OnAttachmentStates = [this](int64_t account, int64_t mail,
+                                                 const std::vector<std::pair<int64_t, int>>& states) {
     OnAttachmentStates({account, mail}, states);
   };
-  contact_events_.contact_view_changed = [this](const entity::ContactView& view) { RefreshContactMails(view.email); };
+  contact_events_.OnContactViewChanged = [this](const entity::ContactView& view) { RefreshContactMails(view.email); };
   network_events_.network_status_changed = [this](bool offline) {
     if (!offline) ReloadUnloadedMails();
   };
-  photo_events_.photo_requested = [this](bool unknown, const std::string& address, const std::string& path) {
+  photo_events_.OnPhotoRequested = [this](bool unknown, const std::string& address, const std::string& path) {
     if (!unknown) OnPhoto(address, "", path);
   };
-  photo_events_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
+  photo_events_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
     OnPhoto(address, "", not_found ? "" : path);
   };
-  photo_events_.photo_ready = [this](const std::string& address, const std::string& path) {
+  photo_events_.OnPhotoReady = [this](const std::string& address, const std::string& path) {
     OnPhoto(address, "", path);
   };
-  photo_events_.merch_photo_queried = [this](bool unknown, const std::string& merchant, const std::string& path) {
+  photo_events_.OnMerchPhotoQueried = [this](bool unknown, const std::string& merchant, const std::string& path) {
     if (!unknown) OnPhoto("", merchant, path);
   };
-  photo_events_.merch_photo_ready = [this](const std::string& merchant, const std::string& path) {
+  photo_events_.OnMerchPhotoReady = [this](const std::string& merchant, const std::string& path) {
     OnPhoto("", merchant, path);
   };
 }

@@ -78,7 +78,7 @@ void MailReadWindow::InitWindow() {
     FindControl(name)->AttachClick(
         [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
   }
-  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
   InitFrame(GetWindowSizeConfig().MailReadWindowPos);
   InitView();

@@ -19,7 +19,7 @@ namespace ui {
 namespace {
 
 using Observer = notify::CloudDataNotificationObserver;
-using Event = void (Observer::*)(const std::vector<std::string>& ids, int count);
+using Event = decltype(&Observer::OnCreated);
 
 constexpr char kBuiltin[] = "funny_write_mail_temp";
 constexpr char kDraftSetting[] = "MailTemplateDraft";

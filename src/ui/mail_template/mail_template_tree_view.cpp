@@ -57,28 +57,27 @@ class CreateNode final : public TreeNode {
 
 }  // namespace
 
-MailTemplateTreeview::Observer::Observer(MailTemplateTreeview* list, int kind) : list_(list), kind_(kind) {
-  notify::NotificationCenter::GetInstance()->mail_templates(kind)->AddObserver(this);
-}
-
-MailTemplateTreeview::Observer::~Observer() {
-  notify::NotificationCenter::GetInstance()->mail_templates(kind_)->RemoveObserver(this);
-}
-
-// A new one is shown to who has made it.
-void MailTemplateTreeview::Observer::OnCreated(const std::vector<std::string>& ids, int) {
-  if (!list_->labels_[kind_]) return;
-  list_->Refresh(kind_);
-  if (!list_->create_ || ids.empty() || !list_->FindNode(kind_, ids.back())) return;
-  list_->labels_[kind_]->SetExpand(true);
-  list_->UpdateLabel(list_->labels_[kind_]);
-  list_->SelectQuietly(list_->FindNode(kind_, ids.back()));
-  list_->DidSelect(kind_, ids.back());
-}
-
 MailTemplateTreeview::MailTemplateTreeview(SelectCallback selected, std::function<void()> create)
     : selected_(std::move(selected)), create_(std::move(create)) {
   EnableScrollBar(true, false);
+  Listen(&own_events_, kOwn);
+  Listen(&common_events_, kCommon);
+}
+
+void MailTemplateTreeview::Listen(notify::CloudDataDelegate* events, int kind) {
+  events->SetChanged([this, kind] { Refresh(kind); });
+  events->OnCreated = [this, kind](const std::vector<std::string>& ids, int) { ShowCreated(kind, ids); };
+}
+
+// To who has made it.
+void MailTemplateTreeview::ShowCreated(int kind, const std::vector<std::string>& ids) {
+  if (!labels_[kind]) return;
+  Refresh(kind);
+  if (!create_ || ids.empty() || !FindNode(kind, ids.back())) return;
+  labels_[kind]->SetExpand(true);
+  UpdateLabel(labels_[kind]);
+  SelectQuietly(FindNode(kind, ids.back()));
+  DidSelect(kind, ids.back());
 }
 
 void MailTemplateTreeview::DoInit() {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "ui/framework/tree_view.h"
 
 namespace ui {
@@ -22,27 +22,13 @@ class MailTemplateTreeview final : public TreeView {
   void SelectTemplate(bool custom, const std::string& id);  // tells nobody
 
  private:
-  // Of one kind of templates.
-  class Observer final : public notify::CloudDataNotificationObserver {
-   public:
-    Observer(MailTemplateTreeview* list, int kind);
-    ~Observer() override;
-
-   private:
-    void OnReloaded() override { list_->Refresh(kind_); }
-    void OnCreated(const std::vector<std::string>& ids, int) override;
-    void OnUpdated(const std::vector<std::string>&, int) override { list_->Refresh(kind_); }
-    void OnDeleted(const std::vector<std::string>&, int) override { list_->Refresh(kind_); }
-
-    MailTemplateTreeview* const list_;
-    const int kind_;
-  };
-
+  void Listen(notify::CloudDataDelegate* events, int kind);
   void DoInit() override;
   TreeNode* AddHeading(const char* text_id);
   TreeNode* MakeNode(int kind, const std::string& id, const std::string& name);
   void FillLabel(int kind);
   void Refresh(int kind);
+  void ShowCreated(int kind, const std::vector<std::string>& ids);
   void ToggleLabel(TreeNode* label);
   void UpdateLabel(TreeNode* label);
   void DidSelect(int kind, const std::string& id);
@@ -56,7 +42,8 @@ class MailTemplateTreeview final : public TreeView {
   int selected_kind_ = 0;
   std::string selected_id_;
   bool quiet_ = false;
-  Observer own_events_{this, 0}, common_events_{this, 1};
+  notify::CloudDataDelegate own_events_{notify::NotificationCenter::GetInstance()->mail_templates(0)};
+  notify::CloudDataDelegate common_events_{notify::NotificationCenter::GetInstance()->mail_templates(1)};
 };
 
 }  // namespace ui

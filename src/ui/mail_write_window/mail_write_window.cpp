@@ -23,8 +23,8 @@ MailWriteWindow::MailWriteWindow()
     : model_(std::make_shared<MailWriteController>()),
       steps_([this](WriteSteps::Step step) { RunStep(step); }),
       snapshots_([this] { steps_.Request(WriteSteps::kAutoSave); }) {
-  account_events_.account_removed = [this](const entity::AccountMeta& account) { OnAccountDeleted(account.id); };
-  account_events_.account_added = [this](const entity::AccountMeta&) {
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { OnAccountDeleted(account.id); };
+  account_events_.OnAccountAdded = [this](const entity::AccountMeta&) {
     if (modified_ && !cache::GetAccountMeta(model_->account().id)) LeaveAccount();
   };
 }
@@ -78,10 +78,10 @@ void MailWriteWindow::InitWindow() {
       });
     }
   }
-  sender_name_.sender_name_changed = [this](int64_t account, const std::string& address, const std::string&) {
+  sender_name_.OnSenderNameChanged = [this](int64_t account, const std::string& address, const std::string&) {
     OnSenderNameChanged(account, address);
   };
-  shortcut_events_.shortcuts_changed = [this] { ShowShortcutTips(); };
+  shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
   SetTextId("STRID_MAIL_WRITE_NEWMAIL");
 }

@@ -39,7 +39,7 @@ void EmptyPage::DoInit() {
     ShowLoginWindow();
     return true;
   });
-  accounts_.account_added = accounts_.account_removed = [this](const entity::AccountMeta&) { ShowAccounts(); };
+  accounts_.OnAccountAdded = accounts_.OnAccountRemoved = [this](const entity::AccountMeta&) { ShowAccounts(); };
   ShowAccounts();
 }
 

@@ -44,13 +44,13 @@ void LogInToCloudAgain(WindowId owner) {
 }  // namespace
 
 void MainWindowNotifications::ListenToAccounts() {
-  account_.account_added = [this](const entity::AccountMeta& account) { OnAccountAdded(account); };
-  account_.account_verified = [this](const entity::AccountMeta& account) { OnAccountVerified(account.id); };
-  account_.account_removed = [this](const entity::AccountMeta&) { OnAccountRemoved(); };
-  cloud_.cloud_data_changed = [this] { CheckCloudLogin(); };
-  cloud_.cloud_login_changed = [this](bool logged_in) { OnCloudLoginChanged(logged_in); };
-  cloud_.cloud_token_expired = [this] { OnCloudTokenExpired(); };
-  cloud_.related_emails_removed = [](const std::vector<std::string>& addresses) {
+  account_.OnAccountAdded = [this](const entity::AccountMeta& account) { OnAccountAdded(account); };
+  account_.OnAccountVerified = [this](const entity::AccountMeta& account) { OnAccountVerified(account.id); };
+  account_.OnAccountRemoved = [this](const entity::AccountMeta&) { OnAccountRemoved(); };
+  cloud_.OnCloudDataChanged = [this] { CheckCloudLogin(); };
+  cloud_.OnCloudLoginChanged = [this](bool logged_in) { OnCloudLoginChanged(logged_in); };
+  cloud_.OnCloudTokenExpired = [this] { OnCloudTokenExpired(); };
+  cloud_.OnRelatedEmailsRemoved = [](const std::vector<std::string>& addresses) {
     if (const auto& check = GetWindowHooks().check_cloud_emails) check(addresses);
   };
 }

@@ -70,16 +70,16 @@ void MainWindowNotifications::ListenToMails() {
   });
   qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback(
       std::bind_front(&MainWindowNotifications::OnScheduleOutdatedMails, this));
-  sender_name_.sender_name_changed = [this](int64_t, const std::string&, const std::string&) {
+  sender_name_.OnSenderNameChanged = [this](int64_t, const std::string&, const std::string&) {
     if (SettingsViewController* settings = window_->GetSettingsViewController()) settings->SelectAccount(0);
   };
-  attachment_.attachment_saved = [](int64_t, int64_t, int64_t, const std::string& path) {
+  attachment_.OnAttachmentSaved = [](int64_t, int64_t, int64_t, const std::string& path) {
     if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddSavedItem(path);
   };
-  attachment_.attachment_save_failed = [](int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
+  attachment_.OnAttachmentSaveFailed = [](int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
     if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddFailedItem(account, mail, attachment, path);
   };
-  mail_export_.mail_export_started = [](int32_t total) { ShowMailExportWindow(total); };
+  mail_export_.OnMailExportStarted = [](int32_t total) { ShowMailExportWindow(total); };
 }
 
 void MainWindowNotifications::OnNewMails(int64_t account, const entity::MailMetas& mails) {
@@ -120,9 +120,9 @@ void MainWindowNotifications::ListenToNetwork() {
   const auto show_proxy_tip = [this](bool on) {
     window_->GetBottomTips()->Show(MainBottomTips::kProxyError, on, true);
   };
-  proxy_.proxy_connected = std::bind_front(show_proxy_tip, false);
-  proxy_.proxy_disconnected = std::bind_front(show_proxy_tip, true);
-  proxy_.custom_proxy_changed = [show_proxy_tip](bool has_proxy) {
+  proxy_.OnProxyConnected = std::bind_front(show_proxy_tip, false);
+  proxy_.OnProxyDisconnected = std::bind_front(show_proxy_tip, true);
+  proxy_.OnCustomProxyChanged = [show_proxy_tip](bool has_proxy) {
     if (!has_proxy) show_proxy_tip(false);
   };
   network_.network_status_changed = [this](bool offline) { OnNetworkChanged(offline); };
@@ -141,14 +141,14 @@ void MainWindowNotifications::OnNetworkChanged(bool offline) {
 }
 
 void MainWindowNotifications::ListenToClock() {
-  clock_.time_changed = [this] { RegenerateReminders(); };
-  clock_.date_changed = [this] { OnDateChanged(); };
-  clock_.resumed = [this] { OnPowerBroadcastChanged(); };
+  clock_.OnTimeChanged = [this] { RegenerateReminders(); };
+  clock_.OnDateChanged = [this] { OnDateChanged(); };
+  clock_.OnResumed = [this] { OnPowerBroadcastChanged(); };
 }
 
 void MainWindowNotifications::ListenToCalendars() {
-  calendars_.alerts_due = AddAlertsToRemindWindow;
-  calendars_.calendars_synced = [](int64_t, const shared::ErrorPtr&) {
+  calendars_.OnAlertsDue = AddAlertsToRemindWindow;
+  calendars_.OnCalendarsSynced = [](int64_t, const shared::ErrorPtr&) {
     CalendarUtil::ReloadCalendars();
     CalendarUtil::NotifySettingsCalendars();
   };

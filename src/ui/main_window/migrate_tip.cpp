@@ -49,15 +49,16 @@ void SetTextIn(const Box* box, std::string_view name, const std::string& text) {
 }  // namespace
 
 MigrateTip::MigrateTip(MainBottomTips* strip) : strip_(strip) {
-  Notification::GetList()->AddObserver(this);
-  account_events_.account_removed = [this](const entity::AccountMeta& account) {
+  import_events_.OnMigrateProgress = [this](int stage, const std::string& email, double fraction) {
+    OnMigrateProgress(stage, email, fraction);
+  };
+  import_events_.OnMigrateFinished = [this](const shared::ErrorPtr& error) { OnMigrateFinished(error); };
+  import_events_.OnReverifyAccount = [this](int64_t account) { OnReverifyAccount(account); };
+  import_events_.OnIgnoreInvalidAccount = [this](int64_t account) { OnIgnoreInvalidAccount(account); };
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
     if (account.id != failed_account_) return;
     ShowError(GetStringById("STRID_MIGRATE_IGNORE_ERROR_ACOUNT_NEXT"), {.relaunch = true});
   };
-}
-
-MigrateTip::~MigrateTip() {
-  Notification::GetList()->RemoveObserver(this);
 }
 
 void MigrateTip::DoInit() {

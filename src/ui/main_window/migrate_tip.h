@@ -13,10 +13,9 @@ class Progress;
 
 // Follows the import of an earlier client's data in one of the bottom tips, which it shows and hides itself. When an
 // account stops the import, it offers to log in again, to skip the account, and to restart.
-class MigrateTip final : public Box, private notify::MigrateNotification::Observer {
+class MigrateTip final : public Box {
  public:
   explicit MigrateTip(MainBottomTips* strip);
-  ~MigrateTip() override;
 
  private:
   enum Part { kProgress, kError, kSuccess };
@@ -27,10 +26,10 @@ class MigrateTip final : public Box, private notify::MigrateNotification::Observ
   void DoInit() override;
   void OnClick(const std::string& button);
 
-  void OnMigrateProgress(int stage, const std::string& email, double fraction) override;
-  void OnMigrateFinished(const shared::ErrorPtr& error) override;
-  void OnReverifyAccount(int64_t account) override;
-  void OnIgnoreInvalidAccount(int64_t account) override;
+  void OnMigrateProgress(int stage, const std::string& email, double fraction);
+  void OnMigrateFinished(const shared::ErrorPtr& error);
+  void OnReverifyAccount(int64_t account);
+  void OnIgnoreInvalidAccount(int64_t account);
   void DidIgnoreAccount(bool stored);
 
   void ShowPart(Part part);
@@ -44,6 +43,7 @@ class MigrateTip final : public Box, private notify::MigrateNotification::Observ
   bool stopped_ = false;  // by an error
   int64_t failed_account_ = 0;
   notify::AccountNotificationDelegate account_events_;
+  notify::MigrateNotificationDelegate import_events_;
 };
 
 }  // namespace ui

@@ -14,10 +14,10 @@
 namespace ui {
 
 MailNotificationQueue::MailNotificationQueue() {
-  mail_events_.topic_id_changed = [this](const entity::MailMetaPtr& mail) { UpdateMails({mail}); };
-  mail_events_.mail_meta_changed = mail_events_.topic_id_changed;
-  mail_events_.mails_moved = [this](const entity::MailMetas& mails) { UpdateMails(mails); };
-  mail_events_.mails_deleted = [this](const std::vector<entity::MailKey>& mails) { ForgetMails(mails); };
+  mail_events_.OnTopicIdChanged = [this](const entity::MailMetaPtr& mail) { UpdateMails({mail}); };
+  mail_events_.OnMailMetaChanged = mail_events_.OnTopicIdChanged;
+  mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) { UpdateMails(mails); };
+  mail_events_.OnMailsDeleted = [this](const std::vector<entity::MailKey>& mails) { ForgetMails(mails); };
 }
 
 bool MailNotificationQueue::IsShowSubject() {

@@ -84,8 +84,8 @@ MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
     ShowVerifyFailedMsgBox(account);
   };
   qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
-  accounts_.account_added = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
-  accounts_.account_verified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
+  accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
+  accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
 }
 
 MainWindowSending::~MainWindowSending() {

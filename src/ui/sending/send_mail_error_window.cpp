@@ -73,7 +73,7 @@ std::string_view GetRefusedAddresses(std::string_view text) {
 SendMailErrorWindow::SendMailErrorWindow(int type, SendMailError error) : type_(type), error_(std::move(error)) {
   SetWindowId(FormatAccountMailId(error_.account, error_.mail));
   CloseOnAccountEvent(error_.account);
-  mail_events_.mails_deleted = [this](const std::vector<entity::MailKey>& mails) {
+  mail_events_.OnMailsDeleted = [this](const std::vector<entity::MailKey>& mails) {
     if (std::ranges::count(mails, entity::MailKey{error_.account, error_.mail}) > 0) Close(1);
   };
 }

@@ -137,37 +137,39 @@ void SettingsViewController::GotoLabel(const std::string& label) {
 
 void SettingsViewController::BindNotifications() {
   const auto refill = [this](const entity::AccountMeta&) { SelectAccount(0); };
-  account_.account_added = account_.account_imported = account_.account_removed = refill;
-  account_.account_verified = [this](const entity::AccountMeta& account) { PushAccountAuthStatus(account.id, true); };
-  account_.account_login_failed = [this](const entity::AccountMeta& account) {
+  account_.OnAccountAdded = account_.OnAccountImported = account_.OnAccountRemoved = refill;
+  account_.OnAccountVerified = [this](const entity::AccountMeta& account) { PushAccountAuthStatus(account.id, true); };
+  account_.OnAccountLoginFailed = [this](const entity::AccountMeta& account) {
     PushAccountAuthStatus(account.id, false);
   };
-  classification_.classification_changed = [this](int64_t account) { OnRulesChanged(account); };
+  classification_.OnClassificationChanged = [this](int64_t account) { OnRulesChanged(account); };
 
   const auto reload_cloud = [this] {
     PushCloudProfile("");
     PushAllAccounts();
     RequestPhotos();
   };
-  cloud_.cloud_data_changed = reload_cloud;
-  cloud_.cloud_login_changed = [reload_cloud](bool) { reload_cloud(); };
-  cloud_.cloud_bindings_changed = [this] { PushAllAccounts(); };
-  cloud_.account_name_changed = [this](int64_t) { PushAllAccounts(); };
-  cloud_.account_templates_changed = [this](int64_t account) { PushAccountTemplate(account); };
-  cloud_.account_signature_changed = [this](int64_t account) { DidModifySignature(account); };
+  cloud_.OnCloudDataChanged = reload_cloud;
+  cloud_.OnCloudLoginChanged = [reload_cloud](bool) { reload_cloud(); };
+  cloud_.OnCloudBindingsChanged = [this] { PushAllAccounts(); };
+  cloud_.OnAccountNameChanged = [this](int64_t) { PushAllAccounts(); };
+  cloud_.OnAccountTemplatesChanged = [this](int64_t account) { PushAccountTemplate(account); };
+  cloud_.OnAccountSignatureChanged = [this](int64_t account) { DidModifySignature(account); };
 
-  photo_.image_ready = [this](const std::string& url, const std::string& path) {
+  photo_.OnImageReady = [this](const std::string& url, const std::string& path) {
     if (!path.empty() && url == cache::GetAppCloudCache()->GetAvatarUrl()) PushCloudProfile(GetPhotoUrl(path));
   };
-  photo_.photo_requested =
-      photo_.photo_loaded = [this](bool unknown, const std::string& address, const std::string& path) {
+  photo_.OnPhotoRequested =
+      photo_.OnPhotoLoaded = [this](bool unknown, const std::string& address, const std::string& path) {
         if (!unknown) DoResetMailPhoto(address, path);
       };
-  photo_.photo_ready = [this](const std::string& address, const std::string& path) { DoResetMailPhoto(address, path); };
+  photo_.OnPhotoReady = [this](const std::string& address, const std::string& path) {
+    DoResetMailPhoto(address, path);
+  };
 
-  shortcuts_.cloud_hotkeys = [this] { Push("updateShortcutSettings", BuildShortcutSettings()); };
-  signatures_.changed = [this] { ResetAllSignatures(); };
-  own_templates_.changed = common_templates_.changed = [this] { PushMailTemplates(); };
+  shortcuts_.OnCloudHotkeys = [this] { Push("updateShortcutSettings", BuildShortcutSettings()); };
+  signatures_.SetChanged([this] { ResetAllSignatures(); });
+  for (auto* templates : {&own_templates_, &common_templates_}) templates->SetChanged([this] { PushMailTemplates(); });
 }
 
 void SettingsViewController::Push(const char* name, const Json& argument) {

@@ -15,7 +15,7 @@ namespace ui {
 namespace {
 
 using Observer = notify::CloudDataNotificationObserver;
-using Event = void (Observer::*)(const std::vector<std::string>& ids, int count);
+using Event = decltype(&Observer::OnCreated);
 
 void Tell(Event event, const std::string& id) {
   notify::NotificationCenter::GetInstance()->signatures()->Notify(event, std::vector{id}, 1);

@@ -32,7 +32,7 @@ void SignatureEditWindow::InitWindow() {
     return true;
   });
   CreateEditorView();
-  spell_check_.spell_check_changed = [this](bool on) { view_->EnableSpellingChk(on); };
+  spell_check_.OnSpellCheckChanged = [this](bool on) { view_->EnableSpellingChk(on); };
   if (const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_)) view_->SetSignature(edited->content);
 }
 

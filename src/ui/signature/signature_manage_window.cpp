@@ -48,18 +48,18 @@ SignatureManageWindow::SignatureManageWindow(int64_t account, ChosenCallback cho
       chosen_(std::move(chosen)),
       selected_(SignatureController::GetAccountSignature(account)) {
   EnableShadow();
-  notify::NotificationCenter::GetInstance()->signatures()->AddObserver(this);
-}
-
-SignatureManageWindow::~SignatureManageWindow() {
-  notify::NotificationCenter::GetInstance()->signatures()->RemoveObserver(this);
+  using Ids = std::vector<std::string>;
+  signatures_.OnReloaded = [this] { InitWebuiData(); };
+  signatures_.OnCreated = [this](const Ids& ids, int) { OnCreated(ids); };
+  signatures_.OnUpdated = [this](const Ids& ids, int) { OnUpdated(ids); };
+  signatures_.OnDeleted = [this](const Ids& ids, int) { OnDeleted(ids); };
 }
 
 void SignatureManageWindow::InitWindow() {
   CreatePage();
   ApplyLimit();
   CloseOnAccountEvent(account_);
-  cloud_.account_signature_changed = [this](int64_t) {
+  cloud_.OnAccountSignatureChanged = [this](int64_t) {
     const std::string id = SignatureController::GetAccountSignature(account_);
     if (id != selected_) Select(id);
   };
@@ -176,20 +176,20 @@ void SignatureManageWindow::ApplyLimit() {
   FindControl("lab_out_limit")->SetVisible(full);
 }
 
-void SignatureManageWindow::OnCreated(const std::vector<std::string>& ids, int) {
+void SignatureManageWindow::OnCreated(const std::vector<std::string>& ids) {
   const SignaturePtr one = ids.size() == 1 ? cache::GetSignatureCache()->GetItem(ids[0]) : nullptr;
   if (!one) return InitWebuiData();
   Push("addSignature", MakeItem(*one));
   ApplyLimit();
 }
 
-void SignatureManageWindow::OnUpdated(const std::vector<std::string>& ids, int) {
+void SignatureManageWindow::OnUpdated(const std::vector<std::string>& ids) {
   for (const std::string& id : ids) {
     if (const SignaturePtr one = cache::GetSignatureCache()->GetItem(id)) Push("updateSignature", MakeItem(*one));
   }
 }
 
-void SignatureManageWindow::OnDeleted(const std::vector<std::string>& ids, int) {
+void SignatureManageWindow::OnDeleted(const std::vector<std::string>& ids) {
   for (const std::string& id : ids) {
     Push("removeSignature", MakeBareItem(id));
     if (id == selected_) Select("");

@@ -15,13 +15,12 @@ namespace ui {
 
 // The window in which the user makes, changes and deletes signatures, and chooses the one of an account. The choice
 // counts once he confirms it; what he did to the signatures is done at once. UI thread.
-class SignatureManageWindow final : public DialogWindow, private notify::CloudDataNotificationObserver {
+class SignatureManageWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "SignatureManageWindow";
   using ChosenCallback = std::function<void(int64_t account, const std::string& id)>;  // "": none
 
   SignatureManageWindow(int64_t account, ChosenCallback chosen);
-  ~SignatureManageWindow() override;
 
  private:
   void InitWindow() override;
@@ -38,10 +37,9 @@ class SignatureManageWindow final : public DialogWindow, private notify::CloudDa
   void Push(const char* message, const shared::Json& value);
   void Select(const std::string& id);
   void ApplyLimit();
-  void OnReloaded() override { InitWebuiData(); }
-  void OnCreated(const std::vector<std::string>& ids, int count) override;
-  void OnUpdated(const std::vector<std::string>& ids, int count) override;
-  void OnDeleted(const std::vector<std::string>& ids, int count) override;
+  void OnCreated(const std::vector<std::string>& ids);
+  void OnUpdated(const std::vector<std::string>& ids);
+  void OnDeleted(const std::vector<std::string>& ids);
 
   const int64_t account_;
   const ChosenCallback chosen_;
@@ -49,6 +47,7 @@ class SignatureManageWindow final : public DialogWindow, private notify::CloudDa
   CefWebView* view_ = nullptr;
   std::unique_ptr<WebViewControllerBase> scripts_;
   notify::CloudNotificationDelegate cloud_;
+  notify::CloudDataDelegate signatures_{notify::NotificationCenter::GetInstance()->signatures()};
 };
 
 // Over `owner`, which waits for it. `chosen`: the user has confirmed.

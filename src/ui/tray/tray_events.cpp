@@ -37,11 +37,11 @@ TrayEvents::TrayEvents(TrayIcon* icon) : icon_(icon) {
   qx::AppLocker::GetInstance()->AddObserver(this);
   platform::SessionObservers().Add(this);
   DelaySleep();
-  mail_.new_mails = [this](const entity::Mailbox&, const entity::MailMetas&) { OnNewMails(); };
-  migration_.migrate_finished = [this](const shared::ErrorPtr& error) { OnMigrationEnded(error); };
-  proxy_.proxy_connected = [this] { icon_->RestoreState(); };
-  proxy_.proxy_disconnected = [this] { icon_->SetState(TrayIcon::kOffline); };
-  proxy_.custom_proxy_changed = [this](bool has_proxy) {
+  mail_.OnNewMails = [this](const entity::Mailbox&, const entity::MailMetas&) { OnNewMails(); };
+  migration_.OnMigrateFinished = [this](const shared::ErrorPtr& error) { OnMigrationEnded(error); };
+  proxy_.OnProxyConnected = [this] { icon_->RestoreState(); };
+  proxy_.OnProxyDisconnected = [this] { icon_->SetState(TrayIcon::kOffline); };
+  proxy_.OnCustomProxyChanged = [this](bool has_proxy) {
     if (!has_proxy && !IsOffline()) icon_->RestoreState();
   };
 }

@@ -13,10 +13,10 @@ namespace ui {
 
 PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_image)
     : portrait_(portrait), size_kind_(size_kind), default_image_(std::move(default_image)) {
-  photos_.photo_loaded = [this](bool not_found, const std::string& address, const std::string& path) {
+  photos_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
     if (!not_found && !path.empty() && !address_.empty() && address == address_) ShowPhoto(path);
   };
-  photos_.photo_changed = [this](const std::string& address) {
+  photos_.OnPhotoChanged = [this](const std::string& address) {
     if (!address_.empty() && address == address_) cache::GetPhotoCache()->RequestContactPhoto(address_);
   };
 }

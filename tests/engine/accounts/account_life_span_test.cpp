@@ -22,7 +22,7 @@ class AccountLifeSpanTest : public ClientFixture {
  protected:
   void SetUp() override {
     ClientFixture::SetUp();
-    observer_.account_added = [this](const entity::AccountMeta& account) { added_.push_back(account.id); };
+    observer_.OnAccountAdded = [this](const entity::AccountMeta& account) { added_.push_back(account.id); };
   }
   bool Activate(int64_t id) {
     std::optional<bool> result;
@@ -98,8 +98,8 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
   }));
   std::vector<int64_t> changed, removed, logged_out;
   test::FakeServices::Install().logins->log_out = [&](int64_t id) { logged_out.push_back(id); };
-  observer_.account_changed = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
-  observer_.account_removed = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
+  observer_.OnAccountChanged = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
+  observer_.OnAccountRemoved = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
   const auto remove = [&](int64_t id, bool delete_data) {
     std::optional<bool> answer;
     AccountLifeSpan::DoRemove(id, delete_data, [&](bool done) { answer = done; });

@@ -35,7 +35,7 @@ TEST(RefreshAccountPassFlowTest, BothServersGetTheNewSecret) {
   const int64_t account = client.AddAccount(info);
   int verified = 0;
   notify::AccountNotificationDelegate observer;
-  observer.account_verified = [&](const entity::AccountMeta& meta) { verified += meta.id == account; };
+  observer.OnAccountVerified = [&](const entity::AccountMeta& meta) { verified += meta.id == account; };
 
   const auto refresh = [&](int64_t id, const std::string& value, bool is_token) {
     RefreshAccountPassFlow flow;

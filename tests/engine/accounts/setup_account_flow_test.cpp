@@ -79,7 +79,7 @@ TEST_F(SetupAccountFlowTest, ANewAccountIsThereWithItsFoldersAndStays) {
   std::vector<int64_t> added;
   {
     notify::AccountNotificationDelegate observer;
-    observer.account_added = [&](const entity::AccountMeta& meta) { added.push_back(meta.id); };
+    observer.OnAccountAdded = [&](const entity::AccountMeta& meta) { added.push_back(meta.id); };
     const auto [error, account] = AddAccount(MakeAccount(entity::kImap));
     EXPECT_FALSE(error) << shared::ToText(error);
     EXPECT_EQ(added, std::vector{account});
@@ -99,7 +99,7 @@ TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewPassword) {
   EXPECT_EQ(cache::GetAccountConfig(account)->GetPassword(), "secret");
   int verified = 0;
   notify::AccountNotificationDelegate observer;
-  observer.account_verified = [&](const entity::AccountMeta&) { ++verified; };
+  observer.OnAccountVerified = [&](const entity::AccountMeta&) { ++verified; };
   const auto [error, known] = AddAccount(MakeAccount(entity::kImap, "new"));
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(known, account);

@@ -57,7 +57,7 @@ TEST_F(StartupWorksTest, EveryOwnerIsCalledInItsTurn) {
   EXPECT_EQ(std::exchange(story_, ""), "alerts reminders ");
 
   notify::CloudNotificationDelegate observer;
-  observer.related_emails_removed = [&](const std::vector<std::string>& emails) { story_ += emails.at(0) + " "; };
+  observer.OnRelatedEmailsRemoved = [&](const std::vector<std::string>& emails) { story_ += emails.at(0) + " "; };
   services.cloud->handlers.deleted_emails({"li@example.com"});
   services.cloud->handlers.global_settings({});
   services.cloud->handlers.account_settings({});

@@ -118,11 +118,11 @@ TEST_F(NewMailTest, OnlyNewsIsTold) {
   };
   notify::MailNotificationDelegate observer;
   std::string told;
-  observer.new_mails = [&](const entity::Mailbox&, const entity::MailMetas& mails) {
+  observer.OnNewMails = [&](const entity::Mailbox&, const entity::MailMetas& mails) {
     for (const auto& mail : mails) told += std::to_string(mail->LocalId) + " ";
   };
-  observer.remind_new_mails = [&](const entity::Mailbox& mailbox, const entity::MailMetas&) { told += "remind "; };
-  observer.mails_updated = [&](const auto&...) { told += "listed|"; };
+  observer.OnRemindNewMails = [&](const entity::Mailbox& mailbox, const entity::MailMetas&) { told += "remind "; };
+  observer.OnMailsUpdated = [&](const auto&...) { told += "listed|"; };
   NewMailNotifier* const notifier = NewMailNotifier::GetInstance();
   const auto list = [&](const entity::MailMetas& mails) { notifier->OnMailsListed(inbox, mails); };
 

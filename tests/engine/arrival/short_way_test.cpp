@@ -31,7 +31,7 @@ TEST(ShortWayTest, ANewMailIsToldOnceAfterElevenChangesOfThread) {
   std::string conversation;
   int changes = -1;
   notify::MailNotificationDelegate list;
-  list.mails_updated = [&](int64_t, const entity::MailMetas& mails, const entity::MailMetas* conversations) {
+  list.OnMailsUpdated = [&](int64_t, const entity::MailMetas& mails, const entity::MailMetas* conversations) {
     for (const entity::MailMetaPtr& mail : mails) ++told[mail->MessageId];
     changes = test::CountThreadChanges();
     if (conversations && !conversations->empty()) conversation = conversations->back()->MessageId;

@@ -18,7 +18,7 @@ class ReminderFlowTest : public testing::Test {
   ReminderFlowTest() {
     SetNow(kNow);
     delegate_.emplace();
-    delegate_->alerts_due = [this](const std::vector<ical::Alert>& alerts) {
+    delegate_->OnAlertsDue = [this](const std::vector<ical::Alert>& alerts) {
       rung_.clear();
       for (const ical::Alert& alert : alerts) rung_.push_back((alert.Begin - kNow) / kHour);
       ++count_;

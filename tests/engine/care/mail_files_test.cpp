@@ -55,15 +55,15 @@ class MailFilesTest : public testing::Test {
     server_.AddUser(kUser, "secret");
     client_ = std::make_unique<test::Client>(profile_.path());
     platform::CreateFolder(folder_);
-    events_.mail_export_started = [this](int32_t total) { told_ += "started " + std::to_string(total) + "; "; };
+    events_.OnMailExportStarted = [this](int32_t total) { told_ += "started " + std::to_string(total) + "; "; };
     const auto tell = [this](const char* what) {
       return [this, what](int32_t total, int32_t done, int32_t failed) {
         told_ += what + std::to_string(total) + "/" + std::to_string(done) + "/" + std::to_string(failed) + "; ";
         ended_ = true;
       };
     };
-    events_.mail_export_finished = tell("finished ");
-    events_.mail_export_canceled = tell("cancelled ");
+    events_.OnMailExportFinished = tell("finished ");
+    events_.OnMailExportCanceled = tell("cancelled ");
   }
   entity::MailMetas List(int64_t account, const std::string& mailbox = "INBOX") {
     const auto listed = client_->Expect<ListMailCallback>();
@@ -115,7 +115,7 @@ TEST_F(MailFilesTest, LeaveAndEnterAnImapServerByteForByte) {
   for (const std::string& name : ListFiles()) paths.push_back(platform::JoinPath(folder_, name));
   int uploaded = 0;
   notify::MailImportNotificationDelegate import_events;
-  import_events.mail_uploaded = [&](const entity::AccountMeta&, const std::string&) { ++uploaded; };
+  import_events.OnMailUploaded = [&](const entity::AccountMeta&, const std::string&) { ++uploaded; };
   ImportEmlFiles(cache::GetMailboxById(account, "Work"), paths);
   ASSERT_TRUE(test::RunUntil([&] { return uploaded > 0; }));
   std::vector<std::string> work = ReadServer("Work");
@@ -148,7 +148,7 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
 
   entity::MailMetas imported;
   notify::MailImportNotificationDelegate import_events;
-  import_events.mail_imported = [&](const entity::AccountMeta&, const std::string&, const entity::MailMetas& mails) {
+  import_events.OnMailImported = [&](const entity::AccountMeta&, const std::string&, const entity::MailMetas& mails) {
     imported = mails;
   };
   ImportEmlFiles(cache::GetMailboxById(account, "20"), {});

@@ -75,12 +75,12 @@ TEST_F(AddressBookTest, ViewsComeAndGoWithTheAccounts) {
 TEST_F(AddressBookTest, ChangesReachCacheAndObservers) {
   std::string events;
   notify::ContactsNotificationDelegate observer;
-  observer.contacts_added = [&](const ContactInfos& added) { events += "+" + added.at(0)->pinyin + " "; };
-  observer.contact_changed = [&](const ContactInfoPtr& changed) { events += "~" + changed->pinyin + " "; };
-  observer.contacts_removed = [&](const ContactInfos& gone) { events += "-" + gone.at(0)->pinyin + " "; };
-  observer.groups_added = [&](const GroupInfos& added) { events += "+" + std::to_string(added.size()) + " "; };
-  observer.group_changed = [&](const GroupInfoPtr& changed) { events += "~" + changed->name + " "; };
-  observer.groups_removed = [&](const GroupInfos& gone) { events += "-" + gone.at(0)->name + " "; };
+  observer.OnContactsAdded = [&](const ContactInfos& added) { events += "+" + added.at(0)->pinyin + " "; };
+  observer.OnContactChanged = [&](const ContactInfoPtr& changed) { events += "~" + changed->pinyin + " "; };
+  observer.OnContactsRemoved = [&](const ContactInfos& gone) { events += "-" + gone.at(0)->pinyin + " "; };
+  observer.OnGroupsAdded = [&](const GroupInfos& added) { events += "+" + std::to_string(added.size()) + " "; };
+  observer.OnGroupChanged = [&](const GroupInfoPtr& changed) { events += "~" + changed->name + " "; };
+  observer.OnGroupsRemoved = [&](const GroupInfos& gone) { events += "-" + gone.at(0)->name + " "; };
 
   const int64_t li = SaveContact("李四", {"a@x", "b@x"}), other = SaveContact("Other", {"b@x"});
   ContactFactory::UpdateContactViews({}, {ReadInfo(li)});

@@ -56,7 +56,7 @@ TEST_F(FetchMailFlowTest, WhoComesLateHearsTheRest) {
   FetchMailCallbacks first, late;
   int loaded = 0, attachments_added = 0;
   notify::MailNotificationDelegate observer;
-  observer.attachments_added = [&](const entity::MailKey& key) { attachments_added += key.mail_id == id; };
+  observer.OnAttachmentsAdded = [&](const entity::MailKey& key) { attachments_added += key.mail_id == id; };
   first.mail_loaded = [&](const entity::MailPtr& mail, const shared::ErrorPtr&) { ++loaded; };
   first.fetch_done = client_.Expect<decltype(first.fetch_done)>();
   flow.Start(id, false, first);

@@ -57,8 +57,8 @@ TEST_F(SyncDownlinkTest, WhatOthersDidToMailsIsSeenHere) {
   ChangeElsewhere(3, mail::kDeleted);
   notify::MailNotificationDelegate observer;
   std::string told;
-  observer.mail_metas_changed = [&](const entity::MailMetas& mails) { told += Describe(mails); };
-  observer.mails_deleted = [&](const std::vector<entity::MailKey>& mails) {
+  observer.OnMailMetasChanged = [&](const entity::MailMetas& mails) { told += Describe(mails); };
+  observer.OnMailsDeleted = [&](const std::vector<entity::MailKey>& mails) {
     told += " " + std::to_string(mails.size());
   };
   Run(SyncDownlinkMails);

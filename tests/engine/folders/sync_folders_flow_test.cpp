@@ -140,7 +140,7 @@ TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
       client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId((*waiting)->LocalId, "-2"); }));
   notify::MailNotificationDelegate observer;
   std::vector<entity::MailKey> gone;
-  observer.mails_deleted = [&](const std::vector<entity::MailKey>& keys) { gone = keys; };
+  observer.OnMailsDeleted = [&](const std::vector<entity::MailKey>& keys) { gone = keys; };
   EXPECT_TRUE(ChangeOnServer(mail::FolderKind::Delete, "Work"));
   Sync();
   EXPECT_EQ(gone, std::vector{(*std::ranges::find(mails, "w", &entity::MailMeta::Subject))->key()});

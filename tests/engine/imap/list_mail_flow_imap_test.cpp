@@ -243,7 +243,7 @@ TEST_F(ListMailFlowIMAPTest, WhoAsksWhenHeHearsOfTheMailsIsAnswered) {
   Start();
   const auto again = client_->Expect<ListMailCallback>();
   notify::MailNotificationDelegate observer;
-  observer.mails_updated = [&](const auto&...) { ListNewMails(Inbox(), {}, kAllMails, 2, again); };
+  observer.OnMailsUpdated = [&](const auto&...) { ListNewMails(Inbox(), {}, kAllMails, 2, again); };
   List(true);
   again.Wait();
 }
@@ -254,7 +254,7 @@ TEST_F(ListMailFlowIMAPTest, APushDuringAListingBringsItsMail) {
   KeepBackup();  // tells of mails while it runs
   bool pushed = false;
   notify::MailNotificationDelegate observer;
-  observer.mails_updated = [&](const auto&...) {
+  observer.OnMailsUpdated = [&](const auto&...) {
     if (std::exchange(pushed, true)) return;
     Deliver(2, 2);
     FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account_, true, {Inbox()});

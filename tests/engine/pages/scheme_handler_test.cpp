@@ -151,7 +151,7 @@ TEST_F(SchemeHandlerTest, FilesAreSavedUnderFreeNames) {
   platform::CreateFolder(folder);
   std::vector<std::string> told;
   notify::AttachmentNotificationDelegate delegate;
-  delegate.attachment_saved = [&](int64_t, int64_t, int64_t, const std::string& path) { told.push_back(path); };
+  delegate.OnAttachmentSaved = [&](int64_t, int64_t, int64_t, const std::string& path) { told.push_back(path); };
   for (int i = 0; i < 2; ++i) {
     const auto done = client_.Expect<std::function<void(int)>>();
     SaveListedFiles(mail->meta->key(), folder, done);

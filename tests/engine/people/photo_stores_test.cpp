@@ -4,7 +4,7 @@
 
 #include "engine/people/portrait_service.h"
 #include "model/cache/cache_manager.h"
-#include "model/notify/notification_center.h"
+#include "model/notify/delegates.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/version.h"
@@ -15,20 +15,20 @@ namespace cache {
 namespace {
 
 // The last file that was announced for each URL, address or merchant.
-struct Heard final : notify::PhotoNotificationObserver {
-  Heard() { notify::PhotoNotification::GetList()->AddObserver(this); }
-  ~Heard() override { notify::PhotoNotification::GetList()->RemoveObserver(this); }
-  void OnImageReady(const std::string& url, const std::string& path) override { files[url] = path; }
-  void OnPhotoReady(const std::string& address, const std::string& path) override { files[address] = path; }
-  void OnMerchPhotoReady(const std::string& merchant, const std::string& path) override { files[merchant] = path; }
-  void OnPhotoLoaded(bool not_found, const std::string& address, const std::string& path) override {
-    if (!not_found) files[address] = path;
+struct Heard {
+  Heard() {
+    events.OnImageReady = events.OnPhotoReady =
+        events.OnMerchPhotoReady = [this](const std::string& name, const std::string& path) { files[name] = path; };
+    events.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
+      if (!not_found) files[address] = path;
+    };
   }
   std::string WaitFor(const std::string& key) {
     EXPECT_TRUE(test::RunUntil([&] { return files.contains(key); })) << key;
     return files[key];
   }
   std::map<std::string, std::string> files;
+  notify::PhotoNotificationDelegate events;
 };
 
 class PhotoCacheTest : public testing::Test {

@@ -22,7 +22,7 @@ TEST(AggregationRules, AreThereAfterARestart) {
     notify::MailNotificationDelegate observer;
     int told = 0, syncs = 0;
     test::FakeServices::Install().cloud->sync_settings = [&] { ++syncs; };
-    observer.mail_manage_rules_changed = [&](int64_t) { ++told; };
+    observer.OnMailManageRulesChanged = [&](int64_t) { ++told; };
     AddSenderAggregationRule(account, "li@example.org");
     AddSubjectAggregationRule(account, "Report");
     AddSubjectAggregationRule(account, "");

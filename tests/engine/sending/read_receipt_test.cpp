@@ -18,7 +18,7 @@ class ReadReceiptTest : public testing::Test {
     server_.AddUser(kUser, "secret");
     client_.emplace(profile_.path());
     account_ = client_->AddIMAPAccount(server_, kUser, "secret", &sending_);
-    events_.read_view_event = [this](int64_t, int64_t, int, const std::string& json) { told_ += json; };
+    events_.OnReadViewEvent = [this](int64_t, int64_t, int, const std::string& json) { told_ += json; };
   }
 
   entity::MailKey Store(const std::string& subject, const std::string& html, bool asks = true) {

@@ -208,7 +208,7 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
 
     std::vector<int> states;
     notify::SendNotificationDelegate observer;
-    observer.send_status_changed = [&](int64_t, int64_t, int state) { states.push_back(state); };
+    observer.OnSendStatusChanged = [&](int64_t, int64_t, int state) { states.push_back(state); };
     EXPECT_EQ(Send(&client, draft, {.type = 1, .ref = question->meta->key(), .auto_draft = draft->meta->key()}),
               "sent");
     EXPECT_EQ(states, (std::vector<int>{1, 0}));
@@ -288,7 +288,7 @@ TEST_F(SendMailFlowTest, EachMailOfEachAccountIsSentOnceAndAllAreReported) {
   const entity::MailPtr taken_back = ToOutbox(&client, Write(first, "taken back"));
   int reports = 0;
   notify::SendNotificationDelegate observer;
-  observer.send_report = [&](const std::vector<SendMailResult>& results) { reports += results.size() == 7; };
+  observer.OnSendReport = [&](const std::vector<SendMailResult>& results) { reports += results.size() == 7; };
   std::vector<test::Answer<SendReportCallback>> answers;
   for (const entity::MailPtr& mail : mails) {
     for (int times = 0; times < 2; ++times)
@@ -559,7 +559,7 @@ TEST_F(SendMailFlowTest, AFullDiskOnlyDelaysWhatBecomesOfAMail) {
   ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account)->data_path, "mail.db")));
   bool ended = false;
   notify::SendNotificationDelegate observer;
-  observer.send_progress = [&](int64_t, int64_t, int64_t percent) { ended |= percent == 100; };
+  observer.OnSendProgress = [&](int64_t, int64_t, int64_t percent) { ended |= percent == 100; };
   GetSendFailureWindows().show = [&](int64_t, int64_t, const std::string&, const SendFailure&) { ended = true; };
   const struct {
     const char *step, *not_stored;
@@ -699,7 +699,7 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   for (int round = 0; round < kRounds; ++round) {
     const auto work = [&](test::Client& client) {
       notify::SendNotificationDelegate observer;
-      observer.send_status_changed = [&](int64_t, int64_t, int) { client.TellStep(); };
+      observer.OnSendStatusChanged = [&](int64_t, int64_t, int) { client.TellStep(); };
       for (int i = 0; i < kMails; ++i) {
         SaveMailToOutbox(Write(account, std::to_string(round * kMails + i)), {},
                          [](const entity::MailPtr& mail) { SendMail(mail, {}, {}, {}); });

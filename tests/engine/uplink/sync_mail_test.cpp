@@ -35,11 +35,11 @@ TEST_F(SyncMailTest, WhatTheUserDoesIsDoneEverywhere) {
   const entity::MailMetas mails = Show("abcd");
   notify::MailNotificationDelegate observer;
   std::string told;
-  observer.mail_metas_changed = [&](const entity::MailMetas& changed) { told += Describe(changed) + "|"; };
-  observer.mails_moved = [&](const entity::MailMetas& moved) {
+  observer.OnMailMetasChanged = [&](const entity::MailMetas& changed) { told += Describe(changed) + "|"; };
+  observer.OnMailsMoved = [&](const entity::MailMetas& moved) {
     told += moved[0]->Mailbox + " " + Describe(moved) + "|";
   };
-  observer.mails_deleted = [&](const std::vector<entity::MailKey>& deleted) {
+  observer.OnMailsDeleted = [&](const std::vector<entity::MailKey>& deleted) {
     told += std::to_string(deleted.size()) + "|";
   };
   SyncMail::MarkRead({mails[0]});
@@ -86,7 +86,7 @@ TEST_F(SyncMailTest, TheLastWordOnASenderOfAdvertisingCounts) {
   Start("");
   notify::MailNotificationDelegate observer;
   std::vector<int64_t> told;
-  observer.promotion_list_changed = [&](int64_t account) { told.push_back(account); };
+  observer.OnPromotionListChanged = [&](int64_t account) { told.push_back(account); };
   MarkPromotion(account_, {"bert@example.org", "shop@example.org"});
   UnmarkPromotion(account_, {"bert@example.org"});
   EXPECT_EQ(told, std::vector(2, account_));

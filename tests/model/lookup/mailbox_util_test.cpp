@@ -96,7 +96,7 @@ TEST_F(MailboxUtilTest, NewFolderListsTellWhatCameAndWent) {
   std::vector<std::string> added, removed;
   int calls = 0;
   notify::FolderNotificationDelegate observer;
-  observer.mailboxes_changed = [&](int64_t, const std::vector<std::string>& a, const std::vector<std::string>& r) {
+  observer.OnMailboxesChanged = [&](int64_t, const std::vector<std::string>& a, const std::vector<std::string>& r) {
     ++calls, added = a, removed = r;
   };
   entity::Mailboxes mailboxes = cache::GetMailboxes(id_);  // with the starred view, which is no folder

@@ -28,7 +28,7 @@ TEST(UnreadCountsTest, EveryFolderIsToldAndMuchAskingCostsLittle) {
   std::map<std::string, int> counts;
   int told = 0;
   notify::MailNotificationDelegate observer;
-  observer.unread_count_changed = [&](const entity::Mailbox& mailbox, int count) {
+  observer.OnUnreadCountChanged = [&](const entity::Mailbox& mailbox, int count) {
     counts[mailbox.Id] = count;
     ++told;
   };

@@ -19,8 +19,8 @@ class NotificationCenterTest : public testing::Test {
 TEST_F(NotificationCenterTest, EachAccountEventReachesItsCallback) {
   std::vector<std::pair<int, int64_t>> calls;
   auto delegate = std::make_unique<AccountNotificationDelegate>();
-  delegate->account_added = [&](const entity::AccountMeta& account) { calls.emplace_back(1, account.id); };
-  delegate->account_removed = [&](const entity::AccountMeta& account) {
+  delegate->OnAccountAdded = [&](const entity::AccountMeta& account) { calls.emplace_back(1, account.id); };
+  delegate->OnAccountRemoved = [&](const entity::AccountMeta& account) {
     calls.emplace_back(2, account.id);
     delegate.reset();  // a window closes with its account
   };
@@ -37,7 +37,7 @@ TEST_F(NotificationCenterTest, EachAccountEventReachesItsCallback) {
 TEST_F(NotificationCenterTest, TheEndOfAnImportIsMarkedAfterItsObservers) {
   std::string order;
   MigrateNotificationDelegate delegate;
-  delegate.migrate_progress = [&](int state, const std::string&, double) { order += std::to_string(state); };
+  delegate.OnMigrateProgress = [&](int state, const std::string&, double) { order += std::to_string(state); };
   MigrateNotification::GetList()->clear_running = [&] { order += "c"; };
   MigrateNotification::GetList()->InvokeMigrateProgress(6, "", 1);
   MigrateNotification::GetList()->InvokeMigrateProgress(5, "", 1);
@@ -48,7 +48,7 @@ TEST_F(NotificationCenterTest, TheEndOfAnImportIsMarkedAfterItsObservers) {
 TEST_F(NotificationCenterTest, ANewDayIsToldOnce) {
   int days = 0;
   TimeChangedNotificationDelegate delegate;
-  delegate.date_changed = [&] { ++days; };
+  delegate.OnDateChanged = [&] { ++days; };
   const int64_t midnight = platform::FromLocal({.year = 2026, .month = 3, .day = 29});
   platform::SetClockForTests(midnight - 20);
   TimeChangedNotification::GetList()->StartDateChangedChecker();

@@ -13,8 +13,8 @@ namespace {
 class ReverifyTest : public test::WindowTest {
  protected:
   ReverifyTest() {
-    events_.account_login_failed = [this](const auto&) { story_ += "failed "; };
-    events_.account_verified = [this](const auto&) { story_ += "verified "; };
+    events_.OnAccountLoginFailed = [this](const auto&) { story_ += "failed "; };
+    events_.OnAccountVerified = [this](const auto&) { story_ += "verified "; };
   }
   std::string TakeStory() {
     if (auto* const box = test::FindOpen<MsgBox>()) {

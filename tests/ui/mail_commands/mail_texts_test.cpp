@@ -158,7 +158,7 @@ TEST_F(MailTextsTest, FoldersComeInTheOrderOfTheTreeAndGoWithAWord) {
 
   std::vector<std::string> told;
   notify::FolderNotificationDelegate folders;
-  folders.mailboxes_changed = [&](int64_t, const auto&, const std::vector<std::string>& removed) { told = removed; };
+  folders.OnMailboxesChanged = [&](int64_t, const auto&, const std::vector<std::string>& removed) { told = removed; };
   MailboxCacheUtil::RemoveMailbox(account_, MailboxCacheUtil::GetMailbox(account_, "a"));
   EXPECT_EQ(told, std::vector<std::string>{"a"});
   EXPECT_EQ(MailboxCacheUtil::IsSpecialSyncStateMailbox(account_, "a"), std::nullopt);

@@ -29,7 +29,7 @@ class MailExportTest : public WindowTest {
     qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
     mails_ = std::get<1>(listed.Wait());
     platform::CreateFolder(folder_);
-    started_.mail_export_started = ui::ShowMailExportWindow;  // as the main window does
+    started_.OnMailExportStarted = ui::ShowMailExportWindow;  // as the main window does
   }
   void WillEnter(const std::vector<std::string>& texts) {  // in the dialogs that open one after the other
     user_.Start(0, [this, texts] {

@@ -40,7 +40,7 @@ class RecordingTab : public RecordingPage<Page> {
 class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
  public:
   RecordingMailPage(std::string name, Calls* calls) : RecordingTab(std::move(name), calls) {
-    events_.mails_updated = [this](int64_t, const entity::MailMetas& mails, const auto*) {
+    events_.OnMailsUpdated = [this](int64_t, const entity::MailMetas& mails, const auto*) {
       Note("listed " + mails.front()->Mailbox);
     };
   }

@@ -36,8 +36,8 @@ class ProxyCheckTest : public WindowTest {
  protected:
   ProxyCheckTest() {
     config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target_.port()));
-    observer_.proxy_connected = [this] { told_ += "connected"; };
-    observer_.proxy_disconnected = [this] { told_ += "disconnected"; };
+    observer_.OnProxyConnected = [this] { told_ += "connected"; };
+    observer_.OnProxyDisconnected = [this] { told_ += "disconnected"; };
   }
   void Use(const std::string& password) {
     const proxy::CustomProxy settings = {proxy::CustomProxy::kSocks5, "127.0.0.1", proxy_.port(), "anna", password};

@@ -27,7 +27,7 @@ class SendMailTest : public test::WindowTest {
     server_.AddUser(kUser, "secret");
     account_ = client_.AddIMAPAccount(server_, kUser, "secret", &sending_);
     GetOrCreateMainWindow()->ShowWindow();
-    send_events_.send_report = [this](const auto&) { ++reports_; };
+    send_events_.OnSendReport = [this](const auto&) { ++reports_; };
   }
 
   entity::MailPtr SaveDraft(const std::string& recipient, const std::vector<std::string>& files = {}) {
@@ -103,7 +103,7 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
 
   SetServer(port, "secret");
   notify::SendNotificationDelegate meanwhile;
-  meanwhile.send_progress = [&](auto...) {
+  meanwhile.OnSendProgress = [&](auto...) {
     for (const entity::MailMetaPtr& mail : ReadOutbox()) SendMailWithoutWindow(account_, mail->LocalId, "");
   };
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,

@@ -72,7 +72,7 @@ TEST_F(WebviewWindowsTest, MenusOfferWhatFitsTheClick) {
   // The last item of the menus for writing.
   std::vector<bool> told;
   notify::SpellCheckNotificationDelegate delegate;
-  delegate.spell_check_changed = [&](bool on) { told.push_back(on); };
+  delegate.OnSpellCheckChanged = [&](bool on) { told.push_back(on); };
   info.kind = 0;
   info.suggestions.clear();
   for (int i = 0; i < 2; ++i) {
