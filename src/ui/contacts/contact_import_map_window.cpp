@@ -88,30 +88,28 @@ void ContactImportMapWindow::ShowField(size_t column) {
 }
 
 void ContactImportMapWindow::ShowMenu(size_t column) {
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   const int name_field = qx::GetNameField(columns_[column]);  // what "name" means for this column
   for (int field = qx::kNoField; field <= qx::kNoteField; ++field) {
     const int taken = field == qx::kNameField ? name_field : field;
     const bool used = IsTakenOnce(taken) && std::ranges::find(fields_, taken) != fields_.end();
     const std::string text = GetFieldText(field) + (used ? GetStringById("STRID_CONTACT_IMPORT_USED") : "");
-    items.Add(BuildMenuItem({.menu_name = std::to_string(field), .text = text, .disabled = used}));
+    items.push_back({.menu_name = std::to_string(field),
+                     .text = text,
+                     .disabled = used,
+                     .chosen = ToWeakCallback([this, column, taken] {
+                       fields_[column] = taken;
+                       ShowField(column);
+                     })});
     const bool ends_part = field == qx::kNoField || field == qx::kPositionField || field == qx::kAddressField;
-    if (ends_part) items.Add(BuildMenuItem({.separator = true}));
+    if (ends_part) items.push_back({.separator = true});
   }
   const auto* const row =
       static_cast<Box*>(FindControl<ListBox>("box_mailbox_list")->GetItemAt(static_cast<int>(column)));
   const Rect place = row->FindSubControl("btnbox_name_list")->GetPosWithScrollOffset();
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items),
-                  platform::ToScreen(GetHandle(), {place.left, place.bottom + ScaleInt(2)}))) {
-    return;
-  }
-  menu->SetCallback(ToWeakCallback([this, column, name_field](const std::string& name, const std::string&) {
-    const int field = std::atoi(name.c_str());
-    fields_[column] = field == qx::kNameField ? name_field : field;
-    ShowField(column);
-  }));
-  menu->AdjustPosition();
+  const Point below = platform::ToScreen(GetHandle(), {place.left, place.bottom + ScaleInt(2)});
+  if (menu->Show(items, below)) menu->AdjustPosition();
 }
 
 void ContactImportMapWindow::OnClick(const std::string& name) {

@@ -21,7 +21,7 @@ namespace ui {
 namespace {
 
 // What the button of groups has as its data; else the id of a group.
-constexpr char kNoGroup[] = "GroupAllContact", kFileGroup[] = "GroupFileName", kNewGroup[] = "CreateGroup";
+constexpr char kNoGroup[] = "GroupAllContact", kFileGroup[] = "GroupFileName";
 
 std::string GetStem(const std::string& path) {
   const std::string name = platform::NameOf(path);
@@ -99,29 +99,30 @@ void ContactImportWindow::SetGroup(const std::string& id, const std::string& tex
 }
 
 void ContactImportWindow::ShowGroupMenu() {
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   const auto add = [&](const std::string& id, const std::string& text) {
-    items.Add(BuildMenuItem({.menu_name = id, .menu_id = text, .text = text}));
+    items.push_back({.menu_name = id, .text = text, .chosen = ToWeakCallback([=, this] { SetGroup(id, text); })});
   };
   const std::string all = GetStringById("STRID_CONTACT_IMPORT_CONTACT_ALL");
   if (!file_group_.empty()) {
     add(kFileGroup, file_group_);
-    items.Add(BuildMenuItem({.separator = true}));
+    items.push_back({.separator = true});
   }
   add(kNoGroup, all);
   for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
     if (group->name != all) add(std::to_string(group->cid), group->name);
   }
-  items.Add(BuildMenuItem({.separator = true}));
-  add(kNewGroup, GetStringById("STRID_CONTACT_IMPORT_CREATE_NEW_GROUP"));
-  ShowChoiceMenu(FindControl<Button>("btn_choose_group"), shared::JsonWrite(items),
-                 ToWeakCallback([this](const std::string& id, const std::string& text) {
-                   if (id != kNewGroup) return SetGroup(id, text);
-                   ShowCreateGroupWindow(GetHandle(), {}, false,
-                                         ToWeakCallback([this](int64_t cid, const std::string& name) {
-                                           SetGroup(std::to_string(cid), name);
-                                         }));
-                 }));
+  items.push_back({.separator = true});
+  items.push_back({.menu_name = "CreateGroup",
+                   .text_id = "STRID_CONTACT_IMPORT_CREATE_NEW_GROUP",
+                   .chosen = ToWeakCallback([this] { CreateGroup(); })});
+  ShowChoiceMenu(FindControl<Button>("btn_choose_group"), items);
+}
+
+void ContactImportWindow::CreateGroup() {
+  ShowCreateGroupWindow(GetHandle(), {}, false, ToWeakCallback([this](int64_t cid, const std::string& name) {
+                          SetGroup(std::to_string(cid), name);
+                        }));
 }
 
 void ContactImportWindow::Import() {

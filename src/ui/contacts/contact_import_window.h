@@ -26,6 +26,7 @@ class ContactImportWindow final : public FormWindow {
   void OnClick(const std::string& name) override;
   void ChooseFile();
   void ShowGroupMenu();
+  void CreateGroup();
   void SetGroup(const std::string& id, const std::string& text);
 
   // The steps, in the order in which they run.

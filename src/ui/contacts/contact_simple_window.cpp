@@ -110,7 +110,7 @@ void ContactSimpleWindow::ShowManageMenu() {
   const auto mail = std::make_shared<entity::MailMeta>();
   mail->account_id = account_;
   mail->Froms = entity::MailAddress(contact_.Name, contact_.email);
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kAggregateSender);
   if (account->type != entity::kActiveSync) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
@@ -118,7 +118,7 @@ void ContactSimpleWindow::ShowManageMenu() {
   const Rect place = FindControl("bb_manage")->GetPos();
   auto* const menu = new MenuEx;
   menu_open_ = true;
-  if (!menu->Show(shared::JsonWrite(items), platform::ToScreen(GetHandle(), {place.left, place.bottom}))) {
+  if (!menu->Show(items, platform::ToScreen(GetHandle(), {place.left, place.bottom}))) {
     menu_open_ = false;
     return;
   }

@@ -7,10 +7,10 @@
 #include "entity/search_hit.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
-#include "shared/json.h"
 #include "ui/base/tab_pages.h"
 #include "ui/contacts/contact_list_rows.h"
 #include "ui/contacts/group_list.h"
+#include "ui/menu/menu_item.h"
 
 namespace ui {
 
@@ -73,8 +73,8 @@ class ContactsPage final : public ContactsTabPage {
   void ShowRemoveMenu();
   void ShowContactMenu();
   void ShowGroupMenu(const ContactGroupInfo& group);
-  void ShowMenu(const shared::Json& items, Point screen);
-  void RunCommand(const std::string& name, const std::string& id);
+  void ShowMenu(const MenuItems& items, Point screen);
+  std::function<void()> Run(void (ContactsPage::*command)());  // for an item of a menu
   void CreateGroup();
   void AddToGroup(const std::string& uid);
   void LeaveGroup();
@@ -98,7 +98,6 @@ class ContactsPage final : public ContactsTabPage {
   bool entered_ = false, loaded_ = false;
   bool creating_ = false;  // the contact that is edited is not stored yet
   int64_t wanted_ = 0;     // the contact to be selected once it is listed
-  ContactGroupInfo menu_group_;
 
   enum Sorting { kIdle, kSorting, kSortAgain };  // on another thread
   Sorting sorting_ = kIdle;

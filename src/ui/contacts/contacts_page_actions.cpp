@@ -26,14 +26,6 @@
 namespace ui {
 namespace {
 
-shared::Json MakeItems(std::initializer_list<MenuItemAttribute> items) {
-  shared::Json list = shared::Json::MakeArray();
-  for (const MenuItemAttribute& item : items) list.Add(BuildMenuItem(item));
-  return list;
-}
-
-const MenuItemAttribute kSeparator = {.disabled = true, .separator = true};
-
 void CountIfSeveral(const char* name, size_t contacts) {
   if (contacts > 1) qx::Statistics::IncreaseCount(name);
 }
@@ -53,6 +45,15 @@ void Ask(WindowId owner, const char* title, const std::string& subject, const ch
   box->ShowModal(owner, [act = std::move(act)](int result) {
     if (result == MsgBox::kYes) act();
   });
+}
+
+void RenameGroup(WindowId window, const qx::GroupInfoPtr& group) {
+  ShowRenameGroupWindow(window, group->cid, group->name);
+}
+
+void DeleteGroup(WindowId window, const qx::GroupInfoPtr& group) {
+  Ask(window, "STRID_GROUP_DELETE", FormatString(GetStringById("STRID_GROUP_DELETE_TEXT"), group->name), "STRID_DELETE",
+      [cid = group->cid] { GroupFactory::RemoveGroup(cid); });
 }
 
 }  // namespace
@@ -87,84 +88,86 @@ Point ContactsPage::GetPlaceBelow(const char* button) const {
   return platform::ToScreen(GetWindow()->GetHandle(), {place.left, place.bottom + GetWindow()->ScaleInt(2)});
 }
 
-void ContactsPage::ShowMenu(const shared::Json& items, Point screen) {
+void ContactsPage::ShowMenu(const MenuItems& items, Point screen) {
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), screen)) return;
-  menu->SetCallback(ToWeakCallback([this](const std::string& name, const std::string& id) { RunCommand(name, id); }));
-  menu->AdjustPosition();
+  if (menu->Show(items, screen)) menu->AdjustPosition();
+}
+
+std::function<void()> ContactsPage::Run(void (ContactsPage::*command)()) {
+  return ToWeakCallback([this, command] { (this->*command)(); });
 }
 
 void ContactsPage::ShowAddMenu() {
-  const shared::Json files = MakeItems({{.menu_name = "import_vcf", .text_id = "STRID_CONTACT_IMPORT_VCF_CONTACT"},
-                                        {.menu_name = "import_csv", .text_id = "STRID_CONTACT_IMPORT_CSV_CONTACT"}});
-  ShowMenu(
-      MakeItems({{.menu_name = "create_contact", .text_id = "STRID_CONTACT_CREATE_CONTACT", .hotkey_text = "Ctrl+N"},
-                 {.menu_name = "create_group", .text_id = "STRID_GROUP_CREATE"},
-                 {.menu_name = "import_contact",
-                  .text_id = "STRID_CONTACT_IMPORT_CONTACT",
-                  .sub_menu = shared::JsonWrite(files)}}),
-      GetPlaceBelow("bb_add_contact"));
+  const auto import = [this](ContactFileKind kind) {
+    return ToWeakCallback([this, kind] { ShowContactImportWindow(GetWindow()->GetHandle(), kind); });
+  };
+  const MenuItems files = {{.menu_name = "import_vcf",
+                            .text_id = "STRID_CONTACT_IMPORT_VCF_CONTACT",
+                            .chosen = import(ContactFileKind::kVCard)},
+                           {.menu_name = "import_csv",
+                            .text_id = "STRID_CONTACT_IMPORT_CSV_CONTACT",
+                            .chosen = import(ContactFileKind::kCsv)}};
+  ShowMenu({{.menu_name = "create_contact",
+             .text_id = "STRID_CONTACT_CREATE_CONTACT",
+             .hotkey_text = "Ctrl+N",
+             .chosen = Run(&ContactsPage::NewContact)},
+            {.menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)},
+            {.menu_name = "import_contact", .text_id = "STRID_CONTACT_IMPORT_CONTACT", .sub_menu = files}},
+           GetPlaceBelow("bb_add_contact"));
 }
 
 void ContactsPage::ShowAddToMenu() {
-  const std::string groups = BuildContactGroupMenu(false);
-  const shared::Json none = MakeItems({{.menu_name = "none", .text_id = "STRID_GROUP_NONE", .disabled = true}});
-  ShowMenu(groups.empty() ? none : shared::JsonRead(groups), GetPlaceBelow("bb_add_to"));
+  MenuItems items = BuildContactGroupMenu(false, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }));
+  if (items.empty()) items = {{.menu_name = "none", .text_id = "STRID_GROUP_NONE", .disabled = true}};
+  ShowMenu(items, GetPlaceBelow("bb_add_to"));
 }
 
 void ContactsPage::ShowRemoveMenu() {
   if (GetShownGroup().kind != ContactGroupInfo::kGroup) return DeleteSelectedContacts();
-  ShowMenu(MakeItems({{.menu_name = "leave_group", .text_id = "STRID_GROUP_MOVE_OUT"},
-                      {.menu_name = "delete_contact", .text_id = "STRID_CONTACT_DELETE_CONTACT"}}),
+  ShowMenu({{.menu_name = "leave_group", .text_id = "STRID_GROUP_MOVE_OUT", .chosen = Run(&ContactsPage::LeaveGroup)},
+            {.menu_name = "delete_contact",
+             .text_id = "STRID_CONTACT_DELETE_CONTACT",
+             .chosen = Run(&ContactsPage::DeleteSelectedContacts)}},
            GetPlaceBelow("bb_del_contact"));
 }
 
 void ContactsPage::ShowContactMenu() {
-  shared::Json items = shared::Json::MakeArray();
-  items.Add(BuildJoinGroupMenuItem(false));
+  MenuItems items = {
+      BuildJoinGroupMenuItem(false, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }))};
   if (GetShownGroup().kind == ContactGroupInfo::kGroup) {
-    items.Add(BuildMenuItem({.menu_name = "leave_group", .text_id = "STRID_GROUP_MOVE_OUT"}));
+    items.push_back(
+        {.menu_name = "leave_group", .text_id = "STRID_GROUP_MOVE_OUT", .chosen = Run(&ContactsPage::LeaveGroup)});
   }
-  items.Add(BuildMenuItem({.menu_name = "delete_contact", .text_id = "STRID_CONTACT_DELETE"}));
+  items.push_back({.menu_name = "delete_contact",
+                   .text_id = "STRID_CONTACT_DELETE",
+                   .chosen = Run(&ContactsPage::DeleteSelectedContacts)});
   ShowMenu(items, platform::GetCursorPosition());
 }
 
 void ContactsPage::ShowGroupMenu(const ContactGroupInfo& group) {
-  menu_group_ = group;
-  const MenuItemAttribute create = {.menu_name = "create_group", .text_id = "STRID_GROUP_CREATE"};
-  ShowMenu(group.kind == ContactGroupInfo::kAll
-               ? MakeItems({{.menu_name = "create_contact", .text_id = "STRID_CONTACT_CREATE_CONTACT"}, create})
-               : MakeItems({{.menu_name = "manage_group", .text_id = "STRID_GROUP_MEMBER"},
-                            {.menu_name = "rename_group", .text_id = "STRID_GROUP_RENAME"},
-                            {.menu_name = "delete_group", .text_id = "STRID_GROUP_DELETE"},
-                            kSeparator,
-                            create}),
-           platform::GetCursorPosition());
-}
-
-void ContactsPage::RunCommand(const std::string& name, const std::string& id) {
-  const WindowId window = GetWindow()->GetHandle();
-  const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(menu_group_.uid);
-  if (id == "group") {
-    AddToGroup(name);
-  } else if (name == "create_contact") {
-    NewContact();
-  } else if (name == "create_group") {
-    CreateGroup();
-  } else if (name == "import_vcf" || name == "import_csv") {
-    ShowContactImportWindow(window, name == "import_csv" ? ContactFileKind::kCsv : ContactFileKind::kVCard);
-  } else if (name == "leave_group") {
-    LeaveGroup();
-  } else if (name == "delete_contact") {
-    DeleteSelectedContacts();
-  } else if (name == "manage_group") {
-    ShowGroupMembersWindow(group);
-  } else if (name == "rename_group" && group) {
-    ShowRenameGroupWindow(window, group->cid, group->name);
-  } else if (name == "delete_group" && group) {
-    Ask(window, "STRID_GROUP_DELETE", FormatString(GetStringById("STRID_GROUP_DELETE_TEXT"), group->name),
-        "STRID_DELETE", [cid = group->cid] { GroupFactory::RemoveGroup(cid); });
+  const MenuItemAttribute create = {
+      .menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)};
+  if (group.kind == ContactGroupInfo::kAll) {
+    return ShowMenu({{.menu_name = "create_contact",
+                      .text_id = "STRID_CONTACT_CREATE_CONTACT",
+                      .chosen = Run(&ContactsPage::NewContact)},
+                     create},
+                    platform::GetCursorPosition());
   }
+  // As it is by then: it may have gone.
+  const auto run = [this, uid = group.uid](void (*command)(WindowId window, const qx::GroupInfoPtr& group)) {
+    return ToWeakCallback([this, uid, command] {
+      if (const auto found = cache::GetContactsCache()->FindGroup(uid)) command(GetWindow()->GetHandle(), found);
+    });
+  };
+  ShowMenu({{.menu_name = "manage_group",
+             .text_id = "STRID_GROUP_MEMBER",
+             .chosen = run([](WindowId, const qx::GroupInfoPtr& group) { ShowGroupMembersWindow(group); })},
+            {.menu_name = "rename_group", .text_id = "STRID_GROUP_RENAME", .chosen = run(RenameGroup)},
+            {.menu_name = "delete_group", .text_id = "STRID_GROUP_DELETE", .chosen = run(DeleteGroup)},
+            {.separator = true},
+            create},
+           platform::GetCursorPosition());
 }
 
 // Groups.

@@ -121,12 +121,10 @@ void EditToolbar::ShowFontMenu(Point screen) {
   constexpr int kRowsAbove = 3;
   std::vector<std::string> faces = platform::GetFontFaces();
   std::ranges::sort(faces, [](const auto& a, const auto& b) { return shared::CompareChinese(a, b) < 0; });
-  shared::Json items = shared::Json::MakeArray();
-  for (const std::string& face : faces) {
-    items.Add(BuildMenuItem({.menu_name = face, .menu_id = "font", .text = face}));
-  }
+  MenuItems items;
+  for (const std::string& face : faces) items.push_back({.menu_name = face, .menu_id = "font", .text = face});
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), screen, MenuEx::kDownward, "mail_write_font.xml")) return;
+  if (!menu->Show(items, screen, MenuEx::kDownward, "mail_write_font.xml")) return;
   const std::string current = window_->FindControl<Label>("label_font")->GetText();
   const WeakFlag alive = menu->GetWeakFlag();
   Place(menu, current);

@@ -32,7 +32,7 @@ entity::Mailboxes GetRuleTargetMailboxes(int64_t account) {
   });
 }
 
-void ShowChoiceMenu(Button* button, const std::string& items, MenuEx::ClickCallback chosen) {
+void ShowChoiceMenu(Button* button, const MenuItems& items, MenuEx::ClickCallback chosen) {
   if (items.empty()) return;
   const Rect place = button->GetPosWithScrollOffset();
   const Point below{place.left, place.bottom + button->GetWindow()->ScaleInt(2)};

@@ -15,8 +15,10 @@ namespace ui {
 entity::Mailboxes GetMailboxChoices(int64_t account, const std::function<bool(const entity::Mailbox&)>& fits);
 entity::Mailboxes GetRuleTargetMailboxes(int64_t account);  // to which mail rules can move mail
 
-// A button shows what is chosen, and keeps the name of that item as its data.
-void ShowChoiceMenu(Button* button, const std::string& items, MenuEx::ClickCallback chosen);  // marks the current one
+// A button shows what is chosen, and keeps the name of that item as its data. `chosen` is for items without a function
+// of their own.
+void ShowChoiceMenu(Button* button, const MenuItems& items,
+                    MenuEx::ClickCallback chosen = {});  // marks the current one
 void SetChosenMailbox(Button* button, const entity::Mailbox& mailbox);
 
 }  // namespace ui

@@ -72,12 +72,9 @@ void LetterClassifictionItem::AddRow() {
 }
 
 void LetterClassifictionItem::ChooseMatchKind() {
-  shared::Json items = shared::Json::MakeArray();
-  items.Add(BuildMenuItem({.menu_name = kInclude, .menu_id = kInclude, .text_id = kIncludeText}));
-  items.Add(BuildMenuItem({.menu_name = kExcept, .menu_id = kExcept, .text_id = kExceptText}));
-  ShowChoiceMenu(
-      match_kind_, shared::JsonWrite(items),
-      ToWeakCallback([this](const std::string& name, const std::string&) { ShowMatchKind(name == kExcept); }));
+  const auto show = [this](bool excepts) { return ToWeakCallback([=, this] { ShowMatchKind(excepts); }); };
+  ShowChoiceMenu(match_kind_, {{.menu_name = kInclude, .text_id = kIncludeText, .chosen = show(false)},
+                               {.menu_name = kExcept, .text_id = kExceptText, .chosen = show(true)}});
 }
 
 void LetterClassifictionItem::ShowMatchKind(bool excepts) {

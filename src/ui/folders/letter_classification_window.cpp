@@ -24,7 +24,7 @@ namespace {
 
 using Item = LetterClassifictionItem;
 
-constexpr char kWindow[] = "LetterClassificationWindow", kNewMailbox[] = "build_mailbox";
+constexpr char kWindow[] = "LetterClassificationWindow";
 constexpr int kMostCompletions = 20;
 constexpr std::pair<int, const char*> kOperationBoxes[] = {{qx::kRuleMove, "moveto_checkbox"},
                                                            {qx::kRuleRead, "markread_checkbox"},
@@ -131,13 +131,12 @@ void LetterClassificationWindow::OnClick(const std::string& name) {
 }
 
 void LetterClassificationWindow::ShowMoveToMenu() {
-  const std::string folders = BuildMoveToMenuJson(GetRuleTargetMailboxes(account_), "move_to", false);
-  shared::Json items = folders.empty() ? shared::Json::MakeArray() : shared::JsonRead(folders);
-  if (!folders.empty()) items.Add(BuildMenuItem({.separator = true}));
-  items.Add(BuildMenuItem({.menu_name = kNewMailbox, .menu_id = kNewMailbox, .text_id = "STRID_FOLDER_CREATE"}));
-  ShowChoiceMenu(target_, shared::JsonWrite(items),
-                 ToWeakCallback([this](const std::string& name, const std::string& menu_id) {
-                   if (menu_id == kNewMailbox) return CreateMailbox();
+  MenuItems items = BuildMoveToMenu(GetRuleTargetMailboxes(account_), "move_to", false);
+  if (!items.empty()) items.push_back({.separator = true});
+  items.push_back({.menu_name = "build_mailbox", .text_id = "STRID_FOLDER_CREATE", .chosen = ToWeakCallback([this] {
+                                                                                     CreateMailbox();
+                                                                                   })});
+  ShowChoiceMenu(target_, items, ToWeakCallback([this](const std::string& name, const std::string&) {
                    const entity::Mailbox mailbox = cache::GetMailboxById(account_, name);
                    if (!mailbox.Id.empty()) SetChosenMailbox(target_, mailbox);
                  }));

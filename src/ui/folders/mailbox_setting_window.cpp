@@ -67,7 +67,7 @@ class MailboxSettingWindow final : public DialogWindow {
                         mailbox.Type == entity::kDrafts;
       return fits && mailbox.Id != other.GetDataID();
     });
-    ShowChoiceMenu(button, BuildMoveToMenuJson(choices, "MoveToMailbox", true),
+    ShowChoiceMenu(button, BuildMoveToMenu(choices, "MoveToMailbox", true),
                    ToWeakCallback([this, button](const std::string& id, const std::string&) {
                      const entity::Mailbox mailbox = cache::GetMailboxById(account_, id);
                      if (!mailbox.Id.empty()) SetMailbox(button, mailbox);
@@ -75,13 +75,13 @@ class MailboxSettingWindow final : public DialogWindow {
   }
 
   void ShowSentMenu() {
-    shared::Json items = shared::Json::MakeArray();
-    for (const SentOption& option : kSentOptions) {
-      items.Add(BuildMenuItem({.menu_name = option.name, .menu_id = option.name, .text_id = option.text_id}));
+    MenuItems items;
+    for (int value = 0; value < std::ssize(kSentOptions); ++value) {
+      items.push_back({.menu_name = kSentOptions[value].name,
+                       .text_id = kSentOptions[value].text_id,
+                       .chosen = ToWeakCallback([this, value] { SetSentOption(value); })});
     }
-    ShowChoiceMenu(sent_, shared::JsonWrite(items), ToWeakCallback([this](const std::string& name, const std::string&) {
-                     SetSentOption(std::ranges::find(kSentOptions, name, &SentOption::name) - kSentOptions);
-                   }));
+    ShowChoiceMenu(sent_, items);
   }
 
   void SetSentOption(int value) {

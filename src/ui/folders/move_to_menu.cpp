@@ -12,7 +12,6 @@
 #include "shared/mail_domains.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/base/main_window_base.h"
-#include "ui/menu/menu_item.h"
 
 namespace ui {
 namespace {
@@ -58,26 +57,26 @@ class FolderMenu {
     }
   }
 
-  shared::Json MakeLevel(std::string_view parent) {
-    shared::Json items = shared::Json::MakeArray();
+  MenuItems MakeLevel(std::string_view parent) {
+    MenuItems items;
     const auto found = below_.find(parent);
     if (found == below_.end()) return items;
     for (const entity::Mailbox* mailbox : std::exchange(found->second, {})) {
-      const shared::Json below = MakeLevel(mailbox->Id);
-      if (mailbox->Selectable || !below.items().empty()) items.Add(MakeItem(*mailbox, below));
+      MenuItems below = MakeLevel(mailbox->Id);
+      if (mailbox->Selectable || !below.empty()) items.push_back(MakeItem(*mailbox, std::move(below)));
     }
     return items;
   }
 
  private:
-  shared::Json MakeItem(const entity::Mailbox& mailbox, const shared::Json& below) const {
+  MenuItemAttribute MakeItem(const entity::Mailbox& mailbox, MenuItems below) const {
     const std::string text_id(plain_texts_ ? "" : qx::GetMailboxTypeTextId(mailbox.Type));
-    return BuildMenuItem({.menu_name = mailbox.Id,
-                          .menu_id = menu_id_.empty() ? mailbox.Id : menu_id_,
-                          .text_id = text_id,
-                          .text = text_id.empty() ? mailbox.DisplayName : "",
-                          .enable_unfold_item_click = mailbox.Selectable,
-                          .sub_menu = below.items().empty() ? "" : shared::JsonWrite(below)});
+    return {.menu_name = mailbox.Id,
+            .menu_id = menu_id_.empty() ? mailbox.Id : menu_id_,
+            .text_id = text_id,
+            .text = text_id.empty() ? mailbox.DisplayName : "",
+            .enable_unfold_item_click = mailbox.Selectable,
+            .sub_menu = std::move(below)};
   }
 
   const std::string menu_id_;
@@ -108,19 +107,18 @@ bool HasChildMailbox(const entity::Mailboxes& mailboxes, const std::string& mail
   return std::ranges::any_of(mailboxes, [&](const entity::Mailbox& other) { return other.Parent == mailbox; });
 }
 
-std::string BuildMoveToMenuJson(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts) {
-  const shared::Json items = FolderMenu(mailboxes, menu_id, plain_texts).MakeLevel("");
-  return items.items().empty() ? "" : shared::JsonWrite(items);
+MenuItems BuildMoveToMenu(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts) {
+  return FolderMenu(mailboxes, menu_id, plain_texts).MakeLevel("");
 }
 
-void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bool with_separator) {
-  const std::string folders = BuildMoveToMenuJson(targets, "move_to", false);
-  items->Add(BuildMenuItem({.menu_name = "move_to",
-                            .menu_id = "move_to",
-                            .text_id = "STRID_MENU_MOVE_TO",
-                            .disabled = folders.empty(),
-                            .sub_menu = folders}));
-  if (with_separator) items->Add(BuildMenuItem({.separator = true}));
+void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, bool with_separator) {
+  const MenuItems folders = BuildMoveToMenu(targets, "move_to", false);
+  items->push_back({.menu_name = "move_to",
+                    .menu_id = "move_to",
+                    .text_id = "STRID_MENU_MOVE_TO",
+                    .disabled = folders.empty(),
+                    .sub_menu = folders});
+  if (with_separator) items->push_back({.separator = true});
 }
 
 namespace {

@@ -7,17 +7,17 @@
 
 #include "entity/mailbox.h"
 #include "platform/window/events.h"
-#include "shared/json.h"
+#include "ui/menu/menu_item.h"
 
 // Where mails can be moved to, and what else menus and windows ask about folders. UI thread.
 namespace ui {
 
 // In the order of the folder tree. One that is not selectable only holds others.
 entity::Mailboxes GetMoveTargetMailboxes(int64_t account);
-// The folders as a menu, nested as in the tree: a JSON list, or "" for none. An item has the folder's id as its name
-// and `menu_id` as its id ("": the folder's, too).
-std::string BuildMoveToMenuJson(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
-void AddMoveToMenuItem(const entity::Mailboxes& targets, shared::Json* items, bool with_separator);
+// The folders as a menu, nested as in the tree. An item has the folder's id as its name and `menu_id` as its id ("":
+// the folder's, too).
+MenuItems BuildMoveToMenu(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
+void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, bool with_separator);
 // Files with mails that are dropped on a folder, or on its list. False: there are none, or they cannot go there.
 bool CanDropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);
 bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);

@@ -6,7 +6,6 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
-#include "ui/menu/menu_item.h"
 
 namespace ui {
 namespace {
@@ -15,21 +14,21 @@ constexpr char kAutomatic[] = "menu_encoding_auto";
 
 }  // namespace
 
-std::string BuildEncodingMenu(const entity::MailMeta& mail) {
+MenuItems BuildEncodingMenu(const entity::MailMeta& mail) {
   const std::string_view chosen = shared::GetEncodingMenuOfCharset(mail.PreferredCharset).value_or(kAutomatic);
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   const auto add = [&](std::string_view name, MenuItemAttribute item) {
     item.menu_name = name;
     item.menu_id = "select_encoding";
     if (name == chosen) item.icon = "item_selected.svg";
-    items.Add(BuildMenuItem(item));
+    items.push_back(std::move(item));
   };
   add(kAutomatic, {.text = "自动"});
-  items.Add(BuildMenuItem({.separator = true}));
+  items.push_back({.separator = true});
   for (const shared::EncodingMenuItem& row : shared::GetEncodingMenu()) {
     add(row.name, {.text_id = std::string(row.text_id)});
   }
-  return shared::JsonWrite(items);
+  return items;
 }
 
 bool ProcessEncodingMenuClick(std::string_view item, const entity::MailMetaPtr& mail,

@@ -8,11 +8,11 @@
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
 #include "platform/window/events.h"
-#include "shared/json.h"
 #include "ui/framework/geometry.h"
 #include "ui/mail_commands/mail_facts.h"
 #include "ui/mail_commands/mail_model.h"
 #include "ui/mail_commands/whole_list.h"
+#include "ui/menu/menu_item.h"
 
 namespace ui {
 
@@ -51,8 +51,8 @@ class MailMenuHandler {
   static void ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown,
                                  StatFrom from, CollectionKind kind, const std::string& rule_key);
   // The items of the first two, as a JSON list.
-  static shared::Json BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
-  static shared::Json BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
+  static MenuItems BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
+  static MenuItems BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
   static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones
   // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
   enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
@@ -96,7 +96,7 @@ class MailMenuHandler {
   static bool MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam);  // false: no mails
   static void ToggleMailPhoto();
 
-  // Items, for other menus. `items` is a JSON list.
+  // Items, for other menus.
   enum ItemKind : int {
     kReply = 0,
     kReplyAll,
@@ -130,14 +130,14 @@ class MailMenuHandler {
     kExportMail,
     kExportAsAttachment
   };
-  static shared::Json BuildMenuItem(ItemKind kind);
-  static void AddItem(shared::Json* items, ItemKind kind);  // a separator never begins a menu, nor follows another
-  static void AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere);
+  static MenuItemAttribute BuildMenuItem(ItemKind kind);
+  static void AddItem(MenuItems* items, ItemKind kind);  // a separator never begins a menu, nor follows another
+  static void AddDeleteItems(MenuItems* items, bool offer_delete, bool delete_is_elsewhere);
   // What a tool bar has no buttons for, of the one mail that is read.
-  static void AddToolItems(shared::Json* items, const entity::MailMetaPtr& mail, bool delete_has_button);
+  static void AddToolItems(MenuItems* items, const entity::MailMetaPtr& mail, bool delete_has_button);
   enum SenderItem : int { kMoveAllOfSender = 1, kAggregateSender, kLookCorrespondence };
-  static bool AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item);
-  static bool AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
+  static bool AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, SenderItem item);
+  static bool AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
   // For SetShowCallback of a menu with such items: a long name is shortened, not the sentence around it.
   static void DecorateSenderItems(MenuEx* menu);
 };

@@ -86,49 +86,48 @@ Label* AddLabel(Box* box, std::string_view text, bool stretches) {
 
 }  // namespace
 
-shared::Json MailMenuHandler::BuildMenuItem(ItemKind kind) {
-  if (kind == kSeparator) return ui::BuildMenuItem({.separator = true});
+MenuItemAttribute MailMenuHandler::BuildMenuItem(ItemKind kind) {
+  if (kind == kSeparator) return {.separator = true};
   const auto* const item = std::ranges::find(kItems, kind, &Item::kind);
   if (item == std::end(kItems)) return {};
   std::string hotkey = kind == kDelete ? "Delete" : "";
   if (item->shortcut >= 0) hotkey = qx::ShortcutManager::GetInstance()->GetHotkeyText(item->shortcut);
-  return ui::BuildMenuItem({.menu_name = item->name,
-                            .menu_id = item->name,
-                            .text_id = item->text_id,
-                            .remind_dot = kind == kTranslate && GetSysSettingConfig().FirstTimeUseTranslate,
-                            .hotkey_text = hotkey});
+  return {.menu_name = item->name,
+          .menu_id = item->name,
+          .text_id = item->text_id,
+          .remind_dot = kind == kTranslate && GetSysSettingConfig().FirstTimeUseTranslate,
+          .hotkey_text = hotkey};
 }
 
-void MailMenuHandler::AddItem(shared::Json* items, ItemKind kind) {
+void MailMenuHandler::AddItem(MenuItems* items, ItemKind kind) {
   if (kind != kSeparator) {
-    if (IsAvailable(kind)) items->Add(BuildMenuItem(kind));
-  } else if (!items->items().empty() && !items->items().back().Get("separator", false)) {
-    items->Add(BuildMenuItem(kSeparator));
+    if (IsAvailable(kind)) items->push_back(BuildMenuItem(kind));
+  } else if (!items->empty() && !items->back().separator) {
+    items->push_back(BuildMenuItem(kSeparator));
   }
 }
 
-void MailMenuHandler::AddDeleteItems(shared::Json* items, bool offer_delete, bool delete_is_elsewhere) {
+void MailMenuHandler::AddDeleteItems(MenuItems* items, bool offer_delete, bool delete_is_elsewhere) {
   if (offer_delete && !delete_is_elsewhere) AddItem(items, kDelete);
   if (offer_delete || !delete_is_elsewhere) AddItem(items, kDeleteEx);
 }
 
 // Those that speak of the sender.
 
-bool MailMenuHandler::AddSenderItem(shared::Json* items, const entity::MailMetaPtr& mail, SenderItem item) {
+bool MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, SenderItem item) {
   if (!items || !mail || item < kMoveAllOfSender || item > kLookCorrespondence) return false;
   const SenderItemText& text = kSenderItems[item - kMoveAllOfSender];
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail->account_id);
   const std::string name = FormatAddressDisplayName(account ? account->email : "", true, mail->Froms);
-  items->Add(ui::BuildMenuItem({.menu_name = text.name,
-                                .menu_id = text.name,
-                                .text = FormatString(GetStringById(text.text_id), name),
-                                .tooltip_text = mail->Froms.mail,
-                                .data_id = name}));
+  items->push_back({.menu_name = text.name,
+                    .menu_id = text.name,
+                    .text = FormatString(GetStringById(text.text_id), name),
+                    .tooltip_text = mail->Froms.mail,
+                    .data_id = name});
   return true;
 }
 
-bool MailMenuHandler::AddMoveAllItem(shared::Json* items, const entity::Mailbox& shown,
-                                     const entity::MailMetaPtr& mail) {
+bool MailMenuHandler::AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail) {
   const bool possible = !shown.Id.empty() && shown.account_kind != entity::kActiveSync && shown.Type != entity::kSent;
   return possible && AddSenderItem(items, mail, kMoveAllOfSender);
 }

@@ -15,7 +15,6 @@ namespace ui {
 namespace {
 
 using Handler = MailMenuHandler;
-using shared::Json;
 
 // Where rules gather and sort mail.
 bool TakesRules(const entity::Mailbox& mailbox) {
@@ -34,63 +33,61 @@ bool HasOwnServerRules(const entity::Mailbox& mailbox) {
   return mailbox.account_kind == entity::kActiveSync;
 }
 
-void AddStateItems(bool all_read, bool any_starred, Json* items) {
+void AddStateItems(bool all_read, bool any_starred, MenuItems* items) {
   Handler::AddItem(items, Handler::kSeparator);
   Handler::AddItem(items, all_read ? Handler::kUnread : Handler::kRead);
   Handler::AddItem(items, any_starred ? Handler::kUnflag : Handler::kFlag);
   Handler::AddItem(items, Handler::kSeparator);
 }
 
-void AddStateItems(const entity::MailMetas& mails, Json* items) {
+void AddStateItems(const entity::MailMetas& mails, MenuItems* items) {
   AddStateItems(AreAllMailsRead(mails), HasStarredMail(mails), items);
 }
 
-void AddPhotoItem(Json* items) {
+void AddPhotoItem(MenuItems* items) {
   Handler::AddItem(items, GetSysSettingConfig().ShowMailPhoto ? Handler::kHideMailPhoto : Handler::kShowMailPhoto);
   Handler::AddItem(items, Handler::kSeparator);
 }
 
-void AddSpamItem(const entity::Mailbox& mailbox, Json* items) {
+void AddSpamItem(const entity::Mailbox& mailbox, MenuItems* items) {
   const SpamCommand spam = GetSpamCommandState(mailbox);
   if (spam != kNoSpamCommand) Handler::AddItem(items, spam == kMarkAsSpam ? Handler::kSetAsSpam : Handler::kNotSpam);
 }
 
-void AddPromotionItem(Handler::PromotionState state, Json* items) {
+void AddPromotionItem(Handler::PromotionState state, MenuItems* items) {
   if (state == Handler::kNoPromotion) return;
   Handler::AddItem(items, state == Handler::kCanSetPromotion ? Handler::kSetPromotion : Handler::kRemovePromotion);
 }
 
-void AddDeletion(const entity::Mailbox& mailbox, Json* items) {
+void AddDeletion(const entity::Mailbox& mailbox, MenuItems* items) {
   if (!IsThrownAway(mailbox)) Handler::AddItem(items, Handler::kDelete);
   Handler::AddItem(items, Handler::kDeleteEx);
 }
 
-void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbox, Json* items) {
+void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbox, MenuItems* items) {
   for (const auto kind :
        {Handler::kSeparator, Handler::kTranslate, Handler::kExportMail, Handler::kPrint, Handler::kPrintPreview}) {
     Handler::AddItem(items, kind);
   }
   if (mailbox.account_kind == entity::kWebmail) return;
-  Json encodings = Handler::BuildMenuItem(Handler::kSelectEncoding);
-  encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
-  items->Add(std::move(encodings));
+  items->push_back(Handler::BuildMenuItem(Handler::kSelectEncoding));
+  items->back().sub_menu = BuildEncodingMenu(*mail);
 }
 
-void AddMoveTo(int64_t account, Json* items) {
+void AddMoveTo(int64_t account, MenuItems* items) {
   AddMoveToMenuItem(GetMoveTargetMailboxes(account), items, false);
 }
 
-Json WithoutLastSeparator(const Json& items) {
-  Json::Array rows = items.items();
-  while (!rows.empty() && rows.back().Get("separator", false)) rows.pop_back();
-  return rows;
+MenuItems WithoutLastSeparator(MenuItems items) {
+  while (!items.empty() && items.back().separator) items.pop_back();
+  return items;
 }
 
-void ShowMenu(const Json& items, Point screen, MenuEx::ClickCallback callback) {
-  const Json rows = WithoutLastSeparator(items);
-  if (rows.items().empty()) return;
+void ShowMenu(const MenuItems& items, Point screen, MenuEx::ClickCallback callback) {
+  const MenuItems rows = WithoutLastSeparator(items);
+  if (rows.empty()) return;
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(rows), screen)) return;
+  if (!menu->Show(rows, screen)) return;
   menu->SetCallback(std::move(callback));
   menu->SetShowCallback(Handler::DecorateSenderItems);
   menu->AdjustPosition();
@@ -110,8 +107,8 @@ Handler::PromotionState MailMenuHandler::GetPromotionState(const entity::MailMet
 
 // One mail of a list.
 
-shared::Json MailMenuHandler::BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules) {
-  Json items = Json::MakeArray();
+MenuItems MailMenuHandler::BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules) {
+  MenuItems items;
   const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
   if (mailbox.Id.empty()) return items;
   if (mailbox.Type == entity::kDrafts) {
@@ -160,7 +157,7 @@ void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, c
 namespace {
 
 // From several folders, perhaps of several accounts.
-void AddMixedItems(const MailFacts& mails, Json* items) {
+void AddMixedItems(const MailFacts& mails, MenuItems* items) {
   if (!mails.with_own) {
     Handler::AddItem(items, Handler::kExportAsAttachment);
     if (mails.one_account) {
@@ -176,7 +173,7 @@ void AddMixedItems(const MailFacts& mails, Json* items) {
   if (!mails.with_own) Handler::AddItem(items, Handler::kExportMail);
 }
 
-void AddMailboxItems(const MailFacts& mails, const entity::Mailbox& shown, Json* items) {
+void AddMailboxItems(const MailFacts& mails, const entity::Mailbox& shown, MenuItems* items) {
   if (shown.Type == entity::kDrafts || shown.Type == entity::kOutbox) {
     if (shown.Type == entity::kDrafts) Handler::AddItem(items, Handler::kDelete);
     Handler::AddItem(items, Handler::kDeleteEx);
@@ -200,9 +197,9 @@ bool MailMenuHandler::CanMoveAllOfSender(const MailFacts& mails) {
   return mails.same_sender && mails.first->account_kind != entity::kActiveSync && !all_sent;
 }
 
-shared::Json MailMenuHandler::BuildMultiMenu(const MailFacts& mails, bool several_mailboxes,
-                                             const entity::Mailbox& shown) {
-  Json rows = Json::MakeArray();
+MenuItems MailMenuHandler::BuildMultiMenu(const MailFacts& mails, bool several_mailboxes,
+                                          const entity::Mailbox& shown) {
+  MenuItems rows;
   if (!mails.first) return rows;
   several_mailboxes ? AddMixedItems(mails, &rows) : AddMailboxItems(mails, shown, &rows);
   return WithoutLastSeparator(rows);
@@ -218,7 +215,7 @@ void MailMenuHandler::ShowMultiMenu(Point screen, const MailFacts& mails, bool s
 void MailMenuHandler::ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails,
                                         const entity::Mailbox& shown) {
   if (mails.empty()) return;
-  Json items = Json::MakeArray();
+  MenuItems items;
   AddMoveTo(shown.account_id, &items);
   AddStateItems(mails, &items);
   for (const ItemKind kind : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, kind);
@@ -231,7 +228,7 @@ void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const entity:
                                          const entity::Mailbox& shown, StatFrom from, CollectionKind kind,
                                          const std::string& rule_key) {
   if (mails.empty()) return;
-  Json items = Json::MakeArray();
+  MenuItems items;
   for (const ItemKind item : {kReply, kReplyAll, kForward, kExportAsAttachment, kSeparator}) AddItem(&items, item);
   AddItem(&items, rule_key.empty() ? kAggregateSubject : kUnaggregate);
   AddItem(&items, kSeparator);
@@ -257,7 +254,7 @@ void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const
                                          PromotionState promotion, MenuCallback callback) {
   const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
   if (mailbox.Id.empty()) return;
-  Json items = Json::MakeArray();
+  MenuItems items;
   if (mailbox.Type == entity::kDrafts) {
     if (!qx::PendingMailSet::GetInstance()->Contains(mail->key())) {
       for (const ItemKind kind : {kEdit, kSeparator, kDelete, kDeleteEx}) AddItem(&items, kind);
@@ -296,7 +293,7 @@ void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const
   ShowMenu(items, screen, std::move(callback));
 }
 
-void MailMenuHandler::AddToolItems(Json* items, const entity::MailMetaPtr& mail, bool delete_has_button) {
+void MailMenuHandler::AddToolItems(MenuItems* items, const entity::MailMetaPtr& mail, bool delete_has_button) {
   const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
   AddStateItems({mail}, items);
   if (mailbox.Type == entity::kSent) AddItem(items, kMailRecall);

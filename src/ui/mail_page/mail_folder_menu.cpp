@@ -27,27 +27,20 @@ constexpr int kPriority = 3;
 constexpr char kDeleteTitle[] = "STRID_FOLDER_DELETE", kTips[] = "STRID_TIPS";
 
 // Separators stand only between items.
-class MenuItems {
+class ItemGroups {
  public:
-  void Add(const char* name, const char* text_id, const char* icon = "") {
-    if (separates_ && !items_.items().empty()) items_.Add(BuildMenuItem({.separator = true}));
+  void Add(const char* name, const char* text_id, std::function<void()> chosen, const char* icon = "") {
+    if (separates_ && !items_.empty()) items_.push_back({.separator = true});
     separates_ = false;
-    items_.Add(BuildMenuItem({.menu_name = name, .menu_id = name, .text_id = text_id, .icon = icon}));
+    items_.push_back({.menu_name = name, .text_id = text_id, .icon = icon, .chosen = std::move(chosen)});
   }
   void Separate() { separates_ = true; }
-  std::string ToText() const { return items_.items().empty() ? "" : shared::JsonWrite(items_); }
+  const MenuItems& items() const { return items_; }
 
  private:
-  shared::Json items_ = shared::Json::MakeArray();
+  MenuItems items_;
   bool separates_ = false;
 };
-
-void AddRemindItem(const entity::Mailbox& mailbox, MenuItems* items) {
-  items->Separate();
-  items->Add("remind", "STRID_MBOX_MENU_REMIND",
-             qx::MailboxUtil::IsRemindEnabled(mailbox) ? "mail_folder/remind.svg" : "");
-  items->Separate();
-}
 
 bool IsFreeable(const entity::Mailbox& mailbox) {
   const bool can_free = mailbox.account_kind == entity::kImap || mailbox.account_kind == entity::kPop;
@@ -83,75 +76,68 @@ std::string GetSyncErrorText(const shared::Error& error) {
 
 void MailFolderNode::OnContextMenu() {
   if (!IsAccountRow() && !mailbox().Selectable) return;
-  MenuItems items;
+  ItemGroups items;
+  const auto run = [this](void (MailFolderNode::*command)()) {
+    return ToWeakCallback([this, command] { (this->*command)(); });
+  };
+  const auto create = [this](bool below) { return ToWeakCallback([this, below] { CreateFolder(below); }); };
+  using Commands = MailFolderTreeView::FolderCommands;
+  const auto* const tree = dynamic_cast<const MailFolderTreeView*>(GetOwner());
+  const Commands of_page = tree ? tree->folder_commands() : Commands();
+  const auto add_of_page = [&](const char* name, const char* text_id, const Commands::Command& command) {
+    if (command) items.Add(name, text_id, ToWeakCallback([this, command] { command(mailbox()); }));
+  };
   if (IsAccountRow()) {
-    if (HasCommands()) items.Add("sync_mails", "STRID_MBOX_MENU_SYNC_MAIL");
+    add_of_page("sync_mails", "STRID_MBOX_MENU_SYNC_MAIL", of_page.receive_account);
     items.Separate();
-    items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME");
-    items.Add("create", "STRID_MBOX_MENU_CREATE");
+    items.Add("modify_name", "STRID_MBOX_MENU_MODIFY_NAME", run(&MailFolderNode::StartRenameAccount));
+    items.Add("create", "STRID_MBOX_MENU_CREATE", create(false));
     items.Separate();
-    if (!GetFreeableMailboxes(GetAccountId()).empty()) items.Add("batch_delete_all", "STRID_MBOX_MENU_BATCH_DELETE");
-    items.Add("setting", "STRID_MBOX_MENU_SETTINGS");
+    if (!GetFreeableMailboxes(GetAccountId()).empty()) {
+      items.Add("batch_delete_all", "STRID_MBOX_MENU_BATCH_DELETE", run(&MailFolderNode::ShowBatchDeletion));
+    }
+    items.Add("setting", "STRID_MBOX_MENU_SETTINGS", [account = GetAccountId()] {
+      if (MainWindowBase* window = GetMainWindow()) window->ShowAccountSettings(account);
+    });
   } else if (mailbox().Type == entity::kDrafts || mailbox().Type == entity::kOutbox) {
-    items.Add("create", "STRID_MBOX_MENU_CREATE");
+    items.Add("create", "STRID_MBOX_MENU_CREATE", create(false));
   } else {
     const bool is_trash = mailbox().Type == entity::kDeletedItems, is_spam = mailbox().Type == entity::kSpam;
-    if (HasCommands()) items.Add("mark_all_read", "STRID_MBOX_MENU_MARK_ALL_READ");
-    if (is_trash || cache::CanRemind(mailbox())) AddRemindItem(mailbox(), &items);
-    if (HasCommands() && (is_trash || is_spam)) items.Add("clean_all", "STRID_MBOX_MENU_CLEAN_ALL");
-    items.Separate();
-    if (mailbox().Type == entity::kUserFolder) {
-      items.Add("rename", "STRID_MBOX_MENU_RENAME");
-      items.Add("delete", "STRID_MBOX_MENU_DELETE");
+    add_of_page("mark_all_read", "STRID_MBOX_MENU_MARK_ALL_READ", of_page.mark_all_read);
+    if (is_trash || cache::CanRemind(mailbox())) {
+      items.Separate();
+      items.Add("remind", "STRID_MBOX_MENU_REMIND", run(&MailFolderNode::ToggleRemind),
+                qx::MailboxUtil::IsRemindEnabled(mailbox()) ? "mail_folder/remind.svg" : "");
       items.Separate();
     }
-    items.Add("create", "STRID_MBOX_MENU_CREATE");
-    if (mailbox().Type != entity::kStarred) items.Add("create_sub", "STRID_MBOX_MENU_CREATE_SUB");
+    if (is_trash || is_spam) add_of_page("clean_all", "STRID_MBOX_MENU_CLEAN_ALL", of_page.empty);
+    items.Separate();
+    if (mailbox().Type == entity::kUserFolder) {
+      items.Add("rename", "STRID_MBOX_MENU_RENAME", run(&MailFolderNode::RenameFolder));
+      items.Add("delete", "STRID_MBOX_MENU_DELETE", run(&MailFolderNode::DeleteFolder));
+      items.Separate();
+    }
+    items.Add("create", "STRID_MBOX_MENU_CREATE", create(false));
+    if (mailbox().Type != entity::kStarred) items.Add("create_sub", "STRID_MBOX_MENU_CREATE_SUB", create(true));
   }
   if (!IsAccountRow() && IsFreeable(mailbox())) {
     items.Separate();
-    items.Add("batch_delete_mbox", "STRID_MBOX_MENU_BATCH_DELETE");
+    items.Add("batch_delete_mbox", "STRID_MBOX_MENU_BATCH_DELETE", run(&MailFolderNode::ShowBatchDeletion));
   }
   if (!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer) {
     items.Separate();
-    items.Add("up_sync", "STRID_MBOX_MENU_UPLINK");
+    items.Add("up_sync", "STRID_MBOX_MENU_UPLINK", run(&MailFolderNode::SyncLocalFolder));
   }
-  const std::string text = items.ToText();
-  auto* const menu = text.empty() ? nullptr : new MenuEx;
-  if (!menu || !menu->Show(text, platform::ToScreen(GetWindow()->GetHandle(), GetWindow()->GetMousePos()))) return;
-  menu->SetCallback(
-      ToWeakCallback([this](const std::string& name, const std::string&) { MenuButtonUpCallback(name); }));
-  menu->AdjustPosition();
+  auto* const menu = new MenuEx;
+  const Point pointer = platform::ToScreen(GetWindow()->GetHandle(), GetWindow()->GetMousePos());
+  if (menu->Show(items.items(), pointer)) menu->AdjustPosition();
 }
 
-bool MailFolderNode::HasCommands() const {
-  const auto* const tree = dynamic_cast<const MailFolderTreeView*>(GetOwner());
-  return tree && tree->HasFolderCommands();
-}
-
-void MailFolderNode::MenuButtonUpCallback(const std::string& command) {
-  if (command == "modify_name") {
-    StartRenameAccount();
-  } else if (command == "setting") {
-    if (MainWindowBase* window = GetMainWindow()) window->ShowAccountSettings(GetAccountId());
-  } else if (command == "remind") {
-    ToggleRemind();
-  } else if (command == "create" || command == "create_sub") {
-    CreateFolder(command == "create_sub");
-  } else if (command == "rename") {
-    RenameFolder();
-  } else if (command == "delete") {
-    DeleteFolder();
-  } else if (command == "batch_delete_all" || command == "batch_delete_mbox") {
-    const cache::AccountMetaPtr account = cache::GetAccountMeta(GetAccountId());
-    const entity::Mailboxes mailboxes =
-        IsAccountRow() ? GetFreeableMailboxes(GetAccountId()) : entity::Mailboxes{mailbox()};
-    if (account && !mailboxes.empty()) ShowBatchDeletionWindow(account->key(), mailboxes, IsAccountRow());
-  } else if (command == "up_sync") {
-    SyncLocalFolder();
-  } else if (auto* tree = dynamic_cast<MailFolderTreeView*>(GetOwner())) {
-    tree->RunFolderCommand(command, mailbox());
-  }
+void MailFolderNode::ShowBatchDeletion() {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(GetAccountId());
+  const entity::Mailboxes mailboxes =
+      IsAccountRow() ? GetFreeableMailboxes(GetAccountId()) : entity::Mailboxes{mailbox()};
+  if (account && !mailboxes.empty()) ShowBatchDeletionWindow(account->key(), mailboxes, IsAccountRow());
 }
 
 void MailFolderNode::ToggleRemind() {

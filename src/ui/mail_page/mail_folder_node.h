@@ -69,8 +69,7 @@ class MailFolderNode final : public TreeNode {
   bool FinishRenameAccount();
 
   void OnContextMenu();
-  bool HasCommands() const;
-  void MenuButtonUpCallback(const std::string& command);
+  void ShowBatchDeletion();
   void ToggleRemind();
   void CreateFolder(bool below);
   void RenameFolder();

@@ -34,11 +34,13 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   void Init();                                      // once it is in its window
   void SetSearchMode(bool on) { in_search_ = on; }  // nothing can be dragged meanwhile
 
-  // What the menu of a folder leaves to the page: "mark_all_read", "clean_all", and "sync_mails" of an account.
-  using FolderCommand = std::function<void(const std::string& command, const entity::Mailbox& mailbox)>;
-  void SetFolderCommand(FolderCommand run) { run_command_ = std::move(run); }
-  bool HasFolderCommands() const { return run_command_ != nullptr; }
-  void RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox) { run_command_(command, mailbox); }
+  // What the menu of a folder leaves to the page; one that is not set is missing there.
+  struct FolderCommands {
+    using Command = std::function<void(const entity::Mailbox& mailbox)>;
+    Command receive_account, mark_all_read, empty;
+  };
+  void SetFolderCommands(FolderCommands commands) { folder_commands_ = std::move(commands); }
+  const FolderCommands& folder_commands() const { return folder_commands_; }
 
   // Nodes, for the controller.
   void AddAccountNode(const MailFolderObject& item);
@@ -99,7 +101,7 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   void EndDrag(bool drop) override;
 
   std::shared_ptr<MailFolderController> controller_;
-  FolderCommand run_command_;
+  FolderCommands folder_commands_;
   std::map<Key, MailFolderNode*> nodes_;
   MailFolderBtnNode* add_row_ = nullptr;
   entity::Mailbox current_;

@@ -112,8 +112,10 @@ void MailPage::InitFolderTree() {
   folder_controller_->SetMailboxSelectedCallback([this](const entity::Mailbox& mailbox) { ShowMailbox(mailbox); });
   folder_controller_->SetMailboxClickedCallback([this](const entity::Mailbox& mailbox) { OnMailboxClicked(mailbox); });
   tree_->SetController(folder_controller_);
-  tree_->SetFolderCommand(
-      [this](const std::string& command, const entity::Mailbox& mailbox) { RunFolderCommand(command, mailbox); });
+  tree_->SetFolderCommands(
+      {.receive_account = [this](const entity::Mailbox& mailbox) { ReceiveAccount(mailbox.account_id); },
+       .mark_all_read = [this](const entity::Mailbox& mailbox) { controller_->MarkAllRead(mailbox); },
+       .empty = [this](const entity::Mailbox& mailbox) { AskToEmpty(mailbox); }});
   list_->SetFolderTree(tree_);
   columns_.emplace(this, [this] {
     const MailListKey& key = controller_->GetListKey();

@@ -114,7 +114,7 @@ class MailPage final : public MailTabPage {
   // What it hears.
   void OnListCommand(const std::string& command, const std::string& value);
   void RefreshInPlace(const std::function<void(MailModel* model)>& regroup);
-  void RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox);
+  void AskToEmpty(const entity::Mailbox& mailbox);
   bool ShowsMailbox(int64_t account, const std::string& mailbox) const;
 
   // Layout.

@@ -171,31 +171,24 @@ void MailPage::ShowFilterMenu() {
       {MailListKey::kAtMe, "at_me", ""}};
   constexpr int kAttachmentNames = 7;  // see storage::MatchInScope
   const cache::SearchMailCondition& condition = cache::GetSearchMailCache()->GetCondition();
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   for (const auto& [filter, name, event] : kItems) {
     if (filter == MailListKey::kAtMe && key.mode == MailListKey::kSearch) continue;
     if (filter == MailListKey::kStarred && key.mailbox.Type == entity::kStarred) continue;
     const bool all_have_files = key.mode == MailListKey::kSearch && condition.scope == kAttachmentNames;
     if (filter == MailListKey::kWithAttachments && all_have_files) continue;
-    items.Add(BuildMenuItem({.menu_name = name,
-                             .menu_id = name,
-                             .text_id = kFilterTexts[filter],
-                             .icon = filter == filter_ ? "item_selected.svg" : ""}));
+    items.push_back({.menu_name = name,
+                     .text_id = kFilterTexts[filter],
+                     .icon = filter == filter_ ? "item_selected.svg" : "",
+                     .chosen = weak_.Bind([this, filter, event] {
+                       if (*event) Count(event);
+                       SetFilter(filter, false);
+                     })});
   }
   const Rect place = FindSubControl(filter_ == MailListKey::kAll ? "btn_select_in" : "bb_select_in")->GetPos();
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items),
-                  platform::ToScreen(GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
-    return;
-  }
-  menu->SetCallback(weak_.Bind([this, kItems](const std::string& chosen, const std::string&) {
-    for (const auto& [filter, name, event] : kItems) {
-      if (chosen != name) continue;
-      if (*event) Count(event);
-      SetFilter(filter, false);
-    }
-  }));
-  menu->AdjustPosition();
+  const Point below = platform::ToScreen(GetWindow()->GetHandle(), {place.left, place.bottom + 2});
+  if (menu->Show(items, below)) menu->AdjustPosition();
 }
 
 }  // namespace ui

@@ -61,10 +61,7 @@ void MailPage::ShowMailbox(const entity::Mailbox& mailbox) {
 }
 
 // The folder that was clicked, whichever the list shows.
-void MailPage::RunFolderCommand(const std::string& command, const entity::Mailbox& mailbox) {
-  if (command == "sync_mails") return ReceiveAccount(mailbox.account_id);
-  if (command == "mark_all_read") return controller_->MarkAllRead(mailbox);
-  if (command != "clean_all") return;
+void MailPage::AskToEmpty(const entity::Mailbox& mailbox) {
   const bool spam = mailbox.Type == entity::kSpam;
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");

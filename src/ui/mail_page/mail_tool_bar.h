@@ -7,9 +7,9 @@
 #include "engine/lock/shortcut_notification_delegate.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
-#include "shared/json.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_read_window/mail_read_types.h"
+#include "ui/menu/menu_item.h"
 
 namespace ui {
 
@@ -82,9 +82,9 @@ class MailToolBar final {
   void ShowMoreMenu();
   void WithFacts(std::function<void(const MailFacts& facts)> then);
   void ShowMoreMenu(const MailFacts& facts);
-  void AddOverflowItems(const MailFacts& facts, shared::Json* items) const;
-  void AddMoveItems(const MailFacts& facts, shared::Json* items) const;
-  void ShowToolMenu(const shared::Json& items, ToolButton button);
+  void AddOverflowItems(const MailFacts& facts, MenuItems* items) const;
+  void AddMoveItems(const MailFacts& facts, MenuItems* items) const;
+  void ShowToolMenu(MenuItems items, ToolButton button);
   void OnMenuChoice(const std::string& command, const std::string& menu_id);
   MailMenuHandler::CollectionKind GetCollectionKind() const;
 

@@ -43,7 +43,7 @@ void MailToolBar::WithFacts(std::function<void(const MailFacts& facts)> then) {
 }
 
 // What puts mails elsewhere: into a folder now, or by a rule from now on.
-void MailToolBar::AddMoveItems(const MailFacts& facts, shared::Json* items) const {
+void MailToolBar::AddMoveItems(const MailFacts& facts, MenuItems* items) const {
   const MailListKey& key = controller_->GetListKey();
   const entity::MailMetaPtr& mail = facts.first;
   const bool has_rules = mail->account_kind != entity::kActiveSync;
@@ -76,14 +76,14 @@ void MailToolBar::AddMoveItems(const MailFacts& facts, shared::Json* items) cons
 
 void MailToolBar::ShowMoveMenu() {
   WithFacts([this](const MailFacts& facts) {
-    shared::Json items = shared::Json::MakeArray();
+    MenuItems items;
     if (facts.first) AddMoveItems(facts, &items);
     ShowToolMenu(items, kMove);
   });
 }
 
 // The buttons for which the bar has no room.
-void MailToolBar::AddOverflowItems(const MailFacts& facts, shared::Json* items) const {
+void MailToolBar::AddOverflowItems(const MailFacts& facts, MenuItems* items) const {
   constexpr std::pair<ToolButton, Handler::ItemKind> kItems[] = {
       {kRead, Handler::kRead},   {kResend, Handler::kResend},     {kRewrite, Handler::kRewrite},
       {kReply, Handler::kReply}, {kReplyAll, Handler::kReplyAll}, {kForward, Handler::kForward}};
@@ -106,7 +106,7 @@ void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
   const entity::Mailbox mailbox = cache::GetMailboxById(facts.first->account_id, facts.first->Mailbox);
   const MailListKey& key = controller_->GetListKey();
   const bool one = selection_.single || selection_.count == 1, several_rows = selection_.type == kSeveralRows;
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   AddOverflowItems(facts, &items);
   if (one) {
     Handler::AddToolItems(&items, facts.first, !overflow_.contains(kDelete));
@@ -134,14 +134,12 @@ void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
   ShowToolMenu(items, kMore);
 }
 
-void MailToolBar::ShowToolMenu(const shared::Json& items, ToolButton button) {
-  shared::Json::Array rows = items.items();
-  while (!rows.empty() && rows.back().Get("separator", false)) rows.pop_back();
-  if (rows.empty()) return;
+void MailToolBar::ShowToolMenu(MenuItems items, ToolButton button) {
+  while (!items.empty() && items.back().separator) items.pop_back();
+  if (items.empty()) return;
   const Rect place = GetButton(button)->GetPos();
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(rows),
-                  platform::ToScreen(bar_->GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
+  if (!menu->Show(items, platform::ToScreen(bar_->GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
     return;
   }
   menu->SetCallback(

@@ -183,12 +183,13 @@ void MailReadViewController::ShowMailMenu(const entity::MailMetaPtr& mail, Point
   if (!traits_.external) {
     return MailMenuHandler::ShowSingleMailMenu(owner, screen, mail, MailMenuHandler::GetPromotionState(mail), run);
   }
-  Json encodings = MailMenuHandler::BuildMenuItem(MailMenuHandler::kSelectEncoding);
-  encodings.Set("sub_menu", shared::JsonRead(BuildEncodingMenu(*mail)));
-  const Json items = Json::Array{MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrint),
-                                 MailMenuHandler::BuildMenuItem(MailMenuHandler::kPrintPreview), encodings};
+  MenuItems items;
+  for (const auto kind : {MailMenuHandler::kPrint, MailMenuHandler::kPrintPreview, MailMenuHandler::kSelectEncoding}) {
+    items.push_back(MailMenuHandler::BuildMenuItem(kind));
+  }
+  items.back().sub_menu = BuildEncodingMenu(*mail);
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), screen)) return;
+  if (!menu->Show(items, screen)) return;
   menu->SetCallback(run);
   menu->AdjustPosition();
 }

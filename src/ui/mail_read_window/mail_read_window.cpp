@@ -230,9 +230,9 @@ void MailReadWindow::DeleteMails() {
                                                                             : MailMenuHandler::kDeleteConversation);
 }
 
-void MailReadWindow::ShowMenu(const shared::Json& items, const char* button) {
+void MailReadWindow::ShowMenu(const MenuItems& items, const char* button) {
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), GetMenuPlace(button))) return;
+  if (!menu->Show(items, GetMenuPlace(button))) return;
   menu->SetCallback(ToWeakCallback([this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
     if (IsForAll()) {
       // Those that lie elsewhere, such as the user's own answers, stay there.
@@ -253,7 +253,7 @@ void MailReadWindow::ShowMenu(const shared::Json& items, const char* button) {
 void MailReadWindow::ShowMoveMenu() {
   const entity::MailMetaPtr mail = GetMail();
   const bool sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
   if (!sent && !IsForAll() && mail->account_kind != entity::kActiveSync) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
@@ -264,7 +264,7 @@ void MailReadWindow::ShowMoveMenu() {
 void MailReadWindow::ShowMoreMenu() {
   const entity::MailMetaPtr mail = GetMail();
   if (external_) return view_->GetController()->ShowMailMenu(mail, GetMenuPlace("bb_more"));
-  shared::Json items = shared::Json::MakeArray();
+  MenuItems items;
   MailMenuHandler::AddItem(&items, MailMenuHandler::kExportAsAttachment);
   MailMenuHandler::AddToolItems(&items, mail, true);
   ShowMenu(items, "bb_more");

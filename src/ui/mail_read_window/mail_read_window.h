@@ -10,6 +10,7 @@
 #include "ui/mail_read_window/mail_read_types.h"
 #include "ui/mail_read_window/reading_window.h"
 #include "ui/mail_write_window/external_mail_holder.h"
+#include "ui/menu/menu_item.h"
 
 namespace ui {
 
@@ -46,7 +47,7 @@ class MailReadWindow final : public ReadingWindow {
   void DeleteMails();
   void ShowMoveMenu();
   void ShowMoreMenu();
-  void ShowMenu(const shared::Json& items, const char* button);
+  void ShowMenu(const MenuItems& items, const char* button);
   void CloseChecker();  // closes the window when it shows no mail, a moment later
   Point GetMenuPlace(const char* button) const;
 

@@ -231,27 +231,24 @@ void MainWindow::LockByButton() {
 }
 
 void MainWindow::ShowHelpMenu() {
-  shared::Json items;
-  items.Add(BuildMenuItem({.menu_name = "HELP_CENTER",
-                           .text_id = "STRID_MAIN_HELP_CENTER",
-                           .disabled = !HasWebPageSetting("HelpCenterUrl")}));
-  items.Add(
-      BuildMenuItem({.menu_name = "CONTACT_US", .text_id = "STRID_MAIN_CONTACT_US", .disabled = !CanWriteFeedback()}));
+  MenuItems items = {{.menu_name = "HELP_CENTER",
+                      .text_id = "STRID_MAIN_HELP_CENTER",
+                      .disabled = !HasWebPageSetting("HelpCenterUrl"),
+                      .chosen = [] { OpenWebPageSetting("HelpCenterUrl"); }},
+                     {.menu_name = "CONTACT_US",
+                      .text_id = "STRID_MAIN_CONTACT_US",
+                      .disabled = !CanWriteFeedback(),
+                      .chosen = ToWeakCallback([this] { WriteFeedback(GetCurrentAccountId()); })}};
   if (!GetTrayIcon()->IsVisible()) {  // whose menu is the way out otherwise
-    items.Add(BuildMenuItem({.separator = true}));
-    items.Add(BuildMenuItem({.menu_name = "QUIT", .text_id = "STRID_MAIN_QUIT"}));
+    items.push_back({.separator = true});
+    items.push_back({.menu_name = "QUIT", .text_id = "STRID_MAIN_QUIT", .chosen = ToWeakCallback([this] {
+                                                                          RunLater(0, MainTrayMenu::Quit);
+                                                                        })});  // when the menu is gone
   }
   const Rect button = FindControl("btn_feedback")->GetPos();
   auto* const menu = new MenuEx;
-  if (!menu->Show(shared::JsonWrite(items), platform::ToScreen(GetHandle(), {button.right, button.bottom}),
-                  MenuEx::kUpward))
-    return;
-  menu->SetCallback(ToWeakCallback([this](const std::string& name, const std::string&) {
-    if (name == "HELP_CENTER") OpenWebPageSetting("HelpCenterUrl");
-    if (name == "CONTACT_US") WriteFeedback(GetCurrentAccountId());
-    if (name == "QUIT") RunLater(0, MainTrayMenu::Quit);  // when the menu is gone
-  }));
-  menu->AdjustPosition();
+  const Point corner = platform::ToScreen(GetHandle(), {button.right, button.bottom});
+  if (menu->Show(items, corner, MenuEx::kUpward)) menu->AdjustPosition();
 }
 
 }  // namespace ui

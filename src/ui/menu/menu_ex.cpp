@@ -45,9 +45,9 @@ WindowId MenuEx::Init(const std::string& skin_file, Point screen, Alignment alig
   return GetHandle();
 }
 
-WindowId MenuEx::Show(std::string_view items_json, Point screen, Alignment alignment, const std::string& skin_file) {
+WindowId MenuEx::Show(const MenuItems& items, Point screen, Alignment alignment, const std::string& skin_file) {
   if (!Init(skin_file, screen, alignment)) return 0;
-  for (const MenuItemAttribute& item : ParseMenuItems(items_json)) AddItem(-1, item);
+  for (const MenuItemAttribute& item : items) AddItem(-1, item);
   return GetHandle();
 }
 
@@ -206,9 +206,14 @@ bool MenuEx::OnItemClick(const EventArgs& args) {
   if (Unfolds(item) && !(row && row->clicks_when_unfolding())) return OnItemMouseEnter(args);
   MenuEx* const root = GetRootMenu();
   if (std::exchange(root->chosen_, true)) return true;
-  root->Close(1);  // first: the callback may wait in a loop
+  const std::function<void()> chosen = row ? row->chosen() : nullptr;
   const ClickCallback callback = click_callback_;
-  if (callback) callback(std::string(item->GetName()), std::string(item->GetDataID()));
+  root->Close(1);  // first: what follows may wait in a loop
+  if (chosen) {
+    chosen();
+  } else if (callback) {
+    callback(std::string(item->GetName()), std::string(item->GetDataID()));
+  }
   return true;
 }
 

@@ -10,11 +10,10 @@
 
 namespace ui {
 
-// The client's popup menu, from a list of items or from a skin, with sub-menus and one callback for all of them.
+// The client's popup menu, from a list of items or from a skin, with sub-menus.
 //   auto* menu = new MenuEx;
-//   if (!menu->Show(items, point)) return;
-//   menu->SetCallback(...);
-//   menu->AdjustPosition();
+//   if (menu->Show({{.text_id = "STRID_QUIT", .chosen = Quit}}, point)) menu->AdjustPosition();
+// Items without a function of their own, and those of a skin, are told to one callback for all of them.
 // It deletes itself. The first menu keeps the focus and hands the keys to the innermost one. Locking the client
 // closes it, and a locked client opens none.
 class MenuEx : public CMenuWnd {
@@ -25,7 +24,7 @@ class MenuEx : public CMenuWnd {
   explicit MenuEx(MenuEx* parent = nullptr);
 
   // Make the menu, hidden. 0: the object ends by itself.
-  WindowId Show(std::string_view items_json, Point screen, Alignment alignment = kDownward,
+  WindowId Show(const MenuItems& items, Point screen, Alignment alignment = kDownward,
                 const std::string& skin_file = "menu_frame.xml");
   WindowId Init(const std::string& skin_file, Point screen, Alignment alignment = kDownward);
   void AdjustPosition() override;  // places and shows it

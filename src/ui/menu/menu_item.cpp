@@ -1,6 +1,7 @@
 #include "ui/menu/menu_item.h"
 
 #include "platform/base/log.h"
+#include "shared/json.h"
 #include "ui/framework/box.h"
 
 namespace ui {
@@ -24,34 +25,24 @@ constexpr std::pair<const char*, bool Item::*> kFlags[] = {
     {"enable_unfold_item_click", &Item::enable_unfold_item_click},
     {"remind_dot", &Item::remind_dot}};
 
-}  // namespace
-
-shared::Json BuildMenuItem(const MenuItemAttribute& item) {
-  shared::Json json = shared::Json::MakeObject();
-  for (const auto& [key, member] : kTexts) {
-    if (!(item.*member).empty()) json.Set(key, item.*member);
-  }
-  for (const auto& [key, member] : kFlags) {
-    if (item.*member) json.Set(key, true);
-  }
-  if (item.sub_menu.empty()) return json;
-  if (shared::Json items = shared::JsonRead(item.sub_menu); !items.IsNull()) json.Set("sub_menu", std::move(items));
-  return json;
-}
-
-std::vector<MenuItemAttribute> ParseMenuItems(std::string_view json) {
-  const shared::Json list = shared::JsonRead(json);
-  if (!list.IsArray()) LOG(ERROR) << "Parse menu failed.";
-  std::vector<MenuItemAttribute> items;
+MenuItems ReadItems(const shared::Json& list) {
+  MenuItems items;
   for (const shared::Json& object : list.items()) {
     if (!object.IsObject()) continue;
     MenuItemAttribute& item = items.emplace_back();
     for (const auto& [key, member] : kTexts) object.Get(key, &(item.*member));
     for (const auto& [key, member] : kFlags) object.Get(key, &(item.*member));
-    const shared::Json* const sub_menu = object.Find("sub_menu");
-    if (sub_menu && !sub_menu->items().empty()) item.sub_menu = shared::JsonWrite(*sub_menu);
+    if (const shared::Json* const sub_menu = object.Find("sub_menu")) item.sub_menu = ReadItems(*sub_menu);
   }
   return items;
+}
+
+}  // namespace
+
+MenuItems ParseMenuItems(std::string_view json) {
+  const shared::Json list = shared::JsonRead(json);
+  if (!list.IsArray()) LOG(ERROR) << "Parse menu failed.";
+  return ReadItems(list);
 }
 
 Control* AddMenuItemCheckMark(Control* menu_item, std::string_view name) {

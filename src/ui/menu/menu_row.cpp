@@ -38,6 +38,7 @@ int MenuRow::Build(const MenuItemAttribute& item, bool unfolds, int most_width) 
     return 0;
   }
   sub_menu_ = item.sub_menu;
+  chosen_ = item.chosen;
   clicks_when_unfolding_ = item.enable_unfold_item_click;
   if (!unfolds || clicks_when_unfolding_) SetDataID(item.menu_id);
   item.tooltip_textid.empty() ? SetToolTipText(item.tooltip_text) : SetToolTipTextId(item.tooltip_textid);

@@ -12,7 +12,8 @@ class MenuRow final : public CMenuElementUI {
   int Build(const MenuItemAttribute& item, bool unfolds, int most_width);
   void SetUnfolded(bool unfolded) { unfolded_ = unfolded; }  // stays lit while its sub-menu is open
 
-  const std::string& sub_menu() const { return sub_menu_; }
+  const MenuItems& sub_menu() const { return sub_menu_; }
+  const std::function<void()>& chosen() const { return chosen_; }
   bool clicks_when_unfolding() const { return clicks_when_unfolding_; }
 
   bool Activate() override;
@@ -21,7 +22,8 @@ class MenuRow final : public CMenuElementUI {
  private:
   void BuildSeparator();
 
-  std::string sub_menu_;
+  MenuItems sub_menu_;
+  std::function<void()> chosen_;
   bool clicks_when_unfolding_ = false;
   bool unfolded_ = false;
 };

@@ -5,30 +5,26 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_util.h"
-#include "ui/menu/menu_item.h"
 
 namespace ui {
 
-std::string BuildContactGroupMenu(bool with_none) {
-  shared::Json items = shared::Json::MakeArray();
+MenuItems BuildContactGroupMenu(bool with_none, const GroupChosen& chosen) {
+  constexpr char kNone[] = "group_sp_id";
+  MenuItems items;
   if (with_none) {
-    items.Add(BuildMenuItem({.menu_name = "group_sp_id", .menu_id = "group", .text_id = "STRID_GROUP_NOT"}));
+    items.push_back({.menu_name = kNone, .text_id = "STRID_GROUP_NOT", .chosen = [=] { chosen(kNone); }});
   }
   qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
   std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
   for (const qx::GroupInfoPtr& group : groups) {
-    items.Add(BuildMenuItem({.menu_name = group->uid, .menu_id = "group", .text = group->name}));
+    items.push_back({.menu_name = group->uid, .text = group->name, .chosen = [=] { chosen(group->uid); }});
   }
-  return items.items().empty() ? "" : shared::JsonWrite(items);
+  return items;
 }
 
-shared::Json BuildJoinGroupMenuItem(bool with_none) {
-  const std::string groups = BuildContactGroupMenu(with_none);
-  return BuildMenuItem({.menu_name = "group",
-                        .menu_id = "group",
-                        .text_id = "STRID_GROUP_JOIN_IN",
-                        .disabled = groups.empty(),
-                        .sub_menu = groups});
+MenuItemAttribute BuildJoinGroupMenuItem(bool with_none, const GroupChosen& chosen) {
+  const MenuItems groups = BuildContactGroupMenu(with_none, chosen);
+  return {.menu_name = "group", .text_id = "STRID_GROUP_JOIN_IN", .disabled = groups.empty(), .sub_menu = groups};
 }
 
 }  // namespace ui

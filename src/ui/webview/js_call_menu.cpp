@@ -8,7 +8,7 @@
 namespace ui {
 
 void JsCallMenu::Show(const std::string& items) {
-  if (!MenuEx::Show(items, platform::GetCursorPosition())) return;
+  if (!MenuEx::Show(ParseMenuItems(items), platform::GetCursorPosition())) return;
   SetCallback([this](const std::string&, const std::string& id) { Answer(id); });
   AdjustPosition();
 }

@@ -15,7 +15,7 @@ class JsCallMenu final : public MenuEx {
 
   explicit JsCallMenu(AnswerCallback answer) : answer_(std::move(answer)) {}
   ~JsCallMenu() override { Answer(""); }
-  void Show(const std::string& items);  // JSON, see MenuItemAttribute
+  void Show(const std::string& items);  // JSON, see ParseMenuItems
 
  private:
   void Answer(const std::string& id);

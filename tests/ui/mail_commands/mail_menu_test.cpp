@@ -38,10 +38,10 @@ class MailMenuTest : public test::WindowTest {
     mail.ReceivedDate = last_id_;
     return std::make_shared<entity::MailMeta>(mail);
   }
-  static std::string Names(const shared::Json& items) {
+  static std::string Names(const ui::MenuItems& items) {
     std::string names;
-    for (const shared::Json& item : items.items()) {
-      names += (names.empty() ? "" : " ") + item.Get("menu_name", std::string("-"));
+    for (const ui::MenuItemAttribute& item : items) {
+      names += (names.empty() ? "" : " ") + (item.separator ? "-" : item.menu_name);
     }
     return names;
   }

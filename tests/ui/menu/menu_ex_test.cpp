@@ -10,34 +10,28 @@ using namespace platform;
 using ui::MenuEx;
 using Heard = std::vector<std::string>;
 
-std::string ToJson(const std::vector<ui::MenuItemAttribute>& items) {
-  shared::Json list = shared::Json::MakeArray();
-  for (const ui::MenuItemAttribute& item : items) list.Add(ui::BuildMenuItem(item));
-  return shared::JsonWrite(list);
-}
-
-std::string MailMenu() {
-  const std::string folders =
-      ToJson({{.menu_name = "inbox", .menu_id = "1", .text = "收件箱", .selected_icon = "item_selected.svg"},
-              {.menu_name = "off", .text = "发票与对账", .disabled = true},
-              {.menu_name = "club",
-               .menu_id = "2",
-               .text = "南窗夜读",
-               .enable_unfold_item_click = true,
-               .sub_menu = ToJson({{.menu_name = "deep", .menu_id = "3", .text = "作者来访"}})},
-              {.separator = true},
-              {.menu_name = "new", .text = "新建文件夹", .remind_dot = true}});
-  return ToJson({{.menu_name = "reply", .menu_id = "r", .text = "回复"},
-                 {.menu_name = "line", .separator = true},
-                 {.menu_name = "move", .menu_id = "m", .text = "移动到", .sub_menu = folders},
-                 {.menu_name = "history", .text = "查看与许南乔的往来邮件"},
-                 {.separator = true},
-                 {.menu_name = "delete", .text_id = "STRID_CONTACT_MSGBOX_CONFIRM_DELETE", .hotkey_text = "Delete"}});
+ui::MenuItems MailMenu() {
+  const ui::MenuItems folders = {
+      {.menu_name = "inbox", .menu_id = "1", .text = "收件箱", .selected_icon = "item_selected.svg"},
+      {.menu_name = "off", .text = "发票与对账", .disabled = true},
+      {.menu_name = "club",
+       .menu_id = "2",
+       .text = "南窗夜读",
+       .enable_unfold_item_click = true,
+       .sub_menu = {{.menu_name = "deep", .menu_id = "3", .text = "作者来访"}}},
+      {.separator = true},
+      {.menu_name = "new", .text = "新建文件夹", .remind_dot = true}};
+  return {{.menu_name = "reply", .menu_id = "r", .text = "回复"},
+          {.menu_name = "line", .separator = true},
+          {.menu_name = "move", .menu_id = "m", .text = "移动到", .sub_menu = folders},
+          {.menu_name = "history", .text = "查看与许南乔的往来邮件"},
+          {.separator = true},
+          {.menu_name = "delete", .text_id = "STRID_CONTACT_MSGBOX_CONFIRM_DELETE", .hotkey_text = "Delete"}};
 }
 
 class MenuTest : public WindowTest {
  protected:
-  MenuEx* Open(const std::string& items = MailMenu(), Point point = {150, 150},
+  MenuEx* Open(const ui::MenuItems& items = MailMenu(), Point point = {150, 150},
                MenuEx::Alignment alignment = MenuEx::kDownward) {
     auto* const menu = new MenuEx;
     menu->Show(items, point, alignment);
@@ -80,6 +74,29 @@ TEST_F(MenuTest, ThePointerUnfoldsAndChooses) {
   EXPECT_EQ(heard_, Heard{"club:2"});
   EXPECT_EQ(CountMenus(), 0u);
   EXPECT_EQ(GetActiveWindow(), host_->GetHandle());
+}
+
+TEST_F(MenuTest, AnItemDoesWhatItIsFor) {
+  int chosen = 0;
+  MenuEx* const menu = Open({{.menu_name = "more",
+                              .text = "更多",
+                              .sub_menu = {{.menu_name = "do", .text = "去", .chosen = [&] { ++chosen; }}}}});
+  Hover(menu, "more");
+  Click(menu->GetSubMenu(), "do");
+  EXPECT_EQ(chosen, 1);
+  EXPECT_EQ(heard_, Heard());
+}
+
+TEST_F(MenuTest, PagesAskInJson) {
+  const ui::MenuItems items =
+      ui::ParseMenuItems(R"([7, {"menu_name":"a","menu_id":"1","text":"甲","disabled":true},{"separator":true},)"
+                         R"({"menu_name":"b","sub_menu":[{"menu_id":"2"}]},{"sub_menu":"none"}])");
+  ASSERT_EQ(items.size(), 4u);
+  EXPECT_TRUE(items[0].menu_name == "a" && items[0].menu_id == "1" && items[0].text == "甲" && items[0].disabled);
+  EXPECT_TRUE(items[1].separator);
+  ASSERT_EQ(items[2].sub_menu.size(), 1u);
+  EXPECT_EQ(items[2].sub_menu[0].menu_id, "2");
+  EXPECT_TRUE(items[3].sub_menu.empty() && ui::ParseMenuItems("no list").empty());
 }
 
 TEST_F(MenuTest, TheKeysReachEveryItem) {
@@ -126,9 +143,9 @@ TEST_F(MenuTest, StaysOnTheScreen) {
   EXPECT_LE(menu->GetSubMenu()->GetPos().right, menu->GetPos().left);
   menu->Destroy();
 
-  std::vector<ui::MenuItemAttribute> many(100, {.text = "文件夹"});
+  ui::MenuItems many(100, {.text = "文件夹"});
   many.back() = {.menu_name = "last", .text = std::string(200, 'w'), .hotkey_text = "Ctrl+W"};
-  menu = Open(ToJson(many));
+  menu = Open(many);
   EXPECT_EQ(Intersect(menu->GetPos(), screen_), menu->GetPos());
   EXPECT_EQ(menu->GetPos().width(), 260);
   for (size_t i = 0; i < many.size(); ++i) act::Press(kKeyDown);
@@ -140,7 +157,7 @@ TEST_F(MenuTest, StaysOnTheScreen) {
 }
 
 TEST_F(MenuTest, GrowsWithItemsThatComeLater) {
-  MenuEx* const menu = Open("no list");
+  MenuEx* const menu = Open({});
   menu->AppendItem("copy", "", "复制");
   const Rect before = menu->GetPos();
   EXPECT_EQ(before.width(), 156);
