@@ -8,8 +8,8 @@
 #include "platform/base/log.h"
 
 namespace qx {
-void SyncContactFlow::Start(SyncContactDelegate delegate) {
-  delegates_.push_back(std::move(delegate));
+void SyncContactFlow::Start(DoneCallback done) {
+  callbacks_.push_back(std::move(done));
   if (std::exchange(started_, true)) return;
   LOG(INFO) << "Contact sync account_id " << account_id_ << " start.";
   DoGetToken();
@@ -36,22 +36,12 @@ void SyncContactFlow::DoUplink() {
 }
 
 void SyncContactFlow::DoDownlink(bool enterprise) {
-  const auto context = MakeContext(enterprise);
-  const auto progress = [this, enterprise](int64_t fetched, int64_t to_fetch) {
-    for (const SyncContactDelegate& delegate : std::vector(delegates_)) {
-      if (delegate.on_progress) delegate.on_progress(account_id_, enterprise, fetched, to_fetch);
-    }
-  };
   downlink_ = std::make_unique<SyncDownlinkContactFlow>(
-      context, progress, [this, enterprise](const shared::ErrorPtr& error) { DidDownlink(enterprise, error); });
+      MakeContext(enterprise), [this, enterprise](const shared::ErrorPtr& error) { DidDownlink(enterprise, error); });
   downlink_->Start();
 }
 
 void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error) {
-  for (const SyncContactDelegate& delegate : std::vector(delegates_)) {
-    if (delegate.on_downlinked) delegate.on_downlinked(account_id_, enterprise);
-  }
-  if (completed()) return;  // one of them removed the account
   if (!first_error_) first_error_ = error;
   enterprise ? Finish(first_error_) : DoDownlink(true);
 }
@@ -60,9 +50,7 @@ void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
   if (completed()) return;
   uplink_.reset();
   downlink_.reset();
-  for (const SyncContactDelegate& delegate : std::exchange(delegates_, {})) {
-    if (delegate.on_complete) delegate.on_complete(account_id_, error);
-  }
+  for (const DoneCallback& done : std::exchange(callbacks_, {})) done(error);
   if (const auto account = cache::GetAccount(account_id_)) {
     PerfStat::GetInstance()->RecordContactSync(account->meta.email, error != nullptr);
   }
@@ -85,18 +73,18 @@ std::shared_ptr<const ContactSyncContext> SyncContactFlow::MakeContext(bool ente
   return std::make_shared<ContactSyncContext>(param);
 }
 
-void SyncContactFlowScheduler::Sync(int64_t account, SyncContactDelegate delegate) {
+void SyncContactFlowScheduler::Sync(int64_t account, DoneCallback done) {
   SyncContactFlow* flow = flows_.Find(account);
   if (!flow) flow = flows_.Add(account, std::make_shared<SyncContactFlow>(account));
-  flow->Start(std::move(delegate));
+  flow->Start(std::move(done));
 }
 
 void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
-  const auto complete = [done = std::move(done)](int64_t account, const shared::ErrorPtr& error) {
+  const auto complete = [account, done = std::move(done)](const shared::ErrorPtr& error) {
     if (error) LOG(WARNING) << "Sync contacts account " << account << " error " << shared::ToText(error);
     if (done) done(error);
   };
-  FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, {.on_complete = complete});
+  FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, complete);
 }
 
 void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done) {

@@ -12,19 +12,12 @@
 
 namespace qx {
 
-// What somebody wants to hear of a synchronisation of contacts. Each may be empty.
-struct SyncContactDelegate {
-  std::function<void(int64_t account, bool enterprise, int64_t fetched, int64_t to_fetch)> on_progress;
-  std::function<void(int64_t account, bool enterprise)> on_downlinked;
-  std::function<void(int64_t account, const shared::ErrorPtr& error)> on_complete;  // once
-};
-
 // Brings the address books of one account into step with their CardDAV server: first what the user did here, then what
 // others did there, then the company's book. An error of one step does not end the others. UI thread.
 class SyncContactFlow final : public MissionComplete {
  public:
   explicit SyncContactFlow(int64_t account) : account_id_(account) {}
-  void Start(SyncContactDelegate delegate);  // joins a run that has begun
+  void Start(DoneCallback done);  // joins a run that has begun
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
  private:
@@ -41,7 +34,7 @@ class SyncContactFlow final : public MissionComplete {
   std::string access_token_;
   bool started_ = false;
   shared::ErrorPtr first_error_;  // of a downlink
-  std::vector<SyncContactDelegate> delegates_;
+  std::vector<DoneCallback> callbacks_;
   std::unique_ptr<SyncUplinkContactFlow> uplink_;
   std::unique_ptr<SyncDownlinkContactFlow> downlink_;
 };
@@ -49,7 +42,7 @@ class SyncContactFlow final : public MissionComplete {
 // One run at a time for each account.
 class SyncContactFlowScheduler final : public FlowScheduler {
  public:
-  void Sync(int64_t account, SyncContactDelegate delegate);
+  void Sync(int64_t account, DoneCallback done);
   void OnAccountEvent(const entity::AccountMeta& account) override {
     flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncContactFlow"));
   }

@@ -144,7 +144,6 @@ void SyncDownlinkContactFlow::DoSave() {
     if (error) return Finish(error);
     ContactFactory::UpdateContactViews({}, stored.contacts);
     ContactFactory::UpdateGroups({}, stored.groups);
-    progress_(next_, to_fetch_.size());
     DoNext();
   });
   context_->cards.UpdateVCards(std::exchange(fetched_, {}), saved);

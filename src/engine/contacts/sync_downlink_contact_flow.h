@@ -15,9 +15,8 @@ namespace qx {
 // contacts caches follow as the cards come. UI thread.
 class SyncDownlinkContactFlow {
  public:
-  using Progress = std::function<void(int64_t fetched, int64_t to_fetch)>;
-  SyncDownlinkContactFlow(std::shared_ptr<const ContactSyncContext> context, Progress progress, DoneCallback done)
-      : context_(std::move(context)), progress_(std::move(progress)), done_(std::move(done)) {}
+  SyncDownlinkContactFlow(std::shared_ptr<const ContactSyncContext> context, DoneCallback done)
+      : context_(std::move(context)), done_(std::move(done)) {}
   void Start();  // once
 
  private:
@@ -47,7 +46,6 @@ class SyncDownlinkContactFlow {
   DoneCallback Then(std::function<void()> next);
 
   const std::shared_ptr<const ContactSyncContext> context_;
-  const Progress progress_;
   const DoneCallback done_;
   std::unique_ptr<AddressBookLocator> locator_;
   ContactSyncRequests::Request request_;

@@ -200,7 +200,6 @@ void ContactEditView::Reset(const entity::ContactView& contact) {
   for (const auto& done : std::exchange(waiting_, {})) {
     if (done) done(0);
   }
-  if (host_.update_history_button) host_.update_history_button(false);
   contact_ = contact;
   row_ = {};
   original_.clear();
@@ -260,7 +259,6 @@ void ContactEditView::ShowCard() {
   SetReadOnly(read_only);
   ShowGroups();
   ShowPortrait();
-  if (host_.update_history_button) host_.update_history_button(!card_.emails.empty());
   loading_ = modified_ = false;
 }
 
@@ -407,8 +405,7 @@ void ContactEditView::DidSave(int64_t cid, bool is_new) {
     if (!card_.emails.empty()) contact_.email = card_.emails.front().value;
     ShowGroups();
     ShowPortrait();
-    if (host_.update_history_button) host_.update_history_button(!card_.emails.empty());
-    if (is_new && host_.select_contact) host_.select_contact(row_.AccountId, cid);
+    if (is_new && created_) created_(cid);
   }
   for (auto& done : std::exchange(waiting_, {})) Save(std::move(done));
 }

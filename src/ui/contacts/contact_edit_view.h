@@ -14,18 +14,12 @@
 
 namespace ui {
 
-// What the contacts page hears of the contact that is shown.
-struct ContactEditHost {
-  std::function<void(int64_t account, int64_t cid)> select_contact;  // a new one has been stored
-  std::function<void(bool has_address)> update_history_button;
-};
-
 // A contact, which is edited where it is read. In the contacts page each field is stored when it loses the focus; a
 // window with a button of its own switches that off and calls Save. Only lines of the card whose text was changed are
 // written anew. It must be in a window before a contact is loaded. UI thread.
 class ContactEditView final : public VBox {
  public:
-  void SetHost(ContactEditHost host) { host_ = std::move(host); }
+  void SetCreatedCallback(std::function<void(int64_t cid)> created) { created_ = std::move(created); }
   void SetAutoSave(bool on) { auto_save_ = on; }
 
   void Load(const entity::ContactView& contact);     // a stored one. Unsaved changes of the same one stay
@@ -71,7 +65,7 @@ class ContactEditView final : public VBox {
     return static_cast<T*>(FindSubControl(name));
   }
 
-  ContactEditHost host_;
+  std::function<void(int64_t cid)> created_;  // a new one has been stored
   bool auto_save_ = true;
 
   entity::ContactView contact_;

@@ -50,7 +50,7 @@ void ContactsPage::DoInit() {
   InitColumns();
   edit_ = new ContactEditView;
   Find<Box>("box_edit_view")->Add(edit_);
-  edit_->SetHost({.select_contact = [this](int64_t, int64_t cid) { DidCreate(cid); }});
+  edit_->SetCreatedCallback([this](int64_t cid) { DidCreate(cid); });
   ShowRight(nullptr);
   UpdateButtons();
   ObserveContacts();

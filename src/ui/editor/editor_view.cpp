@@ -24,7 +24,6 @@ void EditorView::SetEditFocus() {
   shared::PostTaskToMain(ToWeakCallback([this] {
     if (GetWindow() && platform::GetActiveWindow() == GetWindow()->GetHandle()) SetFocusToBrowser();
   }));
-  if (focused_) focused_();
 }
 
 void EditorView::AlignContent(Alignment alignment) {

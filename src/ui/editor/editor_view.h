@@ -16,7 +16,6 @@ class WebViewControllerBase;
 // there. A command that comes before the page is ready waits for it. UI thread.
 class EditorView : public CefWebView {
  public:
-  void SetFocusCallback(std::function<void()> callback) { focused_ = std::move(callback); }
   void InstallContextMenu();
   void SetEditFocus();  // the keyboard and the caret go into the text
 
@@ -51,7 +50,6 @@ class EditorView : public CefWebView {
 
  private:
   std::shared_ptr<MailContextMenuHandler> menu_;
-  std::function<void()> focused_;
   bool focused_once_ = false;
 };
 

@@ -138,7 +138,7 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
   auto* const view = new ui::ContactEditView;
   static_cast<ui::Box*>(host_->GetRoot())->Add(view);
   std::vector<int64_t> selected;
-  view->SetHost({.select_contact = [&](int64_t, int64_t cid) { selected.push_back(cid); }});
+  view->SetCreatedCallback([&](int64_t cid) { selected.push_back(cid); });
   view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = 1});
   const auto contacts = [] { return cache::GetContactsCache()->GetLocalContactViews(); };
   const auto edit = [&](const char* list_item, int row) {
