@@ -286,7 +286,7 @@ SECTIONS
     *libstorage.a:stat_provider.cpp.o(.text .text._*)
     *libstorage.a:sync_cache.cpp.o(.text .text._*)
     *libstorage.a:sync_provider.cpp.o(.text .text._*)
-    *libstorage.a:sync_queue.cpp.o(.text .text._*)
+    *libstorage.a:replay_order.cpp.o(.text .text._*)
     *libstorage.a:table.cpp.o(.text .text._*)
     *libstorage.a:tokenizer.cpp.o(.text .text._*)
     *libstorage.a:vcard_sync_provider.cpp.o(.text .text._*)

@@ -60,6 +60,7 @@ page("mails are fetched one after the other, and ids keep their digits", viewer,
   same(opened(), ["9007199254740995"], "reported before the first has come");
   resetContentSrc(body("hostile"), "1", "9007199254740995", true);
   same(opened().length, 2, "reported after it");
+  same(calls("selectMail").map(one => one.byUser), [false, true, true], "who has opened them");
   setLoadFailed("1", opened()[1], 1);
   same([...opened()].sort(), ["9007199254740993", "9007199254740994", "9007199254740995"]);
   await click(".failed button");

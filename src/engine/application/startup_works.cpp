@@ -8,6 +8,7 @@
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/rules/automator_cache.h"
 #include "engine/sending/sent_auto_save_manager.h"
+#include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "engine/usage/statistic_works.h"
@@ -125,7 +126,7 @@ void DispatchStartupWorks() {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);
     SentAutoSaveManager::GetInstance()->Resume(account->meta.id);
     StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
-    SyncMail::GoOn(account->meta.id);
+    LongChange::GoOn(account->meta.id);
     AutomatorCache::Kick(account->meta.id);
   }
 }

@@ -1,15 +1,12 @@
 #include "engine/uplink/sync_mail.h"
 
 #include <charconv>
-#include <deque>
-#include <map>
 
 #include "engine/people/promotion_filter.h"
+#include "engine/uplink/apply_change.h"
 #include "engine/uplink/changes_in_parts.h"
-#include "engine/uplink/uplink_service.h"
+#include "engine/uplink/long_change.h"
 #include "entity/mailbox.h"
-#include "model/lookup/mail_cache_util.h"
-#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/lookup/update_cache.h"
@@ -18,86 +15,14 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
-#include "storage/mail/long_changes.h"
-#include "storage/mail/mail_meta_provider.h"
-#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
 
-constexpr int kPriority = 2;
-
-// Callers may hold records that are older than the last change.
-template <class Wanted>
-entity::MailMetas Select(const entity::MailMetas& mails, Wanted wanted) {
-  entity::MailMetas selected;
-  for (const entity::MailMetaPtr& mail : mails) {
-    entity::MailMetaPtr current = ChangesInParts::GetInstance()->GetCurrent(mail);
-    if (wanted(*current)) selected.push_back(std::move(current));
-  }
-  return selected;
-}
-
-entity::SyncInfo MakeChange(const entity::MailMeta& mail, entity::SyncType type) {
-  return {.account_id = mail.account_id,
-          .account_kind = mail.account_kind,
-          .MailId = mail.LocalId,
-          .RemoteId = mail.RemoteId,
-          .Mailbox = mail.Mailbox,
-          .Type = type};
-}
-
-std::vector<int64_t> GetMailIds(const std::vector<entity::SyncInfo>& changes) {
-  std::vector<int64_t> ids;
-  for (const entity::SyncInfo& change : changes) ids.push_back(change.MailId);
-  return ids;
-}
-
-void ApplyToStore(int64_t account, const std::vector<entity::SyncInfo>& changes) {
-  shared::PostTaskToDb([account, changes] {
-    storage::SyncProvider* const provider = storage::GetSyncProvider(account);
-    if (!provider || !provider->ApplyAll(changes)) LOG(ERROR) << "Changes of mails cannot be stored";
-  });
-}
-
-// Before the caches change and anybody hears of it: what observers read on QX_DB is new then. All changes are of one
-// account and type.
-void Sync(const std::vector<entity::SyncInfo>& changes) {
-  const int64_t account = changes.front().account_id;
-  if (changes.front().account_kind == entity::kPop) return ApplyToStore(account, changes);
-  SyncUplinkService service;
-  switch (changes.front().Type) {
-    case entity::kReadMail:
-    case entity::kUnreadMail:
-      return service.QueueRead(account, kPriority, changes);
-    case entity::kDeleteMail:
-      return service.QueueDelete(account, kPriority, changes);
-    default:
-      return service.QueueStar(account, kPriority, changes);
-  }
-}
-
-void QueueFlagChange(const entity::MailMetas& mails, entity::SyncType type) {
-  std::map<int64_t, std::vector<entity::SyncInfo>> changes;  // by account
-  for (const entity::MailMetaPtr& mail : mails) changes[mail->account_id].push_back(MakeChange(*mail, type));
-  for (const auto& [account, of_account] : changes) {
-    Sync(of_account);
-    UpdateCache(of_account, mails);
-    if (type == entity::kDeleteMail) search::SearchIndexUtil::RemoveIndex(account, GetMailIds(of_account));
-    MailboxUtil::GetMailboxUnreads(account);
-  }
-}
-
 template <class Mails, class Wanted>
 void ChangeInParts(Mails mails, entity::SyncType type, Wanted wanted) {
   ChangesInParts::GetInstance()->Run(
-      std::move(mails), [=](const entity::MailMetas& part) { QueueFlagChange(Select(part, wanted), type); });
-}
-
-bool NeedsFlagChange(const entity::MailMeta& mail, entity::SyncType type) {
-  const bool of_star = type == entity::kStarMail || type == entity::kUnstarMail;
-  const bool wanted = type == entity::kStarMail || type == entity::kUnreadMail;
-  return (of_star ? mail.Starred : mail.Unread) != wanted;
+      std::move(mails), [=](const entity::MailMetas& part) { ApplyFlagChange(SelectCurrent(part, wanted), type); });
 }
 
 template <class Mails>
@@ -105,75 +30,6 @@ void ChangeFlag(Mails mails, entity::SyncType type) {
   ChangeInParts(std::move(mails), type, [type](const entity::MailMeta& mail) {
     return NeedsFlagChange(mail, type) || ChangesInParts::GetInstance()->has_left_changes();
   });
-}
-
-void MovePart(int64_t account, const entity::MailMetas& mails, const std::string& asked_target) {
-  const std::string target = cache::GetPresentMailboxId(account, asked_target);
-  const entity::MailMetas moved =
-      Select(mails, [&](const entity::MailMeta& mail) { return mail.account_id == account && mail.Mailbox != target; });
-  if (moved.empty()) return;
-  std::vector<entity::SyncInfo> changes;
-  for (const entity::MailMetaPtr& mail : moved) {
-    changes.push_back(MakeChange(*mail, entity::kMoveMail));
-    changes.back().MailboxDest = target;
-  }
-  Sync(changes);
-  search::SearchIndexUtil::MoveIndex(account, UpdateCache(changes, moved));
-  MailboxUtil::GetMailboxUnreads(account);
-}
-
-void ApplyPart(int64_t account, entity::SyncType type, const storage::LongChanges::Part& part) {
-  if (type == entity::kMoveMail) return MovePart(account, part.mails, part.target);
-  QueueFlagChange(Select(part.mails,
-                         [type](const entity::MailMeta& mail) {
-                           return type == entity::kDeleteMail || NeedsFlagChange(mail, type);
-                         }),
-                  type);
-}
-
-struct LongPass {
-  SyncMail::SelectCallback select;
-  int64_t last = 0;
-  std::deque<int64_t> unnoted;
-};
-
-// False: there are no more.
-bool ReadUnnoted(storage::MailMetaProvider* provider, std::deque<int64_t>* rest, entity::MailMetas* mails) {
-  constexpr size_t kMost = 250;
-  while (mails->empty() && !rest->empty()) {
-    const auto end = rest->begin() + std::min(kMost, rest->size());
-    const std::vector<int64_t> ids(rest->begin(), end);
-    rest->erase(rest->begin(), end);
-    provider->GetMailMetasByIds(ids, mails);
-  }
-  return !mails->empty();
-}
-
-// Notes first what is to be done: from then on it outlives the client. On a full disk it is done all the same, as it is
-// with few mails: the user may delete their folder next.
-void RunLongChange(int64_t account, entity::SyncType type, const std::string& target, SyncMail::SelectCallback select,
-                   std::vector<std::string> mailboxes = {}) {
-  const auto pass = std::make_shared<LongPass>(LongPass{.select = std::move(select)});
-  const auto read = [=]() -> ChangesInParts::Step {
-    const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    if (!storage) return {};
-    storage::LongChanges* const changes = storage->sync_provider()->long_changes();
-    storage::LongChanges::Part part{.target = storage->sync_provider()->GetPresentMailbox(target)};
-    if (const SyncMail::SelectCallback selects = std::exchange(pass->select, nullptr)) {
-      const std::vector<int64_t> mails = selects();
-      if (!changes->Add(type, part.target, mails)) {
-        LOG(ERROR) << "A change of many mails cannot be noted";
-        pass->unnoted.assign(mails.begin(), mails.end());
-      }
-    }
-    if (!ReadUnnoted(storage->mailmeta_provider(), &pass->unnoted, &part.mails) &&
-        !changes->ReadPart(type, storage->mailmeta_provider(), &pass->last, &part)) {
-      return {};
-    }
-    return [=] { ApplyPart(account, type, part); };
-  };
-  if (!mailboxes.empty() && type == entity::kMoveMail) mailboxes.push_back(target);
-  ChangesInParts::GetInstance()->RunStored(read, account, std::move(mailboxes));
 }
 
 bool IsNumber(const std::string& text) {
@@ -212,27 +68,6 @@ void SyncMail::DeleteMails(entity::MailMetas mails) {
   ChangeInParts(std::move(mails), entity::kDeleteMail, [](const entity::MailMeta&) { return true; });
 }
 
-void SyncMail::ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select,
-                          std::vector<std::string> mailboxes) {
-  RunLongChange(account, type, target, std::move(select), std::move(mailboxes));
-}
-
-void SyncMail::GoOn(int64_t account) {
-  shared::PostTaskForResult(
-      shared::QX_DB,
-      [account] {
-        std::map<entity::SyncType, std::vector<std::string>> mailboxes;
-        std::vector<entity::SyncType> types;
-        storage::SyncProvider* const provider = storage::GetSyncProvider(account);
-        if (provider) provider->long_changes()->GetTypes(&types);
-        for (const entity::SyncType type : types) provider->long_changes()->GetMailboxes(type, &mailboxes[type]);
-        return mailboxes;
-      },
-      [account](const std::map<entity::SyncType, std::vector<std::string>>& mailboxes) {
-        for (const auto& [type, of_type] : mailboxes) RunLongChange(account, type, "", nullptr, of_type);
-      });
-}
-
 void MarkMoved(entity::MailMetas mails, const std::string& target) {
   constexpr size_t kMany = 1000;
   if (mails.empty()) return;
@@ -246,16 +81,17 @@ void MarkMoved(entity::MailMetas mails, const std::string& target) {
   const int64_t account = mails.front()->account_id;
   if (mails.size() > kMany) {
     const auto all = std::make_shared<const entity::MailMetas>(std::move(mails));
-    return SyncMail::ChangeMany(account, entity::kMoveMail, target, [account, all] {
+    const auto select = [account, all] {
       std::vector<int64_t> ids;
       for (const entity::MailMetaPtr& mail : *all) {
         if (mail->account_id == account) ids.push_back(mail->LocalId);
       }
       return ids;
-    });
+    };
+    return LongChange(account, entity::kMoveMail, target, select).Run();
   }
   ChangesInParts::GetInstance()->Run(
-      std::move(mails), [account, target](const entity::MailMetas& part) { MovePart(account, part, target); });
+      std::move(mails), [account, target](const entity::MailMetas& part) { ApplyMove(account, part, target); });
 }
 
 void RemoveMailsCompletely(int64_t account, const std::vector<int64_t>& mails) {

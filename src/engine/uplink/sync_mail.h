@@ -14,7 +14,7 @@ namespace qx {
 
 // What the user does to mails, everywhere: in the store, on the server (at once or when it can be reached), in the
 // caches, in the search index, and the observers are told. The mails may belong to several accounts; what would change
-// nothing is left out. UI thread.
+// nothing is left out. What the user can take back goes through RevocableMove. UI thread.
 class SyncMail {
  public:
   static void MarkFlagged(entity::MailMetas mails);
@@ -23,15 +23,6 @@ class SyncMail {
   static void MarkUnread(entity::MailMetas mails);
   static void DeleteMails(entity::MailMetas mails);             // for good
   static void Mark(entity::SyncType type, MailsInParts mails);  // the first four
-
-  // Very many mails of one account, of which this thread need not know more than how to find them: `select` runs on
-  // QX_DB, and names those first that are to be changed first. What is not done when the client ends is done after the
-  // next start, by GoOn.
-  using SelectCallback = std::function<std::vector<int64_t>()>;
-  // mailboxes: where they lie, when that is known; others can be listed meanwhile.
-  static void ChangeMany(int64_t account, entity::SyncType type, const std::string& target, SelectCallback select,
-                         std::vector<std::string> mailboxes = {});
-  static void GoOn(int64_t account);
 };
 
 // Into another mailbox of their account.

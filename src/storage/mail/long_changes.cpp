@@ -42,6 +42,12 @@ bool IsWanted(const entity::MailMeta& mail, entity::SyncType type, const std::st
   }
 }
 
+// What is held is stored as a type that nobody asks for.
+constexpr int kHold = 16;
+int GetStoredType(entity::SyncType type, int hold) {
+  return hold == 0 ? int{type} : -(hold * kHold + type);
+}
+
 }  // namespace
 
 bool LongChanges::CreateTable() {
@@ -51,12 +57,26 @@ bool LongChanges::CreateTable() {
       "TEXT,UNIQUE(MailId,Kind))");
 }
 
-bool LongChanges::Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids) {
+bool LongChanges::Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids,
+                      int hold) {
   const StatementPtr statement =
       connection_->Prepare("INSERT OR REPLACE INTO PendingChange(MailId,Kind,Type,Target) VALUES(?,?,?,?)");
   return ForEachInSavepoint(connection_, statement.get(), mail_ids, [&](int64_t mail_id) {
-    return RunWith(statement.get(), mail_id, GetKind(type), type, target);
+    return RunWith(statement.get(), mail_id, GetKind(type), GetStoredType(type, hold), target);
   });
+}
+
+bool LongChanges::Release(entity::SyncType type, int hold) {
+  return RunWith(connection_->Prepare("UPDATE PendingChange SET Type=? WHERE Type=?").get(), type,
+                 GetStoredType(type, hold));
+}
+
+bool LongChanges::TakeBack(entity::SyncType type, int hold) {
+  return RunWith(connection_->Prepare("DELETE FROM PendingChange WHERE Type=?").get(), GetStoredType(type, hold));
+}
+
+bool LongChanges::ReleaseAll() {
+  return RunWith(connection_->Prepare("UPDATE PendingChange SET Type=-Type%? WHERE Type<0").get(), kHold);
 }
 
 bool LongChanges::GetTypes(std::vector<entity::SyncType>* types) {

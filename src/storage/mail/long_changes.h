@@ -21,8 +21,12 @@ class LongChanges {
   explicit LongChanges(Connection2* connection) : connection_(connection) {}
   bool CreateTable();
 
-  // They are made in this order. target: of a move.
-  bool Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids);
+  // They are made in this order. target: of a move. hold: the user can still take it back, so nobody makes it until its
+  // release; 0: he cannot.
+  bool Add(entity::SyncType type, const std::string& target, const std::vector<int64_t>& mail_ids, int hold = 0);
+  bool Release(entity::SyncType type, int hold);
+  bool TakeBack(entity::SyncType type, int hold);
+  bool ReleaseAll();                                    // the client that held them has ended
   bool GetTypes(std::vector<entity::SyncType>* types);  // of which there are any
   bool GetMailboxes(entity::SyncType type,
                     std::vector<std::string>* mailboxes);  // where its mails lie, and the targets

@@ -18,7 +18,7 @@ bool IsWaiting(const entity::SyncInfo& change) {
   return change.RemoteId == entity::kIdOnItsWay && change.Type != entity::kSaveDraft;
 }
 
-using Written = std::map<SyncQueue::Place, entity::SyncInfo>;
+using Written = std::map<ReplayOrder::Place, entity::SyncInfo>;
 
 // On QX_DB. What is left out has nothing to do on the server, which does not know the mailbox, say; what could not be
 // stored stays queued in memory.
@@ -51,7 +51,7 @@ void SyncCache::NotifyChange() {
 
 template <class Visit>
 void SyncCache::ForEach(Visit visit) {
-  for (SyncQueue* queue : {&in_progress_, &written_, &writing_, &pending_}) {
+  for (ReplayOrder* queue : {&in_progress_, &written_, &writing_}) {
     for (auto& [place, change] : *queue) visit(change);
   }
 }
@@ -108,16 +108,19 @@ void SyncCache::ForgetIds(const std::string& mailbox) {
 }
 
 void SyncCache::AddAll(const Changes& changes) {
-  for (const entity::SyncInfo& change : changes) {
+  std::map<ReplayOrder::Place, entity::SyncInfo> added;
+  for (entity::SyncInfo change : changes) {
     CancelOpposite(&written_, change);
     CancelOpposite(&writing_, change);
-    Add(change);
+    // Until it has a row, and for ever when the database fails, an id of its own names it: Remove goes by ids.
+    change.LocalId = --last_unstored_id_;
+    added.emplace(writing_.PushBack(change), change);
   }
-  Write();
+  if (!added.empty()) Write(std::move(added));
 }
 
 // The stored row goes when the new one is written.
-void SyncCache::CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change) {
+void SyncCache::CancelOpposite(ReplayOrder* queue, const entity::SyncInfo& change) {
   const uint8_t opposite = OppositeOf(change.Type);
   if (opposite == 0) return;
   const auto found = queue->Find(opposite, change.MailId, &change.Mailbox);
@@ -126,33 +129,15 @@ void SyncCache::CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change)
   queue->Take(found->first);
 }
 
-void SyncCache::Add(entity::SyncInfo change) {
-  const uint8_t opposite = OppositeOf(change.Type);
-  const auto found = opposite == 0 ? pending_.end() : pending_.Find(opposite, change.MailId, &change.Mailbox);
-  if (found != pending_.end()) {
-    found->second.Type = change.Type;
-    return;
-  }
-  // Until it has a row, and for ever when the database fails, an id of its own names it: Remove goes by ids.
-  change.LocalId = --last_unstored_id_;
-  pending_.PushBack(std::move(change));
-}
-
-void SyncCache::Write() {
-  if (pending_.empty()) return;
-  Written changes;
-  while (!pending_.empty()) {
-    entity::SyncInfo change = pending_.TakeFront();
-    changes.emplace(writing_.PushBack(change), change);
-  }
+void SyncCache::Write(std::map<ReplayOrder::Place, entity::SyncInfo> changes) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_id_, changes] { return WriteChanges(id, changes); },
       weak_.Bind([this, changes](const Written& written) { DidWrite(changes, written); }));
   if (!posted) DidWrite(changes, changes);
 }
 
-void SyncCache::DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
-                         const std::map<SyncQueue::Place, entity::SyncInfo>& written) {
+void SyncCache::DidWrite(const std::map<ReplayOrder::Place, entity::SyncInfo>& changes,
+                         const std::map<ReplayOrder::Place, entity::SyncInfo>& written) {
   for (const auto& [place, change] : changes) {
     const std::optional<entity::SyncInfo> current = writing_.Take(place);  // none: cancelled meanwhile
     const auto stored = written.find(place);
@@ -169,12 +154,43 @@ void SyncCache::MarkDelete(const entity::SyncInfo& change) {
   });
 }
 
+std::shared_ptr<const void> SyncCache::Hold(std::set<int64_t> mail_ids) {
+  std::erase_if(holds_, [](const auto& hold) { return hold.expired(); });
+  const std::function<void()> release = weak_.Bind([this] { NotifyChange(); });
+  const std::shared_ptr<const std::set<int64_t>> held(new std::set(std::move(mail_ids)),
+                                                      [release](const std::set<int64_t>* ids) {
+                                                        delete ids;
+                                                        shared::PostTaskToMain(release);
+                                                      });
+  holds_.push_back(held);
+  return held;
+}
+
+bool SyncCache::IsHeld(int64_t mail_id) const {
+  return std::ranges::any_of(holds_, [mail_id](const auto& hold) {
+    const auto held = hold.lock();
+    return held && held->contains(mail_id);
+  });
+}
+
+void SyncCache::Withdraw(const Changes& moves) {
+  for (const entity::SyncInfo& move : moves) {
+    for (ReplayOrder* const queue : {&written_, &writing_}) {
+      queue->ForMail(move.MailId, [&](ReplayOrder::Iterator entry) {
+        const entity::SyncInfo& change = entry->second;
+        const bool is_this = change.Type == entity::kMoveMail && change.MailboxDest == move.MailboxDest;
+        if (is_this) queue->Take(entry->first);
+      });
+    }
+  }
+}
+
 void SyncCache::GetBatch(Changes* batch, size_t most) {
   if (in_progress_.empty()) {
     std::optional<entity::SyncInfo> first;
     for (auto next = written_.begin(); next != written_.end() && in_progress_.size() < most;) {
       const auto entry = next++;  // no copy of those that are passed over: they may be very many
-      if (IsWaiting(entry->second)) continue;
+      if (IsWaiting(entry->second) || IsHeld(entry->second.MailId)) continue;
       if (first && !IsSameBatch(*first, entry->second)) break;
       first = written_.Take(entry->first);
       in_progress_.PushBack(*first);
@@ -230,12 +246,12 @@ void SyncCache::Postpone() {
   Changes batch = TakeInProgress();
   std::erase_if(batch, [this](const entity::SyncInfo& change) { return withdrawn_.contains(change.LocalId); });
   withdrawn_.clear();
-  std::set<SyncQueue::Place> later;
+  std::set<ReplayOrder::Place> later;
   for (const entity::SyncInfo& change : batch) {
-    written_.ForMail(change.MailId, [&](SyncQueue::Iterator entry) { later.insert(entry->first); });
+    written_.ForMail(change.MailId, [&](ReplayOrder::Iterator entry) { later.insert(entry->first); });
   }
   for (const entity::SyncInfo& change : batch) written_.PushBack(change);
-  for (const SyncQueue::Place place : later) written_.PushBack(*written_.Take(place));
+  for (const ReplayOrder::Place place : later) written_.PushBack(*written_.Take(place));
   NotifyRemoved(false, batch);
 }
 
@@ -261,8 +277,8 @@ void SyncCache::GetAll(Changes* changes) {
 }
 
 bool SyncCache::Contains(uint8_t type, int64_t mail_id) {
-  return std::ranges::any_of(std::array{&in_progress_, &written_, &writing_, &pending_},
-                             [&](SyncQueue* queue) { return queue->Find(type, mail_id) != queue->end(); });
+  return std::ranges::any_of(std::array{&in_progress_, &written_, &writing_},
+                             [&](ReplayOrder* queue) { return queue->Find(type, mail_id) != queue->end(); });
 }
 
 void SyncCache::GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids) {
@@ -327,7 +343,7 @@ void SyncCache::DropMails(const std::vector<int64_t>& mail_ids) {
   std::vector<int64_t> dropped;
   for (const int64_t mail_id : mail_ids) {
     written_.ForMail(mail_id,
-                     [&](SyncQueue::Iterator entry) { dropped.push_back(written_.Take(entry->first)->LocalId); });
+                     [&](ReplayOrder::Iterator entry) { dropped.push_back(written_.Take(entry->first)->LocalId); });
   }
   DeleteRows(std::move(dropped));
 }

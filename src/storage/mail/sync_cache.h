@@ -11,16 +11,16 @@
 #include "entity/mailbox.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
+#include "storage/mail/replay_order.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
-#include "storage/mail/sync_queue.h"
 
 namespace storage {
 
 // What the UI thread knows of an account's queue of changes: whether one is still pending, and which come next. UI
 // thread. The queue itself is the SyncProvider's, which tells here what each transaction has made of it; this asks for
-// changes of it, and keeps in mind what it has asked for. A change goes through four lists: pending and writing, which
-// have no row yet, written, and in progress.
+// changes of it, and keeps in mind what it has asked for. A change goes through three lists: writing, which has no row
+// yet, written, and in progress.
 class SyncCache {
  public:
   using Changes = std::vector<entity::SyncInfo>;
@@ -31,8 +31,12 @@ class SyncCache {
   void AddAll(const Changes& changes);
   void MarkDelete(const entity::SyncInfo& change);  // queued as it is; the mail stays untouched
 
+  // The user can still take back what he did to these mails: what is queued of them stays while the answer lives.
+  std::shared_ptr<const void> Hold(std::set<int64_t> mail_ids);
+  void Withdraw(const Changes& moves);  // he does so; their rows go by themselves
+
   // The next changes of one kind, mailbox and target, `most` at most; a draft goes alone. They are in progress until
-  // Remove. What waits for its mail's id is passed over.
+  // Remove. What waits for its mail's id, or is held, is passed over.
   void GetBatch(Changes* batch, size_t most);
   // done: the server took them or refused them for good, but for the retained ones (by LocalId), which have to be tried
   // again. Else the batch comes first again.
@@ -67,24 +71,25 @@ class SyncCache {
  private:
   void Load(const Changes& rows);
   void ForgetIds(const std::string& mailbox);
-  void Add(entity::SyncInfo change);
-  void CancelOpposite(SyncQueue* queue, const entity::SyncInfo& change);
-  void Write();
-  void DidWrite(const std::map<SyncQueue::Place, entity::SyncInfo>& changes,
-                const std::map<SyncQueue::Place, entity::SyncInfo>& written);
+  void CancelOpposite(ReplayOrder* queue, const entity::SyncInfo& change);
+  void Write(std::map<ReplayOrder::Place, entity::SyncInfo> changes);
+  void DidWrite(const std::map<ReplayOrder::Place, entity::SyncInfo>& changes,
+                const std::map<ReplayOrder::Place, entity::SyncInfo>& written);
   Changes TakeInProgress();
   void NoteDepartures(const Changes& batch);
   void NotifyRemoved(bool done, const Changes& batch);
   void DeleteRows(std::vector<int64_t> local_ids);
   void NotifyChange();
+  bool IsHeld(int64_t mail_id) const;
   template <class Visit>
   void ForEach(Visit visit);
 
   const int64_t account_id_;
-  SyncQueue pending_, writing_, written_, in_progress_;
+  ReplayOrder writing_, written_, in_progress_;
   std::set<int64_t> withdrawn_;   // rows that went while they were in progress
   std::set<int64_t> ended_;       // rows that have yet to go
   int64_t last_unstored_id_ = 0;  // see Add
+  std::vector<std::weak_ptr<const std::set<int64_t>>> holds_;
   std::vector<std::weak_ptr<Changes>> departures_;
   std::function<void()> change_callback_;
   RemovedCallback removed_callback_;

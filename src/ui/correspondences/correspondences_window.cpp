@@ -104,9 +104,9 @@ void CorrespondencesWindow::InitList() {
 void CorrespondencesWindow::InitReadView() {
   view_ = new MailReadView;
   FindControl<Box>("cef_browser_box")->Add(view_);
-  view_->Start(
-      {.on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
-       .on_mail_selected = ToWeakCallback([this](const entity::MailKey& mail) { tool_bar_->OnMailShown(mail); })});
+  view_->Start({.on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
+                .on_mail_selected = ToWeakCallback(
+                    [this](const entity::MailKey& mail, bool by_user) { tool_bar_->OnMailShown(mail, by_user); })});
   tool_bar_->SetReadView(view_);
   ShowSelection();
 }
@@ -159,7 +159,7 @@ void CorrespondencesWindow::ShowSelection() {
   tool_bar_->ReadSelection();
   const MailSelection& selection = tool_bar_->selection();
   const entity::MailMetaPtr first = selection.first();
-  if (first && selection.count == 1) tool_bar_->OnMailShown(first->key());
+  if (first && selection.count == 1) tool_bar_->OnMailShown(first->key(), true);
   FindControl("box_choose")->SetVisible(!first);
   view_->SetVisible(first != nullptr);
   if (!first) return view_->Clear();
@@ -176,7 +176,7 @@ bool CorrespondencesWindow::RunShortcut(int shortcut) {
 }
 
 bool CorrespondencesWindow::DeleteByKey() {
-  tool_bar_->DeleteSelection();
+  tool_bar_->DeleteByKey();
   return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/people/promotion_filter.h"
 #include "engine/rules/aggregation_rules.h"
+#include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
@@ -105,13 +106,22 @@ void MoveAllOfSender(platform::WindowId owner, const entity::MailMeta& mail, Han
   ShowMoveSenderWindow(owner, mail.account_id, mail.Froms.mail);
 }
 
-entity::MailMetas SelectInMailbox(const entity::MailMetas& mails, const std::string& mailbox) {
-  entity::MailMetas selected;
-  std::ranges::copy_if(mails, std::back_inserter(selected), [&](const auto& mail) { return mail->Mailbox == mailbox; });
-  return selected;
+}  // namespace
+
+RowPart MailMenuHandler::GetMeantPart(const std::string& command, const std::string& menu_id) {
+  constexpr std::string_view kOfFolder[] = {"delete", "delete_ex", "set_as_spam_mail", "not_spam_mail",
+                                            "set_promotion"};
+  const bool is_here = IsMove(command, menu_id) || std::ranges::count(kOfFolder, command) > 0;
+  return is_here ? RowPart::kHere : RowPart::kAll;
 }
 
-}  // namespace
+MailMenuHandler::RowMails::RowMails(const MailModel& model, const MailInfo& row)
+    : all(model.GetMetas(row.GetMailIds())), here(model.GetMetas(row.GetMailIds(RowPart::kHere))) {}
+
+const entity::MailMetas& MailMenuHandler::RowMails::GetMeant(const std::string& command,
+                                                             const std::string& menu_id) const {
+  return GetMeantPart(command, menu_id) == RowPart::kHere ? here : all;
+}
 
 bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::string& command,
                                const std::string& menu_id, const std::shared_ptr<const WholeList>& whole) {
@@ -130,9 +140,9 @@ bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::
   CountCommand(from, rows.size() > 1, mark->event);
   if (whole) {
     const auto select = [whole, newest_only = mark->newest_only] {
-      return newest_only ? whole->GetNewestIds() : whole->GetMailIds();
+      return newest_only ? whole->GetNewestIds() : whole->GetMailIds(RowPart::kAll);
     };
-    qx::SyncMail::ChangeMany(whole->mailbox().account_id, mark->type, "", select, whole->GetMailboxes());
+    qx::LongChange(whole->mailbox().account_id, mark->type, "", select, whole->GetMailboxes()).Run();
     return true;
   }
   const auto look_up = [rows = std::make_shared<const MailInfos>(rows), newest_only = mark->newest_only](size_t begin,
@@ -206,7 +216,7 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
     mails.insert(mails.end(), item.mails.begin(), item.mails.end());
     for (const entity::MailMetaPtr& mail : GetNewest(item.mails)) newest.push_back(mail);
     if (item.type == kPromotionCollection) continue;
-    for (const entity::MailMetaPtr& mail : SelectInMailbox(item.mails, shown.Id)) senders.insert(mail->Froms.mail);
+    for (const entity::MailMetaPtr& mail : item.mails) senders.insert(mail->Froms.mail);
   }
   if (mails.empty()) return true;
   const bool several = mails.size() > 1;
@@ -220,8 +230,7 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
   } else if (const std::string mark = RunMark(command, mails, newest); !mark.empty()) {
     CountCommand(from, several, mark);
   } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
-    return MarkSpam(SelectInMailbox(mails, shown.Id), shown.account_kind == entity::kWebmail,
-                    command == "set_as_spam_mail");
+    return MarkSpam(mails, shown.account_kind == entity::kWebmail, command == "set_as_spam_mail");
   } else if (command == "move_all") {
     MoveAllOfSender(owner, *mails.front(), from, several);
   } else if (command == "set_promotion") {
@@ -233,14 +242,16 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
 }
 
 bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
-                                      const entity::MailMetas& mails, const std::string& shown_mailbox, StatFrom from,
-                                      const std::string& command, const std::string& menu_id) {
+                                      const entity::MailMetas& mails, StatFrom from, const std::string& command,
+                                      const std::string& menu_id) {
   if (mails.empty()) return false;
   const int64_t account = mails.front()->account_id;
   const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
   if (IsMove(command, menu_id)) {
     Count("op_session_menu_move");
-    MoveMails(command, SelectInMailbox(mails, shown_mailbox), from);
+    MoveMails(command, mails, from);
+  } else if (command == "delete") {
+    DeleteMails(from, mails);
   } else if (command == "delete_all") {
     if (trash.empty()) return true;
     if (rule_key.empty()) Count("op_session_menu_delete_all");

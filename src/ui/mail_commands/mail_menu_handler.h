@@ -37,6 +37,14 @@ class MailMenuHandler {
     entity::MailMetas mails;
   };
   using SelectionItems = std::vector<SelectionItem>;
+  // What a command for rows means of their mails: whoever asks for records of a selection asks this first.
+  static RowPart GetMeantPart(const std::string& command, const std::string& menu_id);
+  // Of one row, while its menu is open.
+  struct RowMails {
+    RowMails(const MailModel& model, const MailInfo& row);
+    const entity::MailMetas& GetMeant(const std::string& command, const std::string& menu_id) const;
+    entity::MailMetas all, here;
+  };
 
   enum CollectionKind : int { kConversation = 0, kContactRule, kSubjectRule };
 
@@ -47,8 +55,8 @@ class MailMenuHandler {
   using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
   static void ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown,
                             MenuCallback callback);
-  static void ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown);
-  static void ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails, const entity::Mailbox& shown,
+  static void ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown);
+  static void ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
                                  StatFrom from, CollectionKind kind, const std::string& rule_key);
   // The items of the first two, as a JSON list.
   static MenuItems BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
@@ -61,14 +69,14 @@ class MailMenuHandler {
   static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
   static bool GathersPromotions(const entity::Mailbox& mailbox);
 
-  // Commands. False: it is none of these, and the caller's own.
+  // Commands, for the mails that they mean. False: it is none of these, and the caller's own.
   static bool OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
                                    const std::string& command, const std::string& menu_id);
   static bool OnMenuMultiCallback(platform::WindowId owner, const SelectionItems& items, const entity::Mailbox& shown,
                                   StatFrom from, const std::string& command, const std::string& menu_id);
   static bool OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
-                              const entity::MailMetas& mails, const std::string& shown_mailbox, StatFrom from,
-                              const std::string& command, const std::string& menu_id);
+                              const entity::MailMetas& mails, StatFrom from, const std::string& command,
+                              const std::string& menu_id);
   static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
                                       const std::string& command, const std::string& menu_id);
 
@@ -83,7 +91,6 @@ class MailMenuHandler {
   // All rows of a long list, without a look at each mail.
   struct ChosenList {
     entity::Mailbox mailbox;
-    std::string sent;  // where members of its conversations lie; "": it has none
     std::shared_ptr<const MailModel::Rows> rows;
     std::shared_ptr<const WholeList> whole;  // with what was not listed yet; null: the rows are all
   };

@@ -79,6 +79,12 @@ class DeleteInAccounts final : public MailOperation {
   void Execute() override {
     for (const auto& part : parts_) part->Execute();
   }
+  void TakeBack() override {
+    for (const auto& part : parts_) part->TakeBack();
+  }
+  void Finish() override {
+    for (const auto& part : parts_) part->Finish();
+  }
   void OnUndo() override { parts_.front()->OnUndo(); }
   Type GetType() const override { return kDeleteIntoTrash; }
 
@@ -86,8 +92,8 @@ class DeleteInAccounts final : public MailOperation {
   const Operations parts_;
 };
 
-// All rows of a long list into another folder. Which mails these are is found on QX_DB when it is carried out. Until
-// then their records are looked up in parts: other lists need them when it is taken back.
+// All rows of a long list into another folder. They are looked up in parts: until it is finished they may come back
+// into the list, so QX_DB cannot look at them, and other lists need the records then.
 class MoveRows final : public MailOperation {
  public:
   MoveRows(MailMenuHandler::ChosenList list, std::string target, bool is_delete, std::function<void()> done)
@@ -98,26 +104,37 @@ class MoveRows final : public MailOperation {
         target_(std::move(target)),
         is_delete_(is_delete) {
     mails_.reserve(count_);
-    Continue();
   }
-  ~MoveRows() override { platform::FreeElsewhere(std::move(mails_), std::move(list_.rows)); }
+  ~MoveRows() override { platform::FreeElsewhere(std::move(list_.rows)); }
 
   void Execute() override {
-    const auto move = [list = list_, done = done_](const std::string& mailbox) {
-      qx::SyncMail::ChangeMany(list.mailbox.account_id, entity::kMoveMail, mailbox,
-                               [list] { return list.whole ? list.whole->GetMailIds() : GetPresentIds(list); },
-                               {list.mailbox.Id, list.sent});
+    const bool is_gone = FindTargetFolder(GetAccount(), list_.mailbox.Id, target_) == TargetFolder::kGone;
+    if (list_.whole && !is_gone) Note([whole = list_.whole] { return whole->GetMailIds(RowPart::kHere); });
+    notes_rows_ = !list_.whole && !is_gone;
+    Continue();
+  }
+  void TakeBack() override {
+    notes_rows_ = false;
+    if (move_) move_->TakeBack();
+  }
+  void Finish() override {
+    weak_.Invalidate();
+    const auto end = [list = list_, move = move_, done = done_](const std::string& target) {
+      const auto select = [list] { return GetMailIdsHere(list.mailbox, list.rows->rows(), list.whole.get()); };
+      const int64_t account = list.mailbox.account_id;
+      move ? move->End() : qx::LongChange(account, entity::kMoveMail, target, select, {list.mailbox.Id}).Run();
       if (done) done();
     };
-    const auto show_again = [list = list_, target = target_] {
+    const auto show_again = [list = list_, move = move_, target = target_] {
+      if (move) move->TakeBack();
       entity::MailMetas mails;
       for (const MailInfoPtr& row : list.rows->rows()) {
-        std::ranges::move(MailListCacheUtil::GetMailMetas(row->GetMailIds()), std::back_inserter(mails));
+        std::ranges::move(MailListCacheUtil::GetMailMetas(row->GetMailIds(RowPart::kHere)), std::back_inserter(mails));
       }
       MailOperationMove failed(std::move(mails), target, false);
       MailOperationScheduler::GetInstance()->TellUndone(failed);
     };
-    MoveIntoFolder(list_.mailbox.account_id, list_.mailbox.Id, target_, move, show_again);
+    MoveIntoFolder(GetAccount(), list_.mailbox.Id, target_, end, show_again);
   }
   void OnUndo() override {
     LookUp(row_count_);  // while the rows are here
@@ -133,22 +150,27 @@ class MoveRows final : public MailOperation {
   size_t GetCount() const override { return count_; }
   int64_t GetAccount() const override { return list_.mailbox.account_id; }
   bool Holds(const cache::MailId& mail) const override {
-    return list_.rows->Contains(mail) || (list_.whole && list_.whole->Contains(mail));
+    return list_.rows->ContainsHere(mail) || (list_.whole && list_.whole->Contains(mail, RowPart::kHere));
   }
 
  private:
-  // QX_DB. Nobody changes the rows any more.
-  static std::vector<int64_t> GetPresentIds(const MailMenuHandler::ChosenList& list) {
-    return SelectMailsIn(list.mailbox.account_id, {list.mailbox.Id, list.sent}, GetSortedMailIds(list.rows->rows()));
+  void Note(qx::LongChange::SelectCallback select) {
+    move_ = qx::RevocableMove::Note(
+        qx::LongChange(GetAccount(), entity::kMoveMail, target_, std::move(select), {list_.mailbox.Id}));
   }
   void Continue() {
     constexpr size_t kPart = 1000;
     LookUp(std::min(next_ + kPart, row_count_));
-    if (next_ < row_count_) shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
+    if (next_ < row_count_) {
+      shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));
+    } else if (std::exchange(notes_rows_, false)) {
+      Note([mailbox = list_.mailbox, ids = ids_] { return SelectPresentMails(mailbox, ids); });
+    }
   }
   void LookUp(size_t end) {
     std::vector<cache::MailId> ids;
-    for (; next_ < end; ++next_) list_.rows->rows()[next_]->AppendMailIds(&ids);
+    for (; next_ < end; ++next_) list_.rows->rows()[next_]->AppendMailIds(&ids, RowPart::kHere);
+    for (const cache::MailId& id : ids) ids_.push_back(id.mail_id);
     std::ranges::move(MailListCacheUtil::GetMailMetas(ids), std::back_inserter(mails_));
   }
 
@@ -158,6 +180,9 @@ class MoveRows final : public MailOperation {
   const std::string target_;
   const bool is_delete_;
   size_t next_ = 0;  // row
+  std::vector<int64_t> ids_;
+  bool notes_rows_ = false;  // once all are looked up
+  std::shared_ptr<qx::RevocableMove> move_;
   platform::WeakBinder weak_;
 };
 

@@ -212,39 +212,37 @@ void MailMenuHandler::ShowMultiMenu(Point screen, const MailFacts& mails, bool s
 
 // One row with several mails.
 
-void MailMenuHandler::ShowPromotionMenu(platform::WindowId owner, const entity::MailMetas& mails,
-                                        const entity::Mailbox& shown) {
-  if (mails.empty()) return;
+void MailMenuHandler::ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown) {
+  if (mails.all.empty()) return;
   MenuItems items;
   AddMoveTo(shown.account_id, &items);
-  AddStateItems(mails, &items);
+  AddStateItems(mails.all, &items);
   for (const ItemKind kind : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, kind);
   ShowMenu(items, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
-    OnPromotionMenuCallback(owner, mails, command, menu_id);
+    OnPromotionMenuCallback(owner, mails.GetMeant(command, menu_id), command, menu_id);
   });
 }
 
-void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const entity::MailMetas& mails,
-                                         const entity::Mailbox& shown, StatFrom from, CollectionKind kind,
-                                         const std::string& rule_key) {
-  if (mails.empty()) return;
+void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
+                                         StatFrom from, CollectionKind kind, const std::string& rule_key) {
+  if (mails.all.empty()) return;
   MenuItems items;
   for (const ItemKind item : {kReply, kReplyAll, kForward, kExportAsAttachment, kSeparator}) AddItem(&items, item);
   AddItem(&items, rule_key.empty() ? kAggregateSubject : kUnaggregate);
   AddItem(&items, kSeparator);
   if (!HasOwnServerRules(shown)) {
     if (kind == kContactRule) {
-      AddSenderItem(&items, mails.front(), kMoveAllOfSender);
+      AddSenderItem(&items, mails.all.front(), kMoveAllOfSender);
     } else {
       AddItem(&items, kMoveSubject);
     }
   }
   AddMoveTo(shown.account_id, &items);
-  AddStateItems(mails, &items);
+  AddStateItems(mails.all, &items);
   AddPhotoItem(&items);
   for (const ItemKind item : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, item);
   ShowMenu(items, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
-    OnXMenuCallback(owner, kind, rule_key, mails, shown.Id, from, command, menu_id);
+    OnXMenuCallback(owner, kind, rule_key, mails.GetMeant(command, menu_id), from, command, menu_id);
   });
 }
 

@@ -38,15 +38,17 @@ bool IsOneOf(int type, std::initializer_list<int> types) {
 
 // A row.
 
-std::vector<cache::MailId> MailInfo::GetMailIds() const {
+std::vector<cache::MailId> MailInfo::GetMailIds(RowPart part) const {
   std::vector<cache::MailId> ids;
-  AppendMailIds(&ids);
+  AppendMailIds(&ids, part);
   return ids;
 }
 
-void MailInfo::AppendMailIds(std::vector<cache::MailId>* ids) const {
+void MailInfo::AppendMailIds(std::vector<cache::MailId>* ids, RowPart part) const {
   if (!children) return ids->push_back(id);
-  for (const MailInfo& child : *children) ids->push_back(child.id);
+  for (const MailInfo& child : *children) {
+    if (child.is_here || part == RowPart::kAll) ids->push_back(child.id);
+  }
 }
 
 bool MailInfo::Contains(const cache::MailId& mail) const {
@@ -67,6 +69,11 @@ MailInfoPtr MailModel::MakeMailInfo(const entity::MailMeta& mail) {
 }
 
 MailModel::MailModel() : MailModel(cache::GetSearchMailCache()) {}
+
+void MailModel::SetKey(const MailListKey& key) {
+  key_ = key;
+  passed_.clear();
+}
 
 // Rows.
 
@@ -189,6 +196,10 @@ bool MailModel::BelongsHere(const entity::MailMeta& mail, bool filtered) const {
   return filtered ? Accepts(mail) : key_.mailbox.Type == entity::kStarred || mail.Mailbox == key_.mailbox.Id;
 }
 
+bool MailModel::IsHere(const entity::MailMeta& mail) const {
+  return BelongsHere(mail, false) && (key_.filter == MailListKey::kAll || passed_.contains(mail.key()));
+}
+
 MailModel::GroupPtr MailModel::GetGroup(MailCollectionType type, const std::string& name, const std::string& key) {
   GroupPtr& group = groups_[name];
   if (!group) group = std::make_shared<Group>(Group{.type = type, .name = name, .key = key});
@@ -208,6 +219,9 @@ void MailModel::JoinAlone(const entity::MailMetaPtr& mail, Groups* touched) {
 
 void MailModel::Classify(entity::MailMetas mails, bool filtered) {
   Groups touched;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (key_.filter != MailListKey::kAll && Accepts(*mail)) passed_.insert(mail->key());
+  }
   const auto elsewhere = std::stable_partition(
       mails.begin(), mails.end(), [this](const entity::MailMetaPtr& mail) { return mail->Mailbox == key_.mailbox.Id; });
   entity::MailMetas others(elsewhere, mails.end());
@@ -254,21 +268,21 @@ MailInfoPtr MailModel::BuildRow(const Group& group) const {
   const entity::MailMetas mails = GetMetas(group.mails);
   if (mails.empty()) return nullptr;
   const bool conversation = group.name.starts_with('c');
-  const auto is_here = [this](const entity::MailMeta& mail) { return mail.Mailbox == key_.mailbox.Id; };
   if (mails.size() == 1 && group.type == kMailRow) {
-    return conversation && !is_here(*mails.front()) ? nullptr : MakeMailInfo(*mails.front());
+    return conversation && !IsHere(*mails.front()) ? nullptr : MakeMailInfo(*mails.front());
   }
   auto row = std::make_shared<MailInfo>(MailInfo{.type = group.type, .key = group.key});
   std::vector<MailInfo> children;
   for (const entity::MailMetaPtr& mail : mails) {
-    children.push_back({.id = mail->key(), .time = mail->ReceivedDate});
-    const bool is_face = !conversation || is_here(*mail);
+    children.push_back({.id = mail->key(), .time = mail->ReceivedDate, .is_here = IsHere(*mail)});
+    const bool is_face = !conversation || mail->Mailbox == key_.mailbox.Id;
     if (is_face && (row->id == cache::MailId() || mail->ReceivedDate > row->time)) {
       row->id = mail->key();
       row->time = mail->ReceivedDate;
     }
   }
-  if (row->id == cache::MailId()) return nullptr;  // what is left of it lies in other folders
+  // What is left of it lies in other folders, or the filter does not accept it.
+  if (row->id == cache::MailId() || std::ranges::none_of(children, &MailInfo::is_here)) return nullptr;
   row->AppendChildren(children);
   row->SortChildren();
   return row;
@@ -325,6 +339,15 @@ void MailModel::Clear() {
 
 MailModel::Rows::~Rows() {
   if (rows_.size() > kMany) platform::FreeElsewhere(std::move(rows_), std::move(groups_), std::move(group_of_));
+}
+
+bool MailModel::Rows::ContainsHere(const cache::MailId& mail) const {
+  const auto& groups = model_ ? model_->group_of_ : group_of_;
+  const auto group = groups.find(mail);
+  if (group == groups.end() || !group->second || !group->second->row) return false;
+  const MailInfo& row = *group->second->row;
+  return !row.children ||
+         std::ranges::any_of(*row.children, [&](const MailInfo& child) { return child.id == mail && child.is_here; });
 }
 
 std::shared_ptr<MailModel::Rows> MailModel::TakeRows() {

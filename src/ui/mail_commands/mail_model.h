@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "entity/mailbox.h"
@@ -29,6 +30,10 @@ enum MailCollectionType : int {
   kSeveralRows           // of a selection only
 };
 
+// Which mails a command for rows means. kHere: those that lie in the shown folder and have passed its filter; they are
+// what moving and deleting takes. kAll: also the rest of their conversations, such as the user's answers.
+enum class RowPart { kHere, kAll };
+
 // Which list is shown. Equal: the same list, whatever else the record of its folder says.
 struct MailListKey {
   enum Mode : int { kMailbox = 0, kSearch = 1 };
@@ -47,8 +52,8 @@ struct MailListKey {
 // One row. It does not change once the model has handed it out, but for the mark of the list that shows it.
 struct MailInfo {
   bool IsCollection() const { return children && children->size() >= 2; }
-  std::vector<cache::MailId> GetMailIds() const;  // of its members, newest first; of a plain mail its own
-  void AppendMailIds(std::vector<cache::MailId>* ids) const;
+  std::vector<cache::MailId> GetMailIds(RowPart part = RowPart::kAll) const;  // newest first; of a plain mail its own
+  void AppendMailIds(std::vector<cache::MailId>* ids, RowPart part = RowPart::kAll) const;
   bool Contains(const cache::MailId& mail) const;
   void AppendChildren(const std::vector<MailInfo>& rows);
   void SortChildren();  // newest first
@@ -58,6 +63,7 @@ struct MailInfo {
   MailCollectionType type = kMailRow;
   std::string key;                                  // of the rule that gathers it
   std::shared_ptr<std::vector<MailInfo>> children;  // null: one mail
+  bool is_here = true;                              // of a member: see RowPart
   mutable uint64_t selection = 0;                   // of the list, that it belongs to
 };
 using MailInfoPtr = std::shared_ptr<const MailInfo>;
@@ -75,7 +81,7 @@ class MailModel final : public Model<cache::MailId> {
 
   // Which list it is. Whoever changes the key fills the rows anew.
   const MailListKey& key() const { return key_; }
-  void SetKey(const MailListKey& key) { key_ = key; }
+  void SetKey(const MailListKey& key);
 
   // Rows.
   int GetCount() const override;
@@ -147,6 +153,7 @@ class MailModel final : public Model<cache::MailId> {
   bool ConversationsApply() const;
   bool Accepts(const entity::MailMeta& mail) const;
   bool BelongsHere(const entity::MailMeta& mail, bool filtered) const;
+  bool IsHere(const entity::MailMeta& mail) const;
 
   void Classify(entity::MailMetas mails, bool filtered);
   GroupPtr GetGroup(MailCollectionType type, const std::string& name, const std::string& key = {});
@@ -165,6 +172,7 @@ class MailModel final : public Model<cache::MailId> {
   uint64_t replacements_ = 0;
   std::unordered_map<std::string, GroupPtr> groups_;
   std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;  // every mail that is known
+  std::unordered_set<cache::MailId, MailIdHash> passed_;              // the filter, whatever became of them since
   int64_t oldest_time_ = INT64_MAX;
 };
 
@@ -175,6 +183,7 @@ class MailModel::Rows final {
   const MailInfos& rows() const { return rows_; }
   // Also once they are back.
   bool Contains(const cache::MailId& mail) const { return model_ ? model_->Contains(mail) : group_of_.contains(mail); }
+  bool ContainsHere(const cache::MailId& mail) const;  // likewise, but not what is only of their conversations
   size_t GetMailCount() const { return group_of_.size(); }
   int64_t oldest_time() const { return oldest_time_; }
 

@@ -12,6 +12,7 @@
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/free_elsewhere.h"
 #include "shared/thread_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
@@ -42,33 +43,33 @@ void ShowMoveToErrorBox(const shared::Error& error) {
   box->Show();
 }
 
-// The operation may be gone by then. When the folder cannot be made, lists show the mails again.
-void MoveMailsIntoFolder(entity::MailMetas moved, const std::string& target, const std::function<void()>& done) {
-  if (moved.empty()) return;
-  const auto mails = std::make_shared<entity::MailMetas>(std::move(moved));
-  const entity::MailMeta& first = *mails->front();
-  MoveIntoFolder(
-      first.account_id, first.Mailbox, target,
-      [mails, done](const std::string& mailbox) {
-        qx::MarkMoved(std::move(*mails), mailbox);
-        if (done) done();
-      },
-      [mails, target] {
-        MailOperationMove failed(*mails, target, false);
-        MailOperationScheduler::GetInstance()->TellUndone(failed);
-      });
+constexpr size_t kMany = 1000;  // mails: the store gets their list first
+
+// When the folder cannot be made, lists show the mails again.
+void TellFailed(entity::MailMetas mails, const std::string& target) {
+  MailOperationMove failed(std::move(mails), target, false);
+  MailOperationScheduler::GetInstance()->TellUndone(failed);
 }
 
 }  // namespace
 
-void MoveIntoFolder(int64_t account, const std::string& asked_source, const std::string& asked_target,
-                    std::function<void(const std::string& mailbox)> move, std::function<void()> failed) {
-  if (!cache::GetAccountMeta(account)) return;  // removed meanwhile
+TargetFolder FindTargetFolder(int64_t account, const std::string& asked_source, const std::string& asked_target) {
   const std::string source = cache::GetPresentMailboxId(account, asked_source);
   const std::string target = cache::GetPresentMailboxId(account, asked_target);
   const bool is_being_deleted =
       qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsDeleting(account, target);
-  if (is_being_deleted || cache::GetMailboxById(account, target).Id.empty()) {  // perhaps by another client
+  if (is_being_deleted || cache::GetMailboxById(account, target).Id.empty()) return TargetFolder::kGone;
+  const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
+  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
+  return source_is_here || !target_is_here ? TargetFolder::kThere : TargetFolder::kToBeMade;
+}
+
+void MoveIntoFolder(int64_t account, const std::string& source, const std::string& asked_target,
+                    std::function<void(const std::string& mailbox)> move, std::function<void()> failed) {
+  if (!cache::GetAccountMeta(account)) return;  // removed meanwhile
+  const std::string target = cache::GetPresentMailboxId(account, asked_target);
+  const TargetFolder state = FindTargetFolder(account, source, target);
+  if (state == TargetFolder::kGone) {  // perhaps by another client
     MailOperationScheduler::GetInstance()->BeginLeaving(account);
     ShowMoveToErrorBox(*shared::MakeLogicError(0, "ui::MoveIntoFolder", "There is no such folder."));
     // Whoever is about to delete the folder of these mails hears that they stay.
@@ -78,9 +79,7 @@ void MoveIntoFolder(int64_t account, const std::string& asked_source, const std:
     });
     return;
   }
-  const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
-  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
-  if (source_is_here || !target_is_here) return move(target);
+  if (state == TargetFolder::kThere) return move(target);
   const entity::Mailbox folder = cache::GetMailboxById(account, target);
   MailOperationScheduler::GetInstance()->BeginLeaving(account);
   qx::RunFolderOperation(account,
@@ -101,6 +100,10 @@ void MoveIntoFolder(int64_t account, const std::string& asked_source, const std:
 
 MailOperation::MailOperation(entity::MailMetas mails, std::function<void()> done)
     : mails_(std::move(mails)), done_(std::move(done)) {}
+
+MailOperation::~MailOperation() {
+  if (mails_.size() > kMany) platform::FreeElsewhere(std::move(mails_));
+}
 
 bool MailOperation::Holds(const cache::MailId& mail) const {
   if (ids_.empty()) {
@@ -133,7 +136,40 @@ MailOperationMove::MailOperationMove(entity::MailMetas mails, std::string target
     : MailOperation(std::move(mails), std::move(done)), target_(std::move(target)), is_delete_(is_delete) {}
 
 void MailOperationMove::Execute() {
-  MoveMailsIntoFolder(std::move(mails_), target_, done_);
+  const entity::MailMeta& first = *mails_.front();
+  const TargetFolder state = FindTargetFolder(first.account_id, first.Mailbox, target_);
+  if (state == TargetFolder::kGone) return;
+  has_moved_ = state == TargetFolder::kThere && mails_.size() <= kMany;
+  if (has_moved_) {
+    move_ = qx::RevocableMove::Begin(mails_, target_);
+    return;
+  }
+  std::vector<int64_t> ids(mails_.size());
+  std::ranges::transform(mails_, ids.begin(), &entity::MailMeta::LocalId);
+  move_ = qx::RevocableMove::Note(
+      qx::LongChange(first.account_id, entity::kMoveMail, target_, [ids = std::move(ids)] { return ids; }));
+}
+
+void MailOperationMove::TakeBack() {
+  if (move_) move_->TakeBack();
+}
+
+void MailOperationMove::Finish() {
+  const auto end = [move = move_, done = done_](const std::string&) {
+    move->End();
+    if (done) done();
+  };
+  if (has_moved_) return end(target_);
+  const auto mails = std::make_shared<entity::MailMetas>(std::move(mails_));
+  const int64_t account = mails->front()->account_id;
+  const std::string source = mails->front()->Mailbox;
+  MoveIntoFolder(
+      account, source, target_,
+      [=, move = move_](const std::string& target) { move ? end(target) : qx::MarkMoved(std::move(*mails), target); },
+      [=, move = move_, target = target_] {
+        if (move) move->TakeBack();
+        TellFailed(std::move(*mails), target);
+      });
 }
 
 void MailOperationMove::OnUndo() {
@@ -141,34 +177,36 @@ void MailOperationMove::OnUndo() {
 }
 
 bool MailOperationMove::NeedsDelay() {
-  return std::ranges::any_of(mails_, [this](const entity::MailMetaPtr& mail) { return mail->Mailbox != target_; });
+  return !target_.empty() &&
+         std::ranges::any_of(mails_, [this](const entity::MailMetaPtr& mail) { return mail->Mailbox != target_; });
 }
 
 // Spam, or not.
 
-MailOperationMarkSpam::MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done)
-    : MailOperation(std::move(mails), std::move(done)),
-      spam_(spam),
-      target_(mails_.empty()
-                  ? ""
-                  : cache::GetMailboxByType(mails_.front()->account_id, spam ? entity::kSpam : entity::kInbox).Id) {}
+namespace {
 
-void MailOperationMarkSpam::Execute() {
-  MoveMailsIntoFolder(mails_, target_, [spam = spam_, mails = mails_, done = done_] {
-    if (mails.front()->account_kind == entity::kWebmail) {
-      qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
-                                                                                    mails, {});
-    }
-    if (done) done();
-  });
+std::string GetSpamTarget(const entity::MailMetas& mails, bool spam) {
+  return mails.empty() ? ""
+                       : cache::GetMailboxByType(mails.front()->account_id, spam ? entity::kSpam : entity::kInbox).Id;
 }
+
+std::function<void()> ReportSpam(const entity::MailMetas& mails, bool spam, std::function<void()> done) {
+  if (mails.empty() || mails.front()->account_kind != entity::kWebmail) return done;
+  return [spam, mails, done = std::move(done)] {
+    qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
+                                                                                  mails, {});
+    if (done) done();
+  };
+}
+
+}  // namespace
+
+MailOperationMarkSpam::MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done)
+    : MailOperationMove(mails, GetSpamTarget(mails, spam), false, ReportSpam(mails, spam, std::move(done))),
+      spam_(spam) {}
 
 void MailOperationMarkSpam::OnUndo() {
   CountUndo(spam_ ? "op_mark_as_spam_undo_clicked_count" : "op_mark_not_spam_undo_clicked_count");
-}
-
-bool MailOperationMarkSpam::NeedsDelay() {
-  return !target_.empty();
 }
 
 // One after the other.
@@ -182,7 +220,9 @@ void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operati
       qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsRunning(operation->GetAccount());
   operation_ = std::move(operation);
   timer_.Start(at_once ? 0 : kUndoMs, [this] { Flush(); });
-  Tell(&Observer::pending, *operation_);
+  MailOperation* const pending = operation_.get();
+  Tell(&Observer::pending, *pending);
+  if (operation_.get() == pending) pending->Execute();
 }
 
 // An observer may set the next operation.
@@ -190,7 +230,7 @@ void MailOperationScheduler::Flush() {
   timer_.Stop();
   const std::unique_ptr<MailOperation> operation = std::move(operation_);
   if (!operation) return;
-  operation->Execute();
+  operation->Finish();
   Tell(&Observer::committed, *operation);
 }
 
@@ -223,6 +263,7 @@ void MailOperationScheduler::Undo() {
   timer_.Stop();
   const std::unique_ptr<MailOperation> operation = std::move(operation_);
   if (!operation) return;
+  operation->TakeBack();
   operation->OnUndo();
   Tell(&Observer::undone, *operation);
 }

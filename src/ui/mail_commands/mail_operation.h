@@ -8,6 +8,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/uplink/revocable_move.h"
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
 #include "model/cache/search_mail_cache.h"
@@ -17,18 +18,20 @@
 
 namespace ui {
 
-// What the user does to mails of one account and can take back for five seconds. Until then lists hide the mails, and
-// nothing is done. UI thread.
+// What the user does to mails and can take back for five seconds. The store has it at once; the server hears of it when
+// that time is over. UI thread.
 class MailOperation {
  public:
   enum Type : int { kMove = 0, kDeleteIntoTrash = 1, kDeleteForEver = 2, kMarkSpam = 3 };
 
-  // `done` may be empty; it runs once the mails are where they should be.
+  // `done` may be empty; it runs once nobody can take it back any more.
   MailOperation(entity::MailMetas mails, std::function<void()> done);
-  virtual ~MailOperation() = default;
+  virtual ~MailOperation();
   MailOperation(const MailOperation&) = delete;
 
-  virtual void Execute() = 0;                 // the mails may be handed on, and are no longer here then
+  virtual void Execute() = 0;                 // lists have hidden the mails
+  virtual void TakeBack() {}                  // the contrary; then lists show them again
+  virtual void Finish() {}                    // the time is over
   virtual void OnUndo() = 0;                  // counts it
   virtual bool NeedsDelay() { return true; }  // false: it has run already, or there is nothing to do
   virtual std::string GetTargetMailbox() const { return {}; }
@@ -47,8 +50,12 @@ class MailOperation {
   mutable std::unordered_set<cache::MailId, MailIdHash> ids_;  // filled when it is asked for
 };
 
-// Makes a folder on the server first when it is only here, unless the mails are only here, too. `move` gets its id
-// then. The user is told when it cannot be made.
+// Where mails can go. kToBeMade: it is only here, but the mails are not.
+enum class TargetFolder { kThere, kToBeMade, kGone };
+TargetFolder FindTargetFolder(int64_t account, const std::string& source, const std::string& target);
+
+// Makes a folder on the server first when it has to be. `move` gets its id then. The user is told when it cannot be
+// made.
 void MoveIntoFolder(int64_t account, const std::string& source, const std::string& target,
                     std::function<void(const std::string& mailbox)> move, std::function<void()> failed);
 
@@ -62,38 +69,38 @@ class MailOperationDelete final : public MailOperation {
   Type GetType() const override { return kDeleteForEver; }
 };
 
-// Into another folder of the account, which is made on the server first when it is only here.
-class MailOperationMove final : public MailOperation {
+// Into another folder of their account.
+class MailOperationMove : public MailOperation {
  public:
   MailOperationMove(entity::MailMetas mails, std::string target, bool is_delete, std::function<void()> done = {});
   void Execute() override;
+  void TakeBack() override;
+  void Finish() override;
   void OnUndo() override;
   bool NeedsDelay() override;  // false: all of them are there already
   std::string GetTargetMailbox() const override { return target_; }
   Type GetType() const override { return is_delete_ ? kDeleteIntoTrash : kMove; }
 
  private:
-  const std::string target_;
+  const std::string target_;  // "": the account has no such folder
   const bool is_delete_;
+  std::shared_ptr<qx::RevocableMove> move_;  // null: the folder is gone
+  bool has_moved_ = false;                   // else the store has only the list
 };
 
 // Into the folder for spam, or back into the inbox; a webmail server is told.
-class MailOperationMarkSpam final : public MailOperation {
+class MailOperationMarkSpam final : public MailOperationMove {
  public:
   MailOperationMarkSpam(entity::MailMetas mails, bool spam, std::function<void()> done = {});
-  void Execute() override;
   void OnUndo() override;
-  bool NeedsDelay() override;  // false: the account has no such folder
-  std::string GetTargetMailbox() const override { return target_; }
   Type GetType() const override { return kMarkSpam; }
 
  private:
   const bool spam_;
-  const std::string target_;  // "": the account has no such folder
 };
 
-// Keeps the newest operation back for five seconds. The next one, or another list, carries it out at once; the end of
-// the client drops it. UI thread.
+// Keeps the newest operation for as long as it can be taken back: five seconds, or until the next one or another list
+// comes. UI thread.
 class MailOperationScheduler {
  public:
   using Callback = std::function<void(MailOperation& operation)>;
@@ -107,7 +114,7 @@ class MailOperationScheduler {
 
   void SetOperation(std::unique_ptr<MailOperation> operation);
   void Undo();
-  void Flush();      // carries out what is pending
+  void Flush();      // what is pending can no longer be taken back
   void LookUpAll();  // the mails of that, before the caches forget them
 
   // One for each `owner`, who removes it before he goes.

@@ -19,17 +19,7 @@ namespace {
 
 constexpr int kAll = std::numeric_limits<int>::max();
 
-}  // namespace
-
-std::vector<int64_t> GetSortedMailIds(const MailInfos& rows) {
-  std::vector<cache::MailId> mails;
-  for (const MailInfoPtr& row : rows) row->AppendMailIds(&mails);
-  std::vector<int64_t> ids(mails.size());
-  std::ranges::transform(mails, ids.begin(), &cache::MailId::mail_id);
-  std::ranges::sort(ids);
-  return ids;
-}
-
+// Of sorted ids those whose mails lie in one of these folders, by folder, and the newest first.
 std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::string>& mailboxes,
                                    const std::vector<int64_t>& sorted_ids) {
   std::vector<int64_t> selected;
@@ -43,6 +33,22 @@ std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::strin
                          [&](int64_t id) { return std::ranges::binary_search(sorted_ids, id); });
   }
   return selected;
+}
+
+}  // namespace
+
+std::vector<int64_t> GetMailIdsHere(const entity::Mailbox& mailbox, const MailInfos& rows, const WholeList* whole) {
+  if (whole) return whole->GetMailIds(RowPart::kHere);
+  std::vector<cache::MailId> mails;
+  for (const MailInfoPtr& row : rows) row->AppendMailIds(&mails, RowPart::kHere);
+  std::vector<int64_t> ids(mails.size());
+  std::ranges::transform(mails, ids.begin(), &cache::MailId::mail_id);
+  return SelectPresentMails(mailbox, std::move(ids));
+}
+
+std::vector<int64_t> SelectPresentMails(const entity::Mailbox& mailbox, std::vector<int64_t> ids) {
+  std::ranges::sort(ids);
+  return SelectMailsIn(mailbox.account_id, {mailbox.Id}, ids);
 }
 
 // Behind the changes that are still being made, as the pages of the list: what is leaving is none of it.
@@ -79,9 +85,11 @@ void WholeList::ReadIds(const MailInfos& listed) {
   if (mailbox_.Type == entity::kStarred) {
     entity::MailMetas mails;
     provider->GetStarredMails(source_.without_stars, 0, kAll, source_.filter, &mails);
-    for (const entity::MailMetaPtr& mail : mails) ids_.push_back(mail->LocalId);
+    for (const entity::MailMetaPtr& mail : mails) here_.push_back(mail->LocalId);
+    ids_ = here_;
   } else if (source_.filter == 0 && source_.sent.empty() && !source_.gather) {
-    provider->GetMailIdsOfMailbox(mailbox, &ids_);
+    provider->GetMailIdsOfMailbox(mailbox, &here_);
+    ids_ = here_;
   } else {
     ReadRows(mailbox);
   }
@@ -91,8 +99,10 @@ void WholeList::ReadIds(const MailInfos& listed) {
   provider->GetMailsOfMailbox(mailbox, 0, 1, qx::kStarredMails, &starred);
   has_unread_ = !unread.empty();
   has_starred_ = !starred.empty() || mailbox_.Type == entity::kStarred;
-  std::erase_if(ids_, [this](int64_t id) { return IsLeftOut(id); });
-  std::ranges::sort(ids_);
+  for (std::vector<int64_t>* const ids : {&ids_, &here_}) {
+    std::erase_if(*ids, [this](int64_t id) { return IsLeftOut(id); });
+    std::ranges::sort(*ids);
+  }
   std::ranges::sort(newest_);
 }
 
@@ -131,6 +141,7 @@ void WholeList::ReadRows(const std::string& own_mailbox) {
   std::unordered_set<std::string> accepted;  // conversations
   for (const storage::ConversationRow& mail : read(own_mailbox, source_.filter)) {
     add(mail, find_row(mail));
+    here_.push_back(mail.mail_id);
     if (source_.filter != 0) accepted.insert(mail.key);
   }
   std::vector<std::string> others;
@@ -150,12 +161,15 @@ void WholeList::ReadRows(const std::string& own_mailbox) {
 }
 
 void WholeList::AddListed(const MailInfos& rows) {
-  std::unordered_set<int64_t> known(ids_.begin(), ids_.end());
+  std::unordered_set<int64_t> known(ids_.begin(), ids_.end()), known_here(here_.begin(), here_.end());
   for (const MailInfoPtr& row : rows) {
     const std::vector<cache::MailId> mails = row->GetMailIds();  // the newest first
     const bool is_new = std::ranges::none_of(mails, [&](const auto& mail) { return known.contains(mail.mail_id); });
     for (const cache::MailId& mail : mails) {
       if (known.insert(mail.mail_id).second) ids_.push_back(mail.mail_id);
+    }
+    for (const cache::MailId& mail : row->GetMailIds(RowPart::kHere)) {
+      if (known_here.insert(mail.mail_id).second) here_.push_back(mail.mail_id);
     }
     if (is_new && mailbox_.Type != entity::kStarred) newest_.push_back(mails.front().mail_id);
   }
@@ -166,30 +180,27 @@ std::vector<std::string> WholeList::GetMailboxes() const {
   return {mailbox_.Id, source_.sent};
 }
 
-bool WholeList::Contains(const cache::MailId& mail) const {
-  return is_read_ && mail.account_id == mailbox_.account_id && std::ranges::binary_search(ids_, mail.mail_id);
+bool WholeList::Contains(const cache::MailId& mail, RowPart part) const {
+  return is_read_ && mail.account_id == mailbox_.account_id &&
+         std::ranges::binary_search(GetKnownIds(part), mail.mail_id);
 }
 
 std::vector<int64_t> WholeList::SelectPresent(const std::vector<int64_t>& ids) const {
   return mailbox_.Type == entity::kStarred ? ids : SelectMailsIn(mailbox_.account_id, GetMailboxes(), ids);
 }
 
-std::vector<int64_t> WholeList::GetMailIds() const {
-  return SelectPresent(ids_);
-}
-
-std::vector<int64_t> WholeList::GetOwnMailIds() const {
-  return SelectMailsIn(mailbox_.account_id, {mailbox_.Id}, ids_);
+std::vector<int64_t> WholeList::GetMailIds(RowPart part) const {
+  return SelectPresent(GetKnownIds(part));
 }
 
 std::vector<int64_t> WholeList::GetNewestIds() const {
   return SelectPresent(newest_.empty() ? ids_ : newest_);
 }
 
-entity::MailMetas WholeList::GetMails() const {
+entity::MailMetas WholeList::GetMails(RowPart part) const {
   entity::MailMetas mails;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox_.account_id);
-  if (provider) provider->GetMailMetasByIds(GetMailIds(), &mails);
+  if (provider) provider->GetMailMetasByIds(GetMailIds(part), &mails);
   std::ranges::stable_sort(mails, std::greater(), &entity::MailMeta::ReceivedDate);
   return mails;
 }

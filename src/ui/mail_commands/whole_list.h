@@ -26,15 +26,14 @@ class WholeList final {
   const entity::Mailbox& mailbox() const { return mailbox_; }
   std::vector<std::string> GetMailboxes() const;  // where its mails lie; none: anywhere
   // Until they are read, which is before any later reading ends, it is assumed that there are unread ones and no stars.
-  bool Contains(const cache::MailId& mail) const;
+  bool Contains(const cache::MailId& mail, RowPart part) const;
   bool has_unread() const { return !is_read_ || has_unread_; }
   bool has_starred() const { return is_read_ && has_starred_; }
 
   // QX_DB. Those that still lie where they did.
-  std::vector<int64_t> GetMailIds() const;
-  std::vector<int64_t> GetOwnMailIds() const;  // without what lies among the sent mails
-  std::vector<int64_t> GetNewestIds() const;   // of each row
-  entity::MailMetas GetMails() const;          // the newest first
+  std::vector<int64_t> GetMailIds(RowPart part) const;
+  std::vector<int64_t> GetNewestIds() const;       // of each row
+  entity::MailMetas GetMails(RowPart part) const;  // the newest first
 
  private:
   struct Source {  // of the list
@@ -50,20 +49,19 @@ class WholeList final {
   bool IsLeftOut(int64_t mail) const { return mail > last_id_ || source_.hidden.contains({mailbox_.account_id, mail}); }
   void AddListed(const MailInfos& rows);
   std::vector<int64_t> SelectPresent(const std::vector<int64_t>& ids) const;
+  const std::vector<int64_t>& GetKnownIds(RowPart part) const { return part == RowPart::kHere ? here_ : ids_; }
 
   const entity::Mailbox mailbox_;
   const Source source_;
-  // Both sorted. QX_DB writes them once; this thread looks at them when they are read.
-  std::vector<int64_t> ids_, newest_;
+  // All sorted. QX_DB writes them once; this thread looks at them when they are read.
+  std::vector<int64_t> ids_, here_, newest_;
   int64_t last_id_ = 0;  // what came later is none of it
   bool has_unread_ = false, has_starred_ = false;
   bool is_read_ = false;
 };
 
-std::vector<int64_t> GetSortedMailIds(const MailInfos& rows);  // with all members; any thread
-
-// QX_DB. Of sorted ids those whose mails lie in one of these folders, by folder, and the newest first.
-std::vector<int64_t> SelectMailsIn(int64_t account, const std::vector<std::string>& mailboxes,
-                                   const std::vector<int64_t>& sorted_ids);
+// QX_DB. What moving or deleting all rows of a long list takes, the newest first. whole: null when the rows are all.
+std::vector<int64_t> GetMailIdsHere(const entity::Mailbox& mailbox, const MailInfos& rows, const WholeList* whole);
+std::vector<int64_t> SelectPresentMails(const entity::Mailbox& mailbox, std::vector<int64_t> ids);  // that lie there
 
 }  // namespace ui

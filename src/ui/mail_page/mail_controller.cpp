@@ -57,6 +57,7 @@ void MailController::BindCallbacks() {
              .committed =
                  [this](MailOperation&) {
                    const bool was_whole = hidden_rows_ != nullptr;
+                   DropFound(std::exchange(found_leaving_, {}));
                    hidden_by_ = nullptr;
                    hidden_selection_.clear();
                    all_hidden_ = false;
@@ -67,6 +68,7 @@ void MailController::BindCallbacks() {
 
 void MailController::HideMails(MailOperation* operation) {
   hidden_by_ = operation;
+  found_leaving_.clear();
   if (hidden_rows_) return;
   entity::MailMetas own;
   const bool is_larger = operation->GetCount() > std::max(kMany, model_->GetMailCount());
@@ -107,7 +109,7 @@ bool MailController::DeleteAllRows() {
     return !trash.empty() && MoveAllRows(trash, true);
   }
   const std::shared_ptr<const WholeList> whole = GetWholeSelection();
-  if (whole) ChangeAllRows(entity::kDeleteMail, "", [whole] { return whole->GetMailIds(); });
+  if (whole) ChangeAllRows(entity::kDeleteMail, "", [whole] { return whole->GetMailIds(RowPart::kHere); });
   return whole != nullptr;
 }
 
@@ -120,7 +122,6 @@ bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
   if (!IsAllSelected()) return false;              // a mail has come of it
   const entity::Mailbox mailbox = GetListKey().mailbox;
   MailMenuHandler::ChosenList list{.mailbox = mailbox, .whole = GetWholeSelection()};
-  if (IsConversationMode()) list.sent = cache::GetMailboxByType(mailbox.account_id, entity::kSent).Id;
   hidden_whole_ = std::exchange(whole_, nullptr);
   rest_selected_ = 0;
   HideAllRows();
@@ -131,10 +132,10 @@ bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
 
 // At once, and without a way back.
 void MailController::ChangeAllRows(entity::SyncType type, const std::string& target,
-                                   qx::SyncMail::SelectCallback select) {
+                                   qx::LongChange::SelectCallback select) {
   MailOperationScheduler::GetInstance()->Flush();
   const entity::Mailbox& mailbox = GetListKey().mailbox;
-  qx::SyncMail::ChangeMany(mailbox.account_id, type, target, std::move(select), {mailbox.Id});
+  qx::LongChange(mailbox.account_id, type, target, std::move(select), {mailbox.Id}).Run();
   ResetLoadState();
   model_->Clear();
   ClearView();
@@ -232,6 +233,8 @@ void MailController::ForgetHiddenRows() {
 void MailController::TakeBack(MailOperation* operation) {
   const bool was_pending = operation == hidden_by_;
   if (was_pending) {
+    hidden_by_ = nullptr;
+    found_leaving_.clear();
     if (hidden_rows_) return PutRowsBack();
     if (operation->GetCount() > kMany && hidden_.empty() && !all_hidden_) return;  // none of them were here
   } else if (GetListKey().mode == MailListKey::kSearch) {

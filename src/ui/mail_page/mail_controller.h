@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "engine/search/search_manager.h"
-#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/long_change.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
@@ -157,7 +157,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void HideMails(MailOperation* operation);
   bool IsAllSelected() const;
   bool MoveAllRows(const std::string& target, bool is_delete);
-  void ChangeAllRows(entity::SyncType type, const std::string& target, qx::SyncMail::SelectCallback select);
+  void ChangeAllRows(entity::SyncType type, const std::string& target, qx::LongChange::SelectCallback select);
   void HideAllRows();
   void NoteChanges(const std::vector<cache::MailId>& mails);
   using Departures = std::unordered_map<cache::MailId, std::string, MailIdHash>;  // where to; "": nowhere
@@ -181,7 +181,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // What is selected.
   struct Collection;
   using CollectCallback = std::function<void(const MailMenuHandler::SelectionItems& items)>;
-  void CollectSelection(CollectCallback callback);
+  void CollectSelection(RowPart part, CollectCallback callback);
   void CollectPart(size_t most = 1000);
   void FinishCollecting();
 
@@ -217,6 +217,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // Found mails.
   const cache::SearchMailCondition& GetCondition() const { return model_->found()->GetCondition(); }
   void BindSearchCallbacks();
+  void OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending);
   void FollowIndex();
   void SearchAgain();
   void TakeLateMailIds(const SearchMailIds& found);
@@ -293,6 +294,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   MailList::Selection hidden_rows_selection_;
   std::vector<cache::MailId> changed_since_;
   const MailOperation* hidden_by_ = nullptr;
+  std::set<cache::MailId> found_leaving_;   // by that operation, so they may come back
   std::shared_ptr<Departures> left_since_;  // while these are hidden
   std::weak_ptr<Departures> departures_;    // of what is being read, or hidden, and may come too late
   WeakCallbackFlag taking_back_;

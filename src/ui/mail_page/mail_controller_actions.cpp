@@ -141,8 +141,8 @@ void MailController::ShowListMenu() {
                             });
   }
   const MailInfo& row = *rows.front();
-  const entity::MailMetas mails = model_->GetMetas(row.GetMailIds());
-  if (mails.empty()) return;
+  const MailMenuHandler::RowMails mails(*model_, row);
+  if (mails.all.empty()) return;
   if (row.type == kPromotionCollection) return MailMenuHandler::ShowPromotionMenu(owner, mails, key.mailbox);
   if (row.type == kRuleCollection) {
     const qx::MailManageRule rule = qx::GetMailManageRule(key.mailbox.account_id, row.key);
@@ -154,7 +154,7 @@ void MailController::ShowListMenu() {
   if (row.IsCollection()) {
     return MailMenuHandler::ShowCollectionMenu(owner, mails, key.mailbox, kFrom, MailMenuHandler::kConversation, "");
   }
-  MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.front(), !IsCorrespondence(), kFrom,
+  MailMenuHandler::ShowMailListMenu(owner, platform::GetCursorPosition(), mails.all.front(), !IsCorrespondence(), kFrom,
                                     in_mailbox);
 }
 
@@ -167,12 +167,14 @@ void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::S
       MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command, menu_id, GetWholeSelection())) {
     return;
   }
-  CollectSelection([=, shown = GetListKey().mailbox](const MailMenuHandler::SelectionItems& items) {
-    MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
-  });
+  CollectSelection(MailMenuHandler::GetMeantPart(command, menu_id),
+                   [=, shown = GetListKey().mailbox](const MailMenuHandler::SelectionItems& items) {
+                     MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
+                   });
 }
 
 struct MailController::Collection {
+  RowPart part = RowPart::kAll;
   MailInfos rows;
   std::map<int64_t, std::vector<int64_t>> unlisted;  // mails by account
   AcceptCallback accepts;                            // of these
@@ -181,11 +183,11 @@ struct MailController::Collection {
 };
 
 // The records of what is selected, also of what is not listed yet.
-void MailController::CollectSelection(CollectCallback callback) {
+void MailController::CollectSelection(RowPart part, CollectCallback callback) {
   if (const std::shared_ptr<const WholeList> whole = GetWholeSelection()) {
-    const auto read = [whole, callback] {
+    const auto read = [whole, part, callback] {
       shared::PostTaskForResult(
-          shared::QX_DB, [whole] { return whole->GetMails(); },
+          shared::QX_DB, [whole, part] { return whole->GetMails(part); },
           [callback](const entity::MailMetas& mails) {
             callback({{kMailRow, mails}});
           });
@@ -194,7 +196,8 @@ void MailController::CollectSelection(CollectCallback callback) {
     return;
   }
   FinishCollecting();
-  collection_ = std::make_shared<Collection>(Collection{.rows = view_->GetSelectedRows(), .callback = callback});
+  collection_ =
+      std::make_shared<Collection>(Collection{.part = part, .rows = view_->GetSelectedRows(), .callback = callback});
   if (SelectsRest()) {
     for (const SearchMailIds* const mails : {&loading_, &waiting_}) {
       for (const qx::SearchMailId& mail : *mails) collection_->unlisted[mail.account_id].push_back(mail.mail_id);
@@ -209,7 +212,7 @@ void MailController::CollectPart(size_t most) {
   const size_t end = current->items.size() + std::min(most, current->rows.size() - current->items.size());
   while (current->items.size() < end) {
     const MailInfo& row = *current->rows[current->items.size()];
-    current->items.push_back({row.type, model_->GetMetas(row.GetMailIds())});
+    current->items.push_back({row.type, model_->GetMetas(row.GetMailIds(current->part))});
   }
   if (end < current->rows.size()) {
     shared::PostTaskToMain(collecting_.ToWeakCallback([this] { CollectPart(); }));
@@ -237,23 +240,22 @@ void MailController::DropSelectionInto(const std::string& target) {
   const MailListKey key = GetListKey();
   const entity::Mailbox& mailbox = key.mailbox;
   const std::shared_ptr<const WholeList> whole = GetWholeSelection();
-  const auto move_by = [mailbox](const std::string& made, const qx::SyncMail::SelectCallback& select) {
-    qx::SyncMail::ChangeMany(mailbox.account_id, entity::kMoveMail, made, select, {mailbox.Id});
+  const auto move_by = [mailbox](const std::string& made, const qx::LongChange::SelectCallback& select) {
+    qx::LongChange(mailbox.account_id, entity::kMoveMail, made, select, {mailbox.Id}).Run();
   };
   std::function<void(const std::string& made)> move;
   if (IsAllSelected()) {
     const auto rows = std::make_shared<const MailInfos>(view_->GetSelectedRows());
-    const auto select = [account = mailbox.account_id, id = mailbox.Id, rows, whole] {
-      return whole ? whole->GetOwnMailIds() : SelectMailsIn(account, {id}, GetSortedMailIds(*rows));
-    };
+    const auto select = [mailbox, rows, whole] { return GetMailIdsHere(mailbox, *rows, whole.get()); };
     move = weak_.Bind([this, key, select, move_by](const std::string& made) {
       key == GetListKey() ? ChangeAllRows(entity::kMoveMail, made, select) : move_by(made, select);
     });
   } else if (whole) {  // but not a mail that came since
-    move = [whole, move_by](const std::string& made) { move_by(made, [whole] { return whole->GetOwnMailIds(); }); };
+    move = [whole, move_by](const std::string& made) {
+      move_by(made, [whole] { return whole->GetMailIds(RowPart::kHere); });
+    };
   } else {
-    entity::MailMetas mails = view_->GetSelectedMetas();
-    std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox != mailbox.Id; });
+    const entity::MailMetas mails = view_->GetSelectedMetas(RowPart::kHere);
     if (mails.empty()) return;
     move = [mails](const std::string& made) { qx::MarkMoved(mails, made); };
   }

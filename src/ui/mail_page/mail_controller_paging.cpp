@@ -96,7 +96,9 @@ bool MailController::SelectsRest() const {
 
 void MailController::SelectPage(const entity::MailMetas& mails) {
   entity::MailMetas chosen = mails;
-  if (whole_) std::erase_if(chosen, [this](const entity::MailMetaPtr& mail) { return !whole_->Contains(mail->key()); });
+  if (whole_)
+    std::erase_if(chosen,
+                  [this](const entity::MailMetaPtr& mail) { return !whole_->Contains(mail->key(), RowPart::kAll); });
   view_->SelectAlso(chosen);
   rest_selected_ = view_->GetSelectedRows().size();
 }

@@ -59,13 +59,19 @@ void MailController::BindSearchCallbacks() {
     NoteDepartures(mails, {});
     DropFound({mails.begin(), mails.end()});
   };
-  mail_events_.OnMailsMoved = mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
-    NoteDepartures({}, mails);
-    std::set<cache::MailId> gone;
-    for (const entity::MailMetaPtr& mail : mails) gone.insert(mail->key());
-    NoteChanges({gone.begin(), gone.end()});
-    DropFound(gone);
-  };
+  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) { OnMailsLeft(mails, nullptr); };
+  mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) { OnMailsLeft(mails, hidden_by_); };
+}
+
+void MailController::OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending) {
+  NoteDepartures({}, mails);
+  std::set<cache::MailId> gone;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const bool may_return = pending && pending->Holds(mail->key());
+    (may_return ? found_leaving_ : gone).insert(mail->key());
+  }
+  NoteChanges({gone.begin(), gone.end()});
+  DropFound(gone);
 }
 
 // The list drops their rows itself.

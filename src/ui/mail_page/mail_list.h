@@ -39,8 +39,8 @@ class MailList final : public VListBox2, public DragMailHandler {
 
   // The selection, in the order in which it was made.
   const MailInfos& GetSelectedRows() const { return selected_; }
-  std::vector<cache::MailId> GetSelectedMailIds() const;  // with all members
-  entity::MailMetas GetSelectedMetas() const;
+  std::vector<cache::MailId> GetSelectedMailIds(RowPart part = RowPart::kAll) const;
+  entity::MailMetas GetSelectedMetas(RowPart part = RowPart::kAll) const;
   bool HasNoSelection() const { return selected_.empty(); }
   bool IsSelected(const MailInfo& row) const { return row.selection == selection_; }
   void SetSelectedRows(MailInfos rows);             // each once; tells nobody

@@ -70,9 +70,7 @@ void MailList::BeginDrag(Point point, int64_t* account, size_t* count) {
   if (!on_selected || std::ranges::count(selected_, kPromotionCollection, &MailInfo::type) > 0) return;
   *account = key.mailbox.account_id;
   constexpr size_t kCounted = 100;  // rows; whoever sees "99+" need not wait for more
-  *count = selected_.size() >= kCounted
-               ? selected_.size()
-               : std::ranges::count(GetSelectedMetas(), key.mailbox.Id, &entity::MailMeta::Mailbox);
+  *count = selected_.size() >= kCounted ? selected_.size() : GetSelectedMailIds(RowPart::kHere).size();
 }
 
 void MailList::DropInto(const std::string& mailbox) {

@@ -37,15 +37,15 @@ void MailList::PutBack(Selection selection) {
   seen_replacements_ = controller_->GetModel()->replacements();
 }
 
-std::vector<cache::MailId> MailList::GetSelectedMailIds() const {
+std::vector<cache::MailId> MailList::GetSelectedMailIds(RowPart part) const {
   std::vector<cache::MailId> ids;
   ids.reserve(selected_.size());
-  for (const MailInfoPtr& row : selected_) row->AppendMailIds(&ids);
+  for (const MailInfoPtr& row : selected_) row->AppendMailIds(&ids, part);
   return ids;
 }
 
-entity::MailMetas MailList::GetSelectedMetas() const {
-  return controller_->GetModel()->GetMetas(GetSelectedMailIds());
+entity::MailMetas MailList::GetSelectedMetas(RowPart part) const {
+  return controller_->GetModel()->GetMetas(GetSelectedMailIds(part));
 }
 
 void MailList::ClearSelection() {

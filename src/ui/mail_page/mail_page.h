@@ -64,7 +64,7 @@ class MailPage final : public MailTabPage {
   void InitReadView(const PageViewParams& params) override;
   int64_t GetCurrentAccountId() const override;
   entity::Mailbox GetCurrentMailbox() const override;
-  entity::MailMetaPtr GetShownMail() const override { return GetSelection().single; }
+  entity::MailMetaPtr GetShownMail() const override { return GetSelection().shown; }
   void SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) override;
   void SelectMailboxes(const entity::Mailboxes& mailboxes) override;
   entity::Mailboxes GetTreeMailboxes() const override;
@@ -81,7 +81,7 @@ class MailPage final : public MailTabPage {
   void ReloadReadView() override;
   void Clear() override;
   void OnSendingStarted() override;
-  void DeleteSelectedMails() override { tool_bar_->DeleteSelection(); }
+  void DeleteSelectedMails() override;
   void MarkAllRead() override;
   void EmptyCurrentMailbox() override;
   void Undo() override;

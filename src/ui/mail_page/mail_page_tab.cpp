@@ -115,6 +115,13 @@ void MailPage::WriteMail() {
   if (account > 0) ui::WriteMail(account);
 }
 
+// Who is among the folders does not mean a mail.
+void MailPage::DeleteSelectedMails() {
+  const Control* focused = GetWindow()->GetFocusControl();
+  while (focused && focused != tree_) focused = focused->GetParent();
+  if (!focused) tool_bar_->DeleteByKey();
+}
+
 void MailPage::MarkAllRead() {
   controller_->MarkAllRead();
 }

@@ -68,14 +68,14 @@ entity::MailMetaPtr MailSelection::first() const {
   return others.empty() ? nullptr : others.front();
 }
 
-entity::MailMetas MailSelection::mails() const {
-  return GetLastMails(rows.size());
+entity::MailMetas MailSelection::mails(RowPart part) const {
+  return GetLastMails(rows.size(), part);
 }
 
-entity::MailMetas MailSelection::GetLastMails(size_t most) const {
+entity::MailMetas MailSelection::GetLastMails(size_t most, RowPart part) const {
   std::vector<cache::MailId> ids;
   ids.reserve(std::min(most, rows.size()));
-  for (size_t i = rows.size() - std::min(most, rows.size()); i < rows.size(); ++i) rows[i]->AppendMailIds(&ids);
+  for (size_t i = rows.size() - std::min(most, rows.size()); i < rows.size(); ++i) rows[i]->AppendMailIds(&ids, part);
   return model ? model->GetMetas(ids) : entity::MailMetas();
 }
 
@@ -91,8 +91,9 @@ MailReadViewData GetReadViewData(const MailSelection& selection) {
 
 void MailToolBar::ReadSelection() {
   const MailInfos& rows = list_->GetSelectedRows();
-  if (rows.size() > 1 && selection_.rows == rows) return selection_.single.reset();  // a copy of very many takes long
-  const entity::MailMetaPtr single = selection_.single;
+  const entity::MailMetaPtr single = std::exchange(selection_.single, nullptr);
+  const entity::MailMetaPtr shown = std::exchange(selection_.shown, nullptr);
+  if (rows.size() > 1 && selection_.rows == rows) return;  // a copy of very many takes long
   selection_ = {.model = controller_->GetModel(), .rows = rows};
   for (const MailInfoPtr& row : rows) selection_.count += row->children ? row->children->size() : 1;
   if (rows.size() > 1) {
@@ -102,6 +103,7 @@ void MailToolBar::ReadSelection() {
     selection_.key = rows.front()->key;
     // What is read goes on being read while it belongs to the selection.
     if (single && rows.front()->Contains(single->key())) selection_.single = single;
+    if (shown && rows.front()->Contains(shown->key())) selection_.shown = shown;
   }
 }
 
@@ -125,12 +127,17 @@ void MailToolBar::Update() {
   }
 }
 
-void MailToolBar::OnMailShown(const entity::MailKey& mail) {
-  selection_.single = controller_->GetModel()->GetMeta(mail);
+void MailToolBar::OnMailShown(const entity::MailKey& mail, bool by_user) {
+  selection_.shown = controller_->GetModel()->GetMeta(mail);
+  selection_.single = by_user || selection_.count == 1 ? selection_.shown : nullptr;
   selection_.single ? ShowSingleMail(selection_.single) : Update();
 }
 
 void MailToolBar::OnMailsChanged(const entity::MailMetas& mails) {
+  if (selection_.shown) {
+    const auto changed = std::ranges::find(mails, selection_.shown->key(), &entity::MailMeta::key);
+    if (changed != mails.end()) selection_.shown = *changed;
+  }
   if (selection_.single) {
     const auto changed = std::ranges::find(mails, selection_.single->key(), &entity::MailMeta::key);
     if (changed != mails.end()) ShowSingleMail(selection_.single = *changed);
@@ -187,7 +194,10 @@ void MailToolBar::ShowSeveralMails() {
 void MailToolBar::ShowCollection() {
   ToolButtons buttons{kReply, kReplyAll, kForward, kDelete, kMore};
   if (HasMoveTargets(controller_->GetListKey().mailbox.account_id)) buttons.insert(kMove);
-  SetButtons(buttons, kDeleteAll);
+  const entity::MailMetas mails = selection_.mails(RowPart::kHere);
+  const bool for_ever =
+      !mails.empty() && IsThrownAway(cache::GetMailboxById(mails.front()->account_id, mails.front()->Mailbox).Type);
+  SetButtons(buttons, for_ever ? kDeleteForEver : kDeleteIntoTrash);
 }
 
 void MailToolBar::SetButtons(ToolButtons buttons, DeleteLabel label) {

@@ -25,12 +25,14 @@ struct MailSelection {
   bool IsValid() const { return first() != nullptr; }
   // The mail that a command for one mail means. Null: nothing is selected.
   entity::MailMetaPtr first() const;
-  entity::MailMetas all() const { return single ? entity::MailMetas{single} : mails(); }
-  entity::MailMetas mails() const;                    // of all selected rows
-  entity::MailMetas GetLastMails(size_t rows) const;  // of the last of them
+  // Which mails the others mean.
+  entity::MailMetas GetMeant(RowPart part) const { return single ? entity::MailMetas{single} : mails(part); }
+  entity::MailMetas mails(RowPart part = RowPart::kAll) const;                      // of all selected rows
+  entity::MailMetas GetLastMails(size_t rows, RowPart part = RowPart::kAll) const;  // of the last of them
   bool IsConversation() const { return type == kMailRow && count > 1; }
 
-  entity::MailMetaPtr single;  // that the read view says it shows
+  entity::MailMetaPtr single;  // the only one, or that which the user has opened among several
+  entity::MailMetaPtr shown;   // that is open, whoever has opened it
   std::shared_ptr<const MailModel> model;
   MailInfos rows;
   size_t count = 0;  // of their mails
@@ -54,12 +56,13 @@ class MailToolBar final {
   void SetReadView(MailReadView* view) { read_view_ = view; }  // null before there is one
 
   const MailSelection& selection() const { return selection_; }
-  void Forget() { selection_ = {}; }              // the list is another one
-  void ReadSelection();                           // of the list; the buttons stay
-  void Update();                                  // likewise, with the buttons
-  void OnMailShown(const entity::MailKey& mail);  // commands mean this one of the selected mails
+  void Forget() { selection_ = {}; }                            // the list is another one
+  void ReadSelection();                                         // of the list; the buttons stay
+  void Update();                                                // likewise, with the buttons
+  void OnMailShown(const entity::MailKey& mail, bool by_user);  // one of those that are selected
   void OnMailsChanged(const entity::MailMetas& mails);
   void DeleteSelection();
+  void DeleteByKey();  // in the list it means the rows, whatever is open of them
   bool RunShortcut(
       int shortcut);  // answers the mail that is read, or takes the last operation back. False: no such key
 
@@ -72,6 +75,7 @@ class MailToolBar final {
   void ShowSingleMail(const entity::MailMetaPtr& mail);
   void ShowSeveralMails();
   void ShowCollection();
+  void DeleteRows();
   void ShowShortcutTips();
   void Layout();
   Control* GetButton(ToolButton button) const;

@@ -32,7 +32,7 @@ bool MailToolBar::OnClicked(const std::string& name) {
   const bool promotion = selection_.type == kPromotionCollection;
   if (name == "bb_read") {
     if (promotion) Count("op_promotion_toolbar_button_mark_read");
-    qx::SyncMail::MarkRead(selection_.all());
+    qx::SyncMail::MarkRead(selection_.GetMeant(RowPart::kAll));
   } else if (name == "bb_resend") {
     ResendMail(mail->key());
   } else if (name == "bb_rewrite") {
@@ -99,30 +99,32 @@ void ResendMail(const entity::MailKey& mail) {
   SendMailWithoutWindow(mail.account_id, mail.mail_id, "");
 }
 
+void MailToolBar::DeleteByKey() {
+  list_->IsFocused() ? DeleteRows() : DeleteSelection();
+}
+
 void MailToolBar::DeleteSelection() {
   if (!selection_.IsValid()) return;
+  if (!selection_.single) return DeleteRows();
+  if (selection_.type == kPromotionCollection) Count("op_promotion_toolbar_button_delete_one");
+  if (selection_.type == kMailRow) Count("op_session_toolbar_button_delete_one");
+  controller_->DeleteMails({selection_.single});
+}
+
+// Advertising is gathered without the user's doing: he may not know how much that row holds.
+void MailToolBar::DeleteRows() {
+  if (!selection_.IsValid() || controller_->IsSelectionBusy()) return;
   const WindowId owner = bar_->GetWindow()->GetHandle();
-  if (selection_.type == kSeveralRows && !selection_.single) {
-    if (controller_->IsSelectionBusy()) return;
-    Count("op_readmail_delete");
-    return controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, "delete", "delete");
-  }
-  const entity::MailMetas mails = selection_.all();
-  const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-  if (selection_.single) {
-    if (selection_.type == kPromotionCollection) Count("op_promotion_toolbar_button_delete_one");
-    if (selection_.type == kMailRow) Count("op_session_toolbar_button_delete_one");
-    controller_->DeleteMails(mails);
-  } else if (selection_.type == kPromotionCollection) {
+  if (selection_.type == kPromotionCollection) {
+    const entity::MailMetas mails = selection_.mails(RowPart::kHere);
     Count("op_promotion_toolbar_delete_all");
+    const std::string trash =
+        mails.empty() ? "" : cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
     if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeletePromotion);
-  } else if (selection_.IsConversation()) {
-    Count("op_session_toolbar_delete_all");
-    if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeleteConversation);
-  } else if (!controller_->IsSelectionBusy()) {
-    Count("op_readmail_delete");
-    controller_->DeleteMails(mails);
+    return;
   }
+  Count(selection_.IsConversation() ? "op_session_toolbar_delete_all" : "op_readmail_delete");
+  controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, "delete", "delete");
 }
 
 }  // namespace ui

@@ -39,7 +39,7 @@ void MailToolBar::WithFacts(std::function<void(const MailFacts& facts)> then) {
   if (selection_.type == kSeveralRows && !selection_.single) {
     return menu_facts_.Read(selection_.model, selection_.rows, controller_->GetWholeSelection(), std::move(then));
   }
-  then(FindMailFacts(selection_.all(), controller_->GetListKey().mode == MailListKey::kSearch));
+  then(FindMailFacts(selection_.GetMeant(RowPart::kAll), controller_->GetListKey().mode == MailListKey::kSearch));
 }
 
 // What puts mails elsewhere: into a folder now, or by a rule from now on.
@@ -126,9 +126,11 @@ void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
   }
   const bool thrown_away =
       mailbox.Type == entity::kDeletedItems || mailbox.Type == entity::kSpam || mailbox.Type == entity::kAdvertisements;
+  const bool promotion = selection_.type == kPromotionCollection;
   if (overflow_.contains(kDelete) && !thrown_away) {
-    Handler::AddItem(&items, several_rows ? Handler::kDelete : Handler::kDeleteAll);
+    Handler::AddItem(&items, promotion ? Handler::kDeleteAll : Handler::kDelete);
   }
+  if (!several_rows && !promotion && !thrown_away) Handler::AddItem(&items, Handler::kDeleteAll);
   if (overflow_.contains(kDelete) || !thrown_away) Handler::AddItem(&items, Handler::kDeleteEx);
   Handler::AddItem(&items, Handler::kExportMail);
   ShowToolMenu(items, kMore);
@@ -153,22 +155,21 @@ void MailToolBar::OnMenuChoice(const std::string& command, const std::string& me
   if (selection_.type == kSeveralRows && !selection_.single) {
     return controller_->RunOnSelection(owner, Handler::kToolbarMenu, command, menu_id);
   }
-  const entity::MailMetas mails = selection_.all();
+  const entity::MailMetas mails = selection_.GetMeant(Handler::GetMeantPart(command, menu_id));
   if (mails.empty()) return;
-  const MailListKey& key = controller_->GetListKey();
   if (menu_id != "move_to" && command == "resend") {
     ResendMail(mails.front()->key());
   } else if (menu_id != "move_to" && command == "rewrite") {
     ReWriteMail(*mails.front());
-  } else if (mails.size() == 1) {
+  } else if (selection_.single || selection_.count == 1) {
     const entity::MailMetaPtr& mail = mails.front();
     const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);
     if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command, menu_id);
   } else if (selection_.type == kPromotionCollection) {
     Handler::OnPromotionMenuCallback(owner, mails, command, menu_id);
   } else {
-    Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, key.mailbox.Id, Handler::kToolbarMenu,
-                             command, menu_id);
+    Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, Handler::kToolbarMenu, command,
+                             menu_id);
   }
 }
 

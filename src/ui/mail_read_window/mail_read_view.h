@@ -25,8 +25,9 @@ class MailReadView final : public CefWebView {
     bool translation = false;   // the translated text is shown
     uint32_t background = 0xFFFFFF;
     std::function<bool(const platform::KeyEvent&)> on_key;  // true: taken, the page does not get it
-    // The user has turned to this mail of those that are shown, or with no key to all of them: commands mean it now.
-    std::function<void(const entity::MailKey& mail)> on_mail_selected;
+    // This one of the mails that are shown is open now; with no key: none. by_user: he has opened it himself, so that
+    // commands mean it and not all of them.
+    std::function<void(const entity::MailKey& mail, bool by_user)> on_mail_selected;
     std::function<void()> on_emptied;                            // the last mail that was shown has gone
     std::function<void(bool foreign_language)> on_mail_fetched;  // of the mail that is selected
   };

@@ -88,7 +88,7 @@ void MailReadViewController::SelectMail(const Json& request, const Query& query)
   entity::MailKey mail;
   if (!MailReadViewHelper::ParseMailKey(request, &mail)) return FailParameters(query);
   const bool none = mail == entity::MailKey();
-  if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail);
+  if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail, request.Get("byUser", false));
   query->Success();
 }
 

@@ -50,7 +50,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void Initialize(int page_mode, Traits traits);
   void RegisterUIModule(qx::JsUIModule* module);
   void RegisterStorageModule(qx::JsStorageModule* module);
-  using SelectMailCallback = std::function<void(const entity::MailKey& mail)>;
+  using SelectMailCallback = std::function<void(const entity::MailKey& mail, bool by_user)>;
   using MailFetchedCallback = std::function<void(bool foreign_language)>;
   void SetSelectMailCallback(SelectMailCallback callback) { select_mail_ = std::move(callback); }
   void SetMailFetchedCallback(MailFetchedCallback callback) { mail_fetched_ = std::move(callback); }

@@ -90,7 +90,7 @@ void MailReadWindow::InitView() {
   FindControl<Box>("cef_browser_box")->Add(view_);
   view_->Start({.external = external_ != nullptr,
                 .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
-                .on_mail_selected = ToWeakCallback([this](const entity::MailKey& mail) {
+                .on_mail_selected = ToWeakCallback([this](const entity::MailKey& mail, bool) {
                   selected_ = mail;
                   UpdateToolbar();
                 }),

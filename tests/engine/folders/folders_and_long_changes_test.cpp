@@ -2,6 +2,7 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/cache/accounts.h"
 #include "platform/files/path.h"
@@ -43,7 +44,7 @@ class FoldersAndLongChangesTest : public UplinkFixture {
   void MoveMany(const std::string& mailbox, const std::string& target) {
     std::vector<int64_t> mails;
     for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, mailbox)) mails.push_back(mail->LocalId);
-    SyncMail::ChangeMany(account_, entity::kMoveMail, target, [mails] { return mails; }, {mailbox});
+    LongChange(account_, entity::kMoveMail, target, [mails] { return mails; }, {mailbox}).Run();
   }
   // Many answers of the server later: whoever does not wait for the changes has done his harm.
   void LetOthersRun() {

@@ -5,6 +5,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/rebind_mailbox_flow.h"
 #include "engine/sending/mail_send_service.h"
+#include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "storage/app/main_storage.h"
@@ -106,7 +107,7 @@ TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   client_->OnDb([&] { return storage::GetSyncProvider(account_)->long_changes()->Add(entity::kMoveMail, "Old", {a}); });
   RenameElsewhere("Old", "New");
   SyncFolderList();
-  SyncMail::GoOn(account_);
+  LongChange::GoOn(account_);
   ASSERT_TRUE(test::RunUntil([&] { return Stored("Old") == moved; })) << Stored("Old");
   SyncFolderList();
   const auto made = client_->Expect<SyncLocalFoldersCallback>();
@@ -184,7 +185,7 @@ TEST_F(GoneFoldersTest, MailsArriveBelowAFolderThatIsRenamedOnTheirWay) {
     return *std::ranges::find(mails, subject, &entity::MailMeta::Subject);
   };
   const auto move_many = [&](const entity::MailMetaPtr& mail, const std::string& target) {
-    SyncMail::ChangeMany(account_, entity::kMoveMail, target, [id = mail->LocalId] { return std::vector{id}; });
+    LongChange(account_, entity::kMoveMail, target, [id = mail->LocalId] { return std::vector{id}; }).Run();
   };
   const entity::MailMetaPtr s = find("Old/Sub", "s"), t = find("Old/Sub", "t");
   relay_.Arm({.command = "RENAME", .late = true});

@@ -1,9 +1,9 @@
 #include "ui/mail_page/mail_controller.h"
 
 #include "engine/folders/folder_service.h"
-#include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/search_index_util.h"
@@ -223,11 +223,13 @@ TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
   list_->SetSelectedRows({controller_->GetModel()->GetRow(0)});
   move(asked);
   EXPECT_EQ(Count(), 5);
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kUserFolder).Id).size(), 2u) << "what is done is stored";
   EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "inbox 0") << "the next one takes its place";
   scheduler->Undo();
   EXPECT_EQ(Count(), 6);
   EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "question 0") << "selected again";
   EXPECT_TRUE(test::RunUntil([&] { return talk() == 3; })) << "with the answer in the folder of sent mails";
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 7u);
 
   move(asked);
   qx::RemoveMailsCompletely(account_, {asked[0]->LocalId, asked[1]->LocalId});  // the server has them no more
@@ -354,7 +356,7 @@ TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
   const auto get_changes = [&] { return storage::GetSyncProvider(account_)->long_changes(); };
   client_.OnDb([&] { return get_changes()->Add(entity::kMoveMail, Folder(entity::kDeletedItems).Id, ids); });
   qx::MarkMoved({client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).front()}, Folder(entity::kUserFolder).Id);
-  qx::SyncMail::GoOn(account_);
+  qx::LongChange::GoOn(account_);
   EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
   EXPECT_EQ(CountIn(entity::kDeletedItems), kMails - 1);
   EXPECT_EQ(CountIn(entity::kUserFolder), 4u) << "what the user did later counts";
@@ -370,7 +372,7 @@ TEST_F(WholeFolderTest, EndsAsTheUserHasDecidedWhenTheClientIsClosedOnTheWay) {
   Run("unread");
   qx::SyncMail::MarkUnflagged({mails.front()});
   qx::ChangesInParts::GetInstance()->Finish();
-  qx::SyncMail::GoOn(account_);
+  qx::LongChange::GoOn(account_);
   const auto count = [&](bool entity::MailMeta::*flag) {
     return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id), flag);
   };
@@ -387,41 +389,54 @@ TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
   controller_->DropSelectionInto(Folder(entity::kInbox).Id);
   controller_->EmptyMailbox();
   qx::ChangesInParts::GetInstance()->Finish();
-  qx::SyncMail::GoOn(account_);
+  qx::LongChange::GoOn(account_);
   EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kSpam) == 0; }));
   EXPECT_EQ(CountIn(entity::kInbox), kMails);
 }
 
-// Sent answers go with their conversation, but not with mails that a rule gathers, or that are advertising.
-TEST_F(WholeFolderTest, TakesThoseAnswersAlongThatAShortListTakes) {
-  const auto delete_all = [&](bool whole) {
-    qx::AddSubjectAggregationRule(account_, "news");
-    for (const std::string name : {"news", "shop", "talk"}) {
-      const entity::MailMetas mails = Store(entity::kInbox, name, 1, kHour, name);
-      Store(entity::kSent, "answer to " + name, 1, kHour, name);
-      if (name != "shop") continue;
-      auto advertising = std::make_shared<entity::MailMeta>(*mails.front());
-      advertising->IsPromotion = true;
-      client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->UpdateMailMeta(*advertising); });
-    }
-    EXPECT_TRUE(Show(entity::kInbox, "shop 0"));
-    list_->SetSelectedRows(controller_->GetModel()->GetRows());
-    if (whole) controller_->SelectRest();
-    EXPECT_EQ(controller_->GetWholeSelection() != nullptr, whole);
-    Run("delete");
-    EXPECT_TRUE(Show(entity::kUserFolder, "work 0"));
-    EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
+// Neither a long nor a short list takes the user's answers along, or what the filter hides of a conversation.
+TEST_F(WholeFolderTest, LosesOnlyWhatLiesThereAndPassesTheFilter) {
+  const struct {
+    const char* talk;
+    MailListKey::Filter filter;
+    bool whole;
     std::set<std::string> left;
-    for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, Folder(entity::kSent).Id)) {
-      left.insert(mail->Subject);
-    }
-    return left;
-  };
-  const std::set<std::string> of_long_list = delete_all(true);
-  EXPECT_EQ(of_long_list, (std::set<std::string>{"answer to news 0", "answer to shop 0"}));
-  UseAccount(AddAccount("ann@a.example"));
-  Store(entity::kUserFolder, "work", 3);
-  EXPECT_EQ(delete_all(false), of_long_list);
+  } kCases[] = {{"a", MailListKey::kStarred, true, {"a 1", "answer to a 0"}},
+                {"b", MailListKey::kStarred, false, {"b 1", "answer to b 0"}},
+                {"c", MailListKey::kAll, false, {"answer to c 0"}},
+                {"d", MailListKey::kAll, true, {"answer to d 0"}}};
+  for (const auto& c : kCases) {
+    const std::string name = c.talk;
+    qx::SyncMail::MarkFlagged({Store(entity::kInbox, name, 2, kHour, name).front()});
+    Store(entity::kSent, "answer to " + name, 1, kHour, name);
+    ASSERT_TRUE(Show(entity::kInbox, name + " 0", c.filter));
+    ASSERT_EQ(controller_->GetModel()->GetRow(0)->GetMailIds().size(), 3u);
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
+    if (c.whole) controller_->SelectRest();
+    ASSERT_EQ(controller_->GetWholeSelection() != nullptr, c.whole);
+    Run("delete");
+    ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+    const auto get_left = [&] {
+      std::set<std::string> left;
+      for (const entity::MailboxType folder : {entity::kInbox, entity::kSent}) {
+        for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, Folder(folder).Id)) {
+          if (mail->Topicid == name) left.insert(mail->Subject);
+        }
+      }
+      return left;
+    };
+    EXPECT_TRUE(test::RunUntil([&] { return get_left() == c.left; })) << name << ": " << get_left().size() << " left";
+  }
+}
+
+// Also those of which the store has only the list yet.
+TEST_F(WholeFolderTest, IsDeletedAlsoWhenTheClientIsKilledAMomentLater) {
+  SelectAll();
+  Run("delete");
+  EXPECT_TRUE(test::RunUntil([&] { return qx::ChangesInParts::GetInstance()->is_idle(); }));
+  client_.OnDb([] { return true; });
+  qx::LongChange::GoOn(account_);  // the next start
+  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
 }
 
 TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {

@@ -108,6 +108,20 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
 }
 
+TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderHasTheFocus) {
+  Store(5);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  page_->GetFolderTreeView()->GetItemAt(1)->SetFocus();
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_EQ(Count(), 5);
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_EQ(Count(), 4);
+}
+
 TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInItsRow) {
   constexpr size_t kAll = 160, kOnFirstPage = 50;
   Store(kAll, 3);

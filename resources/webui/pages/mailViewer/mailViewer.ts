@@ -51,9 +51,10 @@ const find = (ids: { accountId: string | number; mailId: string | number }) => {
   return views.find(view => keyOf(view.ids) === key);
 };
 
-// None: the tools are for all of them.
+// None: the tools are for all of them. So they are while the open mail is not the user's own choice.
+let byUser = false;
 function select(view?: MailView): void {
-  tell("ui.readMailEvent", { selectMail: view?.ids ?? { accountId: "0", mailId: "0" } });
+  tell("ui.readMailEvent", { selectMail: { ...(view?.ids ?? { accountId: "0", mailId: "0" }), byUser } });
 }
 
 // The engine clears away what mails have left behind only when it needs room, which is after dozens of them. It takes
@@ -69,7 +70,8 @@ function clearAwayLater(): void {
   }, restMs);
 }
 
-function open(view: MailView): void {
+function open(view: MailView, chosen = false): void {
+  byUser = chosen;
   clearAwayLater();
   view.setOpen(true);
   report(view);
@@ -84,7 +86,7 @@ function toggle(view: MailView): void {
     if (!views.some(one => one.open)) select();
     return view.element.querySelector<HTMLElement>("button")?.focus({ preventScroll: true });
   }
-  open(view);
+  open(view, true);
   view.element.focus({ preventScroll: true });
   view.element.scrollIntoView({ block: "nearest" });
 }

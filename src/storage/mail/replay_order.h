@@ -13,7 +13,7 @@ namespace storage {
 
 // Changes in the order of their replay, which are also found by their mail and their row: after a time offline there
 // are thousands.
-class SyncQueue {
+class ReplayOrder {
  public:
   using Place = int64_t;  // an entry keeps it until it leaves
 

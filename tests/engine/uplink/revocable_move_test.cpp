@@ -1,0 +1,65 @@
+#include "engine/uplink/revocable_move.h"
+
+#include "engine/uplink/sync_mail.h"
+#include "tests/engine/folders/uplink_fixture.h"
+
+namespace {
+
+class RevocableMoveTest : public qx::UplinkFixture {
+ protected:
+  entity::MailMetaPtr Find(const std::string& mailbox, const std::string& subject) {
+    const entity::MailMetas mails = client_->ReadStoredMails(account_, mailbox);
+    const auto mail = std::ranges::find(mails, subject, &entity::MailMeta::Subject);
+    return mail == mails.end() ? nullptr : *mail;
+  }
+  std::unique_ptr<qx::RevocableMove> Move(const std::string& subject, bool only_note) {
+    const entity::MailMetaPtr mail = Find("INBOX", subject);
+    if (!only_note) return qx::RevocableMove::Begin({mail}, "Work");
+    return qx::RevocableMove::Note(qx::LongChange(account_, entity::kMoveMail, "Work",
+                                                  [id = mail->LocalId] { return std::vector{id}; }, {"INBOX"}));
+  }
+};
+
+TEST_F(RevocableMoveTest, TheServerHearsOfItAtItsEndAndOfTheRestAtOnce) {
+  Start("ab");
+  const auto move = Move("a", false);
+  EXPECT_EQ(Stored("Work"), "a w.");
+  qx::SyncMail::MarkFlagged({Find("INBOX", "b")});
+  Replay();
+  EXPECT_EQ(OnServer("INBOX"), "a b*");
+  move->End();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "a w.");
+}
+
+TEST_F(RevocableMoveTest, WhatIsTakenBackIsAsItWasButForWhatTheUserDidToItSince) {
+  Start("ab");
+  const std::string remote_id = Find("INBOX", "a")->RemoteId;
+  for (const bool only_note : {false, true}) {
+    const auto move = Move("a", only_note);
+    EXPECT_EQ(Stored("INBOX"), only_note ? "a. b" : "b");
+    if (!only_note) qx::SyncMail::MarkRead({Find("Work", "a")});
+    move->TakeBack();
+    EXPECT_TRUE(IsReplayed());
+    EXPECT_EQ(Stored("INBOX"), "a. b");
+    EXPECT_EQ(Find("INBOX", "a")->RemoteId, remote_id);
+    EXPECT_EQ(OnServer("INBOX"), "a. b");
+    EXPECT_EQ(OnServer("Work"), "w.");
+  }
+  qx::LongChange::GoOn(account_);
+  qx::SyncMail::MarkFlagged({Find("INBOX", "b")});  // behind it
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("INBOX"), "a. b*");
+}
+
+TEST_F(RevocableMoveTest, ItHappensAlsoWhenTheClientEndsBefore) {
+  Start("ab");
+  const auto moved = Move("a", false), noted = Move("b", true);
+  client_->OnDb([] { return true; });
+  Restart();
+  qx::LongChange::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([this] { return Stored("Work") == "a b w."; })) << Stored("Work");
+  EXPECT_TRUE(test::RunUntil([this] { return OnServer("Work") == "a b w."; })) << OnServer("Work");
+}
+
+}  // namespace
