@@ -1,22 +1,40 @@
 #include "entity/calendar_json.h"
 
+#include "entity/ical_zone.h"
 #include "entity/mail_json.h"
 #include "platform/base/time.h"
 
 namespace shared {
 
+namespace {
+
+bool IsMidnight(const platform::CalendarTime& time) {
+  return !time.hour && !time.minute && !time.second;
+}
+
+bool IsSameDay(const platform::CalendarTime& a, const platform::CalendarTime& b) {
+  return a.year == b.year && a.month == b.month && a.day == b.day;
+}
+
+}  // namespace
+
 int GetEventSpanKind(const ical::Event& event) {
   if (event.IsRecurring()) return 0;
-  const int64_t start = event.DTStart * 1000, end = event.GetEndTime() * 1000;
-  const platform::CalendarTime first = platform::ToLocal(start), last = platform::ToLocal(end);
-  const auto is_midnight = [](const platform::CalendarTime& t) { return !t.hour && !t.minute && !t.second; };
-  if (!is_midnight(first) || !is_midnight(last)) {
-    return first.year == last.year && first.month == last.month && first.day == last.day ? 3 : 1;
-  }
-  // By the calendar: a day has 23 or 25 hours when the clocks change.
-  platform::CalendarTime next = first;
-  ++next.day;
-  return end > platform::FromLocal(next) ? 1 : 2;
+  const int64_t start = event.DTStart, end = event.GetEndTime();
+  if (event.AllDay) return ical::GetDayNumber(end) - ical::GetDayNumber(start) > 1 ? 1 : 2;
+  const platform::CalendarTime first = platform::ToLocal(start * 1000);
+  const platform::CalendarTime last = platform::ToLocal(std::max(end - 1, start) * 1000);  // midnight is the next day's
+  const bool is_whole = end > start && IsMidnight(first) && IsMidnight(platform::ToLocal(end * 1000));
+  return !IsSameDay(first, last) ? 1 : is_whole ? 2 : 3;
+}
+
+std::string FormatPageTime(int64_t time, bool all_day) {
+  const platform::CalendarTime clock = all_day ? platform::ToUtc(ical::GetDayNumber(time) * 86'400'000)  //
+                                               : platform::ToLocal(time * 1000);
+  char text[40];
+  const int length = snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", clock.year, clock.month, clock.day,
+                              clock.hour, clock.minute, clock.second);
+  return std::string(text, all_day ? length - 9 : length);
 }
 
 Json CalendarEventToJson(const ical::Event& event, const std::string& untitled) {
@@ -25,6 +43,9 @@ Json CalendarEventToJson(const ical::Event& event, const std::string& untitled) 
   json.Set("calendarId", Json::Number(event.CalendarId));
   json.Set("subject", event.Summary.empty() ? untitled : event.Summary);
   json.Set("dttimestamp", FormatUtcTime(event.TimeStamp));
+  constexpr int32_t kCancelled = 3, kNeedsAction = 1;
+  if (event.Status == kCancelled) json.Set("cancelled", true);
+  if (event.SelfAttendeeStatus == kNeedsAction) json.Set("unanswered", true);
   return json;
 }
 
@@ -35,7 +56,9 @@ Json CalendarInstancesToJson(const std::vector<EventInstances>& events, const st
   for (const auto& [event, instances] : events) {
     Json times = Json::MakeArray();
     for (const EventInstance& instance : instances) {
-      times.Add(Json::Array{FormatUtcTime(instance.start), FormatUtcTime(instance.end)});
+      times.Add(Json::Array{FormatUtcTime(instance.start), FormatUtcTime(instance.end),
+                            FormatPageTime(instance.start, event->AllDay),
+                            FormatPageTime(instance.end, event->AllDay)});
     }
     Json item = CalendarEventToJson(*event, untitled);
     item.Set("instances", std::move(times));

@@ -36,21 +36,20 @@ class InstanceFinder {
            (instance.end > window.start || (instance.start == instance.end && instance.end == window.start));
   }
 
-  // Days are stored as midnights of the zone in which the computer was; they are days wherever it is now.
-  int64_t Place(int64_t time) const {
-    if (!event_.AllDay) return time;
-    platform::CalendarTime day = platform::ToLocal((time + kDay / 2) * 1000);
-    day.hour = day.minute = day.second = day.millisecond = 0;
-    return platform::FromLocal(day) / 1000;
-  }
+  int64_t Place(int64_t time) const { return event_.AllDay ? ical::GetDayStart(time) : time; }
 
   int64_t ToClock(int64_t time) const { return platform::FromUtc(ical::ToWallClock(time, zone_)) / 1000; }
   int64_t FromClock(int64_t time) const { return ical::FromWallClock(platform::ToUtc(time * 1000), zone_); }
+  // Whole days are counted: some begin at one.
+  int64_t StartToClock(int64_t start) const {
+    return event_.AllDay ? ical::GetDayNumber(start) * kDay : ToClock(start);
+  }
 
   EventInstance MakeInstance(int64_t start) const {
     const int64_t length = first_.end - first_.start;
     if (!event_.AllDay) return {start, start + length};
-    return {start, FromClock(ToClock(start) + ToClock(first_.end) - ToClock(first_.start))};  // days may have 23 hours
+    const int64_t days = ical::GetDayNumber(first_.end) - ical::GetDayNumber(first_.start);
+    return {start, ical::GetDayStart(start, static_cast<int>(days))};
   }
 
   void AddByRule(const TimeWindow& window) {
@@ -62,7 +61,7 @@ class InstanceFinder {
     // Wide enough for any change of the clock; the exact test follows.
     const int64_t from = window.start - (first_.end - first_.start) - kDay;
     for (const int64_t time :
-         ical::ExpandRecurrenceRule(*rule, ToClock(first_.start), ToClock(from), ToClock(window.end + kDay))) {
+         ical::ExpandRecurrenceRule(*rule, StartToClock(first_.start), ToClock(from), ToClock(window.end + kDay))) {
       const EventInstance instance = MakeInstance(FromClock(time));
       if (Touches(instance, window)) instances_.insert(instance);
     }
@@ -96,6 +95,17 @@ class InstanceFinder {
 std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow& window,
                                      const std::vector<int64_t>& replaced) {
   return InstanceFinder(event).Find(window, replaced);
+}
+
+void GiveFollowing(const ical::Event& series, const TimeWindow& window, std::vector<int64_t>* replaced,
+                   ical::Event* change) {
+  const int64_t first = series.AllDay ? ical::GetDayStart(change->RecurrenceID) : change->RecurrenceID;
+  const int64_t shift = change->DTStart - first, reach = std::abs(shift) + change->GetDurationSeconds() + kDay;
+  for (const EventInstance& one : GetInstances(series, {window.start - reach, window.end + reach}, *replaced)) {
+    if (one.start <= first) continue;
+    replaced->push_back(one.start);
+    change->RDate.push_back(ical::FormatUtc(one.start + shift));
+  }
 }
 
 std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const TimeWindow& window,

@@ -31,6 +31,11 @@ struct AlarmTrigger {
 std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow& window,
                                      const std::vector<int64_t>& replaced);
 
+// One changed occurrence may stand for all behind it (RANGE=THISANDFUTURE): those that touch the window are named by it
+// one by one (RDate), and are replaced in the series. The latest such change comes first.
+void GiveFollowing(const ical::Event& series, const TimeWindow& window, std::vector<int64_t>* replaced,
+                   ical::Event* change);
+
 // When the alarm fires within the window, both ends included, and for which occurrence.
 std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const TimeWindow& window,
                                                const AlarmTrigger& trigger, const std::vector<int64_t>& replaced);

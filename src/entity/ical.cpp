@@ -10,15 +10,21 @@ namespace {
 
 constexpr size_t kMostBytes = 16 << 20;
 constexpr size_t kMostEvents = 20000;
-constexpr size_t kMostZones = 100;  // that only the file knows
+constexpr size_t kMostZones = 100;
 constexpr const char* kMethods[] = {"", "REQUEST", "REPLY", "CANCEL"};
 
-ZoneRulesByTzid ReadForeignZones(const Component& calendar) {
+ZoneRulesByTzid ReadZones(const Component& calendar) {
+  // A server sends the same ones in thousands of files.
+  thread_local std::map<std::string, ZoneRules, std::less<>> known;
   ZoneRulesByTzid rules;
   for (const Component& component : calendar.components) {
-    const std::string tzid = component.GetText("TZID");
-    if (component.name != "VTIMEZONE" || !FindZone(tzid).empty()) continue;
-    if (ZoneRules zone(component); zone.ok()) rules.emplace(tzid, std::move(zone));
+    if (component.name != "VTIMEZONE") continue;
+    auto zone = known.find(component.source);
+    if (zone == known.end()) {
+      if (known.size() == kMostZones) known.clear();
+      zone = known.emplace(component.source, component).first;
+    }
+    if (zone->second.ok()) rules.emplace(component.GetText("TZID"), zone->second);
     if (rules.size() == kMostZones) break;
   }
   return rules;
@@ -34,13 +40,15 @@ void AddZones(const Component& component, std::set<std::string>* tzids) {
 }  // namespace
 
 int64_t Event::GetEndTime() const {
-  return Duration.empty() && DTEnd != 0 ? DTEnd : DTStart + GetDurationSeconds();
+  constexpr int64_t kDay = 86'400;
+  const int64_t length = Duration.empty() ? 0 : std::max<int64_t>(ParseDuration(Duration).value_or(0), 0);
+  if (!AllDay) return Duration.empty() && DTEnd != 0 ? DTEnd : DTStart + length;
+  if (Duration.empty() && DTEnd > DTStart) return DTEnd;
+  return GetDayStart(DTStart, static_cast<int>(std::max<int64_t>(length / kDay, 1)));
 }
 
 int64_t Event::GetDurationSeconds() const {
-  if (!Duration.empty()) return std::max<int64_t>(ParseDuration(Duration).value_or(0), 0);
-  if (DTEnd != 0) return std::max<int64_t>(DTEnd - DTStart, 0);
-  return AllDay ? 86400 : 0;
+  return std::max<int64_t>(GetEndTime() - DTStart, 0);
 }
 
 void Event::ClearRecurrence() {
@@ -83,7 +91,7 @@ bool Calendar::Parse(std::string_view text) {
       method = known == std::end(kMethods) ? 0 : known - kMethods;
     }
     found = true;
-    const ZoneRulesByTzid rules = ReadForeignZones(calendar);
+    const ZoneRulesByTzid rules = ReadZones(calendar);
     for (const Component& component : calendar.components) {
       if (component.name != "VEVENT") continue;
       if (events.size() == kMostEvents) {
@@ -115,12 +123,12 @@ std::string Calendar::ToICalString() const {
   std::string text = "BEGIN:VCALENDAR\r\n";
   if (method > 0 && method <= 3) text += std::string("METHOD:") + kMethods[method] + "\r\n";
   text += "PRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\n";
-  for (const std::string& tzid : tzids) text += WriteZone(tzid, first);
-  std::set<std::string> own_zones;  // that go by their VTIMEZONE
+  std::map<std::string, std::string> own_zones;  // that go by their VTIMEZONE
   for (const EventPtr& event : events) {
-    if (GetTzid(event->TimeZone) != event->TimeZone) own_zones.insert(event->TimeZone);
+    if (std::string tzid = GetTzid(event->TimeZone); tzid != event->TimeZone) own_zones[tzid] = event->TimeZone;
   }
-  for (const std::string& zone : own_zones) text += zone;
+  for (const std::string& tzid : tzids) text += own_zones.contains(tzid) ? "" : WriteZone(tzid, first);
+  for (const auto& [tzid, zone] : own_zones) text += zone;
   return text + body + "END:VCALENDAR\r\n";
 }
 

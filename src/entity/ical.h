@@ -52,7 +52,7 @@ struct Alert {
 
 // One VEVENT, one row of Events. Seconds since 1970 UTC, 0 for unset. An event has DTEnd or Duration, never both.
 struct Event {
-  int64_t GetEndTime() const;  // by the one it has; else a day after an all-day event's start, else the start
+  int64_t GetEndTime() const;  // by the one it has, else the start; whole days are one at least
   int64_t GetDurationSeconds() const;
   bool IsRecurring() const { return !RRule.empty() || !RDate.empty(); }
   void ClearRecurrence();                                   // RRule, ExRule, RDate, ExDate
@@ -65,11 +65,13 @@ struct Event {
 
   int64_t Id = 0, CalendarId = 0;
   std::string Uid, HRef, ETag, Summary, Location, Description;
-  int32_t Status = 0;  // 1 TENTATIVE, 2 CONFIRMED, 3 CANCELLED, 0 none
-  int32_t SelfAttendeeStatus = 0;
+  int32_t Status = 0;              // 1 TENTATIVE, 2 CONFIRMED, 3 CANCELLED, 0 none
+  int32_t SelfAttendeeStatus = 0;  // 1: the organiser has changed it since the user's answer
   int64_t DTStart = 0, DTEnd = 0, TimeStamp = 0;
-  int64_t RecurrenceID = 0, OriginalID = 0;  // of a changed occurrence: its old start, its master
-  bool AllDay = false;
+  // Of a changed occurrence: its old start, of whole days midnight in Greenwich, and its master.
+  int64_t RecurrenceID = 0, OriginalID = 0;
+  bool and_following = false;   // column D2: those behind it are changed in the same way
+  bool AllDay = false;          // from the first moment of a day here to that of another
   int32_t TransparentType = 0;  // 0 busy, 1 free
   bool Dirty = false, Deleted = false, HasAlarm = false, HasAttendee = false;
   std::string TimeZone, Duration, RRule, ExRule;

@@ -59,14 +59,20 @@ std::optional<TimeValue> ParseTime(std::string_view text) {
 // Turns the times of one VEVENT into seconds.
 class TimeReader {
  public:
-  explicit TimeReader(const ZoneRulesByTzid& rules) : rules_(rules) {}
+  TimeReader(const Component& vevent, const ZoneRulesByTzid& rules) : rules_(rules) {
+    const ContentLine* const start = vevent.Find("DTSTART");
+    if (const std::optional<TimeValue> value = start ? ParseTime(start->value()) : std::nullopt) start_ = value->time;
+    repeats_ = vevent.Find("RRULE") || vevent.Find("RDATE") || vevent.Find("RECURRENCE-ID");
+  }
   bool has_foreign_zone() const { return has_foreign_zone_; }
 
   std::string GetZone(const ContentLine& line) {
     const std::string tzid = line.GetParameter("TZID");
-    std::string zone = FindZone(tzid);
-    has_foreign_zone_ |= zone.empty() && !tzid.empty();
-    return zone;
+    if (tzid.empty()) return {};
+    const auto [zone, is_new] = zones_.try_emplace(tzid);
+    if (is_new) zone->second = ChooseZone(tzid);
+    has_foreign_zone_ |= zone->second.empty();
+    return zone->second;
   }
   // "" when the file does not explain it either.
   std::string GetForeignZone(const ContentLine& line) const {
@@ -100,6 +106,14 @@ class TimeReader {
   }
 
  private:
+  // Where the file explains a zone otherwise than the computer, the file holds.
+  std::string ChooseZone(const std::string& tzid) const {
+    std::string zone = FindZone(tzid);
+    const auto own = rules_.find(tzid);
+    const platform::TimeZone* const known = own == rules_.end() ? nullptr : platform::TimeZone::Find(zone);
+    const bool differs = known && !own->second.source().empty() && own->second.DiffersFrom(*known, start_, repeats_);
+    return differs ? "" : zone;
+  }
   std::string Normalise(const ContentLine& line, std::string_view text) {
     const size_t slash = text.find('/');
     if (slash != text.npos) {
@@ -114,6 +128,9 @@ class TimeReader {
   }
 
   const ZoneRulesByTzid& rules_;
+  platform::CalendarTime start_;
+  bool repeats_ = false;
+  std::map<std::string, std::string> zones_;  // by TZID
   bool has_foreign_zone_ = false;
 };
 
@@ -134,6 +151,10 @@ std::string Pad(int value, size_t digits) {
 }
 
 }  // namespace
+
+std::string FormatAttendeeStatus(int32_t status) {
+  return status > 0 && status < static_cast<int32_t>(std::size(kAttendeeStates)) ? kAttendeeStates[status] : "";
+}
 
 std::string FormatStatus(int32_t status) {
   return status > 0 && status < static_cast<int32_t>(std::size(kEventStates)) ? kEventStates[status] : "";
@@ -247,8 +268,9 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
   event.Status = ToCode(kEventStates, vevent.GetText("STATUS")) & 3;
   event.TransparentType = platform::EqualsIgnoringCase(vevent.GetText("TRANSP"), "TRANSPARENT") ? 1 : 0;
   event.sequence = ParseInt(GetValue(vevent, "SEQUENCE"));
+  event.SelfAttendeeStatus = ToCode(kAttendeeStates, vevent.GetText(kOwnAnswerLine));
 
-  TimeReader times(rules);
+  TimeReader times(vevent, rules);
   if (const ContentLine* start = vevent.Find("DTSTART")) {
     const std::optional<TimeValue> value = ParseTime(start->value());
     event.AllDay = value && value->is_date;
@@ -263,6 +285,11 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
   event.created = times.Read(vevent, "CREATED");
   event.last_modified = times.Read(vevent, "LAST-MODIFIED");
   event.RecurrenceID = times.Read(vevent, "RECURRENCE-ID");
+  if (const ContentLine* replaced = vevent.Find("RECURRENCE-ID")) {
+    const bool is_date = replaced->value().size() == 8;  // whatever this occurrence has become
+    if (is_date) event.RecurrenceID = GetDayNumber(event.RecurrenceID) * 86'400;
+    event.and_following = platform::EqualsIgnoringCase(replaced->GetParameter("RANGE"), "THISANDFUTURE");
+  }
   event.RRule = GetValue(vevent, "RRULE");
   event.ExRule = GetValue(vevent, "EXRULE");
   event.RDate = times.ReadList(vevent, "RDATE");

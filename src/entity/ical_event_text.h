@@ -28,7 +28,9 @@ Attendee ReadAttendee(const ContentLine& line);  // also an ORGANIZER
 // Changes only the parameters that say something else. An ORGANIZER has neither status nor role.
 void WriteAttendee(const Attendee& attendee, ContentLine* line);
 
-std::string FormatStatus(int32_t status);  // of an event; "" for none
+std::string FormatStatus(int32_t status);           // of an event; "" for none
+std::string FormatAttendeeStatus(int32_t status);   // likewise
+constexpr char kOwnAnswerLine[] = "X-QX-PARTSTAT";  // the user's, who need not be among the attendees
 
 // A date is its midnight. The zone is that of a time without "Z", by its name in ical_zone.h.
 std::optional<int64_t> ParseTimeText(std::string_view text, const std::string& zone);

@@ -72,13 +72,12 @@ class EventWriter {
     SetValue("STATUS", FormatStatus(event_.Status), FormatStatus(old_.Status));
     SetValue("TRANSP", event_.TransparentType ? "TRANSPARENT" : "OPAQUE",
              old_.TransparentType ? "TRANSPARENT" : "OPAQUE");
+    SetValue(kOwnAnswerLine, FormatAttendeeStatus(event_.SelfAttendeeStatus),
+             FormatAttendeeStatus(old_.SelfAttendeeStatus));
     SetValue("SEQUENCE", std::to_string(event_.sequence), std::to_string(old_.sequence));
   }
 
-  // The day of the nearest midnight: the event may have been stored while the computer was in another zone.
-  static std::string FormatDay(int64_t midnight) {
-    return FormatDate(platform::ToLocal((midnight + 12 * 3600) * 1000));
-  }
+  static std::string FormatDay(int64_t day) { return FormatDate(platform::ToUtc(GetDayNumber(day) * 86'400'000)); }
   // date: of an all-day event. zone: "" or "UTC" for UTC.
   static ContentLine MakeTime(const char* name, int64_t seconds, bool date, const std::string& zone) {
     if (date) {
@@ -115,10 +114,13 @@ class EventWriter {
     }
     if (event_.RecurrenceID == 0) {
       vevent_.Replace("RECURRENCE-ID", {});
-    } else if (has_foreign_zone_ || event_.RecurrenceID != old_.RecurrenceID) {
+    } else if (has_foreign_zone_ || event_.RecurrenceID != old_.RecurrenceID ||
+               event_.and_following != old_.and_following) {
       // Dates for an all-day series, whatever this occurrence has become. A new exception still has the series' text.
       const bool date = is_new_ ? event_.AllDay : old_.AllDay;
-      vevent_.Replace("RECURRENCE-ID", {MakeTime("RECURRENCE-ID", event_.RecurrenceID, date, zone)});
+      ContentLine line = MakeTime("RECURRENCE-ID", event_.RecurrenceID, date, zone);
+      if (event_.and_following) line.SetParameter("RANGE", "THISANDFUTURE");
+      vevent_.Replace("RECURRENCE-ID", {line});
     }
     SetUtc("DTSTAMP", event_.TimeStamp != 0 || !is_new_ ? event_.TimeStamp : platform::NowSeconds(), old_.TimeStamp);
     SetUtc("CREATED", event_.created, old_.created);

@@ -1,10 +1,11 @@
 #include "entity/ical_zone.h"
 
-#include <unicode/vtzone.h>
+#include <unicode/timezone.h>
 
 #include <optional>
 
 #include "entity/ical_zone_rules.h"
+#include "platform/base/time_zone.h"
 
 namespace ical {
 namespace {
@@ -19,22 +20,17 @@ std::string ToUtf8(const icu::UnicodeString& text) {
   return result;
 }
 
-using ZonePtr = std::unique_ptr<icu::BasicTimeZone>;
-
-// Null when the zone database does not have it.
-ZonePtr MakeZone(const std::string& name) {
-  const icu::UnicodeString id = ToUnicode(name.empty() ? GetLocalZone() : name);
-  std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
-  if (*zone == icu::TimeZone::getUnknown()) return nullptr;
-  return ZonePtr(dynamic_cast<icu::BasicTimeZone*>(zone.release()));
-}
-
-int64_t FromWallClockIn(const icu::BasicTimeZone& zone, const platform::CalendarTime& time) {
-  const int64_t wall_ms = platform::FromUtc(time);
-  UErrorCode status = U_ZERO_ERROR;
-  int32_t raw = 0, saving = 0;
-  zone.getOffsetFromLocal(static_cast<UDate>(wall_ms), UCAL_TZ_LOCAL_FORMER, UCAL_TZ_LOCAL_FORMER, raw, saving, status);
-  return (wall_ms - raw - saving) / 1000;
+// Null when it is UTC, or nobody knows it.
+const platform::TimeZone* GetZone(const std::string& name) {
+  if (name == "UTC") return nullptr;
+  // A series asks for each of its occurrences.
+  thread_local std::string last_name;
+  thread_local const platform::TimeZone* last = nullptr;
+  if (last_name != name) {
+    last = platform::TimeZone::Find(name);
+    last_name = name;
+  }
+  return last;
 }
 
 // Null for a zone that goes by its name.
@@ -64,7 +60,10 @@ std::string FindZone(std::string_view tzid) {
     UErrorCode status = U_ZERO_ERROR;
     icu::UnicodeString known;
     icu::TimeZone::getCanonicalID(ToUnicode(name), known, status);
-    if (U_SUCCESS(status)) return ToUtf8(known) == "Etc/UTC" ? "UTC" : std::string(name);
+    const std::string canonical = U_SUCCESS(status) ? ToUtf8(known) : "";
+    if (canonical == "Etc/UTC") return "UTC";
+    if (const std::string zone(name); platform::TimeZone::Find(zone)) return zone;
+    if (platform::TimeZone::Find(canonical)) return canonical;
     const size_t slash = name.find('/');
     name = slash == name.npos ? "" : name.substr(slash + 1);
   }
@@ -75,42 +74,34 @@ std::string FindZone(std::string_view tzid) {
 }
 
 std::string GetLocalZone() {
-  const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createDefault());
-  icu::UnicodeString id;
-  return FindZone(ToUtf8(zone->getID(id)));
+  return FindZone(platform::TimeZone::GetLocalName());
 }
 
 int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zone) {
+  if (zone.empty()) return platform::FromLocal(time) / 1000;
   if (const ZoneRules* const own = FindOwnRules(zone)) return own->FromWallClock(time);
-  const ZonePtr rules = zone.empty() || zone == "UTC" ? nullptr : MakeZone(zone);
-  if (rules) return FromWallClockIn(*rules, time);
-  return (zone.empty() ? platform::FromLocal(time) : platform::FromUtc(time)) / 1000;
+  const int64_t clock = platform::FromUtc(time) / 1000;
+  const platform::TimeZone* const rules = GetZone(zone);
+  return rules ? rules->FromClock(clock) : clock;
 }
 
 platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone) {
   if (zone.empty()) return platform::ToLocal(seconds * 1000);
   if (const ZoneRules* const own = FindOwnRules(zone)) return own->ToWallClock(seconds);
-  int32_t raw = 0, saving = 0;
-  if (const ZonePtr rules = MakeZone(zone)) {
-    UErrorCode status = U_ZERO_ERROR;
-    rules->getOffset(static_cast<UDate>(seconds * 1000), false, raw, saving, status);
-  }
-  return platform::ToUtc(seconds * 1000 + raw + saving);
+  const platform::TimeZone* const rules = GetZone(zone);
+  return platform::ToUtc((seconds + (rules ? rules->GetOffset(seconds) : 0)) * 1000);
 }
 
-std::string WriteZone(const std::string& tzid, int64_t from) {
-  const std::string name = FindZone(tzid);
-  if (name.empty()) return {};
-  const std::unique_ptr<icu::VTimeZone> zone(icu::VTimeZone::createVTimeZoneByID(ToUnicode(name)));
-  if (!zone) return {};
-  // Only changes after this time are written. Before the first of them other clients know no offset.
-  constexpr int64_t kOneYear = 366 * 86'400;
-  UErrorCode status = U_ZERO_ERROR;
-  icu::UnicodeString text;
-  zone->write(static_cast<UDate>((from - kOneYear) * 1000), text, status);
-  if (U_FAILURE(status)) return {};
-  text.findAndReplace(ToUnicode("TZID:" + name + "\r\n"), ToUnicode("TZID:" + tzid + "\r\n"));
-  return ToUtf8(text);
+int64_t GetDayNumber(int64_t time) {
+  constexpr int64_t kDay = 86'400;
+  if (time % kDay == 0) return time / kDay;
+  platform::CalendarTime day = platform::ToLocal((time + kDay / 2) * 1000);
+  day.hour = day.minute = day.second = day.millisecond = 0;
+  return platform::FromUtc(day) / 1000 / kDay;
+}
+
+int64_t GetDayStart(int64_t time, int days_later) {
+  return platform::FromLocal(platform::ToUtc((GetDayNumber(time) + days_later) * 86'400'000)) / 1000;
 }
 
 }  // namespace ical

@@ -47,6 +47,7 @@ void ZoneRules::AddChanges(const Component& observance) {
   }
   if (std::optional<RecurrenceRule> rule = ParseRecurrenceRule(observance.GetText("RRULE"));
       rule && rule->frequency == RecurrenceRule::kYearly) {
+    has_rule_without_end_ |= !rule->until;
     rule->count = 0;  // nobody counts them, and counting from 1601 on takes long
     if (rule->until && rule->until_is_utc) *rule->until += *from;
     const std::vector<int64_t> repeated = ExpandRecurrenceRule(*rule, *start, kFirst, kLast);
@@ -66,10 +67,27 @@ int64_t ZoneRules::FromWallClock(const platform::CalendarTime& time) const {
   return clock - (is_skipped ? last.from : last.to);
 }
 
-platform::CalendarTime ZoneRules::ToWallClock(int64_t seconds) const {
+int64_t ZoneRules::GetOffset(int64_t seconds) const {
   const auto next =
       std::ranges::upper_bound(changes_, seconds, {}, [](const Change& change) { return change.time - change.from; });
-  return platform::ToUtc((seconds + (next == changes_.begin() ? next->from : next[-1].to)) * 1000);
+  return next == changes_.begin() ? next->from : next[-1].to;
+}
+
+platform::CalendarTime ZoneRules::ToWallClock(int64_t seconds) const {
+  return platform::ToUtc((seconds + GetOffset(seconds)) * 1000);
+}
+
+bool ZoneRules::DiffersFrom(const platform::TimeZone& zone, const platform::CalendarTime& start, bool repeats) const {
+  constexpr int64_t kWeek = 7 * 86'400, kYear = 366 * 86'400;
+  const int64_t first = FromWallClock(start);
+  const bool says_all = has_rule_without_end_ || changes_.size() == 1;
+  const int64_t end = says_all ? first + kYear : std::min(first, changes_.back().time) + kYear;
+  if (first >= end) return false;
+  if (first != zone.FromClock(platform::FromUtc(start) / 1000)) return true;
+  for (int64_t time = first; repeats && time < end; time += kWeek) {
+    if (GetOffset(time) != zone.GetOffset(time)) return true;
+  }
+  return false;
 }
 
 }  // namespace ical

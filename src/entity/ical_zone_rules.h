@@ -6,10 +6,11 @@
 
 #include "entity/ical_component.h"
 #include "platform/base/time.h"
+#include "platform/base/time_zone.h"
 
 namespace ical {
 
-// The time zone that a file describes itself (VTIMEZONE), for a TZID that nobody else knows.
+// The time zone that a file describes itself (VTIMEZONE).
 class ZoneRules {
  public:
   explicit ZoneRules(const Component& vtimezone);
@@ -18,6 +19,9 @@ class ZoneRules {
   const std::string& source() const { return source_; }             // its text; "" when that is too long to be kept
   int64_t FromWallClock(const platform::CalendarTime& time) const;  // as the functions in ical_zone.h
   platform::CalendarTime ToWallClock(int64_t seconds) const;
+  // Whether an event has another hour by these rules than by those of the computer. Some files list the changes of a
+  // few years only: what they do not say is not compared.
+  bool DiffersFrom(const platform::TimeZone& zone, const platform::CalendarTime& start, bool repeats) const;
 
  private:
   // The clock is put from one offset to another, in seconds east of Greenwich.
@@ -29,7 +33,10 @@ class ZoneRules {
   void AddChanges(const Component& observance);
 
   std::string tzid_, source_;
+  int64_t GetOffset(int64_t seconds) const;
+
   std::vector<Change> changes_;  // in ascending order
+  bool has_rule_without_end_ = false;
 };
 
 }  // namespace ical

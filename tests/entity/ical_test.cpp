@@ -196,6 +196,65 @@ TEST_F(ICalTest, ZonesOfOtherMakers) {
   }
 }
 
+// Zones whose rules were changed lately, as the computer knows them; and a file that knows better still.
+TEST_F(ICalTest, TheComputersRulesHoldUnlessTheFileHasOthers) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"America/Mexico_City", "20270609T090000", "20270609T150000Z"},
+      {"Africa/Cairo", "20270609T090000", "20270609T060000Z"},
+      {"Asia/Almaty", "20270609T090000", "20270609T040000Z"},
+      {"America/Asuncion", "20270609T090000", "20270609T120000Z"},
+  };
+  for (const auto& [zone, time, utc] : cases) {
+    const std::string lines = std::string("BEGIN:VEVENT\nUID:z\nDTSTART;TZID=") + zone + ":" + time + "\n";
+    EXPECT_EQ(FormatUtc(ParseOne(lines + "END:VEVENT\n")->DTStart), utc) << zone;
+    Calendar sent;
+    sent.events = {ParseOne(lines + "RRULE:FREQ=WEEKLY\nEND:VEVENT\n", WriteZone(zone, kJuly))};
+    EXPECT_EQ(sent.events[0]->TimeZone, zone) << "they say the same";
+
+    const std::string own = std::string("BEGIN:VTIMEZONE\nTZID:") + zone +
+                            "\nBEGIN:STANDARD\nDTSTART:20200101T000000\nTZOFFSETFROM:+0930\nTZOFFSETTO:+0930\n"
+                            "END:STANDARD\nEND:VTIMEZONE\n";
+    EXPECT_EQ(FormatUtc(ParseOne(lines + "END:VEVENT\n", own)->DTStart), "20270608T233000Z");
+    sent.events = {ParseOne(lines + "RRULE:FREQ=WEEKLY\nEND:VEVENT\n", own)};
+    Calendar again;
+    ASSERT_TRUE(again.Parse(sent.ToICalString()));
+    EXPECT_EQ(FormatUtc(again.events.at(0)->DTStart), "20270608T233000Z") << sent.ToICalString();
+    EXPECT_EQ(ToWallClock(again.events[0]->DTStart + 90 * 86400, again.events[0]->TimeZone).hour, 9);
+  }
+}
+
+// Every zone in which a clock is put reads the same for others as here.
+TEST_F(ICalTest, WrittenZonesSayWhatTheComputerKnows) {
+  for (const char* name : {"America/New_York", "America/Santiago", "Africa/Cairo", "Asia/Jerusalem", "Asia/Gaza",
+                           "America/Nuuk", "Africa/Casablanca", "Europe/Dublin", "Australia/Lord_Howe", "UTC"}) {
+    const std::string text = WriteZone(name, kJuly);
+    const std::optional<std::vector<Component>> components = ParseComponents(text);
+    ASSERT_TRUE(components && components->size() == 1) << text;
+    const ZoneRules rules(components->front());
+    for (int64_t time = kJuly; time < kJuly + 15 * 366 * 86400; time += 6 * 3600 + 60) {
+      const platform::CalendarTime found = rules.ToWallClock(time), expected = ToWallClock(time, name);
+      ASSERT_EQ(FormatDateTime(found), FormatDateTime(expected)) << text;
+    }
+  }
+}
+
+TEST_F(ICalTest, DaysWithoutMidnightAreDays) {
+  for (const char* zone : {"America/Santiago", "Asia/Beirut", "America/New_York"}) {
+    setenv("TZ", zone, 1);
+    tzset();
+    for (const char* day : {"20270905", "20270328", "20270314"}) {
+      const std::string start = std::string("DTSTART;VALUE=DATE:") + day;
+      const EventPtr event =
+          ParseOne("BEGIN:VEVENT\nUID:d\n" + start + "\nDTEND;VALUE=DATE:" + day + "\nSUMMARY:a\nEND:VEVENT\n");
+      EXPECT_EQ(FormatDate(ToWallClock(event->DTStart, "")), day) << zone;
+      EXPECT_EQ(GetDayNumber(event->GetEndTime()) - GetDayNumber(event->DTStart), 1) << zone << " one day at least";
+      event->DTEnd = event->GetEndTime();
+      event->Summary = "b";
+      EXPECT_NE(event->ToICalString().find(start + "\r\n"), std::string::npos) << event->ToICalString();
+    }
+  }
+}
+
 TEST_F(ICalTest, CalendarsCarryTheirZones) {
   Calendar calendar;
   calendar.method = 3;

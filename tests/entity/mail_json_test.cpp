@@ -89,15 +89,15 @@ TEST(MailJsonTest, ContentIsReadyWhenThePageCanShowIt) {
 }
 
 TEST(CalendarJsonTest, EventsByTheirSpan) {
+  setenv("TZ", "Asia/Shanghai", 1);
+  tzset();
   const auto at = [](int day, int hour) {
     return platform::FromLocal({.year = 2024, .month = 5, .day = day, .hour = hour}) / 1000;
   };
   const std::tuple<int64_t, int64_t, const char*, int> cases[] = {
-      {at(1, 0), at(2, 0), "", 2},
-      {at(1, 0), at(3, 0), "", 1},
-      {at(1, 23), at(2, 1), "", 1},
-      {at(1, 9), at(1, 10), "", 3},
-      {at(1, 9), at(1, 10), "FREQ=DAILY", 0},
+      {at(1, 0), at(2, 0), "", 2},  {at(1, 0), at(3, 0), "", 1},
+      {at(1, 23), at(2, 1), "", 1}, {at(1, 20), at(2, 0), "", 3},  // midnight is the next day's
+      {at(1, 9), at(1, 10), "", 3}, {at(1, 9), at(1, 10), "FREQ=DAILY", 0},
   };
   std::vector<EventInstances> events;
   for (const auto& [start, end, rule, kind] : cases) {
@@ -111,7 +111,7 @@ TEST(CalendarJsonTest, EventsByTheirSpan) {
   const Json json = CalendarInstancesToJson(events, "（无标题）");
   EXPECT_EQ(JsonWrite(*json.Find("single")),
             R"([{"calendarId":0,"dttimestamp":"1970-01-01 00:00:00","eventId":0,"instances":[["1970-01-01 00:00:00",)"
-            R"("1970-01-01 01:00:00"]],"subject":"（无标题）"}])");
+            R"("1970-01-01 01:00:00","1970-01-01T08:00:00","1970-01-01T09:00:00"]],"subject":"（无标题）"}])");
   EXPECT_EQ(json.Find("multi")->items().size(), 2u);
 }
 

@@ -1,14 +1,17 @@
 const path = "/pages/calendar/calendar.html";
-const utc = date => date.toISOString().slice(0, 19).replace("T", " ");
-const today = new Date();
-const at = (hour, day = 0) => new Date(today.getFullYear(), today.getMonth(), today.getDate() + day, hour);
-const seconds = date => String(date / 1000);
-const item = (eventId, calendarId, subject, start, end) => ({
+// The computer stands in Santiago, on a Sunday that has no midnight: only native code knows that.
+const clock = (hour, day = 0) => new Date(Date.UTC(2027, 8, 5 + day, hour)).toISOString().slice(0, 19);
+const date = (day = 0) => clock(0, day).slice(0, 10);
+const utc = text => new Date(Date.parse(text.length === 10 ? text : `${text}Z`) + 3 * 36e5).toISOString();
+const toUtc = text => utc(text).slice(0, 19).replace("T", " ");
+const seconds = text => String(Date.parse(utc(text)) / 1000);
+const item = (eventId, calendarId, subject, start, end, more = {}) => ({
   eventId,
   calendarId,
   subject,
   dttimestamp: "",
-  instances: [[utc(start), utc(end)]],
+  instances: [[toUtc(start), toUtc(end), start, end]],
+  ...more,
 });
 const calendar = (calendarId, more = {}) => ({
   calendarId,
@@ -28,6 +31,7 @@ const native = {
         calendarDuration: 60,
         showTodayCalendar: true,
         enableChineseFestival: true,
+        now: clock(10),
       };
     if ("queryCalendarViewType" in params) return { viewType: "week" };
     if ("queryCalendars" in params)
@@ -38,19 +42,24 @@ const native = {
             accountName: "本机",
             status: "",
             createCalendar: true,
-            calendarList: [calendar(1, { eventPermission: 7 }), calendar(2), calendar(3, { select: false })],
+            calendarList: [
+              calendar(1, { eventPermission: 7 }),
+              calendar(2),
+              calendar(3, { select: false }),
+              calendar(4, { eventPermission: 7, festival: true }),
+            ],
           },
         ],
       };
     if ("queryCalendarEvents" in params)
       return {
-        repeat: [item(5, 2, "<img src=x onerror='broken = 1'>", at(9), at(10))],
+        repeat: [item(5, 2, "<img src=x onerror='broken = 1'>", clock(9), clock(10))],
         multi: [],
-        single: [item(6, 1, "整天", at(0), at(0, 1))],
+        single: [item(6, 1, "整天", date(), date(1)), item(10, 4, "春节", date(), date(1))],
         normal: [
-          item(7, 3, "藏起来的", at(11), at(12)),
-          item(8, 9, "没有日历", at(11), at(12)),
-          item(9, 2, "开会", at(13), at(14)),
+          item(7, 3, "藏起来的", clock(11), clock(12)),
+          item(8, 9, "没有日历", clock(11), clock(12)),
+          item(9, 2, "开会", clock(20), clock(24), { cancelled: true }),
         ],
       };
     return "";
@@ -60,15 +69,15 @@ const shown = title => [...document.querySelectorAll(".fc-event")].find(one => o
 
 page("events of the chosen calendars stand where they belong, as text", path, { answers: native }, async () => {
   const meeting = await until(() => shown("onerror"));
-  same([window.broken, document.querySelectorAll(".fc-event").length], [undefined, 3]);
+  same([window.broken, document.querySelectorAll(".fc-event").length], [undefined, 4]);
   ok(shown("整天").closest(".fc-daygrid-body"), "a whole day stands above the hours");
   ok(meeting.closest(".fc-timegrid-body"), "a meeting stands among them");
   meeting.click();
   const { eventId, startDate, endDate } = calls("lookEvent")[0];
-  same([eventId, startDate, endDate], [5, seconds(at(9)), seconds(at(10))]);
+  same([eventId, startDate, endDate], [5, seconds(clock(9)), seconds(clock(10))]);
   key(meeting, "Delete");
   key(shown("整天"), "Delete");
-  same(calls("deleteEvent"), [{ eventId: 5, originalStartTime: seconds(at(9)) }], "an event that may not go");
+  same(calls("deleteEvent"), [{ eventId: 5, originalStartTime: seconds(clock(9)) }], "an event that may not go");
 });
 
 page("a single event that goes can be brought back", path, { answers: native }, async () => {
@@ -92,9 +101,9 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   webui("notify_queryCalendars", {});
   await until(() => calls("queryCalendarEvents").length > before, "the events after a change of the calendars");
   const range = calls("queryCalendarEvents").at(-1);
-  same(Number(range.endDate) - Number(range.startDate) >= 6 * 86400, true, "a week");
+  same([range.startDate, range.endDate], [date(-6), date(1)], "a week");
   webui("notify_createEvent", {});
-  same(calls("newEvent"), [{ calendarId: 2, date: seconds(at(0)) }]);
+  same(calls("newEvent"), [{ calendarId: 2, date: date() }]);
   await click("[aria-label=月视图]");
   same(calls("updateViewType"), [{ viewType: "month" }]);
   [...document.querySelectorAll(".cal input")][2].click();
@@ -107,4 +116,23 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   for (const call of ["notify_queryCalendarEvents", "notify_refreshTime"]) webui(call, {});
   webui("setAccountCalendarLoading", { accountId: -1 });
   await find(".account .spin");
+});
+
+page("a month names its days and holidays as they are", path, { answers: native }, async () => {
+  await click("[aria-label=月视图]");
+  const holiday = await find("#grid .holiday");
+  same(
+    [...document.querySelectorAll("#grid .fc-col-header-cell")].map(one => one.textContent.at(-1)).join(""),
+    "一二三四五六日",
+  );
+  const today = holiday.closest("td");
+  same([today.dataset.date, today.classList.contains("fc-day-today")], [date(), true]);
+  ok(today.classList.contains("fc-day-sun"), "the fifth is a Sunday");
+  same([holiday.textContent, shown("春节")], ["春节", undefined]);
+  const meeting = shown("开会");
+  ok(meeting.closest("td") === today && !meeting.matches(".long"), "what ends at midnight lies in one day");
+  ok(meeting.matches(".cancelled"), "it is cancelled");
+  webui("notify_removeEvent", { eventId: 9 });
+  await find(".undo button");
+  same(calls("deleteEvent"), []);
 });

@@ -46,6 +46,7 @@ void Serve(const std::string& script, const SchemeRequestPtr& request) {
 class Pages : public testing::TestWithParam<std::string> {};
 
 TEST_P(Pages, DoWhatTheirCasesSay) {
+  if (GetParam().starts_with("calendar")) setenv("TZ", "America/Santiago", 1);
   platform::web::SetSchemeHandler([](const SchemeRequestPtr& request) { Serve(GetParam(), request); });
   test::Browser browser;
   ASSERT_TRUE(browser.Open(test::PageUrl("pages/mailViewer/mailViewer.html")));

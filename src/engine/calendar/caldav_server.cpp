@@ -63,6 +63,12 @@ void CalDavServer::Fill(webdav::AuthRequestSerializer* request) const {
   request->access_token = access_token;
 }
 
+bool IsAboutOneRequest(const shared::ErrorPtr& error) {
+  constexpr uint32_t kNoLogin = 401;
+  constexpr uint32_t kAfterLast = 600;  // without an answer it is beyond all codes
+  return error->category != shared::Error::kNet || (error->code < kAfterLast && error->code != kNoLogin);
+}
+
 void DavRequests::Send(std::shared_ptr<const webdav::RequestSerializer> request, webdav::WebDavRequest::Done done) {
   const int id = ++last_id_;
   Add(id, std::make_unique<webdav::WebDavRequest>(

@@ -44,6 +44,10 @@ struct CalDavServer {
   void Fill(webdav::AuthRequestSerializer* request) const;
 };
 
+// The server has said no to this one request, and may say yes to others. Without an answer, or without a login that it
+// takes, there is no use in asking on.
+bool IsAboutOneRequest(const shared::ErrorPtr& error);
+
 // Requests of one synchronisation, a few at a time. Whoever drops it hears nothing more.
 class DavRequests {
  public:

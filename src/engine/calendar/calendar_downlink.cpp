@@ -42,6 +42,7 @@ void CalendarDownlink::DoGetCalendars(bool with_sync_token) {
 }
 
 void CalendarDownlink::DidGetCalendars(const Calendars& calendars) {
+  found_calendars_ = true;
   std::vector<ServerCalendar> known;
   for (const auto& [href, properties] : calendars) {
     const std::string collection = server_.GetCollectionName(href);
@@ -68,7 +69,7 @@ void CalendarDownlink::DoGetEventStates(const ChangedCalendar& calendar) {
                                         caldav::MakeEventStatusBody()),
                  std::make_shared<caldav::EventQueryResponseSerializer>(),
                  [=, this](std::optional<std::string> answer, const shared::ErrorPtr& error) {
-                   answer ? DidGetEventStates(calendar, std::move(*answer)) : Finish(error);
+                   answer ? DidGetEventStates(calendar, std::move(*answer)) : FailCalendar(error);
                  });
 }
 
@@ -80,7 +81,7 @@ void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar, std::s
         return etags ? CompareEvents(id, *etags) : std::nullopt;
       },
       weak_.Bind([=, this](const std::optional<std::vector<std::string>>& hrefs) {
-        if (!hrefs) return Finish(MakeDatabase("compare events on db fail."));
+        if (!hrefs) return FailCalendar(MakeDatabase("compare events on db fail."));
         hrefs->empty() ? EndCalendar(calendar) : DoGetEvents(calendar, *hrefs);
       }));
 }
@@ -90,13 +91,14 @@ void CalendarDownlink::DoGetEvents(const ChangedCalendar& calendar, const std::v
                                         caldav::MakeEventDataBody(hrefs)),
                  std::make_shared<caldav::EventMultigetResponseSerializer>(),
                  [=, this](std::optional<std::string> answer, const shared::ErrorPtr& error) {
-                   answer ? DidGetEvents(calendar, std::move(*answer)) : Finish(error);
+                   answer ? DidGetEvents(calendar, std::move(*answer)) : FailCalendar(error);
                  });
 }
 
 void CalendarDownlink::DidGetEvents(const ChangedCalendar& calendar, std::string answer) {
-  const std::function<void(bool)> did_store = weak_.Bind(
-      [=, this](bool stored) { stored ? EndCalendar(calendar) : Finish(MakeDatabase("replace events on db fail.")); });
+  const std::function<void(bool)> did_store = weak_.Bind([=, this](bool stored) {
+    stored ? EndCalendar(calendar) : FailCalendar(MakeDatabase("replace events on db fail."));
+  });
   const std::function<void(bool)> done = [did_store](bool stored) {
     shared::PostTaskToMain([did_store, stored] { did_store(stored); });
   };
@@ -111,10 +113,17 @@ void CalendarDownlink::EndCalendar(const ChangedCalendar& calendar) {
   shared::PostTaskToDb([calendar] {
     if (!StoreToken(calendar.id, calendar.token)) LOG(ERROR) << "Modify calendars on db failed.";
   });
-  if (--remaining_ == 0) Finish(nullptr);
+  if (--remaining_ == 0) Finish(error_);
 }
 
-void CalendarDownlink::Finish(const shared::ErrorPtr& error) {
+void CalendarDownlink::FailCalendar(const shared::ErrorPtr& error) {
+  if (!IsAboutOneRequest(error)) return Finish(error);
+  if (!error_) error_ = error;
+  if (--remaining_ == 0) Finish(error_);
+}
+
+void CalendarDownlink::Finish(const shared::ErrorPtr& last) {
+  const shared::ErrorPtr error = last;
   const Callback callback = callback_;  // it may drop this object
   callback(error);
 }

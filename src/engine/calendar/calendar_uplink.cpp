@@ -100,7 +100,12 @@ bool CalendarUplink::DoUplinkCalendar(const ical::CalendarMetaPtr& calendar) {
 }
 
 void CalendarUplink::DidUplinkCalendar(const ical::CalendarMetaPtr& calendar, const shared::ErrorPtr& error) {
-  if (error && !IsRefusal(error)) return Finish(error);
+  if (error && !IsAboutOneRequest(error)) return Finish(error);
+  if (error && !IsRefusal(error)) {
+    KeepError(error);
+    if (!calendar->Deleted && !calendar->SyncId.empty()) calendars_[calendar->Id] = calendar;
+    return EndRequest();
+  }
   if (error) LOG(WARNING) << "Sync calendar collection with ignored error : " << error->code;
   // A new one that is refused may be there already: the answer to an earlier run was lost. Else its events wait here.
   constexpr uint32_t kForbidden = 403;
@@ -188,7 +193,7 @@ void CalendarUplink::DoPutEvents() {
 }
 
 void CalendarUplink::DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error) {
-  if (error && !IsRefusal(error)) return Finish(error);
+  if (error && !IsAboutOneRequest(error)) return Finish(error);
   bool settled = true;
   if (error) {
     LOG(WARNING) << "Sync calendar (type " << (upload.deleted ? "delete" : "put") << ") with " << upload.href
@@ -197,7 +202,7 @@ void CalendarUplink::DidUplinkEvent(int64_t calendar, const Upload& upload, cons
     constexpr uint32_t kIsThere = 412;
     const bool is_new = !upload.deleted && upload.events.front()->HRef.empty();
     settled = is_new ? error->code == kIsThere : IsConflict(error);
-    if (settled) stale_.insert(calendar);
+    settled ? void(stale_.insert(calendar)) : KeepError(error);
   }
   if (settled) write_back_.push_back(upload);
   if (write_back_.size() >= kBatch) WriteBack();
@@ -227,10 +232,15 @@ void CalendarUplink::EndRequest() {
   if (--waiting_for_ == 0) std::exchange(next_step_, {})();
 }
 
-void CalendarUplink::Finish(const shared::ErrorPtr& error) {
+void CalendarUplink::KeepError(const shared::ErrorPtr& error) {
+  if (!error_) error_ = error;
+}
+
+void CalendarUplink::Finish(const shared::ErrorPtr& failure) {
   WriteBack();
   const Callback callback = callback_;  // it may drop this object
-  callback(stale_, error);
+  const std::set<int64_t> stale = std::move(stale_);
+  failure ? callback(nullptr, failure) : callback(&stale, shared::ErrorPtr(error_));
 }
 
 }  // namespace qx

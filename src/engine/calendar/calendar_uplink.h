@@ -13,11 +13,12 @@ namespace qx {
 
 // Tells the server what the user has done to his calendars: first to the calendars themselves, then to their events,
 // deletions before the rest. Where the server has another version its own holds, and `stale` names the calendar: its
-// events have to be compared again. Only what the server never had stays here when it refuses it. UI thread; who drops
-// it hears nothing more.
+// events have to be compared again. What it cannot take now keeps its mark, as does what it never had when it refuses
+// it; `error` is the first of them. UI thread; who drops it hears nothing more.
 class CalendarUplink {
  public:
-  using Callback = std::function<void(const std::set<int64_t>& stale, const shared::ErrorPtr& error)>;
+  // stale is null when the server cannot be talked to at all.
+  using Callback = std::function<void(const std::set<int64_t>* stale, const shared::ErrorPtr& error)>;
 
   CalendarUplink(int64_t account, const CalDavServer& server, Callback callback);
   void Start();
@@ -40,9 +41,10 @@ class CalendarUplink {
   void DoPutEvents();
   void DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error);
 
+  void KeepError(const shared::ErrorPtr& error);
   void WriteBack();
   void EndRequest();
-  void Finish(const shared::ErrorPtr& error);
+  void Finish(const shared::ErrorPtr& failure);  // null: it has come to its end
 
   const int64_t account_;
   const CalDavServer server_;
@@ -53,6 +55,7 @@ class CalendarUplink {
   size_t waiting_for_ = 0;           // answers of this step
   std::function<void()> next_step_;  // when they have come
   std::set<int64_t> stale_;
+  shared::ErrorPtr error_;
   DavRequests requests_;
   platform::WeakBinder weak_;
 };

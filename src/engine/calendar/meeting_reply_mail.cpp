@@ -3,6 +3,7 @@
 #include "entity/attachment_file.h"
 #include "entity/event_text.h"
 #include "entity/ical.h"
+#include "entity/ical_event_text.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
@@ -37,6 +38,17 @@ std::string GetOwnName(const entity::AccountInfo& account) {
   }
   const std::string user = account.config.GetUserName();
   return shared::GetMailUser(user) + "<" + user + ">";
+}
+
+// An assistant or a list may have passed the invitation on. Without an organiser its sender is who wants to know.
+entity::MailAddress GetOrganizer(const std::string& invitation, const entity::MailAddress& sender) {
+  ical::Calendar calendar;
+  if (!calendar.Parse(invitation) || calendar.events.empty()) return sender;
+  const ical::Attendee organizer = ical::ReadAttendee(ical::ContentLine(calendar.events.front()->Organizer));
+  const bool is_sender = platform::EqualsIgnoringCase(organizer.Email, sender.mail);
+  return is_sender || shared::GetMailUser(organizer.Email).empty()
+             ? sender
+             : entity::MailAddress(organizer.Name, organizer.Email);
 }
 
 std::string MakeAnswerText(const std::string& name, MeetingReply reply, bool english) {
@@ -130,6 +142,9 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
       shared::GetMeetingSubjectPrefix(cancels ? kIsCancellation : kIsReply, static_cast<int>(reply), english);
   meta.Subject += !from.Subject.empty() ? from.Subject : english ? "(No subject)" : "（无主题）";
   FollowInConversation(from, &meta);
+  std::string text, charset;
+  const entity::MailContentPtr part = invitation.GetCalendarContent();
+  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
   if (cancels) {
     meta.Tos = from.Tos;
     meta.Ccs = from.Ccs;
@@ -143,14 +158,11 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
       meta.RoravReferenceInfo = std::move(reference);
     }
   } else {
-    meta.Tos = std::vector<entity::MailAddress>{from.Froms};
+    meta.Tos = std::vector<entity::MailAddress>{GetOrganizer(text, from.Froms)};
     mail->contents.push_back(
         MakeContent(meta.account_kind, entity::kPlainBody, MakeAnswerText(GetOwnName(account), reply, english)));
   }
 
-  std::string text, charset;
-  const entity::MailContentPtr part = invitation.GetCalendarContent();
-  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
   if (text = MakeMeetingReplyText(text, meta.Froms.mail, reply); !text.empty()) {
     meta.has_calendar = true;
     mail->contents.push_back(MakeContent(meta.account_kind, entity::kCalendarBody, std::move(text)));

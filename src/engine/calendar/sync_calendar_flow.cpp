@@ -28,8 +28,10 @@ void SyncCalendarFlow::DidDiscover(const CalDavServer* server, const shared::Err
 }
 
 void SyncCalendarFlow::DoUplink() {
-  uplink_.emplace(account_, server_, [this](const std::set<int64_t>& stale, const shared::ErrorPtr& error) {
-    error ? Finish(error) : DoDownlink(std::set<int64_t>(stale));
+  uplink_.emplace(account_, server_, [this](const std::set<int64_t>* stale, const shared::ErrorPtr& error) {
+    if (!stale) return Finish(error);
+    uplink_error_ = error;
+    DoDownlink(*stale);
   });
   uplink_->Start();
 }
@@ -41,10 +43,11 @@ void SyncCalendarFlow::DoDownlink(const std::set<int64_t>& stale) {
 
 void SyncCalendarFlow::DidDownlink(const shared::ErrorPtr& error) {
   // The calendars may have moved since they were found.
-  if (error && error->category == shared::Error::kNet && error->code == 404 && !discovered_anew_) {
+  if (error && error->category == shared::Error::kNet && error->code == 404 && !downlink_->found_calendars() &&
+      !discovered_anew_) {
     return DoDiscover(true);
   }
-  Finish(error);
+  Finish(error ? error : uplink_error_);
 }
 
 }  // namespace qx

@@ -28,6 +28,7 @@ class SyncCalendarFlow final : public CalendarRun {
 
   bool discovered_anew_ = false;
   CalDavServer server_;
+  shared::ErrorPtr uplink_error_;  // of what the server could not take; the rest goes on
   std::optional<CalDavDiscovery> discovery_;
   std::optional<CalendarUplink> uplink_;
   std::optional<CalendarDownlink> downlink_;

@@ -5,7 +5,9 @@
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/json.h"
+#include "shared/text.h"
 #include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
@@ -53,11 +55,28 @@ Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
   return json;
 }
 
-// 0 none, 1 cancelled, 2 changed since.
-int GetUpdate(storage::CalendarReplyProvider* provider, const ical::Event& event) {
-  storage::MeetingStat update;
-  if (!provider->GetUpdate(event.Uid, &update) || update.CorrespondSequence <= event.sequence) return 0;
-  return update.MeetingStatus;
+// 0 none, 1 cancelled, 2 changed since. One occurrence also goes with its series.
+int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event) {
+  for (;; event.RecurrenceID = 0) {
+    storage::MeetingStat update;
+    if (provider->GetUpdate(shared::GetUpdateKey(event), &update) && update.CorrespondSequence > event.sequence) {
+      return update.MeetingStatus;
+    }
+    if (event.RecurrenceID == 0) return 0;
+  }
+}
+
+// What the organiser has changed since the user's answer: the values of before.
+Json MakeBefore(int64_t account, const ical::Event& event) {
+  Json json = Json::MakeObject();
+  const std::string text = shared::CalendarAppStorage(account).GetBefore(event);
+  const std::vector<std::string_view> lines = shared::SplitAndTrim(text, '\n');
+  const std::pair<const char*, std::string> now[] = {
+      {"time", shared::FormatEventTime(event)}, {"location", event.Location}, {"subject", event.Summary}};
+  for (size_t i = 0; i < std::size(now) && i < lines.size(); ++i) {
+    if (lines[i] != now[i].second) json.Set(now[i].first, std::string(lines[i]));
+  }
+  return json;
 }
 
 }  // namespace
@@ -81,7 +100,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
     attendees.Add(std::move(person));
   }
   std::vector<storage::CalendarReply> replies;
-  storage->calendar_reply_provider()->GetReplies(event.Uid, event.sequence, &replies);
+  storage->calendar_reply_provider()->GetReplies(shared::GetReplyKey(event), event.sequence, &replies);
   Json json = Json::MakeObject();
   json.Set("method", GetMethodName(calendar.method));
   json.Set("uid", event.Uid);
@@ -99,6 +118,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("status", GetOwnStatus(replies, event, own_address));
   json.Set("replies", MakeReplies(replies));
   json.Set("update", GetUpdate(storage->calendar_reply_provider(), event));
+  json.Set("before", MakeBefore(account, event));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);
 }

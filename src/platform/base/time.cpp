@@ -28,7 +28,7 @@ CalendarTime FromTm(const tm& t, int64_t ms) {
           t.tm_hour,        t.tm_min,     t.tm_sec,  static_cast<int>(ms - FloorToSeconds(ms) * 1000)};
 }
 
-tm ToTm(const CalendarTime& time) {
+time_t ToSeconds(const CalendarTime& time) {
   tm t = {};
   t.tm_year = time.year - 1900;
   t.tm_mon = time.month - 1;
@@ -36,8 +36,12 @@ tm ToTm(const CalendarTime& time) {
   t.tm_hour = time.hour;
   t.tm_min = time.minute;
   t.tm_sec = time.second;
-  t.tm_isdst = -1;
-  return t;
+  return timegm(&t);
+}
+
+long GetLocalOffset(time_t seconds) {
+  tm t = {};
+  return localtime_r(&seconds, &t) ? t.tm_gmtoff : 0;
 }
 
 }  // namespace
@@ -88,14 +92,17 @@ CalendarTime ToUtc(int64_t ms) {
   return FromTm(t, ms);
 }
 
+// A time that a change of the clock skips, such as some midnights, is moved on; of a doubled one the first counts.
 int64_t FromLocal(const CalendarTime& time) {
-  tm t = ToTm(time);
-  return mktime(&t) * 1000 + time.millisecond;
+  constexpr time_t kDay = 86'400;
+  const time_t clock = ToSeconds(time);
+  const long before = GetLocalOffset(clock - kDay), after = GetLocalOffset(clock + kDay);
+  const bool has_changed = GetLocalOffset(clock - before) != before && GetLocalOffset(clock - after) == after;
+  return (clock - (has_changed ? after : before)) * 1000 + time.millisecond;
 }
 
 int64_t FromUtc(const CalendarTime& time) {
-  tm t = ToTm(time);
-  return timegm(&t) * 1000 + time.millisecond;
+  return ToSeconds(time) * 1000 + time.millisecond;
 }
 
 void SetClockForTests(std::optional<int64_t> now_ms) {

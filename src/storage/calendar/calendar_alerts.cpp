@@ -7,6 +7,7 @@ namespace storage {
 namespace {
 
 constexpr int64_t kDay = 86400;
+constexpr int32_t kCancelled = 3;
 
 }  // namespace
 
@@ -16,10 +17,12 @@ bool CalendarProvider::GenerateAlerts(int64_t from, int64_t to) {
       "SELECT DISTINCT EventId FROM Reminders WHERE AlarmTime=0 OR (AlarmTime>=? AND AlarmTime<?) ORDER BY EventId");
   std::vector<int64_t> event_ids;
   std::map<int64_t, std::vector<int64_t>> replaced;
+  std::map<int64_t, std::vector<std::string>> following;
   std::vector<ical::CalendarMetaPtr> calendars;
   if (!ringing || !BindValues(ringing.get(), 0, from - kDay, to + kDay) ||
       !ReadRows(ringing.get(), [&](const Statement& row) { event_ids.push_back(row.GetInt64(0)); }) ||
-      !GetExceptionMap(0, &replaced) || !GetCalendars(RowScope::kAll, &calendars)) {
+      !GetExceptionMap(0, &replaced) || !GetFollowing(from - kDay, to + 8 * kDay, &replaced, &following) ||
+      !GetCalendars(RowScope::kAll, &calendars)) {
     return false;
   }
   std::set<int64_t> deleted_calendars;
@@ -31,6 +34,7 @@ bool CalendarProvider::GenerateAlerts(int64_t from, int64_t to) {
       ical::Event event;
       event.Id = id;
       if (!GetEvent(&event)) return false;
+      if (const auto dates = following.find(id); dates != following.end()) event.RDate = dates->second;
       return event.Deleted || deleted_calendars.contains(event.CalendarId) ||
              WriteAlerts(event, from, to, replaced[id]);
     });
@@ -39,6 +43,7 @@ bool CalendarProvider::GenerateAlerts(int64_t from, int64_t to) {
 
 bool CalendarProvider::WriteAlerts(const ical::Event& event, int64_t from, int64_t to,
                                    const std::vector<int64_t>& replaced) {
+  if (event.Status == kCancelled) return true;
   const StatementPtr statement = alerts_->PrepareInsertRecord(InsertMode::kIgnore);
   if (!statement) return false;
   for (const ical::Alarm& alarm : event.alarms) {

@@ -1,9 +1,14 @@
 #include "storage/calendar/calendar_app_storage.h"
 
+#include "entity/event_text.h"
 #include "entity/ical_component.h"
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "shared/json.h"
+#include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/calendar/event_instances.h"
@@ -16,11 +21,28 @@ using ical::EventPtr;
 
 constexpr int32_t kRequest = 1;
 constexpr uint32_t kMayCreateEvents = 0x0A;  // either of these privileges
+constexpr int32_t kNeedsAction = 1, kTentative = 1;
 constexpr char kOrganizerLine[] = "X-QX-ORGANIZER";
+constexpr char kBeforeLine[] = "X-QX-BEFORE";  // what the user had answered when the organiser changed it
 
 std::function<void()>& CalendarChangedHook() {
   static std::function<void()> hook;
   return hook;
+}
+
+std::string GetLine(const Event& event, const char* name) {
+  const std::optional<std::vector<ical::Component>> components = ical::ParseComponents(event.Raw);
+  return components && !components->empty() ? components->front().GetText(name) : "";
+}
+
+// A line that only this client knows; "" takes it out.
+void SetLine(const char* name, const std::string& text, Event* event) {
+  std::optional<std::vector<ical::Component>> components = ical::ParseComponents(event->ToICalString());
+  if (!components || components->empty()) return;
+  std::vector<ical::ContentLine> lines;
+  if (!text.empty()) lines.push_back(ical::ContentLine::FromText(name, text));
+  components->front().Replace(name, std::move(lines));
+  event->Raw = components->front().Write();
 }
 
 // Without its people a meeting still has to know whose later mails may change it.
@@ -28,16 +50,38 @@ void ClearPeople(Event* event) {
   const std::string organizer = event->GetOrganizerEmail();
   event->Organizer.clear();
   event->attendees.clear();
-  std::optional<std::vector<ical::Component>> components = ical::ParseComponents(event->ToICalString());
-  if (!components || components->empty()) return;
-  components->front().Replace(kOrganizerLine, {ical::ContentLine::FromText(kOrganizerLine, organizer)});
-  event->Raw = components->front().Write();
+  SetLine(kOrganizerLine, organizer, event);
 }
 
 std::string GetOrganizer(const Event& event) {
-  if (std::string email = event.GetOrganizerEmail(); !email.empty()) return email;
-  const std::optional<std::vector<ical::Component>> components = ical::ParseComponents(event.Raw);
-  return components && !components->empty() ? components->front().GetText(kOrganizerLine) : "";
+  const std::string email = event.GetOrganizerEmail();
+  return email.empty() ? GetLine(event, kOrganizerLine) : email;
+}
+
+// What the user chose for events of his own.
+ical::Alarm MakeUsualAlarm(bool all_day) {
+  constexpr int64_t kNineOnTheDayBefore = -15 * 3600;
+  const storage::AppConfigProvider* const config = storage::GetAppConfigProvider();
+  int minutes = 10;
+  if (config) JsonRead(config->GetCalendarSetting()).Get("EventStartTime", &minutes);
+  return {.Timestamp = all_day ? kNineOnTheDayBefore : -int64_t{minutes} * 60};
+}
+
+// When, where and what it is, a line for each.
+std::string Describe(Event event, int64_t recurrence_id) {
+  if (recurrence_id != 0 && event.RecurrenceID == 0) {  // one of a series
+    const int64_t length = event.GetDurationSeconds();
+    event.DTStart = recurrence_id;
+    event.DTEnd = recurrence_id + length;
+    event.Duration.clear();
+    event.RRule.clear();
+  }
+  std::string text = FormatEventTime(event);
+  for (std::string line : {event.Location, event.Summary}) {
+    std::ranges::replace(line, '\n', ' ');
+    text += "\n" + line;
+  }
+  return text;
 }
 
 // The stored event that a message is about: an occurrence with an event of its own, else the series. Null: neither.
@@ -82,30 +126,79 @@ int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::Ca
   return local == calendars.end() ? 0 : (*local)->Id;
 }
 
-bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, bool clear_attendees) {
+// The series first, then its changed occurrences; of one meeting only.
+std::vector<EventPtr> CalendarAppStorage::ReadMeeting(const std::string& text, bool only_requests) {
   ical::Calendar calendar;
-  if (!provider_ || !calendar.Parse(text) || calendar.events.empty() ||
-      (only_requests && calendar.method != kRequest)) {
-    return false;
-  }
-  std::vector<EventPtr> events = calendar.events;
+  if (!calendar.Parse(text) || calendar.events.empty() || (only_requests && calendar.method != kRequest)) return {};
+  std::vector<EventPtr> events = std::move(calendar.events);
   const std::string uid = events.front()->Uid;
   std::erase_if(events, [&](const EventPtr& event) { return event->Uid != uid; });
   std::ranges::stable_sort(events, {}, [](const EventPtr& event) { return event->RecurrenceID != 0; });
-  if (clear_attendees) {
-    for (const EventPtr& event : events) ClearPeople(event.get());
-  }
+  return events;
+}
+
+bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, bool clear_attendees, bool remind) {
+  const std::vector<EventPtr> events = ReadMeeting(text, only_requests);
+  if (!provider_ || events.empty()) return false;
   return RunInTransaction([&] {
     std::vector<EventPtr> stored;
-    if (!FindMeeting(uid, &stored)) return false;
-    const auto series = std::ranges::find_if(stored, [](const EventPtr& event) { return event->IsRecurring(); });
-    if (events.front()->RecurrenceID == 0 || series == stored.end()) return ReplaceSeries(events);
-    return std::ranges::all_of(events, [&](const EventPtr& event) {
-      event->CalendarId = (*series)->CalendarId;
-      event->OriginalID = (*series)->Id;
-      return provider_->RemoveExDate((*series)->Id, ical::FormatUtc(event->RecurrenceID)) &&
-             provider_->SaveEvent(event.get(), true);
-    });
+    if (!FindMeeting(events.front()->Uid, &stored)) return false;
+    for (const EventPtr& event : events) {
+      if (clear_attendees) ClearPeople(event.get());
+      if (event->TimeStamp == 0) event->TimeStamp = platform::NowSeconds();  // the same mail is no change
+      const EventPtr old = FindTarget(stored, event->RecurrenceID);
+      if (old && old->sequence == event->sequence) {
+        if (const std::string before = GetLine(*old, kBeforeLine); !before.empty()) {
+          SetLine(kBeforeLine, before, event.get());
+        }
+      }
+      if (remind && !old && event->alarms.empty()) event->alarms = {MakeUsualAlarm(event->AllDay)};
+      if (remind && old && event->alarms.empty()) KeepAlarms(*old, event.get());
+    }
+    return Store(events, stored);
+  });
+}
+
+// As the user has set them.
+void CalendarAppStorage::KeepAlarms(const Event& stored, Event* event) {
+  constexpr int32_t kOwnTime = 2;
+  Event old{.Id = stored.Id};
+  if (!provider_->GetEvent(&old)) return;
+  event->alarms = std::move(old.alarms);
+  for (ical::Alarm& alarm : event->alarms) {
+    if (alarm.TriggerType == kOwnTime) alarm.Timestamp += event->DTStart - old.DTStart;
+  }
+}
+
+// In the place of what is there: a window may show it, the server has it, and the user may have chosen its calendar.
+bool CalendarAppStorage::Store(const std::vector<EventPtr>& events, const std::vector<EventPtr>& stored) {
+  const auto is_whole = [](const EventPtr& event) { return event->RecurrenceID == 0; };
+  const auto old = std::ranges::find_if(stored, is_whole);
+  const EventPtr& first = events.front();
+  if (old == stored.end() || (!is_whole(first) && !(*old)->IsRecurring())) return ReplaceSeries(events);
+  int64_t series = (*old)->Id;
+  if (is_whole(first)) {
+    first->Id = series;
+    first->CalendarId = (*old)->CalendarId;
+    first->HRef = (*old)->HRef;
+    first->ETag = (*old)->ETag;
+    if (!provider_->SaveEvent(first.get(), true)) return false;
+    for (const EventPtr& exception : stored) {
+      if (is_whole(exception)) continue;
+      const int64_t start = first->AllDay ? ical::GetDayStart(exception->RecurrenceID) : exception->RecurrenceID;
+      const bool is_left = first->IsRecurring() && GetInstances(*first, {start, start + 1}, {}).contains({start});
+      if (!is_left && !provider_->DeleteEvent(exception->Id)) return false;
+    }
+  }
+  return std::ranges::all_of(events, [&](const EventPtr& event) {
+    if (is_whole(event)) return true;
+    event->CalendarId = (*old)->CalendarId;
+    event->OriginalID = series;
+    for (const std::string& date :
+         {ical::FormatUtc(event->RecurrenceID), ical::FormatUtc(event->RecurrenceID).substr(0, 8)}) {
+      if (!provider_->RemoveExDate(series, date)) return false;
+    }
+    return provider_->SaveEvent(event.get(), true);
   });
 }
 
@@ -131,23 +224,54 @@ bool CalendarAppStorage::RemoveEvent(const std::string& text) {
   return RunInTransaction([&] { return Remove(event.Uid, event.RecurrenceID); });
 }
 
+// Null: the calendar does not have it, has it newer, or it is somebody else's.
+EventPtr CalendarAppStorage::FindChanged(const MeetingChange& change, const std::vector<EventPtr>& stored) {
+  const EventPtr event = FindTarget(stored, change.recurrence_id);
+  const bool counts = event && !change.organizer.empty() &&
+                      platform::EqualsIgnoringCase(GetOrganizer(*event), change.organizer) &&
+                      std::pair(event->sequence, event->TimeStamp) < std::pair(change.sequence, change.time);
+  return counts ? event : nullptr;
+}
+
 bool CalendarAppStorage::RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed) {
   *removed = 0;
   int count = 0;
   const auto apply = [&](const MeetingChange& change) {
     std::vector<EventPtr> stored;
     if (!FindMeeting(change.uid, &stored)) return false;
-    const EventPtr event = FindTarget(stored, change.recurrence_id);
-    if (!event || change.organizer.empty() || !platform::EqualsIgnoringCase(GetOrganizer(*event), change.organizer) ||
-        std::pair(event->sequence, event->TimeStamp) >= std::pair(change.sequence, change.time)) {
-      return true;
-    }
+    if (!FindChanged(change, stored)) return true;
     ++count;
-    return Remove(change.uid, change.recurrence_id);
+    return change.invitation.empty() ? Remove(change.uid, change.recurrence_id) : ChangeMeeting(change, stored);
   };
   if (!provider_ || !RunInTransaction([&] { return std::ranges::all_of(changes, apply); })) return false;
   *removed = count;
   return true;
+}
+
+// The user answers anew; until then it stands there, marked.
+bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::vector<EventPtr>& stored) {
+  const std::vector<EventPtr> events = ReadMeeting(change.invitation, true);
+  if (events.empty()) return true;
+  for (const EventPtr& event : events) {
+    const EventPtr old = FindTarget(stored, event->RecurrenceID);
+    if (!old) continue;
+    const bool has_people = !old->Organizer.empty();
+    if (!has_people) ClearPeople(event.get());
+    const std::string unread = old->SelfAttendeeStatus == kNeedsAction ? GetLine(*old, kBeforeLine) : "";
+    SetLine(kBeforeLine, unread.empty() ? Describe(*old, event->RecurrenceID) : unread, event.get());
+    event->SelfAttendeeStatus = kNeedsAction;
+    event->TimeStamp = std::max(event->TimeStamp, change.time);
+    if (!has_people) event->Status = kTentative;  // other programs show this
+    KeepAlarms(*old, event.get());
+  }
+  return Store(events, stored);
+}
+
+std::string CalendarAppStorage::GetBefore(const Event& invitation) {
+  std::vector<EventPtr> stored;
+  if (!provider_ || !FindMeeting(invitation.Uid, &stored)) return {};
+  const EventPtr event = FindTarget(stored, invitation.RecurrenceID);
+  return event && event->sequence == invitation.sequence ? GetLine(*event, kBeforeLine) : "";
 }
 
 // Meetings of an account without a calendar of its own are in those that belong to no account.

@@ -19,6 +19,7 @@ struct MeetingChange {
   int32_t sequence = 0;
   int64_t time = 0;           // of the message, seconds
   int64_t recurrence_id = 0;  // the occurrence it is about; 0: the whole series
+  std::string invitation;     // what it is now; "": cancelled
 };
 
 // Brings the calendar of one account in line with what mails say of meetings. Each call is one transaction. QX_DB.
@@ -27,16 +28,27 @@ class CalendarAppStorage {
   explicit CalendarAppStorage(int64_t account_id);
 
   // The meeting of an iCalendar text, in place of what the calendar has of it. clear_attendees: for servers that would
-  // write to the attendees. False also when there is no meeting or no calendar to write to.
-  bool SaveEvent(const std::string& text, bool only_requests, bool clear_attendees);
+  // write to the attendees. remind: as the user likes it, if the text does not say when. False also when there is no
+  // meeting or no calendar to write to.
+  bool SaveEvent(const std::string& text, bool only_requests, bool clear_attendees, bool remind = false);
   bool RemoveEvent(const std::string& text);
-  // Takes out the meetings that are the organiser's own and older than the change. `removed`: how many.
+  // Takes out the meetings that were cancelled, and marks those that are changed as unanswered: only the organiser's
+  // own that are older than the change. `removed`: how many of both.
   bool RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed);
+  // When, where and what the meeting was before the organiser changed it to what the invitation says, each in a line.
+  // "": the user had not accepted it.
+  std::string GetBefore(const ical::Event& invitation);
 
   // Where new events of the account go; 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
 
  private:
+  using Events = std::vector<ical::EventPtr>;
+  static Events ReadMeeting(const std::string& text, bool only_requests);
+  static ical::EventPtr FindChanged(const MeetingChange& change, const Events& stored);
+  bool Store(const Events& events, const Events& stored);
+  bool ChangeMeeting(const MeetingChange& change, const Events& stored);
+  void KeepAlarms(const ical::Event& stored, ical::Event* event);
   bool FindMeeting(const std::string& uid, std::vector<ical::EventPtr>* events);
   bool Remove(const std::string& uid, int64_t recurrence_id);
   bool ReplaceSeries(const std::vector<ical::EventPtr>& events);

@@ -1,6 +1,8 @@
 #include "storage/calendar/calendar_provider.h"
 
+#include "entity/event_instances.h"
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
 #include "storage/app/app_config_provider.h"
@@ -14,6 +16,7 @@ using ical::CalendarMeta;
 using ical::Event;
 using ical::EventPtr;
 
+constexpr int64_t kDay = 86'400;
 const std::string kSeries = "(Id=? OR OriginalID=?)";  // an event with its exceptions: bind its id twice
 // The plus keeps the index of the calendars, which may have thousands of events, out of it.
 const std::string kOfAccountByUid = "+CalendarId IN (SELECT Id FROM Calendars WHERE AccountId=?) AND Uid=?";
@@ -152,7 +155,7 @@ bool CalendarProvider::WriteEvent(Event* event) {
   }
   event->HasAlarm = !event->alarms.empty();
   event->HasAttendee = !event->attendees.empty();
-  if (event->OriginalID != 0 && event->HRef.empty() && !TakeServerPlace(event)) return false;
+  if (event->OriginalID != 0 && !FollowSeries(event)) return false;
   if (event->Raw.empty() || event->Dirty) {
     if (std::string text = event->ToICalString(); !text.empty()) event->Raw = std::move(text);
   }
@@ -162,18 +165,24 @@ bool CalendarProvider::WriteEvent(Event* event) {
   return WriteParts(event) && MarkEventDirty(event->Id, event->Dirty);
 }
 
-// An exception lies in the same file on the server as its series.
-bool CalendarProvider::TakeServerPlace(Event* exception) {
-  const StatementPtr statement = events_->PrepareSelectByKey({"HRef", "ETag"});
+// An exception lies in the same file on the server as its series, and names its occurrence in the same way.
+bool CalendarProvider::FollowSeries(Event* exception) {
+  const StatementPtr statement = events_->PrepareSelectByKey({"HRef", "ETag", "AllDay"});
   return statement && statement->BindInt64(0, exception->OriginalID) &&
-         ReadRows(statement.get(),
-                  [&](const Statement& row) { ReadColumns(row, 0, &exception->HRef, &exception->ETag); });
+         ReadRows(statement.get(), [&](const Statement& row) {
+           std::string href, etag;
+           bool all_day = false;
+           ReadColumns(row, 0, &href, &etag, &all_day);
+           if (exception->HRef.empty()) std::tie(exception->HRef, exception->ETag) = std::tie(href, etag);
+           if (all_day) exception->RecurrenceID = ical::GetDayNumber(exception->RecurrenceID) * kDay;
+         });
 }
 
 // The occurrence that it replaces rings no more, and has no other event in its place.
 bool CalendarProvider::TakeOccurrence(const Event& exception) {
-  return RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin=?").get(), exception.OriginalID,
-                 exception.RecurrenceID) &&
+  const int64_t start = exception.RecurrenceID, day = start % kDay == 0 ? ical::GetDayStart(start) : start;
+  return RunWith(alerts_->PrepareDelete("WHERE EventId=? AND Begin IN (?,?)").get(), exception.OriginalID, start,
+                 day) &&
          RunWith(events_->PrepareDelete("WHERE OriginalID=? AND RecurrenceID=? AND Id<>?").get(), exception.OriginalID,
                  exception.RecurrenceID, exception.Id);
 }
@@ -189,7 +198,8 @@ bool CalendarProvider::WriteParts(Event* event) {
     alarm.Id = 0;
     alarm.EventId = event->Id;
     const int64_t base[] = {event->DTStart, event->GetEndTime(), 0};
-    alarm.AlarmTime = event->IsRecurring() ? 0 : base[std::clamp(alarm.TriggerType, 0, 2)] + alarm.Timestamp;
+    alarm.AlarmTime =
+        event->IsRecurring() || event->and_following ? 0 : base[std::clamp(alarm.TriggerType, 0, 2)] + alarm.Timestamp;
     if (!reminders_->WriteRecord(alarm)) return false;
     alarm.Id = connection_->last_insert_id();
   }
@@ -293,6 +303,22 @@ bool CalendarProvider::GetRecurrenceIds(int64_t event_id, std::vector<int64_t>* 
                     ReadRows(statement.get(), [&](const Statement& row) { starts->push_back(row.GetInt64(0)); });
   if (!read) starts->clear();
   return read;
+}
+
+bool CalendarProvider::GetFollowing(int64_t from, int64_t to, std::map<int64_t, std::vector<int64_t>>* starts,
+                                    std::map<int64_t, std::vector<std::string>>* dates) {
+  dates->clear();
+  std::vector<Event> changes;
+  if (!events_->ReadRecords("WHERE OriginalID>0 AND D2=1 AND Deleted=0 ORDER BY RecurrenceID DESC", &changes)) {
+    return false;
+  }
+  for (Event& change : changes) {
+    Event series{.Id = change.OriginalID};
+    if (!GetEvent(&series)) continue;
+    shared::GiveFollowing(series, {from, to}, &(*starts)[series.Id], &change);
+    (*dates)[change.Id] = std::move(change.RDate);
+  }
+  return true;
 }
 
 int64_t CalendarProvider::Count(std::string_view condition) {

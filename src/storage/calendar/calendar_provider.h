@@ -79,6 +79,9 @@ class CalendarProvider {
   // RecurrenceID of the exceptions, by master.
   bool GetExceptionMap(int64_t before, std::map<int64_t, std::vector<int64_t>>* starts);  // 0: all
   bool GetRecurrenceIds(int64_t event_id, std::vector<int64_t>* starts);
+  // Where one change is for all behind it (GiveFollowing): adds to the map, and gives the dates of each such exception.
+  bool GetFollowing(int64_t from, int64_t to, std::map<int64_t, std::vector<int64_t>>* starts,
+                    std::map<int64_t, std::vector<std::string>>* dates);
   // For the usage statistics; 0 when the database cannot be read.
   int64_t CountEvents();
   int64_t CountEventsWithAlarm();
@@ -101,7 +104,7 @@ class CalendarProvider {
   bool WriteEvent(ical::Event* event);
   bool WriteParts(ical::Event* event);
   bool WriteAlerts(const ical::Event& event, int64_t from, int64_t to, const std::vector<int64_t>& replaced);
-  bool TakeServerPlace(ical::Event* exception);
+  bool FollowSeries(ical::Event* exception);
   bool TakeOccurrence(const ical::Event& exception);
   int64_t Count(std::string_view condition);
 

@@ -1,5 +1,7 @@
 #include "storage/calendar/calendar_tables.h"
 
+#include "entity/ical_zone.h"
+
 namespace storage {
 namespace {
 
@@ -37,7 +39,29 @@ using ical::Event;
 
 // For finding events by time: a series is never over.
 int64_t GetLastKnownEnd(const Event& event) {
-  return event.IsRecurring() ? INT64_MAX : event.GetEndTime();
+  return event.IsRecurring() || event.and_following ? INT64_MAX : event.GetEndTime();
+}
+
+// Whole days are stored as midnights of Greenwich, which are the same day wherever the computer goes.
+template <int64_t Event::*member>
+constexpr RecordColumn<Event> MapTimeOrDay(const char* name) {
+  RecordColumn<Event> column = MapColumn<Event, member>(name, "BIGINT");
+  column.bind = [](Statement* statement, int index, const Event& event) {
+    const int64_t time = event.*member;
+    return statement->BindInt64(index, event.AllDay && time != 0 ? ical::GetDayNumber(time) * 86'400 : time);
+  };
+  return column;
+}
+
+// Stands behind the times.
+constexpr RecordColumn<Event> MapAllDay() {
+  RecordColumn<Event> column = MapColumn<Event, &Event::AllDay>("AllDay", "INTEGER NOT NULL DEFAULT 0");
+  column.read = [](const Statement& statement, int index, Event* event) {
+    ReadMember(statement, index, &event->AllDay);
+    if (!event->AllDay) return;
+    for (int64_t* time : {&event->DTStart, &event->DTEnd}) *time = *time != 0 ? ical::GetDayStart(*time) : 0;
+  };
+  return column;
 }
 
 constexpr RecordColumn<Event> MapLastKnownEnd() {
@@ -80,13 +104,13 @@ constexpr RecordColumn<Event> kEventColumns[] = {
     MapColumn<Event, &Event::Description>("Description", "TEXT"),
     MapColumn<Event, &Event::Status>("Status", "INTEGER"),
     MapColumn<Event, &Event::SelfAttendeeStatus>("SelfAttendeeStatus", "INTEGER"),
-    MapColumn<Event, &Event::DTStart>("DTStart", "BIGINT"),
-    MapColumn<Event, &Event::DTEnd>("DTEnd", "BIGINT"),
+    MapTimeOrDay<&Event::DTStart>("DTStart"),
+    MapTimeOrDay<&Event::DTEnd>("DTEnd"),
     MapLastKnownEnd(),
     MapColumn<Event, &Event::TimeStamp>("TimeStamp", "BIGINT"),
     MapColumn<Event, &Event::RecurrenceID>("RecurrenceID", "BIGINT"),
     MapColumn<Event, &Event::OriginalID>("OriginalID", "INTEGER"),
-    MapColumn<Event, &Event::AllDay>("AllDay", "INTEGER NOT NULL DEFAULT 0"),
+    MapAllDay(),
     MapColumn<Event, &Event::TransparentType>("TransparentType", "INTEGER NOT NULL DEFAULT 0"),
     MapColumn<Event, &Event::Dirty>("Dirty", "INTEGER NOT NULL DEFAULT 0"),
     MapColumn<Event, &Event::Deleted>("Deleted", "INTEGER NOT NULL DEFAULT 0"),
@@ -101,7 +125,7 @@ constexpr RecordColumn<Event> kEventColumns[] = {
     MapColumn<Event, &Event::Organizer>("Organizer", "TEXT"),
     MapColumn<Event, &Event::Raw>("Raw", "TEXT"),
     MapColumn<Event, &Event::sequence>("D1", "TEXT"),
-    MapUnused<Event>("D2", "TEXT"),
+    MapNumberOrNull<Event, &Event::and_following>("D2", "TEXT"),
     MapUnused<Event>("D3", "TEXT"),
     MapUnused<Event>("D4", "TEXT"),
     MapUnused<Event>("D5", "TEXT"),

@@ -1,6 +1,7 @@
 #include "storage/calendar/event_instances.h"
 
 #include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "storage/calendar/calendar_provider.h"
@@ -19,13 +20,20 @@ bool LoadEvent(storage::CalendarProvider* provider, int64_t id, ical::Event* eve
   return false;
 }
 
-bool IsMidnight(int64_t time) {
-  const platform::CalendarTime local = platform::ToLocal(time * 1000);
-  return local.hour == 0 && local.minute == 0 && local.second == 0;
+bool ExcludeOccurrence(storage::CalendarProvider* provider, int64_t series_id, int64_t start) {
+  ical::Event series{.Id = series_id};
+  if (!provider->GetEvent(&series)) return false;
+  const std::string date = series.AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(start) * kDay * 1000))
+                                         : ical::FormatUtc(start);
+  return provider->AddExDate(series_id, date) && provider->MarkEventDirty(series_id, true);
 }
 
-bool ExcludeOccurrence(storage::CalendarProvider* provider, int64_t series_id, int64_t start) {
-  return provider->AddExDate(series_id, ical::FormatUtc(start)) && provider->MarkEventDirty(series_id, true);
+// One behind a change that is for all of them.
+bool IsFollowing(const ical::Event& event, int64_t start) {
+  return event.and_following && start > event.DTStart;
+}
+int64_t GetReplaced(const ical::Event& change, int64_t start) {
+  return start - change.DTStart + change.RecurrenceID;
 }
 
 ical::Event MakeException(const ical::Event& series, int64_t replaced_start) {
@@ -46,25 +54,35 @@ std::vector<EventInstances> GetEventInstances(const TimeWindow& window) {
   storage::CalendarProvider* provider = storage::GetCalendarProvider();
   std::vector<ical::EventPtr> events;
   std::map<int64_t, std::vector<int64_t>> replaced;
-  // A day more: whole days are stored as midnights of the zone in which the computer was.
-  if (!provider || !provider->GetEventsInRange(window.start - kDay, window.end + kDay, &events) ||
-      !provider->GetExceptionMap(0, &replaced)) {
+  std::map<int64_t, std::vector<std::string>> following;
+  const int64_t from = window.start - kDay, to = window.end + kDay;  // whole days are stored by the clock of Greenwich
+  if (!provider || !provider->GetEventsInRange(from, to, &events) || !provider->GetExceptionMap(0, &replaced) ||
+      !provider->GetFollowing(from, to, &replaced, &following)) {
     return result;
   }
   for (ical::EventPtr& event : events) {
+    if (const auto dates = following.find(event->Id); dates != following.end()) event->RDate = dates->second;
     std::set<EventInstance> instances = GetInstances(*event, window, replaced[event->Id]);
     if (!instances.empty()) result.push_back({std::move(event), std::move(instances)});
   }
   return result;
 }
 
-bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance) {
+bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance,
+                         std::optional<bool> all_day) {
   const bool same = old_instance.start == new_instance.start && old_instance.end == new_instance.end;
   storage::CalendarProvider* provider = storage::GetCalendarProvider();
   if (event_id == 0 || same || new_instance.end < new_instance.start || !provider) return false;
   ical::Event event;
   if (!LoadEvent(provider, event_id, &event)) return true;
-  if (event.IsRecurring()) event = MakeException(event, old_instance.start);
+  if (event.IsRecurring()) {
+    event = MakeException(event, old_instance.start);
+  } else if (IsFollowing(event, old_instance.start)) {
+    const int64_t replaced = GetReplaced(event, old_instance.start), series = event.OriginalID;
+    event = MakeException(event, replaced);
+    event.OriginalID = series;
+    event.and_following = false;
+  }
   constexpr int kOwnTime = 2;
   for (ical::Alarm& alarm : event.alarms) {
     if (alarm.TriggerType == kOwnTime) alarm.Timestamp += new_instance.start - event.DTStart;
@@ -72,9 +90,7 @@ bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, co
   event.DTStart = new_instance.start;
   event.DTEnd = new_instance.end;
   event.Duration.clear();
-  // Between whole days and hours the user drags it from one row of the calendar to another.
-  event.AllDay =
-      new_instance.end > new_instance.start && IsMidnight(new_instance.start) && IsMidnight(new_instance.end);
+  event.AllDay = all_day.value_or(event.AllDay);
   return provider->SaveEvent(&event, true);
 }
 
@@ -87,6 +103,7 @@ bool DeleteEventInstance(int64_t event_id, int mode, int64_t start) {
   if (mode != 1) return false;
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     if (event.IsRecurring()) return ExcludeOccurrence(provider, event.Id, start);
+    if (IsFollowing(event, start)) return ExcludeOccurrence(provider, event.OriginalID, GetReplaced(event, start));
     if (event.OriginalID == 0) return provider->RemoveEvent(event.Id);
     return provider->DeleteEvent(event.Id) && ExcludeOccurrence(provider, event.OriginalID, event.RecurrenceID);
   });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "entity/calendar_json.h"
@@ -13,8 +14,10 @@ namespace shared {
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window);
 
 // Moves one occurrence; of a series it becomes an event of its own. False also when nothing would change, or the new
-// end lies before the start. An event that is gone counts as done.
-bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance);
+// end lies before the start. An event that is gone counts as done. all_day: the user may drag it between whole days and
+// hours; none: as it is.
+bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance,
+                         std::optional<bool> all_day = {});
 
 // mode: 0 the whole event, 1 the occurrence that begins at `start`. An event that is gone counts as done.
 bool DeleteEventInstance(int64_t event_id, int mode, int64_t start);

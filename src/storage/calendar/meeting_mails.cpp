@@ -1,5 +1,6 @@
 #include "storage/calendar/meeting_mails.h"
 
+#include "entity/ical_event_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/mail_domains.h"
@@ -28,20 +29,23 @@ struct MeetingNews {
   std::vector<MeetingChange> changes;  // the updates that come from the organisers themselves
 };
 
-void AddUpdate(const entity::MailMeta& mail, const ical::Event& event, int32_t method, MeetingNews* news) {
+// Only the organiser's own words count, and only for his meeting: a stranger may know its Uid.
+void AddUpdate(const entity::MailMeta& mail, const ical::Event& event, int32_t method, const std::string& text,
+               MeetingNews* news) {
+  const std::string organizer = event.GetOrganizerEmail();
+  if (organizer.empty() || !platform::EqualsIgnoringCase(organizer, mail.Froms.mail)) return;
   const int64_t mail_time = mail.OrigDate != 0 ? mail.OrigDate / 1000 : platform::NowSeconds();
-  news->updates.push_back({.CalUid = event.Uid,
+  news->updates.push_back({.CalUid = GetUpdateKey(event),
                            .MailTime = event.last_modified != 0 ? event.last_modified : mail_time,
                            .MeetingStatus = method == kCancel ? 1 : 2,
                            .CorrespondSequence = event.sequence,
                            .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()});
-  const std::string organizer = event.GetOrganizerEmail();
-  if (!platform::EqualsIgnoringCase(organizer, mail.Froms.mail)) return;
   news->changes.push_back({.uid = event.Uid,
                            .organizer = organizer,
                            .sequence = event.sequence,
                            .time = event.TimeStamp != 0 ? event.TimeStamp : mail_time,
-                           .recurrence_id = event.RecurrenceID});
+                           .recurrence_id = event.RecurrenceID,
+                           .invitation = method == kCancel ? "" : text});
 }
 
 void AddNews(const entity::Mail& mail, MeetingNews* news) {
@@ -55,11 +59,11 @@ void AddNews(const entity::Mail& mail, MeetingNews* news) {
     news->replies.push_back(
         {.ReplyTime = mail.meta->OrigDate != 0 ? mail.meta->OrigDate / 1000 : platform::NowSeconds(),
          .Status = event.GetAttendeeStatus(replier),
-         .Uid = event.Uid,
+         .Uid = GetReplyKey(event),
          .Sequence = event.sequence,
          .Replyer = replier});
   } else if ((calendar.method == kRequest || calendar.method == kCancel) && event.sequence > 0) {
-    AddUpdate(*mail.meta, event, calendar.method, news);
+    AddUpdate(*mail.meta, event, calendar.method, text, news);
   }
 }
 
@@ -81,17 +85,17 @@ bool NoteAnswer(int64_t account_id, const std::string& address, const std::strin
   const int64_t now = platform::NowSeconds();
   if (type == kReply && kind >= 1 && kind <= 3) {
     std::vector<storage::CalendarReply> replies;
-    provider->GetReplies(event.Uid, event.sequence, &replies);
+    provider->GetReplies(GetReplyKey(event), event.sequence, &replies);
     const auto last = std::ranges::find(replies, address, &storage::CalendarReply::Replyer);
     // He may change his mind within the same second.
     return provider->AddReplyIfAbsent({.ReplyTime = last == replies.end() ? now : std::max(now, last->ReplyTime + 1),
                                        .Status = kStatus[kind - 1],
-                                       .Uid = event.Uid,
+                                       .Uid = GetReplyKey(event),
                                        .Sequence = event.sequence,
                                        .Replyer = address});
   }
   bool stored = false;
-  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = event.Uid,
+  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = GetUpdateKey(event),
                                                          .MailTime = now,
                                                          .MeetingStatus = 1,
                                                          .CorrespondSequence = event.sequence + 1,
@@ -100,6 +104,14 @@ bool NoteAnswer(int64_t account_id, const std::string& address, const std::strin
 }
 
 }  // namespace
+
+std::string GetReplyKey(const ical::Event& event) {
+  return event.RecurrenceID == 0 ? event.Uid : event.Uid + "\t" + ical::FormatUtc(event.RecurrenceID);
+}
+
+std::string GetUpdateKey(const ical::Event& event) {
+  return GetReplyKey(event) + "\n" + platform::ToLowerAscii(event.GetOrganizerEmail());
+}
 
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id) {
   storage::AccountStorage* storage = storage::GetAccountStorage(account_id);
@@ -129,8 +141,9 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   if (text.empty()) return false;
   CalendarAppStorage calendars(account_id);
   const bool takes_part = type == 1 || (type == 2 && (kind == 1 || kind == 3));
-  const bool applied = takes_part ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address))
-                                  : calendars.RemoveEvent(text);
+  const bool applied = takes_part
+                           ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address), type == kReply)
+                           : calendars.RemoveEvent(text);
   return applied && NoteAnswer(account_id, address, text, type, kind);
 }
 

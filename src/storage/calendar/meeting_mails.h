@@ -4,14 +4,20 @@
 #include <string>
 #include <vector>
 
+#include "entity/ical.h"
 #include "entity/mail.h"
 #include "storage/mail/calendar_reply_provider.h"
 
 // What mails say of meetings. QX_DB.
 namespace shared {
 
-// Notes updates, cancellations and answers of mails that were just stored. A meeting that its organiser has changed or
-// cancelled goes from the calendar: the user answers anew.
+// Under which answers and updates are noted: those of one occurrence say nothing of the others, and an update only of
+// the meeting of the organiser from whom it came.
+std::string GetReplyKey(const ical::Event& event);
+std::string GetUpdateKey(const ical::Event& event);
+
+// Notes updates, cancellations and answers of mails that were just stored. A meeting that its organiser has cancelled
+// goes from the calendar; one that he has changed has its new time there, and waits for the user's answer.
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id);
 
 // The user's answer to an invitation, whose iCalendar body is `part`; `address` is his own. type and kind as in

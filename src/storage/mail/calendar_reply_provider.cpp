@@ -55,7 +55,11 @@ bool CalendarReplyProvider::PurgeExpired() {
   const int64_t now = platform::NowSeconds();
   return connection_->RunInSavepoint([&] {
     return RunWith(
-               replies_->PrepareDelete("WHERE Uid IN (SELECT CalUid FROM MeetingStat WHERE EndTime<=? AND EndTime>0)")
+               // Of an update the organiser is noted, too, behind a line's end.
+               replies_
+                   ->PrepareDelete(
+                       "WHERE Uid IN (SELECT SUBSTR(CalUid,1,INSTR(CalUid||char(10),char(10))-1) FROM MeetingStat "
+                       "WHERE EndTime<=? AND EndTime>0)")
                    .get(),
                now) &&
            RunWith(stats_->PrepareUpdate({"EndTime"}, "WHERE EndTime<=? AND EndTime>0").get(), 0, now);

@@ -65,6 +65,14 @@ void CalendarController::Notify(const char* name, const std::string& argument) {
   ExecuteScript(WebUICall(name, argument), kDefaultWebReadyKey);
 }
 
+bool CalendarController::NotifyRemoveEvent(int64_t event) {
+  if (!IsWebReady(kDefaultWebReadyKey)) return false;
+  shared::Json json;
+  json.Set("eventId", shared::Json::Number(event));
+  Notify("notify_removeEvent", shared::JsonWrite(json));
+  return true;
+}
+
 Rect CalendarController::GetPopupRects(const Rect& page_rect, Rect* host) const {
   const Rect area = GetMonitorWorkArea(view()->GetWindow()->GetHandle());
   *host = view()->GetBrowser()->ScreenRect();
@@ -145,16 +153,16 @@ void CalendarController::DeleteEvent(int64_t event, int64_t original_start, cons
 }
 
 // Whatever comes of it, the page reads anew: it has already moved the event.
-void CalendarController::OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start,
+void CalendarController::OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, bool all_day,
                                      const qx::JsQueryPtr& callback) {
   callback->Success("");
-  shared::EventInstance from;
-  if (original_start > 0) from = {original_start, original_start + end - start};
   const auto move = [=] {
     ical::Event stored{.Id = event};
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     if (!provider || !provider->GetEvent(&stored)) return int64_t{0};
-    shared::ModifyEventInstance(event, from, {start, end});
+    shared::EventInstance from;
+    if (original_start > 0) from = {original_start, original_start + stored.GetDurationSeconds()};
+    shared::ModifyEventInstance(event, from, {start, end}, all_day);
     return stored.CalendarId;
   };
   shared::PostTaskForResult(shared::QX_DB, move, [](int64_t calendar) {

@@ -1,3 +1,5 @@
+#include "entity/calendar_json.h"
+#include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/calendar_sync_error.h"
 #include "model/settings/config_service_manager.h"
@@ -18,8 +20,18 @@ int64_t GetId(const Json& params, const char* key) {
   return params.Get(key, int64_t{0});
 }
 
-// Times are texts.
+// Times are texts: those that the page was given are decimal seconds, its own are what the clock shows, as
+// FormatPageTime writes them.
+bool IsWholeDay(const Json& params, const char* key) {
+  return params.Get(key, std::string()).size() == std::string_view("2027-01-12").size() &&
+         params.Get(key, std::string()).contains('-');
+}
 int64_t GetTime(const Json& params, const char* key) {
+  std::string text = params.Get(key, std::string());
+  if (text.contains('-')) {
+    std::erase_if(text, [](char c) { return c == '-' || c == ':'; });
+    return ical::ParseTimeText(text, "").value_or(0);
+  }
   const Json* const value = params.Find(key);
   int64_t seconds = 0;
   return value && value->IsString() && value->Read(&seconds) ? seconds : 0;
@@ -48,6 +60,7 @@ Json DescribeCalendar(const ical::CalendarMeta& calendar, int64_t account_option
   json.Set("calendarId", Json::Number(calendar.Id));
   json.Set("name", calendar.DisplayName);
   json.Set("select", calendar.Visible);
+  if (calendar.Privileges == storage::kFestivalCalendar) json.Set("festival", true);
   json.Set("color", std::move(color));
   json.Set("calendarPermission", (may.modify ? 0 : 1) | (may.remove ? 0 : 2));  // what is not allowed
   json.Set("eventPermission", (events.create ? 0 : 1) | (events.modify ? 0 : 2) | (events.remove ? 0 : 4));
@@ -120,7 +133,7 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
          const int64_t event = GetId(params, "eventId");
          if (event < 1) return false;
          self->OffsetEvent(event, GetTime(params, "startTime"), GetTime(params, "endTime"),
-                           GetTime(params, "originalStartTime"), callback);
+                           GetTime(params, "originalStartTime"), IsWholeDay(params, "startTime"), callback);
          return true;
        }},
       {"createCalendar",
@@ -185,21 +198,15 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
   callback->Failure(-1, "Unknown method");
 }
 
-// What was marked from midnight to midnight is whole days. A month marks nothing else; without an end the event gets
-// the usual length.
+// Without an end the event gets the usual length.
 bool CalendarController::OnCreateEvent(CalendarController* self, const Json& params, const qx::JsQueryPtr& callback) {
-  const auto is_midnight = [](int64_t seconds) {
-    const CalendarUtil::Time time = CalendarUtil::ToLocalExploded(seconds);
-    return time.hour == 0 && time.minute == 0;
-  };
   ical::Event event;
   event.CalendarId = GetId(params, "calendarId");
   event.DTStart = GetTime(params, "startDate");
   if (event.CalendarId < 1) return false;
   const int64_t end = GetTime(params, "endDate");
   if (end > event.DTStart) event.DTEnd = end;
-  event.AllDay = GetText(params, "viewType") == "month" ||
-                 (event.DTEnd != 0 && is_midnight(event.DTStart) && is_midnight(event.DTEnd));
+  event.AllDay = GetText(params, "viewType") == "month" || IsWholeDay(params, "startDate");
   Rect rect;
   if (const Json* place = params.Find("rect")) {
     rect = {place->Get("left", 0), place->Get("top", 0), place->Get("right", 0), place->Get("bottom", 0)};
@@ -233,6 +240,7 @@ std::string CalendarController::QueryCalendarSetting() const {
   json.Set("calendarDuration", settings.CalendarDuration);
   json.Set("showTodayCalendar", settings.ShowTodayCalendar);
   json.Set("enableChineseFestival", settings.EnableChineseFestival);
+  json.Set("now", shared::FormatPageTime(platform::NowSeconds(), false));
   return shared::JsonWrite(json);
 }
 

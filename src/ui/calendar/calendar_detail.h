@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "entity/ical.h"
-#include "ui/fields/calendar_util.h"
+#include "ui/fields/event_draft.h"
 #include "ui/framework/box.h"
 
 namespace ui {
@@ -17,14 +17,13 @@ class ReminderElement;
 class RichEdit;
 class TimeBox;
 
-// The whole form of an event. It keeps begin, end, whole days and reminders in agreement while somebody edits, and
-// changes only what was touched: rules and reminders that it cannot show stay as they are.
+// The whole form of an event. What was not touched stays as it is, also rules and reminders that it cannot show.
 class CalendarDetail final : public VBox {
  public:
   // Of a series the occurrence that was clicked is shown; 0 and 0: the event itself.
   void SetEvent(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end);
-  // keep_date: a series goes on beginning on its first day, and takes over hours and length. CalendarId is that in
-  // which the event is stored; the chosen one is GetCalendar.
+  // keep_date: the whole series, which moves as the shown occurrence was moved. CalendarId is that in which the event
+  // is stored; the chosen one is GetCalendar.
   ical::Event GetEvent(bool keep_date) const;
   int64_t GetCalendar() const;
   bool IsModified() const { return modified_; }
@@ -36,9 +35,7 @@ class CalendarDetail final : public VBox {
   void FillRepeatChoices();
   void OnDateChanged(bool is_begin, const CalendarUtil::Time& date);
   void OnTimeChanged(bool is_begin, bool all_day, int hour, int minute);
-  void EndAsUsual();
   void DidChangeTimes();
-  std::string MakeRule() const;
 
   RichEdit *title_ = nullptr, *location_ = nullptr, *note_ = nullptr;
   CalendarField* calendar_ = nullptr;
@@ -48,12 +45,8 @@ class CalendarDetail final : public VBox {
   Box* reminder_box_ = nullptr;
   std::vector<ReminderElement*> reminders_;
 
-  ical::Event event_;               // as it is stored
-  CalendarUtil::Time begin_, end_;  // of whole days the first and the last
-  CalendarUtil::Time shown_begin_;  // before anybody changed it
-  bool all_day_ = false;
-  CalendarUtil::RepeatKind repeat_ = CalendarUtil::kNoRepeat;
-  bool repeat_chosen_ = false;  // else the stored rule stays, with all its parts
+  ical::Event event_;  // as it is stored
+  EventDraft draft_;
   bool modified_ = false;
 };
 

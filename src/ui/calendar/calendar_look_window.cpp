@@ -1,5 +1,6 @@
 #include "ui/calendar/calendar_look_window.h"
 
+#include "entity/event_text.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/calendar/event_bubble.h"
@@ -27,7 +28,7 @@ void CalendarLookWindow::InitContent() {
   FindControl("cal_classify")->SetBkColorValue(CalendarUtil::GetCalendarColor(event_.CalendarId));
   FindControl<Label>("cal_title")
       ->SetText(event_.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event_.Summary);
-  const bool recurs = event_.IsRecurring();
+  const bool recurs = event_.IsRecurring() || event_.and_following;
   FindControl<Label>("cal_duration")
       ->SetText(CalendarUtil::FormatSpan(recurs ? occurrence_start_ : event_.DTStart,
                                          recurs ? occurrence_end_ : event_.GetEndTime(), event_.AllDay));
@@ -37,6 +38,20 @@ void CalendarLookWindow::InitContent() {
     label->SetToolTipText(text);
     FindControl(std::string(name) + "_row")->SetVisible(!text.empty());
   };
+  constexpr int32_t kCancelled = 3, kNeedsAction = 1;
+  const bool is_cancelled = event_.Status == kCancelled, is_open = event_.SelfAttendeeStatus == kNeedsAction;
+  FindControl<Label>("cal_state")
+      ->SetText(GetStringById(is_cancelled ? "STRID_CAL_CANCELLED" : "STRID_CAL_UNANSWERED"));
+  FindControl("cal_state")->SetVisible(is_cancelled || is_open);
+  show_text("cal_repeat", shared::DescribeRecurrenceRule(event_.RRule, true));
+  std::string reminders;
+  for (const ical::Alarm& alarm : event_.alarms) {
+    CalendarUtil::ReminderPreset preset;
+    reminders += (reminders.empty() ? "" : "、") + CalendarUtil::ReminderToText(alarm, &preset);
+  }
+  show_text("cal_reminder", reminders);
+  const CalendarCacheUtil::CalendarPtr calendar = CalendarCacheUtil::GetCalendar(event_.CalendarId);
+  show_text("cal_calendar", calendar ? calendar->DisplayName : "");
   show_text("cal_location", event_.Location);
   show_text("cal_note", event_.Description);
   const auto may = CalendarUtil::GetEventPermissionById(event_.CalendarId);
@@ -55,7 +70,8 @@ void CalendarLookWindow::OnClick(const std::string& name) {
 void CalendarLookWindow::Delete() {
   if (!event_.IsRecurring()) {
     Close(1);
-    return DeleteWholeEvent(event_.Id);
+    if (!CalendarUtil::RemoveInPage(event_.Id)) DeleteWholeEvent(event_.Id);
+    return;
   }
   asking_ = true;
   ShowRecurrenceChoice(GetHandle(), false, ToWeakCallback([this](RecurrenceAnswer answer) {

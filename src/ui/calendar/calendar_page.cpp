@@ -71,6 +71,10 @@ void CalendarPage::NewEvent() {
   if (view_) view_->GetController()->NotifyCreateEvent();
 }
 
+bool CalendarPage::RemoveEvent(int64_t event) {
+  return view_ && view_->GetController()->NotifyRemoveEvent(event);
+}
+
 void CalendarPage::RefreshTime() {
   if (view_) view_->GetController()->NotifyRefreshTime();
 }

@@ -103,6 +103,11 @@ void RefreshCalendarEvents() {
   if (CalendarPage* page = GetPage()) page->ReloadEvents();
 }
 
+bool RemoveInPage(int64_t event) {
+  CalendarPage* const page = GetPage();
+  return page && page->RemoveEvent(event);
+}
+
 void RefreshCalendarList() {
   if (CalendarPage* page = GetPage()) page->Reload();
 }

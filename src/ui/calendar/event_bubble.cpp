@@ -10,29 +10,11 @@
 
 namespace ui {
 
-namespace {
-
-// Whole days are stored as midnights of the zone in which the computer was; they are days wherever it is now.
-void PlaceDays(ical::Event* event) {
-  constexpr int64_t kHalfDay = 12 * 60 * 60;
-  if (!event->AllDay) return;
-  for (int64_t* time : {&event->DTStart, &event->DTEnd}) {
-    if (*time == 0) continue;
-    const CalendarUtil::Time day = CalendarUtil::ToLocalExploded(*time + kHalfDay);
-    *time = CalendarUtil::LocalTime(day.year, day.month, day.day, 0, 0, 0);
-  }
-}
-
-}  // namespace
-
 void LoadEvent(int64_t id, std::function<void(const ical::Event&)> loaded) {
   const auto read = [id]() -> std::optional<ical::Event> {
     ical::Event event{.Id = id};
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
-    if (provider && provider->GetEvent(&event)) {
-      PlaceDays(&event);
-      return event;
-    }
+    if (provider && provider->GetEvent(&event)) return event;
     LOG(ERROR) << "GetEvent failed, event_id=" << id;
     return std::nullopt;
   };

@@ -5,6 +5,7 @@
 
 #include "engine/usage/statistics.h"
 #include "entity/ical_event_text.h"
+#include "entity/series_change.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -79,34 +80,55 @@ void Delete(int64_t event, int64_t start) {
   });
 }
 
-// Occurrences that were deleted or changed are known by their starts: these move along with the series, or they would
-// all come back.
-bool MoveOccurrences(CalendarProvider* provider, int64_t account, ical::Event* series) {
-  ical::Event before{.Id = series->Id};
-  if (series->Id == 0 || !series->IsRecurring() || !provider->GetEvent(&before)) return true;
-  const int64_t delta = series->DTStart - before.DTStart;
-  if (delta == 0) return true;
-  const auto shift = [&](const std::string& time) {
-    const std::optional<int64_t> seconds = ical::ParseTimeText(time, series->TimeZone);
-    return seconds ? ical::FormatUtc(*seconds + delta) : time;
-  };
-  for (std::string& date : series->ExDate) date = shift(date);
+// The end of a rule and the days that were taken out of it move along with the series.
+void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
   constexpr std::string_view kUntil = "UNTIL=";
-  if (size_t at = series->RRule.find(kUntil); at != std::string::npos) {
-    at += kUntil.size();
-    const size_t length = std::min(series->RRule.find(';', at), series->RRule.size()) - at;
-    const std::string until = series->RRule.substr(at, length);
-    if (until.find('T') != std::string::npos) series->RRule.replace(at, length, shift(until));
+  const auto get_until = [&](const std::string& rule) {
+    const size_t at = rule.find(kUntil);
+    return at == rule.npos ? "" : rule.substr(at + kUntil.size(), rule.find(';', at) - at - kUntil.size());
+  };
+  if (const std::string until = get_until(series->RRule); !until.empty() && until == get_until(before.RRule)) {
+    const int64_t last = ical::ParseTimeText(until, series->TimeZone).value_or(0) + series->DTStart - before.DTStart;
+    const bool is_date = !until.contains('T');
+    series->RRule.replace(series->RRule.find(kUntil) + kUntil.size(), until.size(),
+                          is_date ? ical::FormatDate(platform::ToLocal(last * 1000)) : ical::FormatUtc(last));
   }
+  std::vector<std::string> excluded;
+  for (const std::string& date : series->ExDate) {
+    const std::optional<int64_t> time = ical::ParseTimeText(date, before.TimeZone);
+    const std::optional<int64_t> now = time ? shared::FindOccurrence(before, *series, *time) : std::nullopt;
+    if (now) excluded.push_back(ical::FormatUtc(*now));
+  }
+  series->ExDate = std::move(excluded);
+}
+
+// Changed occurrences are known by their old starts, and would come back in their old shape. Those that the series does
+// not have any more go.
+bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Event& before, const ical::Event& series) {
   std::vector<ical::EventPtr> events;
-  if (!provider->GetEventsByUid(account, series->Uid, &events)) return false;
-  for (const ical::EventPtr& found : events) {
+  if (!provider->GetEventsByUid(account, series.Uid, &events)) return false;
+  std::erase_if(events, [&](const ical::EventPtr& event) { return event->OriginalID != series.Id; });
+  // None takes the place of one that is still to move.
+  std::ranges::sort(events, {}, &ical::Event::RecurrenceID);
+  if (series.DTStart > before.DTStart) std::ranges::reverse(events);
+  return std::ranges::all_of(events, [&](const ical::EventPtr& found) {
     ical::Event changed{.Id = found->Id};
-    if (found->OriginalID != series->Id || !provider->GetEvent(&changed)) continue;
-    changed.RecurrenceID += delta;
-    if (!provider->SaveEvent(&changed, true)) return false;
-  }
-  return true;
+    if (!provider->GetEvent(&changed)) return true;
+    const std::optional<int64_t> now = shared::FindOccurrence(before, series, changed.RecurrenceID);
+    if (!now) return provider->DeleteEvent(changed.Id);
+    changed.RecurrenceID = *now;
+    return provider->SaveEvent(&changed, true);
+  });
+}
+
+// A whole event.
+bool SaveWhole(CalendarProvider* provider, int64_t account, ical::Event* event) {
+  ical::Event before{.Id = event->Id};
+  const bool was_series = event->Id != 0 && provider->GetEvent(&before) && before.IsRecurring();
+  const bool moves = was_series && (event->DTStart != before.DTStart || event->RRule != before.RRule ||
+                                    event->AllDay != before.AllDay);
+  if (moves) MoveRuleAndDates(before, event);
+  return provider->SaveEvent(event, true) && (!moves || MoveExceptions(provider, account, before, *event));
 }
 
 }  // namespace
@@ -120,8 +142,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done) 
     ical::Event saved = event;
     if (is_new) saved.CalendarId = calendar;
     if (!moves || saved.OriginalID == 0) {
-      return MoveOccurrences(provider, account, &saved) && provider->SaveEvent(&saved, true) &&
-             (!moves || provider->MoveEvent(saved, calendar));
+      return SaveWhole(provider, account, &saved) && (!moves || provider->MoveEvent(saved, calendar));
     }
     // A changed occurrence leaves its series, which stays where it is.
     MakeIndependent(&saved, calendar);

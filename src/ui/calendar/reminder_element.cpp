@@ -5,6 +5,7 @@
 #include "ui/fields/calendar_settings.h"
 #include "ui/fields/combo_box.h"
 #include "ui/fields/date_box.h"
+#include "ui/fields/event_draft.h"
 #include "ui/fields/form_fields.h"
 #include "ui/fields/time_box.h"
 #include "ui/framework/global_resources.h"
@@ -57,9 +58,9 @@ void ReminderElement::TellChange() {
   if (const std::function<void()> changed = changed_) changed();
 }
 
-void ReminderElement::SetReminder(const ical::Alarm* reminder, const ical::Event& event) {
-  start_ = ToLocalExploded(event.DTStart);
-  all_day_ = event.AllDay;
+void ReminderElement::SetReminder(const ical::Alarm* reminder, const Time& start, bool all_day) {
+  start_ = start;
+  all_day_ = all_day;
   touched_ = false;
   selection_ = kNoReminder;
   reminder_ = reminder ? *reminder : ical::Alarm();
@@ -76,6 +77,14 @@ void ReminderElement::ShowOwnTime(int64_t seconds) {
   const Time time = ToLocalExploded(seconds);
   date_->SetDate(time);
   time_->SetTime(false, time.hour, time.minute);
+}
+
+int64_t ReminderElement::GetOwnTime() const {
+  Time day;
+  bool all_day = false;
+  date_->GetDate(&day);
+  time_->GetTime(&all_day, &day.hour, &day.minute);
+  return LocalTime(day.year, day.month, day.day, day.hour, day.minute, 0);
 }
 
 // At nine on the day before one that lasts all day; else when the event begins, or what was chosen before.
@@ -101,11 +110,7 @@ bool ReminderElement::GetReminder(ical::Alarm* reminder) const {
     if (preset == selection_) reminder->Timestamp = offset;
   }
   if (selection_ == kOwnDesign) {
-    Time day;
-    bool all_day = false;
-    date_->GetDate(&day);
-    time_->GetTime(&all_day, &day.hour, &day.minute);
-    reminder->Timestamp = LocalTime(day.year, day.month, day.day, day.hour, day.minute, 0);
+    reminder->Timestamp = GetOwnTime();
   }
   return true;
 }
@@ -113,15 +118,18 @@ bool ReminderElement::GetReminder(ical::Alarm* reminder) const {
 // A reminder that counts from the start moves along by itself.
 void ReminderElement::SetEventDate(const Time& start, bool all_day) {
   const bool switched = all_day != std::exchange(all_day_, all_day);
-  const bool moved = !IsSameDay(start, start_);
-  start_ = start;
-  if (selection_ == kNoReminder || (!switched && !moved)) return;
+  const Time old_start = std::exchange(start_, start);
   const bool has_own_time = own_box_->IsVisible();
-  if (all_day && (switched || has_own_time)) {
+  if (selection_ == kNoReminder) return;
+  if (!switched) {
+    if (!has_own_time || CompareDateTime(start, old_start) == 0) return;
+    ShowOwnTime(MoveAlong(GetOwnTime(), old_start, start));
+    touched_ = true;
+  } else if (all_day) {
     presets_->SetShownItem(ToKey(kOwnDesign), GetStringById("STRID_CAL_NOTIFY_OWN_DESIGN"));
     OnSelect(kOwnDesign);
     touched_ = true;
-  } else if (switched && has_own_time) {
+  } else if (has_own_time) {
     reminder_.TriggerType = 0;
     reminder_.Timestamp = -GetCalendarSettings().EventStartTime * 60;
     const std::string text = ReminderToText(reminder_, &selection_);

@@ -16,15 +16,16 @@ class TimeBox;
 // unchanged until the user touches it; so an unusual reminder of another client survives an edit.
 class ReminderElement final : public VBox {
  public:
-  void SetReminder(const ical::Alarm* reminder, const ical::Event& event);  // null: none
-  bool GetReminder(ical::Alarm* reminder) const;                            // false: none is wanted
-  void SetEventDate(const CalendarUtil::Time& start, bool all_day);         // the event has moved
+  void SetReminder(const ical::Alarm* reminder, const CalendarUtil::Time& start, bool all_day);  // null: none
+  bool GetReminder(ical::Alarm* reminder) const;                     // false: none is wanted
+  void SetEventDate(const CalendarUtil::Time& start, bool all_day);  // the event has moved
   void SetChangeCallback(std::function<void()> callback) { changed_ = std::move(callback); }
 
  private:
   void DoInit() override;
   void OnSelect(CalendarUtil::ReminderPreset preset);
   void ShowOwnTime(int64_t seconds);
+  int64_t GetOwnTime() const;
   void TellChange();
   int64_t ProposeTime() const;
 

@@ -30,7 +30,9 @@ std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
   for (const ical::Alert& alert : alerts) {
     const auto event = std::make_shared<ical::Event>();
     event->Id = alert.EventId;
-    if (provider->GetEvent(event.get()) && !event->Deleted) entries.push_back({alert, event});
+    constexpr int32_t kCancelled = 3;
+    const bool rings = provider->GetEvent(event.get()) && !event->Deleted && event->Status != kCancelled;
+    if (rings) entries.push_back({alert, event});
   }
   return entries;
 }
@@ -63,11 +65,8 @@ void ReminderItem::DoInit() {
   BuildBoxFromXmlCached(this, "calendar/reminder_item.xml");
   const ical::Event& event = *entry_.event;
   const int64_t start = entry_.alert.Begin != 0 ? entry_.alert.Begin : event.DTStart;
-  const CalendarUtil::Time time = CalendarUtil::ToLocalExploded(start);
   FindSubControl("icon")->SetBkColorValue(CalendarUtil::GetCalendarColor(event.CalendarId));
-  static_cast<Label*>(FindSubControl("time"))
-      ->SetText(event.AllDay ? GetStringById("STRID_CAL_ALL_DAY")
-                             : CalendarUtil::FormatHourMinute(time.hour, time.minute));
+  static_cast<Label*>(FindSubControl("time"))->SetText(CalendarUtil::FormatMoment(start, event.AllDay));
   auto* const info = static_cast<Label*>(FindSubControl("info"));
   info->SetText(event.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event.Summary);
   info->SetToolTipText(event.Summary);

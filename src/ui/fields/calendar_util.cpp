@@ -132,9 +132,25 @@ std::string FormatHourMinuteShort(int hour, int minute) {
   return FormatString("%d:%02d", hour, minute);
 }
 
+std::string FormatMoment(int64_t start, bool all_day) {
+  const Time time = ToLocalExploded(start), now = platform::ToLocal(platform::NowMs());
+  const auto is_in = [&](int days) {
+    return IsSameDay(time, ToLocalExploded(LocalTime(now.year, now.month, now.day + days, 12, 0, 0)));
+  };
+  const std::string day = is_in(0)                ? GetStringById("STRID_CAL_TODAY")
+                          : is_in(1)              ? GetStringById("STRID_CAL_TOMORROW")
+                          : time.year == now.year ? FormatMonthDay(time.month, time.day)
+                                                  : FormatDate(time.year, time.month, time.day);
+  return all_day ? day : day + " " + FormatHourMinuteShort(time.hour, time.minute);
+}
+
 std::string FormatSpan(int64_t start, int64_t end, bool all_day) {
   const Time first = ToLocalExploded(start);
   Time last = ToLocalExploded(end);
+  if (!all_day && end > start && last.hour == 0 && last.minute == 0 && GetCalendarSettings().Is24HoursFormat) {
+    last = ToLocalExploded(PreviousDayStart(last.year, last.month, last.day));  // midnight is the end of a day
+    last.hour = 24;
+  }
   if (all_day) last = ToLocalExploded(PreviousDayStart(last.year, last.month, last.day));  // ends are exclusive
   const bool one_day = CompareDate(last, first) <= 0;
   const std::string first_day = FormatDate(first.year, first.month, first.day);

@@ -50,6 +50,8 @@ std::string FormatHourMinute(int hour, int minute);                // "09:30", o
 std::string FormatHourMinuteShort(int hour, int minute);           // "9:30", or the same
 std::string FormatSpan(int64_t start, int64_t end, bool all_day);  // of an event, with as little as says it all
 
+std::string FormatMoment(int64_t start, bool all_day);  // "今天 9:30", "明天", "5月14日 9:30"
+
 enum ReminderPreset { kNeverChosen, kNoReminder, kOnTime, k10Minutes, k30Minutes, k1Hour, k1Day, k1Week, kOwnDesign };
 std::string ReminderToText(const ical::Alarm& reminder, ReminderPreset* preset);
 
@@ -90,7 +92,8 @@ std::string GetAccountName(const entity::AccountMeta& account);
 enum RefreshMask { kRefreshEvents = 1, kRefreshReminders = 2, kRefreshAll = 255 };
 void Refresh(int mask);
 void RefreshCalendarEvents();
-void RefreshCalendarList();  // and the events
+void RefreshCalendarList();        // and the events
+bool RemoveInPage(int64_t event);  // a single one, which it brings back when asked to. False: the page is not there
 void NotifySettingsCalendars();
 void ReloadCalendars();  // from the database: other parts have changed them
 void SetCalendarVisible(int64_t calendar, bool visible);

@@ -65,7 +65,7 @@ void MailReadViewController::ChangeMeeting(const Json& request, const Query& que
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_METTING_CHECK_CANCEL_MEETING");
-  box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
+  box->SetButtonTexts("STRID_METTING_CANCEL_MEETING", "", "STRID_METTING_KEEP_MEETING");
   const platform::WindowId window = view()->GetWindow()->GetHandle();
   box->ShowModal(window, [window, mail](int result) {
     if (result == MsgBox::kYes) return Reply(window, mail, qx::MeetingReply::kCancel, kCancelled);

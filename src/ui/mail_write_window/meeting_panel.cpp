@@ -25,9 +25,7 @@ using Time = platform::CalendarTime;
 constexpr int64_t kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
 constexpr int kFromStart = 0, kFromEnd = 1, kAbsolute = 2;
 constexpr int kRequest = 1;
-constexpr int kAllDaySlot = 50;  // beyond all others
 constexpr char kNever[] = "1", kOwn[] = "8", kKept[] = "EXTEND";
-enum Repeat { kNotAtAll = 1, kDaily, kWorkdays, kWeekly, kMonthly, kYearly };
 
 struct Reminder {
   const char *key, *text_id;
@@ -48,52 +46,6 @@ int64_t ToSeconds(const Time& time) {
 
 Time ToTime(int64_t seconds) {
   return platform::ToLocal(seconds * 1000);
-}
-
-int64_t GetMidnight(const Time& day, int days_later = 0) {
-  return ToSeconds({.year = day.year, .month = day.month, .day = day.day + days_later});
-}
-
-bool IsSameDay(const Time& a, const Time& b) {
-  return GetMidnight(a) == GetMidnight(b);
-}
-
-int GetSlot(const Time& time) {
-  return time.minute == 0    ? time.hour * 2
-         : time.minute <= 30 ? time.hour * 2 + 1
-         : time.hour == 23   ? kAllDaySlot
-                             : time.hour * 2 + 2;
-}
-
-std::string GetWeekday(const Time& time) {
-  constexpr const char* kNames[] = {"日", "一", "二", "三", "四", "五", "六"};
-  return kNames[time.weekday % 7];
-}
-
-// The day of an UNTIL value: a date, or a moment in UTC.
-std::optional<Time> ReadUntil(const std::string& rule) {
-  const size_t at = rule.find("UNTIL=");
-  Time time;
-  if (at == rule.npos || sscanf(rule.c_str() + at, "UNTIL=%4d%2d%2d", &time.year, &time.month, &time.day) != 3) {
-    return std::nullopt;
-  }
-  char utc = 0;
-  const int read = sscanf(rule.c_str() + at + 14, "T%2d%2d%2d%c", &time.hour, &time.minute, &time.second, &utc);
-  return read == 4 && utc == 'Z' ? platform::ToLocal(platform::FromUtc(time)) : time;
-}
-
-int GetRepeat(const std::string& rule) {  // 0: of another kind
-  const auto has = [&](const char* part) { return rule.contains(part); };
-  if (rule.empty()) return kNotAtAll;
-  if (has("INTERVAL=") || has("COUNT=") || has("BYSETPOS=")) return 0;
-  if (has("FREQ=DAILY")) return kDaily;
-  if (has("FREQ=WEEKLY")) {
-    const size_t days = rule.find("BYDAY=");
-    if (has("BYDAY=MO,TU,WE,TH,FR")) return kWorkdays;
-    return days == rule.npos || rule.substr(days, rule.find(';', days) - days).find(',') == rule.npos ? kWeekly : 0;
-  }
-  if (has("FREQ=MONTHLY")) return has("BYMONTHDAY=") ? kMonthly : 0;
-  return has("FREQ=YEARLY") && !has("BYDAY=") ? kYearly : 0;
 }
 
 }  // namespace
@@ -135,7 +87,7 @@ void MeetingPanel::DoInit() {
     });
   }
   last_date_->SetDateChangedCallback([=, this](const std::string&, const Time&) {
-    recurrence_chosen_ = true;
+    draft_.ChooseLastDay(GetLastDay());
     tell();
   });
   remind_date_->SetDateChangedCallback([=, this](const std::string&, const Time&) {
@@ -158,7 +110,7 @@ void MeetingPanel::DoInit() {
     const bool ends = std::string_view(name) == "op_end_up_with";
     FindSubControl(name)->AttachSelect([=, this](const EventArgs&) {
       last_date_->SetEnabled(ends);
-      recurrence_chosen_ = true;
+      if (loading_ == 0) draft_.ChooseLastDay(GetLastDay());
       tell();
       return true;
     });
@@ -189,37 +141,24 @@ void MeetingPanel::LoadInvitation(std::string_view text, bool update, bool as_ne
     event_.DTStart = ToSeconds(now) + kHour;
     event_.DTEnd = event_.DTStart + kHour;
   }
-  LoadTimes(event_);
-  LoadRecurrence(event_.RRule);
+  draft_.Load(event_);
+  ShowTimes();
+  LoadRecurrence();
   LoadReminder(event_);
   location_->SetText(event_.Location);
-  recurrence_chosen_ = reminder_chosen_ = calendar.events.empty();
+  reminder_chosen_ = calendar.events.empty();
   --loading_;
 }
 
-void MeetingPanel::LoadTimes(const ical::Event& event) {
-  all_day_ = event.AllDay;
-  start_ = ToTime(event.DTStart);
-  end_ = ToTime(event.GetEndTime());
-  if (all_day_) end_ = ToTime(std::max(GetMidnight(end_, -1), event.DTStart));
-  length_ = all_day_ ? 60 : std::clamp<int64_t>((event.GetEndTime() - event.DTStart) / kMinute, 0, 24 * 60);
-  ShowTimes();
-}
-
-void MeetingPanel::LoadRecurrence(const std::string& rule) {
+void MeetingPanel::LoadRecurrence() {
   FillRecurrences();
-  const int repeat = GetRepeat(rule);
-  const std::optional<Time> last = ReadUntil(rule);
-  FindSubControl("box_recycle_deadline")->SetVisible(repeat > kNotAtAll);
-  if (repeat != 0) {
-    recurrence_->SelectItemByKey(std::to_string(repeat));
-  } else {
-    recurrence_->SetShownItem(kKept, shared::DescribeRecurrenceRule(rule, true));
-  }
+  const std::optional<Time>& last = draft_.last_day();
+  FindSubControl("box_recycle_deadline")->SetVisible(draft_.repeat() > CalendarUtil::kNoRepeat);
+  if (draft_.repeat() == CalendarUtil::kOwnRule) recurrence_->SetShownItem(kKept, draft_.repeat_text());
   static_cast<Option*>(FindSubControl(last ? "op_end_up_with" : "op_never_expire"))->Selected(true);
   last_date_->SetEnabled(last.has_value());
-  last_date_->SetMinDate(start_);
-  last_date_->SetDate(last.value_or(end_));
+  last_date_->SetMinDate(draft_.begin());
+  last_date_->SetDate(last.value_or(draft_.end()));
 }
 
 void MeetingPanel::LoadReminder(const ical::Event& event) {
@@ -231,7 +170,7 @@ void MeetingPanel::LoadReminder(const ical::Event& event) {
                                 : alarm.TriggerType == kFromEnd ? event.GetEndTime()
                                                                 : event.DTStart);
     const int64_t from_start = moment - event.DTStart;
-    if (all_day_) {
+    if (draft_.all_day()) {
       for (const Reminder& choice : kWholeDays) key = choice.seconds == from_start ? choice.key : key;
     } else if (alarm.TriggerType == kFromStart) {
       for (const Reminder& choice : kTimed) key = choice.seconds == from_start ? choice.key : key;
@@ -245,76 +184,61 @@ void MeetingPanel::LoadReminder(const ical::Event& event) {
 // While somebody edits.
 
 void MeetingPanel::OnTimeChanged(bool is_start, bool all_day, int hour, int minute) {
-  const bool other_kind = std::exchange(all_day_, all_day) != all_day;
-  if (all_day) {
-    start_.hour = start_.minute = end_.hour = end_.minute = 0;
-  } else {
-    Time& changed = is_start ? start_ : end_;
-    changed.hour = hour;
-    changed.minute = minute;
-    if (other_kind) {
-      Time& other = is_start ? end_ : start_;
-      other.hour = hour;
-      other.minute = minute;
-    }
-    if (ToSeconds(start_) >= ToSeconds(end_)) EndAsUsual();
-    if (!is_start) length_ = std::abs((end_.hour - start_.hour) * 60 + end_.minute - start_.minute);
-  }
+  const Time old_start = draft_.begin();
+  const bool other_kind = all_day != draft_.all_day();
+  if (!draft_.ChangeTime(is_start, all_day, hour, minute)) return;
   ShowTimes();
-  if (other_kind) FillReminders();
+  other_kind ? FillReminders() : MoveReminder(old_start);
 }
 
 void MeetingPanel::OnDateChanged(bool is_start, const Time& date) {
-  Time& changed = is_start ? start_ : end_;
-  changed = ToTime(ToSeconds(
-      {.year = date.year, .month = date.month, .day = date.day, .hour = changed.hour, .minute = changed.minute}));
-  if (GetMidnight(start_) > GetMidnight(end_) || (!all_day_ && ToSeconds(start_) >= ToSeconds(end_))) {
-    all_day_ ? void(end_ = start_) : EndAsUsual();
-  }
+  const Time old_start = draft_.begin();
+  draft_.ChangeDate(is_start, date);
   ShowTimes();
   if (!is_start) return;
+  MoveReminder(old_start);
   FillRecurrences();
   Time last;
   last_date_->GetDate(&last);
-  if (GetMidnight(last) < GetMidnight(start_)) last_date_->SetDate(end_);
-  last_date_->SetMinDate(start_);
-}
-
-// On the same day still.
-void MeetingPanel::EndAsUsual() {
-  end_ = ToTime(ToSeconds(start_) + std::max<int64_t>(length_, 1) * kMinute);
-  if (IsSameDay(start_, end_)) return;
-  end_ = start_;
-  end_.hour = 23;
-  end_.minute = 59;
+  if (CalendarUtil::CompareDate(last, draft_.begin()) < 0) last_date_->SetDate(draft_.end());
+  last_date_->SetMinDate(draft_.begin());
+  if (draft_.last_day()) draft_.ChooseLastDay(GetLastDay());
 }
 
 void MeetingPanel::ShowTimes() {
-  start_date_->SetDate(start_);
-  end_date_->SetDate(end_);
-  end_date_->SetMinDate(start_);
-  start_time_->SetTime(all_day_, start_.hour, start_.minute);
-  end_time_->SetTime(all_day_, end_.hour, end_.minute);
-  end_time_->SetFirstSlot(all_day_ ? kAllDaySlot : IsSameDay(start_, end_) ? GetSlot(start_) : 0);
+  const Time &start = draft_.begin(), &end = draft_.end();
+  start_date_->SetDate(start);
+  end_date_->SetDate(end);
+  end_date_->SetMinDate(start);
+  start_time_->SetTime(draft_.all_day(), start.hour, start.minute);
+  end_time_->SetTime(draft_.all_day(), end.hour, end.minute);
+  end_time_->SetFirstSlot(draft_.GetFirstEndSlot());
+}
+
+// None: it repeats for ever.
+std::optional<MeetingPanel::Time> MeetingPanel::GetLastDay() const {
+  if (!static_cast<const Option*>(FindSubControl("op_end_up_with"))->IsSelected()) return std::nullopt;
+  Time last;
+  last_date_->GetDate(&last);
+  return last;
+}
+
+// One with a time of its own.
+void MeetingPanel::MoveReminder(const Time& old_start) {
+  std::string key, text;
+  reminder_->GetSelectedItem(&key, &text);
+  if (key != kOwn) return;
+  ShowReminderMoment(MoveAlong(GetReminderMoment(), old_start, draft_.begin()));
+  reminder_chosen_ = true;
 }
 
 // Their texts name the first day.
 void MeetingPanel::FillRecurrences() {
-  const std::pair<int, std::string> choices[] = {
-      {kNotAtAll, GetStringById("STRID_CAL_RRULE_NOT")},
-      {kDaily, GetStringById("STRID_CAL_RRULE_EVERYDAY")},
-      {kWorkdays, GetStringById("STRID_CAL_RRULE_WEEKDAY")},
-      {kWeekly, FormatString(GetStringById("STRID_CAL_RRULE_EVERYWEEK"), GetWeekday(start_))},
-      {kMonthly, FormatString(GetStringById("STRID_CAL_RRULE_EVERYMONTH"), start_.day)},
-      {kYearly, FormatString(GetStringById("STRID_CAL_RRULE_EVERYYEAR"), start_.month, start_.day)},
-  };
-  std::string shown, text;
-  recurrence_->GetSelectedItem(&shown, &text);
   recurrence_->RemoveAll();
-  for (const auto& [repeat, name] : choices) {
+  for (const auto& [repeat, name] : draft_.GetRepeatChoices()) {
     const std::string key = std::to_string(repeat);
     recurrence_->AddItem(key, name);
-    if (key == shown) recurrence_->SetShownItem(key, name);
+    if (repeat == draft_.repeat()) recurrence_->SetShownItem(key, name);
   }
 }
 
@@ -329,13 +253,13 @@ void MeetingPanel::FillReminders() {
     reminder_->AddItem(choice.key, GetStringById(choice.text_id));
     still_there |= shown == choice.key;
   };
-  all_day_ ? void(std::ranges::for_each(kWholeDays, add)) : void(std::ranges::for_each(kTimed, add));
+  draft_.all_day() ? void(std::ranges::for_each(kWholeDays, add)) : void(std::ranges::for_each(kTimed, add));
   reminder_->AddItem(kOwn, GetStringById("STRID_CAL_NOTIFY_OWN_DESIGN"));
-  if (!still_there) reminder_->SelectItemByKey(all_day_ ? kWholeDays[0].key : kTimed[1].key);
+  if (!still_there) reminder_->SelectItemByKey(draft_.all_day() ? kWholeDays[0].key : kTimed[1].key);
 }
 
 void MeetingPanel::OnRecurrenceChanged(const std::string& key) {
-  recurrence_chosen_ = true;
+  draft_.ChooseRepeat(static_cast<CalendarUtil::RepeatKind>(atoi(key.c_str())));
   FindSubControl("box_recycle_deadline")->SetVisible(key != kNever);
 }
 
@@ -344,7 +268,7 @@ void MeetingPanel::OnReminderChanged(const std::string& key) {
   const bool own = key == kOwn;
   remind_date_->SetVisible(own);
   remind_time_->SetVisible(own);
-  if (own) ShowReminderMoment(all_day_ ? GetMidnight(start_) + 8 * kHour : ToSeconds(start_) - kHour);
+  if (own) ShowReminderMoment(draft_.GetStart() + (draft_.all_day() ? 8 : -1) * kHour);
 }
 
 void MeetingPanel::ShowReminderMoment(int64_t seconds) {
@@ -380,54 +304,21 @@ void MeetingPanel::ShowEditPage(bool edit) {
 // From the form to the invitation.
 
 void MeetingPanel::UpdateEvent() {
-  event_.AllDay = all_day_;
-  event_.DTStart = all_day_ ? GetMidnight(start_) : ToSeconds(start_) / kMinute * kMinute;
-  event_.DTEnd = all_day_ ? GetMidnight(end_, 1) : ToSeconds(end_) / kMinute * kMinute;
-  event_.Duration.clear();
+  draft_.Write(true, &event_);
   event_.TransparentType = 0;
   event_.Location = Trim(location_->GetText());
   event_.TimeStamp = platform::NowSeconds();
-  std::string key, text;
-  recurrence_->GetSelectedItem(&key, &text);
-  if (recurrence_chosen_ && key != kKept) {
-    event_.ClearRecurrence();
-    event_.RRule = MakeRule();
-  }
   if (reminder_chosen_) event_.alarms = MakeAlarms();
   event_.HasAlarm = !event_.alarms.empty();
 }
 
-std::string MeetingPanel::MakeRule() const {
-  constexpr const char* kDays[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
-  std::string key, text, rule;
-  recurrence_->GetSelectedItem(&key, &text);
-  switch (atoi(key.c_str())) {
-    case kDaily:
-      rule = "FREQ=DAILY";
-      break;
-    case kWorkdays:
-      rule = "FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR";
-      break;
-    case kWeekly:
-      rule = std::string("FREQ=WEEKLY;BYDAY=") + kDays[start_.weekday % 7];
-      break;
-    case kMonthly:
-      rule = FormatString("FREQ=MONTHLY;BYMONTHDAY=%d", start_.day);
-      break;
-    case kYearly:
-      rule = FormatString("FREQ=YEARLY;BYMONTHDAY=%d;BYMONTH=%d", start_.day, start_.month);
-      break;
-    default:
-      return "";
-  }
-  if (!static_cast<const Option*>(FindSubControl("op_end_up_with"))->IsSelected()) return rule;
-  // Of the same kind as the start, and the last day counts.
-  Time last;
-  last_date_->GetDate(&last);
-  if (all_day_) return rule + FormatString(";UNTIL=%04d%02d%02d", last.year, last.month, last.day);
-  const Time utc = platform::ToUtc((GetMidnight(last, 1) - 1) * 1000);
-  return rule + FormatString(";UNTIL=%04d%02d%02dT%02d%02d%02dZ", utc.year, utc.month, utc.day, utc.hour, utc.minute,
-                             utc.second);
+int64_t MeetingPanel::GetReminderMoment() const {
+  Time moment;
+  bool all_day = false;
+  remind_date_->GetDate(&moment);
+  remind_time_->GetTime(&all_day, &moment.hour, &moment.minute);
+  moment.second = moment.millisecond = 0;
+  return ToSeconds(moment);
 }
 
 std::vector<ical::Alarm> MeetingPanel::MakeAlarms() const {
@@ -440,12 +331,7 @@ std::vector<ical::Alarm> MeetingPanel::MakeAlarms() const {
     if (key == choice.key) return {{.Timestamp = choice.seconds, .TriggerType = kFromStart}};
   }
   if (key != kOwn) return {};
-  Time moment;
-  bool all_day = false;
-  remind_date_->GetDate(&moment);
-  remind_time_->GetTime(&all_day, &moment.hour, &moment.minute);
-  moment.second = moment.millisecond = 0;
-  return {{.Timestamp = ToSeconds(moment), .TriggerType = kAbsolute}};
+  return {{.Timestamp = GetReminderMoment(), .TriggerType = kAbsolute}};
 }
 
 std::string MeetingPanel::BuildInvitation(const std::string& organizer, const std::string& summary,

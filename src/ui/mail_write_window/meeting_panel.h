@@ -1,12 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "entity/ical.h"
-#include "platform/base/time.h"
+#include "ui/fields/event_draft.h"
 #include "ui/framework/box.h"
 
 namespace ui {
@@ -35,31 +36,29 @@ class MeetingPanel final : public Box {
   using Time = platform::CalendarTime;
 
   void DoInit() override;
-  void LoadTimes(const ical::Event& event);
-  void LoadRecurrence(const std::string& rule);
+  void LoadRecurrence();
   void LoadReminder(const ical::Event& event);
 
   void OnTimeChanged(bool is_start, bool all_day, int hour, int minute);
   void OnDateChanged(bool is_start, const Time& date);
-  void EndAsUsual();
   void ShowTimes();
   void FillRecurrences();
   void FillReminders();
   void OnRecurrenceChanged(const std::string& key);
   void OnReminderChanged(const std::string& key);
   void ShowReminderMoment(int64_t seconds);
+  int64_t GetReminderMoment() const;
+  void MoveReminder(const Time& old_start);
+  std::optional<Time> GetLastDay() const;
   void FitToWidth();
 
   void UpdateEvent();
-  std::string MakeRule() const;
   std::vector<ical::Alarm> MakeAlarms() const;
 
   const std::function<void()> changed_;
   ical::Event event_;
-  Time start_, end_;  // of whole days the first and the last
-  bool all_day_ = false, update_ = false;
-  bool recurrence_chosen_ = false, reminder_chosen_ = false;
-  int64_t length_ = 60;  // minutes
+  EventDraft draft_;
+  bool update_ = false, reminder_chosen_ = false;
   int loading_ = 0;
   enum { kNotArranged, kWide, kNarrow } arrangement_ = kNotArranged;
 

@@ -112,6 +112,55 @@ TEST_F(CalendarProviderTest, AnOccurrenceMovedTwiceIsThereOnce) {
   EXPECT_EQ(found[0].instances.begin()->start, start + 3600);
 }
 
+// RANGE=THISANDFUTURE: a change for one occurrence and all behind it, which ring at their new times.
+TEST_F(CalendarProviderTest, OneChangeMayBeForAllBehindIt) {
+  Event series = MakeEvent(AddCalendar(), kWeekly);
+  ASSERT_TRUE(provider_->SaveEvent(&series, false));
+  Event change = MakeEvent(series.CalendarId,
+                           "RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20250317T090000\n"
+                           "DTSTART;TZID=Europe/Berlin:20250318T110000\nDTEND;TZID=Europe/Berlin:20250318T113000\n"
+                           "BEGIN:VALARM\nACTION:DISPLAY\nTRIGGER:PT0S\nEND:VALARM");
+  change.OriginalID = series.Id;
+  ASSERT_TRUE(provider_->SaveEvent(&change, false));
+  const auto list = [](const char* from, const char* to) {
+    std::set<std::string> starts;
+    for (const auto& [event, instances] : shared::GetEventInstances({Time(from), Time(to)})) {
+      for (const shared::EventInstance& one : instances) {
+        starts.insert(ical::FormatUtc(one.start) + " " + std::to_string((one.end - one.start) / 60));
+      }
+    }
+    return starts;
+  };
+  EXPECT_EQ(list("20250301", "20250327"), (std::set<std::string>{"20250303T080000Z 60", "20250310T080000Z 60",
+                                                                 "20250318T100000Z 30", "20250325T100000Z 30"}));
+  ASSERT_EQ(list("20251001", "20251008"), std::set<std::string>{"20251007T090000Z 30"}) << "for ever";
+  ASSERT_TRUE(shared::DeleteEventInstance(change.Id, 1, Time("20250325T110000")));
+  EXPECT_EQ(list("20250320", "20250403"), std::set<std::string>{"20250401T090000Z 30"});
+  ASSERT_TRUE(provider_->GenerateAlerts(Time("20250402"), Time("20250409")));
+  std::vector<ical::Alert> alerts;
+  int64_t next = 0;
+  ASSERT_TRUE(provider_->GetDueAlerts(Time("20250409"), &alerts, &next));
+  ASSERT_EQ(alerts.size(), 1u);
+  EXPECT_EQ(alerts[0].AlarmTime, Time("20250408T110000"));
+}
+
+TEST_F(CalendarProviderTest, WholeDaysAreTheSameAcrossTheWorld) {
+  const auto travel = [](const char* zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  };
+  travel("Asia/Shanghai");
+  Event day = MakeEvent(AddCalendar(), "DTSTART;VALUE=DATE:20250112\nDTEND;VALUE=DATE:20250113");
+  ASSERT_TRUE(provider_->SaveEvent(&day, true));
+  for (const char* zone : {"America/New_York", "Pacific/Auckland", "America/Santiago"}) {
+    travel(zone);
+    Event read{.Id = day.Id};
+    ASSERT_TRUE(provider_->GetEvent(&read));
+    EXPECT_EQ(read.DTStart, Time("20250112")) << zone;
+    EXPECT_NE(read.ToICalString().find("DTEND;VALUE=DATE:20250113"), std::string::npos);
+  }
+}
+
 TEST_F(CalendarProviderTest, AReminderMovesAlongWithItsEvent) {
   Event event = MakeEvent(AddCalendar(), "DTSTART:20250303T090000Z\nDTEND:20250303T100000Z");
   event.alarms = {{.Timestamp = event.DTStart - 60, .TriggerType = 2}, {.Timestamp = -600, .TriggerType = 0}};

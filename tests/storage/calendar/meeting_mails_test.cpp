@@ -104,13 +104,77 @@ TEST_F(MeetingMailsTest, AChangedOccurrenceAcceptedAnewIsNotExcluded) {
                          "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250311T120000Z\nSEQUENCE:" + std::string(sequence));
     ASSERT_TRUE(Receive("boss@example.com", moved));
   }
-  EXPECT_EQ(CountInMarch(), 3u);
+  EXPECT_EQ(CountInMarch(), 4u);
   ASSERT_TRUE(Answer(1, moved));
   EXPECT_EQ(CountInMarch(), 4u);
   std::vector<ical::EventPtr> events;
   ASSERT_TRUE(provider_->GetEventsByUid(account_->account().id, "m", &events));
   ASSERT_EQ(events.size(), 2u);
   for (const ical::EventPtr& event : events) EXPECT_TRUE(event->ExDate.empty()) << event->ExDate.front();
+}
+
+// It must not vanish before the user has read of it: at home, and on his phone, which has it from the server.
+TEST_F(MeetingMailsTest, AChangedMeetingStaysAndWaitsForAnAnswer) {
+  const int64_t account = account_->account().id;
+  const auto read = [&] {
+    std::vector<ical::EventPtr> events;
+    EXPECT_TRUE(provider_->GetEventsByUid(account, "m", &events));
+    EXPECT_EQ(events.size(), 1u);
+    ical::Event event{.Id = events.empty() ? 0 : events[0]->Id};
+    EXPECT_TRUE(provider_->GetEvent(&event));
+    return event;
+  };
+  const std::string first = "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z\nDTEND:20250303T100000Z\n";
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", first + "LOCATION:Room 7\nSEQUENCE:1")));
+  ical::Event event = read();
+  ASSERT_EQ(event.alarms.size(), 1u) << "the user's own usual one";
+  EXPECT_EQ(event.alarms[0].Timestamp, -600);
+  event.alarms[0].Timestamp = -1200;
+  event.HRef = "/c/own.ics";
+  ASSERT_TRUE(provider_->SaveEvent(&event, false));
+
+  const std::string changed = MakeCalendar(
+      "REQUEST",
+      "DTSTAMP:20250202T000000Z\nDTSTART:20250304T120000Z\nDTEND:20250304T130000Z\nLOCATION:Room 8\nSEQUENCE:2");
+  ASSERT_TRUE(Receive("stranger@example.com", changed));
+  EXPECT_EQ(read().DTStart, event.DTStart);
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Receive("boss@example.com", changed));
+  const ical::Event open = read();
+  EXPECT_EQ(ical::FormatUtc(open.DTStart), "20250304T120000Z");
+  EXPECT_EQ(open.SelfAttendeeStatus, 1);
+  EXPECT_EQ(std::pair(open.Id, open.HRef), std::pair(event.Id, event.HRef)) << "it is the same file on the server";
+  EXPECT_TRUE(open.Dirty);
+  ASSERT_EQ(open.alarms.size(), 1u);
+  EXPECT_EQ(open.alarms[0].Timestamp, -1200);
+  const std::string before = CalendarAppStorage(account).GetBefore(open);
+  EXPECT_EQ(before, "2025-3-3 周一 10:00～11:00\nRoom 7\n");
+
+  ASSERT_TRUE(Answer(1, changed));
+  EXPECT_EQ(read().SelfAttendeeStatus, 0);
+  EXPECT_EQ(CalendarAppStorage(account).GetBefore(open), before) << "the card still says it";
+  ASSERT_TRUE(Receive("boss@example.com", changed));
+  EXPECT_EQ(read().SelfAttendeeStatus, 0) << "the same mail once more is no change";
+}
+
+// What the cards go by.
+TEST_F(MeetingMailsTest, UpdatesAreThoseOfOneOccurrenceAndOfItsOrganiser) {
+  const auto has_update = [&](const std::string& lines) {
+    ical::Calendar card;
+    EXPECT_TRUE(card.Parse(MakeCalendar("REQUEST", lines)));
+    storage::MeetingStat update;
+    return account_->calendar_reply_provider()->GetUpdate(GetUpdateKey(*card.events.at(0)), &update);
+  };
+  const std::string second = "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250310T090000Z\n";
+  const std::string cancel = MakeCalendar("CANCEL", second + "SEQUENCE:2");
+  std::string forged = cancel;
+  forged.replace(forged.find("boss@"), 5, "evil@");
+  ASSERT_TRUE(Receive("evil@example.com", cancel));
+  ASSERT_TRUE(Receive("evil@example.com", forged));
+  EXPECT_FALSE(has_update(second));
+  ASSERT_TRUE(Receive("boss@example.com", cancel));
+  EXPECT_TRUE(has_update(second));
+  EXPECT_FALSE(has_update(series_));
+  EXPECT_FALSE(has_update("RECURRENCE-ID:20250317T090000Z\nDTSTART:20250317T090000Z\n"));
 }
 
 TEST_F(MeetingMailsTest, WhereMeetingsGo) {

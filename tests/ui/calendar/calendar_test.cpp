@@ -7,9 +7,11 @@
 #include "ui/calendar/calendar_controller.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_look_window.h"
+#include "ui/calendar/event_changes.h"
 #include "ui/calendar/reminder_window.h"
 #include "ui/fields/calendar_util.h"
 #include "ui/fields/combo_box.h"
+#include "ui/fields/event_draft.h"
 #include "ui/fields/time_box.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/rich_edit.h"
@@ -29,6 +31,8 @@ int64_t At(int month, int day, int hour = 0, int minute = 0) {
 class CalendarTest : public WindowTest {
  protected:
   CalendarTest() {
+    setenv("TZ", "America/Santiago", 1);  // west of Greenwich, and some days begin at one
+    tzset();
     EXPECT_TRUE(client_.OnDb([this] {
       ical::CalendarMeta calendar;
       calendar.DisplayName = "书店排班";
@@ -190,6 +194,16 @@ TEST_F(CalendarTest, ThePageIsAnsweredOnceAndNonsenseIsRefused) {
   ask(R"({"offsetEvent": {"eventId": )" + std::to_string(moved) + R"(, "startTime": ")" +
       std::to_string(At(5, 21, 11)) + R"(", "endTime": ")" + std::to_string(At(5, 21, 13)) + "\"}}");
   EXPECT_TRUE(RunUntil([&] { return GetEvent(moved).DTEnd == At(5, 21, 13); }));
+
+  // What the clock shows, and whole days as dates. One of a series is stretched.
+  const int64_t series = AddEvent("晨会", At(5, 4, 9), At(5, 4, 10), "FREQ=DAILY;COUNT=3");
+  ask(R"({"offsetEvent": {"eventId": )" + std::to_string(series) + R"(, "startTime": "2026-05-05T09:00:00", )" +
+      R"("endTime": "2026-05-05T12:00:00", "originalStartTime": ")" + std::to_string(At(5, 5, 9)) + "\"}}");
+  EXPECT_TRUE(RunUntil([&] { return Describe().find("晨会 5 9:00-12:00\n") != std::string::npos; })) << Describe();
+  ask(R"({"offsetEvent": {"eventId": )" + std::to_string(moved) +
+      R"(, "startTime": "2026-09-06", "endTime": "2026-09-07"}})");  // a day without midnight
+  EXPECT_TRUE(RunUntil([&] { return GetEvent(moved).AllDay; }));
+  EXPECT_EQ(GetEvent(moved).DTStart, LocalTime(2026, 9, 6, 1, 0, 0));
 }
 
 // A calendar that could not be changed looks as before.
@@ -231,6 +245,63 @@ TEST_F(CalendarTest, OneOccurrenceOrTheWholeSeriesChanges) {
   Click(FindOpen<ui::MsgBox>(), "btn_no");
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Describe(), "晨会 4 11:30-12:30\n长会 5 9:00-10:00\n晨会 7 11:30-12:30\n晨会 8 11:30-12:30\n");
+}
+
+// Three hours stay three hours, whatever begins another day; and its own reminder goes along.
+TEST_F(CalendarTest, TheLengthStaysWhenTheBeginIsMoved) {
+  ical::Event event{.CalendarId = calendar_, .Summary = "读书", .DTStart = At(5, 14, 9), .DTEnd = At(5, 14, 12)};
+  event.alarms = {{.Timestamp = At(5, 13, 20), .TriggerType = 2}};
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+  ui::EventDraft draft;
+  draft.Load(event);
+  draft.ChangeTime(true, false, 14, 0);
+  draft.ChangeDate(true, {.year = 2026, .month = 5, .day = 25});
+  ical::Event moved = event;
+  draft.Write(false, &moved);
+  EXPECT_EQ(std::pair(moved.DTStart, moved.DTEnd), std::pair(At(5, 25, 14), At(5, 25, 17)));
+  draft.ChangeTime(true, false, 23, 0);
+  EXPECT_EQ(std::pair(draft.end().hour, draft.end().minute), std::pair(23, 59)) << "it was on one day";
+  draft.ChangeTime(true, false, 8, 0);
+  EXPECT_EQ(draft.end().hour, 11);
+  draft.ChangeDate(false, {.year = 2026, .month = 5, .day = 27});
+  draft.ChangeDate(true, {.year = 2026, .month = 5, .day = 20});
+  EXPECT_EQ(std::pair(draft.end().day, draft.end().hour), std::pair(22, 11));
+
+  ui::CalendarEditWindow* const window = Edit(event.Id, 0, 0);
+  auto* const begin = window->FindControl<ui::TimeBox>("begin_time");
+  begin->FindSubControl("re_time")->SetFocus();
+  static_cast<ui::RichEdit*>(begin->FindSubControl("re_time"))->SetText("10:30");
+  window->FindControl("re_note")->SetFocus();
+  Click(window, "btn_edit_event");
+  ASSERT_TRUE(IsClosed());
+  event = GetEvent(event.Id);
+  EXPECT_EQ(std::pair(event.DTStart, event.DTEnd), std::pair(At(5, 14, 10, 30), At(5, 14, 13, 30)));
+  EXPECT_EQ(event.alarms.at(0).Timestamp, At(5, 13, 21, 30));
+}
+
+// "Change all": the rule, what was taken out of the series and what was changed in it go along.
+TEST_F(CalendarTest, AWholeSeriesMovesToAnotherDayOfTheWeek) {
+  const int64_t series = AddEvent("游泳", At(5, 5, 20), At(5, 5, 21), "FREQ=WEEKLY;BYDAY=TU;COUNT=4");
+  client_.OnDb([&] {
+    return shared::DeleteEventInstance(series, 1, At(5, 12, 20)) &&
+           shared::ModifyEventInstance(series, {At(5, 19, 20), At(5, 19, 21)}, {At(5, 19, 20), At(5, 19, 23)});
+  });
+  ASSERT_EQ(Describe(), "游泳 5 20:00-21:00\n游泳 19 20:00-23:00\n游泳 26 20:00-21:00\n");
+  const auto save = [&](const auto& change) {
+    ical::Event event = GetEvent(series);
+    ui::EventDraft draft;
+    draft.Load(event, At(5, 26, 20), At(5, 26, 21));
+    change(&draft);
+    draft.Write(true, &event);
+    std::optional<bool> saved;
+    ui::SaveEvent(event, calendar_, [&](bool stored) { saved = stored; });
+    EXPECT_TRUE(RunUntil([&] { return saved.has_value(); }));
+  };
+  save([](ui::EventDraft* draft) { draft->ChangeDate(true, {.year = 2026, .month = 5, .day = 27}); });
+  EXPECT_EQ(Describe(), "游泳 6 20:00-21:00\n游泳 19 20:00-23:00\n游泳 27 20:00-21:00\n");
+  EXPECT_EQ(GetEvent(series).RRule, "FREQ=WEEKLY;BYDAY=WE;COUNT=4");
+  save([](ui::EventDraft* draft) { draft->ChooseRepeat(kNoRepeat); });
+  EXPECT_EQ(Describe(), "游泳 6 20:00-21:00\n") << "nothing is left of the others";
 }
 
 // Its clock is changed on other days than ours.

@@ -33,6 +33,7 @@ export class MailView {
   private readonly notices = el("div.notices");
   private readonly body = el("div.body");
   private readonly files: AttachmentList;
+  private attached: Attachment[] = [];
   private photo = "";
   private shown = ""; // address of the body
   private frame: HTMLIFrameElement | null = null;
@@ -88,7 +89,15 @@ export class MailView {
   }
 
   setAttachments(list: Attachment[]): void {
-    this.files.set(list);
+    this.attached = list;
+    this.listFiles();
+  }
+
+  // The meeting on the card is in a file, too, which tells nobody more.
+  private listFiles(): void {
+    const meetings = this.attached.filter(one => one.type !== 1 && /\.ics$/i.test(one.name));
+    const hidden = this.calendar && meetings.length === 1 ? meetings[0] : null;
+    this.files.set(this.attached.filter(one => one !== hidden));
   }
 
   setAttachmentStates(list: { attachmentId: string; status: number }[]): void {
@@ -156,6 +165,7 @@ export class MailView {
     this.calendar?.remove();
     this.calendar = text ? meetingCard(this.ids, JSON.parse(text) as Meeting, mayAnswer) : null;
     if (this.calendar) this.notices.after(this.calendar);
+    this.listFiles();
   }
 
   setFailed(reason: number): void {

@@ -21,6 +21,7 @@ export interface Meeting {
   replies?: { accepted: number; declined: number; tentative: number };
   update: number; // 1 cancelled, 2 changed since
   expired: boolean;
+  before?: { time?: string; location?: string; subject?: string }; // what the organiser has changed since the answer
 }
 
 const answers: [string, string, number][] = [
@@ -36,7 +37,8 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
   const row = (name: string, ...text: (string | Node)[]) =>
     el("div.row", null, icon(name, "i14"), el("span", { className: "grow" }, text));
   const person = (one: Person) => nameOf({ mail: one.email, name: one.name });
-  const { replies, attendees = [] } = meeting;
+  const { replies, attendees = [], before = {} } = meeting;
+  const old = (text?: string) => (text ? [el("s.hint", null, text), " "] : []);
   const over = meeting.method === "cancel" || meeting.update === 1;
   const note = over
     ? "会议已取消"
@@ -44,14 +46,17 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
       ? "会议已更改，以较新的邀请为准"
       : meeting.expired
         ? "会议已结束"
-        : "";
+        : Object.keys(before).length && !meeting.isOrganizer
+          ? "发起人更改了这次会议"
+          : "";
   const card = el(
     "section",
     { className: "meeting", "aria-label": "会议" },
+    before.subject ? el("s.hint", null, before.subject) : null,
     el("b", null, meeting.subject || "(无主题)"),
     note ? el("span", { className: over ? "note bad" : "note" }, note) : null,
-    row("clock", meeting.time),
-    meeting.location ? row("geo-alt", meeting.location) : null,
+    row("clock", ...old(before.time), meeting.time),
+    meeting.location || before.location ? row("geo-alt", ...old(before.location), meeting.location ?? "") : null,
     row(
       "people",
       `${meeting.organizer ? `${person(meeting.organizer)} 发起` : ""}`,

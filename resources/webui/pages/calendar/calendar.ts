@@ -1,12 +1,12 @@
 // The calendar: month, week or day beside the list of calendars.
-import { Calendar as FullCalendar, type DateSelectArg, type EventApi, type EventInput } from "@fullcalendar/core";
+import { Calendar as FullCalendar, type DateSelectArg, type DayCellContentArg, type EventApi, type EventInput } from "@fullcalendar/core";
 import chineseLocale from "@fullcalendar/core/locales/zh-cn";
 import dayGrid from "@fullcalendar/daygrid";
 import interaction from "@fullcalendar/interaction";
 import timeGrid from "@fullcalendar/timegrid";
 import { expose, ready } from "../../common/bridge";
 import { byId, el, icon } from "../../common/dom";
-import { chineseDay, sameDay, smallMonth } from "./days";
+import { chineseDay, fromClock, now, sameDay, setNow, smallMonth, toClock } from "./days";
 import { calendarList, event } from "./list";
 import { cssColour, ink, seconds, tint, type Calendar, type CalendarAccount, type Events, type Setting } from "./types";
 
@@ -19,10 +19,11 @@ let setting: Setting = {
   calendarDuration: 60,
   showTodayCalendar: true,
   enableChineseFestival: true,
+  now: "",
 };
 let accounts: CalendarAccount[] = [];
-let chosen = new Date(),
-  month = new Date();
+let chosen = now(),
+  month = now();
 let view: View = "month";
 const busy = new Set<string>();
 const [side, head] = [byId("side"), byId("head")];
@@ -40,12 +41,28 @@ const firstWritable = () =>
     .find(one => !(one.eventPermission & 1));
 
 const clock = (date: Date) =>
-  date.toLocaleTimeString("zh-CN", { hour: "numeric", minute: "2-digit", hour12: !setting.is24HoursFormat });
+  date.toLocaleTimeString("zh-CN", {
+    hour: "numeric",
+    minute: "2-digit",
+    hour12: !setting.is24HoursFormat,
+    timeZone: "UTC",
+  });
+
+let holidays = new Map<string, string>(); // by day
+const dayCorner = (date: Date): HTMLElement => {
+  const holiday = holidays.get(toClock(date, true));
+  if (holiday) return el("span.holiday", { title: holiday }, holiday);
+  return el("span", null, setting.enableChineseFestival ? chineseDay(date) : "");
+};
+const dayCell = () => ({ date, view }: DayCellContentArg) =>
+  view.type === views.month ? { domNodes: [el("b", null, date.getUTCDate()), dayCorner(date)] } : true;
 
 const shownEvents = new WeakMap<Element, EventApi>();
 const grid = new FullCalendar(byId("grid"), {
   plugins: [dayGrid, timeGrid, interaction],
   locale: chineseLocale,
+  timeZone: "UTC", // see days.ts
+  now,
   initialView: views.month,
   headerToolbar: false,
   height: "100%",
@@ -62,28 +79,24 @@ const grid = new FullCalendar(byId("grid"), {
   moreLinkContent: ({ num }) => `还有${num}个`,
   dayHeaderContent: ({ date, view }) =>
     view.type === views.month
-      ? `星期${"日一二三四五六"[date.getDay()]}`
-      : `星期${"日一二三四五六"[date.getDay()]} ${date.getDate()}`,
-  dayCellContent: ({ date, view }) =>
-    view.type !== views.month
-      ? true
-      : {
-          domNodes: [
-            el("b", null, date.getDate()),
-            el("span", null, setting.enableChineseFestival ? chineseDay(date) : ""),
-          ],
-        },
+      ? `星期${"日一二三四五六"[date.getUTCDay()]}`
+      : `星期${"日一二三四五六"[date.getUTCDay()]} ${date.getUTCDate()}`,
+  dayCellContent: dayCell(),
   // Text nodes: the titles come from other people's invitations.
   eventContent: ({ event, isStart }) => ({
     domNodes: [
       ...(!event.allDay && event.start && isStart ? [el("u", null, clock(event.start))] : []),
-      document.createTextNode(event.title),
+      el("span", null, event.title),
     ],
   }),
   eventDidMount: ({ event: one, el: element }) => {
     shownEvents.set(element, one);
     element.style.setProperty("--c", one.borderColor);
-    element.title = one.title;
+    // Half an hour has 24 pixels, a line 17; the first one is the hour.
+    const minutes = (endOf(one).getTime() - one.start!.getTime()) / 6e4;
+    element.style.setProperty("--lines", String(Math.max(1, Math.floor((minutes * 0.8 - 4) / 17) - 1)));
+    const hour = one.allDay || !one.start ? "" : `${clock(one.start)} `;
+    element.title = `${hour}${one.title}${notes(one)}`;
   },
   datesSet: ({ view: shown }) => {
     if (!sameDay(month, grid.getDate())) month = grid.getDate();
@@ -110,13 +123,14 @@ const grid = new FullCalendar(byId("grid"), {
   eventResize: move,
 });
 
+const notes = (one: EventApi) =>
+  (one.extendedProps.cancelled ? "\n已取消" : "") + (one.extendedProps.unanswered ? "\n会议已更改，还没有答复" : "");
 const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
-const nextDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
 const endOf = (one: EventApi) =>
-  one.end ?? (one.allDay ? nextDay(one.start!) : new Date(one.start!.getTime() + setting.calendarDuration * 6e4));
-const times = (one: EventApi) => ({ eventId: idOf(one), startDate: seconds(one.start), endDate: seconds(endOf(one)) });
+  one.end ?? new Date(one.start!.getTime() + (one.allDay ? 864e5 : setting.calendarDuration * 6e4));
+const times = ({ extendedProps: { eventId, startDate, endDate } }: EventApi) => ({ eventId, startDate, endDate });
 
-function createEvent({ start, end, jsEvent }: DateSelectArg): void {
+function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
   const calendar = firstWritable();
   if (!calendar) return grid.unselect();
   const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one =>
@@ -126,61 +140,62 @@ function createEvent({ start, end, jsEvent }: DateSelectArg): void {
   const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(Math.round);
   void event("createEvent", {
     rect: { left, top, right, bottom },
-    startDate: seconds(start),
-    endDate: seconds(end),
+    startDate: toClock(start, allDay),
+    endDate: toClock(end, allDay),
     calendarId: calendar.calendarId,
     viewType: view,
   }).catch(() => grid.unselect());
 }
 
-async function move({
-  event: one,
-  oldEvent,
-  revert,
-}: {
-  event: EventApi;
-  oldEvent: EventApi;
-  revert: () => void;
-}): Promise<void> {
-  const originalStartTime = one.extendedProps.repeats ? seconds(oldEvent.start) : "0";
+async function move({ event: one, revert }: { event: EventApi; revert: () => void }): Promise<void> {
   try {
     await event("offsetEvent", {
       eventId: idOf(one),
-      startTime: seconds(one.start),
-      endTime: seconds(endOf(one)),
-      originalStartTime,
+      startTime: toClock(one.start!, one.allDay),
+      endTime: toClock(endOf(one), one.allDay),
+      originalStartTime: one.extendedProps.repeats ? one.extendedProps.startDate : "0",
     });
   } catch {
     revert();
   }
 }
 
-const utc = (text: string) => new Date(`${text.replace(" ", "T")}Z`);
-const midnight = (date: Date) => !date.getHours() && !date.getMinutes() && !date.getSeconds();
-
 function toInput(events: Events): EventInput[] {
+  holidays = new Map();
   return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) =>
     list.flatMap(item => {
       const calendar = findCalendar(item.calendarId);
       if (!calendar?.select || item.eventId === removed?.id) return [];
-      return item.instances.map(([from, to]) => {
-        const [start, end] = [utc(from), utc(to)];
-        const allDay = midnight(start) && midnight(end) && end > start;
-        const long = end.getTime() - start.getTime() > 864e5 || (!sameDay(start, end) && !allDay);
+      return item.instances.flatMap(([startDate, endDate, start, end]) => {
+        const allDay = start.length === 10;
+        const [from, to] = [fromClock(start), fromClock(end)];
+        const length = to.getTime() - from.getTime();
+        if (calendar.festival && allDay && length <= 864e5 && view === "month") {
+          const others = holidays.get(start);
+          holidays.set(start, others ? `${others} ${item.subject}` : item.subject);
+          return [];
+        }
+        // One that ends at midnight lies in one day.
+        const long = length > 864e5 || (!allDay && !sameDay(from, new Date(Math.max(to.getTime() - 1, from.getTime()))));
+        const state = item.cancelled ? ["cancelled"] : item.unanswered ? ["unanswered"] : [];
         return {
           title: item.subject,
           start,
           end,
           allDay,
           editable: !(calendar.eventPermission & 2),
-          classNames: long ? ["long"] : [],
+          classNames: [...(long ? ["long"] : []), ...state],
           textColor: ink(calendar.color),
           borderColor: cssColour(calendar.color),
           backgroundColor: tint(calendar.color, long ? 0.2 : 0.12),
           extendedProps: {
             eventId: item.eventId,
+            startDate: seconds(startDate),
+            endDate: seconds(endDate),
             repeats: kind === "repeat",
             mayDelete: !(calendar.eventPermission & 4),
+            cancelled: item.cancelled,
+            unanswered: item.unanswered,
           },
         };
       });
@@ -196,8 +211,8 @@ async function readEvents(): Promise<void> {
   const number = ++asked,
     { activeStart, activeEnd } = grid.view;
   const events = await request<Events>("queryCalendarEvents", {
-    startDate: seconds(activeStart),
-    endDate: seconds(activeEnd),
+    startDate: toClock(activeStart, true),
+    endDate: toClock(activeEnd, true),
   });
   if (!events || number !== asked) return; // what is shown stays
   const input = toInput(events);
@@ -206,6 +221,7 @@ async function readEvents(): Promise<void> {
     grid.removeAllEvents();
     for (const source of grid.getEventSources()) source.remove();
     grid.addEventSource(input);
+    grid.setOption("dayCellContent", dayCell());
   });
 }
 
@@ -218,9 +234,11 @@ async function readCalendars(): Promise<void> {
 
 async function readSetting(): Promise<void> {
   setting = (await request<Setting>("queryCalendarSetting")) ?? setting;
+  if (setting.now) setNow(setting.now);
   byId("grid").classList.toggle("marked", setting.showTodayCalendar);
   const hour12 = !setting.is24HoursFormat;
   grid.batchRendering(() => {
+    grid.setOption("now", () => now()); // which it asks only when told
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
     grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hour12 });
     grid.setOption("defaultTimedEventDuration", { minutes: setting.calendarDuration || 60 });
@@ -235,7 +253,7 @@ function show(next: View): void {
 
 function drawHead(): void {
   const date = grid.getDate();
-  const title = view === "month" ? `${date.getFullYear()}年${date.getMonth() + 1}月` : grid.view.title;
+  const title = view === "month" ? `${date.getUTCFullYear()}年${date.getUTCMonth() + 1}月` : grid.view.title;
   const focused = head.contains(document.activeElement) ? document.activeElement?.getAttribute("aria-label") : null;
   const button = (text: string, run: () => void, content: Node | string, kind: string, on?: boolean) =>
     el(
@@ -249,7 +267,7 @@ function drawHead(): void {
     button(
       "今天",
       () => {
-        chosen = new Date();
+        chosen = now();
         grid.today();
         drawSide();
       },
@@ -331,7 +349,7 @@ function endRemoval(remove: boolean): void {
 
 function removeEvent(one: EventApi): void {
   if (one.extendedProps.repeats) {
-    void event("deleteEvent", { eventId: idOf(one), originalStartTime: seconds(one.start) }).catch(() => {});
+    void event("deleteEvent", { eventId: idOf(one), originalStartTime: one.extendedProps.startDate }).catch(() => {});
     return;
   }
   endRemoval(true);
@@ -358,14 +376,16 @@ expose({
   webui: {
     notify_createEvent: () => {
       const calendar: Calendar | undefined = firstWritable();
-      const day = new Date(chosen.getFullYear(), chosen.getMonth(), chosen.getDate());
-      if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date: seconds(day) }).catch(() => {});
+      const date = toClock(chosen, true);
+      if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date }).catch(() => {});
     },
     notify_queryCalendars: () => void readCalendars(),
     notify_queryCalendarEvents: () => void readEvents(),
-    notify_refreshTime: () => {
-      grid.render();
-      drawSide();
+    notify_refreshTime: () => void readSetting(),
+    notify_removeEvent: ({ eventId }) => {
+      const one = grid.getEvents().find(shown => idOf(shown) === Number(eventId));
+      if (one) removeEvent(one);
+      else void event("deleteEvent", { eventId: Number(eventId), originalStartTime: "0" }).catch(() => {});
     },
     setAccountCalendarLoading: ({ accountId }) => {
       busy.add(String(accountId));
@@ -377,11 +397,17 @@ expose({
 document.addEventListener("visibilitychange", () => {
   if (!document.hidden) void readSetting();
 });
-new ResizeObserver(() => grid.updateSize()).observe(byId("grid"));
+// Where a day is narrow, the hour gives way to the title.
+new ResizeObserver(([{ contentRect }]) => {
+  byId("grid").classList.toggle("narrow", contentRect.width < 7 * 110);
+  grid.updateSize();
+}).observe(byId("grid"));
 
 void (async () => {
   const [type] = await Promise.all([request<{ viewType: View }>("queryCalendarViewType"), readSetting()]);
   if (type?.viewType && type.viewType in views) view = type.viewType;
+  chosen = month = now();
+  grid.gotoDate(chosen);
   grid.render();
   if (view !== "month") show(view);
   await readCalendars();

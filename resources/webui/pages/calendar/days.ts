@@ -1,9 +1,18 @@
-// The small month, and the days of the Chinese calendar.
+// The small month, and the days of the Chinese calendar. A Date here is what the clock of this computer shows, kept as if
+// that were the time of Greenwich: zones are known to native code alone.
 import { el, icon } from "../../common/dom";
 
 const tens = ["初", "十", "廿", "三"],
   ones = ["十", "一", "二", "三", "四", "五", "六", "七", "八", "九"];
-const chinese = new Intl.DateTimeFormat("zh-CN-u-ca-chinese", { month: "long", day: "numeric" });
+const chinese = new Intl.DateTimeFormat("zh-CN-u-ca-chinese", { month: "long", day: "numeric", timeZone: "UTC" });
+
+export const makeDay = (year: number, month: number, day: number) => new Date(Date.UTC(year, month, day));
+export const fromClock = (text: string) => new Date(text.length === 10 ? text : `${text}Z`);
+let ahead = 0;
+export const setNow = (text: string) => void (ahead = fromClock(text).getTime() - Date.now());
+export const now = () => new Date(Date.now() + ahead);
+// "2027-01-12T09:00:00", of whole days "2027-01-12".
+export const toClock = (date: Date, wholeDay: boolean) => date.toISOString().slice(0, wholeDay ? 10 : 19);
 
 export function chineseDay(date: Date): string {
   const parts = chinese.formatToParts(date);
@@ -12,8 +21,9 @@ export function chineseDay(date: Date): string {
   return day === 10 ? "初十" : day === 20 ? "二十" : day === 30 ? "三十" : tens[Math.floor(day / 10)] + ones[day % 10];
 }
 
-export const sameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
-const shift = (date: Date, days: number) => new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+export const sameDay = (a: Date, b: Date) => toClock(a, true) === toClock(b, true);
+const shift = (date: Date, days: number) =>
+  makeDay(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate() + days);
 
 export function smallMonth(
   shown: Date,
@@ -22,8 +32,8 @@ export function smallMonth(
   choose: (day: Date) => void,
   turn: (month: Date) => void,
 ): HTMLElement {
-  const first = new Date(shown.getFullYear(), shown.getMonth(), 1);
-  const start = shift(first, -((first.getDay() + (monday ? 6 : 0)) % 7));
+  const first = makeDay(shown.getUTCFullYear(), shown.getUTCMonth(), 1);
+  const start = shift(first, -((first.getUTCDay() + (monday ? 6 : 0)) % 7));
   const days = Array.from({ length: 42 }, (_, i) => shift(start, i));
   const step = (name: string, text: string, months: number) =>
     el(
@@ -32,7 +42,7 @@ export function smallMonth(
         className: "t small square",
         title: text,
         "aria-label": text,
-        onclick: () => turn(new Date(shown.getFullYear(), shown.getMonth() + months, 1)),
+        onclick: () => turn(makeDay(shown.getUTCFullYear(), shown.getUTCMonth() + months, 1)),
       },
       icon(name, "i12"),
     );
@@ -44,27 +54,27 @@ export function smallMonth(
     el(
       "b",
       null,
-      `${shown.getFullYear()}年${shown.getMonth() + 1}月`,
+      `${shown.getUTCFullYear()}年${shown.getUTCMonth() + 1}月`,
       step("chevron-left", "上个月", -1),
       step("chevron-right", "下个月", 1),
     ),
     [...names].map(name => el("s", null, name)),
-    days.slice(0, days[35].getMonth() === shown.getMonth() ? 42 : 35).map(day =>
+    days.slice(0, days[35].getUTCMonth() === shown.getUTCMonth() ? 42 : 35).map(day =>
       el(
         "button",
         {
           className: [
-            day.getMonth() !== shown.getMonth() && "far",
+            day.getUTCMonth() !== shown.getUTCMonth() && "far",
             sameDay(day, chosen) && "chosen",
-            sameDay(day, new Date()) && "now",
+            sameDay(day, now()) && "now",
           ]
             .filter(Boolean)
             .join(" "),
           tabIndex: sameDay(day, tabbed) ? 0 : -1,
-          "aria-label": day.toLocaleDateString("zh-CN"),
+          "aria-label": day.toLocaleDateString("zh-CN", { timeZone: "UTC" }),
           onclick: () => choose(day),
         },
-        day.getDate(),
+        day.getUTCDate(),
       ),
     ),
   );

@@ -11,6 +11,7 @@ export interface Calendar {
   color: Colour;
   calendarPermission: number; // 1 no change, 2 no removal
   eventPermission: number; // 1 no creation, 2 no change, 4 no deletion
+  festival?: boolean; // public holidays
 }
 export interface CalendarAccount {
   accountId: number;
@@ -25,12 +26,16 @@ export interface Setting {
   calendarDuration: number;
   showTodayCalendar: boolean; // today is marked
   enableChineseFestival: boolean;
+  now: string; // what the clock shows
 }
 interface Item {
   eventId: number;
   calendarId: number;
   subject: string;
-  instances: [string, string][]; // "YYYY-MM-DD hh:mm:ss" in UTC
+  cancelled?: boolean;
+  unanswered?: boolean; // the organiser has changed it
+  // Start and end, "YYYY-MM-DD hh:mm:ss" in UTC, by which native code knows it; and what the clock here shows then.
+  instances: [string, string, string, string][];
 }
 export type Events = Record<"repeat" | "multi" | "single" | "normal", Item[]>;
 
@@ -45,4 +50,4 @@ export function ink(colour: Colour): string {
   const part = Math.min(1, (0.17 / luminance) ** (1 / 2.2));
   return cssColour({ a: 255, r: colour.r * part, g: colour.g * part, b: colour.b * part });
 }
-export const seconds = (date: Date | null | undefined) => String(date ? Math.floor(date.getTime() / 1000) : 0);
+export const seconds = (utc: string) => String(Date.parse(`${utc.replace(" ", "T")}Z`) / 1000);

@@ -1,0 +1,128 @@
+#include "entity/series_change.h"
+
+#include <chrono>
+#include <iterator>
+
+#include "entity/event_instances.h"
+#include "entity/ical_event_text.h"
+#include "entity/ical_recurrence.h"
+#include "entity/ical_zone.h"
+#include "shared/text.h"
+
+namespace shared {
+namespace {
+
+using ical::RecurrenceRule;
+using platform::CalendarTime;
+
+constexpr int64_t kDay = 86'400;
+constexpr const char* kWeekdays[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
+
+int GetMonthLength(const CalendarTime& day) {
+  return static_cast<int>(static_cast<unsigned>((std::chrono::year(day.year) / day.month / std::chrono::last).day()));
+}
+
+int64_t CountDay(const CalendarTime& day) {
+  return platform::FromUtc({.year = day.year, .month = day.month, .day = day.day}) / 1000 / kDay;
+}
+
+// "2TU", "-1TU" or "TU" of the day on which it stood, with the same meaning for the other one.
+std::string MoveWeekday(std::string_view item, const CalendarTime& from, const CalendarTime& to) {
+  if (!item.ends_with(kWeekdays[from.weekday % 7])) return std::string(item);
+  const std::string name = kWeekdays[to.weekday % 7];
+  if (item.size() == 2) return name;
+  if (item.starts_with('-')) return std::to_string(-((GetMonthLength(to) - to.day) / 7 + 1)) + name;
+  return std::to_string((to.day - 1) / 7 + 1) + name;
+}
+
+std::string MoveNumber(std::string_view item, int from, int to, int from_length, int to_length) {
+  if (item == std::to_string(from)) return std::to_string(to);
+  if (from_length != 0 && item == std::to_string(from - from_length - 1)) return std::to_string(to - to_length - 1);
+  return std::string(item);
+}
+
+std::string MoveRule(std::string_view rule, const CalendarTime& from, const CalendarTime& to) {
+  const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
+  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return std::string(rule);
+  std::string text;
+  for (const std::string_view part : SplitAndTrim(rule, ';')) {
+    const size_t equals = std::min(part.find('='), part.size());
+    const std::string_view name = part.substr(0, equals);
+    std::vector<std::string> items;
+    for (const std::string_view item : SplitAndTrim(part.substr(std::min(equals + 1, part.size())), ',')) {
+      std::string moved = name == "BYDAY" ? MoveWeekday(item, from, to)
+                          : name == "BYMONTHDAY"
+                              ? MoveNumber(item, from.day, to.day, GetMonthLength(from), GetMonthLength(to))
+                          : name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0)
+                                              : std::string(item);
+      if (std::ranges::find(items, moved) == items.end()) items.push_back(std::move(moved));
+    }
+    text.append(text.empty() ? "" : ";").append(name).append("=");
+    for (const std::string& item : items) text += (&item == &items.front() ? "" : ",") + item;
+  }
+  return text;
+}
+
+// Without what was taken out of it.
+std::set<EventInstance> ListOccurrences(ical::Event series, int64_t until) {
+  series.ExDate.clear();
+  series.RDate.clear();
+  return GetInstances(series, {series.DTStart, until}, {});
+}
+
+}  // namespace
+
+void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
+  const std::string zone = series->AllDay ? "" : series->TimeZone;
+  const auto read = [&](int64_t time) {
+    return series->AllDay ? platform::ToUtc(ical::GetDayNumber(time) * kDay * 1000) : ical::ToWallClock(time, zone);
+  };
+  const int64_t length = series->GetDurationSeconds();
+  const CalendarTime old_time = read(from), new_time = read(to);
+  CalendarTime first = read(series->DTStart);
+  const std::optional<RecurrenceRule> rule = ical::ParseRecurrenceRule(series->RRule);
+  const bool others_stay = rule && rule->days.size() > 1 && rule->frequency == RecurrenceRule::kWeekly;
+  if (!others_stay || first.weekday == old_time.weekday) {
+    first.day += static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  }
+  first.hour = new_time.hour;
+  first.minute = new_time.minute;
+  first.second = new_time.second;
+  series->RRule = MoveRule(series->RRule, old_time, new_time);
+  // The start counts as an occurrence, whatever the rule says: so it has to be one.
+  int64_t clock = platform::FromUtc(first) / 1000;
+  if (const auto moved = ical::ParseRecurrenceRule(series->RRule)) {
+    constexpr int64_t kManyDays = 1500;
+    const auto found = ical::ExpandRecurrenceRule(*moved, clock, clock, clock + kManyDays * kDay);
+    if (!found.empty()) clock = found.front();
+  }
+  series->DTStart = ical::FromWallClock(platform::ToUtc(clock * 1000), zone);
+  if (series->AllDay) {
+    series->DTEnd = ical::GetDayStart(series->DTStart, static_cast<int>((length + kDay / 2) / kDay));
+  } else {
+    series->DTEnd = series->DTStart + length;
+  }
+  series->Duration.clear();
+}
+
+std::optional<int64_t> FindOccurrence(const ical::Event& before, const ical::Event& after, int64_t start) {
+  const auto old_rule = ical::ParseRecurrenceRule(before.RRule), rule = ical::ParseRecurrenceRule(after.RRule);
+  if (!rule) return std::nullopt;
+  if (before.AllDay) start = ical::GetDayStart(start);
+  const bool is_alike = old_rule && old_rule->frequency == rule->frequency && old_rule->interval == rule->interval &&
+                        old_rule->days.size() == rule->days.size();
+  if (!is_alike) {  // another repetition: what falls on it stays
+    const std::set<EventInstance> now = ListOccurrences(after, start + 1);
+    return now.contains({.start = start}) ? std::optional(start) : std::nullopt;
+  }
+  const std::set<EventInstance> old = ListOccurrences(before, start + 1);
+  const auto found = old.find({.start = start});
+  if (found == old.end()) return std::nullopt;
+  constexpr int64_t kReach = 400 * kDay;
+  const std::set<EventInstance> now = ListOccurrences(after, std::max(start, after.DTStart) + kReach);
+  const auto place = static_cast<size_t>(std::distance(old.begin(), found));
+  return place < now.size() ? std::optional(std::next(now.begin(), static_cast<ptrdiff_t>(place))->start)
+                            : std::nullopt;
+}
+
+}  // namespace shared
