@@ -61,8 +61,14 @@ std::vector<EventInstances> GetEventInstances(const TimeWindow& window) {
     return result;
   }
   for (ical::EventPtr& event : events) {
-    if (const auto dates = following.find(event->Id); dates != following.end()) event->RDate = dates->second;
+    const auto dates = following.find(event->Id);
+    if (dates != following.end()) event->RDate = dates->second;
     std::set<EventInstance> instances = GetInstances(*event, window, replaced[event->Id]);
+    if (dates != following.end()) {
+      std::erase_if(instances, [&](const EventInstance& one) {
+        return one.start >= window.end || (one.end <= window.start && one.start < window.start);
+      });
+    }
     if (!instances.empty()) result.push_back({std::move(event), std::move(instances)});
   }
   return result;

@@ -107,8 +107,8 @@ class MeetingReplyFlowTest : public testing::Test {
 };
 
 TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
-  const int64_t invitation = StoreInvitation("Plans", "boss@example.com", kInvitation);
-  EXPECT_EQ(ReadCard(invitation, "status"), 1);  // open
+  const int64_t invitation = StoreInvitation("Plans", "desk@example.com", kInvitation);  // who has passed it on
+  EXPECT_EQ(ReadCard(invitation, "status"), 1);                                          // open
   ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
   EXPECT_EQ(CountEvents(), 1u);
   EXPECT_EQ(ReadCard(invitation, "status"), 2);

@@ -4,6 +4,7 @@
 #include "engine/frame/flow_manager.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
 #include "shared/text.h"
@@ -225,6 +226,52 @@ TEST_F(SyncCalendarFlowTest, TheServersVersionHoldsAndNothingElseIsLost) {
   EXPECT_EQ(Find("mine").Summary, "Here");
   EXPECT_EQ(Find("gone").Id, 0);
   ExpectLines(ReadServer("mine"), {"SUMMARY:Here"});
+}
+
+// What one calendar or one event meets at the server is no matter of the others. It is told, and tried again.
+TEST_F(SyncCalendarFlowTest, WhatIsRefusedStopsNothingElse) {
+  const std::string lines = "DTSTART:20300107T120000Z\r\nDTEND:20300107T130000Z\r\nSUMMARY:There\r\n";
+  server_.AddCalendar("/anna/broken/", "Broken");
+  server_.Put("/anna/broken/b.ics", MakeFile("b", lines));
+  server_.Put(kWork + "old.ics", MakeFile("old", lines));
+  std::map<std::string, int> faults;  // by method and path
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    const auto fault = faults.find(request.method + " " + request.target);
+    if (fault != faults.end()) return test::HttpAnswer{.code = fault->second, .body = "no"};
+    std::vector<std::string> headers;
+    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
+      const std::string value = request.Header(platform::ToLowerAscii(name));
+      if (!value.empty()) headers.push_back(name + (": " + value));
+    }
+    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
+    std::erase_if(answer.headers, [](const std::string& line) {
+      return !line.starts_with("ETag") && !line.starts_with("Allow") && !line.starts_with("DAV") &&
+             !line.starts_with("Location");
+    });
+    return answer;
+  });
+  UseServer("127.0.0.1:" + std::to_string(between.port()));
+  faults = {{"REPORT /anna/broken/", 503}};
+  EXPECT_EQ(Sync(), 503);
+  EXPECT_NE(Find("old").Id, 0);
+  EXPECT_EQ(Find("b").Id, 0);
+
+  const int64_t calendar = Find("old").CalendarId;
+  for (const char* uid : {"full", "fits"}) {
+    Change([&](storage::CalendarProvider* provider) {
+      ical::Event event{.CalendarId = calendar, .Uid = uid, .Summary = "Mine", .DTStart = Time("20300107T080000Z")};
+      return provider->SaveEvent(&event, true);
+    });
+  }
+  server_.Put(kWork + "new.ics", MakeFile("new", lines));
+  faults = {{"PUT " + kWork + "full.ics", 507}};
+  EXPECT_EQ(Sync(), 507);
+  EXPECT_NE(ReadServer("fits"), "");
+  EXPECT_NE(Find("new").Id, 0) << "what others have entered comes all the same";
+  EXPECT_NE(Find("b").Id, 0);
+  faults.clear();
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_NE(ReadServer("full"), "");
 }
 
 TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {
