@@ -106,7 +106,7 @@ void BringHome(test::Client* client, const test::Dovecot& server) {
   const int64_t account = client->AddIMAPAccount(server, kOurs, "secret");
   const auto done = client->Expect<qx::DoneCallback>();
   qx::ListAllImapMailsTaskQueue queue({cache::GetMailboxById(account, "INBOX")}, done);
-  queue.RunListMailTask();
+  queue.Run();
   Expect(!std::get<0>(done.Wait(600'000)), "Listing");
   while (CountFoundMails(client, account) < kMails) test::RunUntil([] { return false; }, 50);
 }

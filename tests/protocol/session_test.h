@@ -10,6 +10,7 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/base/session_manager.h"
 #include "protocol/base/session_services.h"
+#include "protocol/imap/imap_operations.h"
 #include "tests/peers/certificates.h"
 
 namespace test {

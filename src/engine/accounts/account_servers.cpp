@@ -1,5 +1,6 @@
 #include "engine/accounts/account_servers.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
@@ -67,11 +68,11 @@ shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, 
 
 std::vector<DetectInfo> GetAccountServers(const entity::AccountConfig& config, const std::string& password) {
   std::vector<DetectInfo> servers;
-  if (config.Type == entity::kImap && config.IMAPServerConfig) {
-    servers.push_back(MakeCandidate(*config.IMAPServerConfig, DetectInfo::kIMAP, password));
-  } else if (config.Type == entity::kPop && config.POPServerConfig) {
-    servers.push_back(MakeCandidate(*config.POPServerConfig, DetectInfo::kPOP3, password));
-    servers.back().retentionTime = config.POPServerConfig->retentionTime;
+  if (const auto* const imap = entity::GetImapServer(config)) {
+    servers.push_back(MakeCandidate(*imap, DetectInfo::kIMAP, password));
+  } else if (const auto* const pop = entity::GetPopServer(config)) {
+    servers.push_back(MakeCandidate(*pop, DetectInfo::kPOP3, password));
+    servers.back().retentionTime = pop->retentionTime;
   }
   for (DetectInfo& server : servers) server.backupType = config.MailBackupType;
   if (!config.SMTPServerConfig) return servers;

@@ -1,11 +1,8 @@
 #include "engine/accounts/account_verifier.h"
 
-#include "engine/accounts/account_loading.h"
-#include "model/lookup/session_info.h"
+#include "engine/frame/mail_server.h"
 #include "platform/base/log.h"
-#include "protocol/base/operation_manager.h"
-#include "protocol/imap/imap_operations.h"
-#include "protocol/pop/pop_operations.h"
+#include "protocol/base/error_meaning.h"
 
 namespace qx {
 namespace {
@@ -13,12 +10,13 @@ namespace {
 constexpr int kOperationPriority = 3;
 
 // With the typed password only: a token would open the account whatever was typed.
-template <class Config>
-Config WithPassword(const Config& stored, const std::string& password) {
-  Config config = stored;
-  config.verifyMethod = 0;
-  config.pass = password;
-  return config;
+template <class Server>
+void SetPassword(const std::string& password, std::shared_ptr<const Server>* server) {
+  if (!*server) return;
+  auto changed = std::make_shared<Server>(**server);
+  changed->verifyMethod = 0;
+  changed->pass = password;
+  *server = std::move(changed);
 }
 
 }  // namespace
@@ -30,39 +28,28 @@ void AccountVerifier::Verify(Callback done) {
     ReportResult(kWrongPassword);
   } else if (password_ == config.GetPassword()) {
     ReportResult(kVerified);
-  } else if (config.Type == entity::kImap && config.IMAPServerConfig) {
-    VerifyIMAP();
-  } else if (config.Type == entity::kPop && config.POPServerConfig) {
-    VerifyPOP();
   } else {
-    LOG(ERROR) << "There is no login check for " << LogAccountKey(account_.meta.key());
-    ReportResult(kOtherFailure);
+    CheckLogin();
   }
 }
 
-void AccountVerifier::VerifyIMAP() {
-  auto operation = std::make_shared<mail::IMAPCheckAccountOperation>(
-      CreateIMAPSessionInfo(WithPassword(*account_.config.IMAPServerConfig, password_)), kOperationPriority);
-  operation->SetCallback(
-      weak_.Bind([this](const shared::ErrorPtr& error, mail::Nothing) { DidVerifyOperation(error); }));
-  mail::GetIMAPOperationManager()->Add(std::move(operation));
+// With the typed password only: a token would open the account whatever was typed.
+void AccountVerifier::CheckLogin() {
+  entity::AccountConfig config = account_.config;
+  SetPassword(password_, &config.IMAPServerConfig);
+  SetPassword(password_, &config.POPServerConfig);
+  MailServer::Of(config.Type)->CheckLogin(config, kOperationPriority, weak_.Bind([this](const shared::ErrorPtr& error) {
+    DidCheckLogin(error);
+  }));
 }
 
-void AccountVerifier::VerifyPOP() {
-  auto operation = std::make_shared<mail::POPCheckAccountOperation>(
-      CreatePOPSessionInfo(WithPassword(*account_.config.POPServerConfig, password_)), kOperationPriority);
-  operation->SetCallback(
-      weak_.Bind([this](const shared::ErrorPtr& error, mail::Nothing) { DidVerifyOperation(error); }));
-  mail::GetPOPOperationManager()->Add(std::move(operation));
-}
-
-void AccountVerifier::DidVerifyOperation(const shared::ErrorPtr& error) {
-  switch (mail::CodeOf(error)) {
-    case mail::ErrorCode::None:
-      return ReportResult(kVerified);
-    case mail::ErrorCode::Connection:
+void AccountVerifier::DidCheckLogin(const shared::ErrorPtr& error) {
+  if (!error) return ReportResult(kVerified);
+  LOG(WARNING) << "The login of " << LogAccountKey(account_.meta.key()) << " is not verified: " << error;
+  switch (mail::MeaningOf(error)) {
+    case mail::Meaning::kNoConnection:
       return ReportResult(kNetworkFailure);
-    case mail::ErrorCode::Authentication:
+    case mail::Meaning::kLoginRefused:
       return ReportResult(kWrongPassword);
     default:
       return ReportResult(kOtherFailure);

@@ -21,9 +21,8 @@ class AccountVerifier {
   void Verify(Callback done);  // once
 
  private:
-  void VerifyIMAP();
-  void VerifyPOP();
-  void DidVerifyOperation(const shared::ErrorPtr& error);
+  void CheckLogin();
+  void DidCheckLogin(const shared::ErrorPtr& error);
   void ReportResult(Result result);
 
   const entity::AccountInfo account_;

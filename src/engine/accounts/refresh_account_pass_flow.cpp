@@ -1,5 +1,6 @@
 #include "engine/accounts/refresh_account_pass_flow.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -60,11 +61,11 @@ void RefreshAccountPassFlow::ChangeServers(int64_t account, const Change& change
 
 bool RefreshAccountPassFlow::UpdatePassOnDB(int64_t account, const Change& change) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage || storage->account().kind != entity::kImap) return false;
+  if (!storage) return false;
   storage::AccountConfigProvider* const provider = storage->config_provider();
   const bool stored = storage->ExecuteInTransaction([&] {
     entity::AccountConfig config;
-    if (!provider->LoadAccountConfig(&config) || !config.IMAPServerConfig) return false;
+    if (!provider->LoadAccountConfig(&config) || !entity::GetImapServer(config)) return false;
     change(&config);
     return provider->SetIMAPServerConfig(config.IMAPServerConfig) &&
            (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig));

@@ -4,14 +4,13 @@
 #include "engine/accounts/force_change_server_config_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/frame/mail_server.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
-#include "protocol/base/operation_manager.h"
-#include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
@@ -57,30 +56,18 @@ void SetupAccountFlow::Start(const entity::AccountInfo& account, Callback callba
   account_ = account;
   callback_ = std::move(callback);
   DetachFlow::Start();
-  if (account.meta.type == entity::kImap && account.config.IMAPServerConfig) {
-    PreFetchFolders();
-  } else if (account.meta.type == entity::kPop && account.config.POPServerConfig) {
-    AddAccount();
-  } else {
-    Finish(shared::MakeLogicError(0, "qx::SetupAccountFlow", "Accounts of this kind cannot be added."));
-  }
+  MailServer::Of(account.meta.type)
+      ->TryNewAccount(account.config, kPriority,
+                      weak_.Bind([this](const shared::ErrorPtr& error) { DidTryNewAccount(error); }));
 }
 
-void SetupAccountFlow::PreFetchFolders() {
-  auto operation = std::make_shared<mail::IMAPFetchFoldersOperation>(
-      CreateIMAPSessionInfo(*account_.config.IMAPServerConfig), kPriority);
-  operation->SetCallback(weak_.Bind(
-      [this](const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>&) { DidPreFetchFolders(error); }));
-  mail::GetIMAPOperationManager()->Add(std::move(operation));
-}
-
-void SetupAccountFlow::DidPreFetchFolders(const shared::ErrorPtr& error) {
-  if (error) return Finish(shared::MakeNetError(error->code, "imap", "prefetch imap folders failed."));
-  LOG(INFO) << "Prefetch imap folders ok.";
-  const cache::AccountInfoPtr known = cache::FindAccountByEmail(account_.meta.email);
+void SetupAccountFlow::DidTryNewAccount(const shared::ErrorPtr& error) {
+  if (error) return Finish(error);
+  const bool may_be_known = entity::GetImapServer(account_.config);
+  const cache::AccountInfoPtr known = may_be_known ? cache::FindAccountByEmail(account_.meta.email) : nullptr;
   if (!known) return AddAccount();
-  if (known->meta.type == entity::kImap) return RefreshServers(known->meta);
-  LOG(WARNING) << "DidPreFetchFolders"
+  if (entity::GetImapServer(known->config)) return RefreshServers(known->meta);
+  LOG(WARNING) << "DidTryNewAccount"
                << " : id=" << known->meta.id << " type=" << int{known->meta.type};
   account_.meta = {};
   Finish(nullptr);

@@ -21,8 +21,7 @@ class SetupAccountFlow final : public DetachFlow {
 
  private:
   // The steps, in the order in which they run.
-  void PreFetchFolders();  // IMAP: nothing is stored before the server has answered
-  void DidPreFetchFolders(const shared::ErrorPtr& error);
+  void DidTryNewAccount(const shared::ErrorPtr& error);  // nothing is stored before the server has answered
   void RefreshServers(const entity::AccountMeta& known);
   void AddAccount();
   void DidCheckCorpConfigChanged(bool changed, std::shared_ptr<const entity::IMAPServerConfig> imap_config);

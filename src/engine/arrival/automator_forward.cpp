@@ -1,6 +1,5 @@
 #include "engine/arrival/automator_forward.h"
 
-#include "engine/arrival/automator_forward_kinds.h"
 #include "engine/rules/mail_filter_context.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/account_util.h"
@@ -56,14 +55,6 @@ bool EndJob(int64_t account, const entity::Automator& job, bool deletes) {
 }
 
 }  // namespace
-
-std::unique_ptr<AutomatorRunner> MakeAutomatorRunner(entity::AccountKey account, const entity::Automator& job) {
-  if (job.Type != kForwardJob) return nullptr;
-  if (account.kind == entity::kImap) return std::make_unique<AutomatorForwardIMAP>(account, job);
-  if (account.kind == entity::kPop) return std::make_unique<AutomatorForwardPOP3>(account, job);
-  if (account.kind == entity::kWebmail) return std::make_unique<AutomatorForwardRORAV>(account, job);
-  return nullptr;
-}
 
 void AutomatorForward::Run(Callback done) {
   done_ = std::move(done);

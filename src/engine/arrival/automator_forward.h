@@ -11,9 +11,6 @@
 
 namespace qx {
 
-// An AutomatorRunner::Maker.
-std::unique_ptr<AutomatorRunner> MakeAutomatorRunner(entity::AccountKey account, const entity::Automator& job);
-
 // Sends a mail on to the receiver that a rule names. As soon as the server has taken it, one transaction ends the job
 // and, where the rule wants that, moves the mail to the deleted ones, unless the user has put it elsewhere meanwhile.
 // Each kind of account gets the message its way.

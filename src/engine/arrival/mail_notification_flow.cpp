@@ -8,6 +8,7 @@
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
 
 namespace qx {
 namespace {
@@ -70,7 +71,7 @@ void MailNotificationFlow::FetchNext() {
 }
 
 void MailNotificationFlow::DidListMailbox(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
-  if (mailbox.account_kind == entity::kImap && shared::IsSignInError(error)) {
+  if (mail::IsSignInError(error)) {
     LOG(WARNING) << mailbox << " Abort.";
     return Finish();
   }

@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "engine/arrival/mail_notification_flow.h"
+#include "engine/arrival/push_service.h"
 #include "engine/frame/flow_manager.h"
-#include "engine/imap/push_service_imap.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/rules/automator_cache.h"
@@ -20,6 +21,7 @@
 #include "model/settings/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -54,7 +56,7 @@ void ListMailQueue::Run() {
   ListNewMails(
       mailbox, {}, kAllMails, kPriority,
       weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-        if (mailbox.account_kind == entity::kImap && shared::IsSignInError(error)) {
+        if (mail::IsSignInError(error)) {
           LOG(WARNING) << mailbox << " Abort.";
           queue_.clear();
         }
@@ -70,9 +72,6 @@ PollNotification::PollNotification() {
   account_events_.OnAccountRemoved = [this](const Account& account) { OnAccountRemoved(account); };
   folder_events_.OnMailboxesChanged = [this](int64_t account, const std::vector<std::string>& added,
                                              const std::vector<std::string>&) { OnMailboxesAdded(account, added); };
-  PushServiceIMAP::GetInstance()->SetPushCallback(LookForNewMail(true));
-  PushServiceIMAP::GetInstance()->SetPollCallback(LookForNewMail(false));
-  PushServicePOP::GetInstance()->SetPollCallback(LookForNewMail(false));
   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->SetBacklogCallback(
       weak_.Bind([this](int64_t account) { OnBacklog(account); }));
 }
@@ -115,39 +114,46 @@ void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
   auto* const cleaning = FlowManager::GetInstance()->Get<DeleteLocalMailFlowScheduler>();
   cleaning->AddAccount(account.id);
   cleaning->Start(kCleaningDelay);
-  if (account.type == entity::kImap) PushServiceIMAP::GetInstance()->Register(account.id);
-  if (account.type == entity::kPop) PushServicePOP::GetInstance()->Register(account.id);
+  if (PushService* const push = MailServer::Of(account.type)->GetPushService()) {
+    push->SetPushCallback(LookForNewMail(true));
+    push->SetPollCallback(LookForNewMail(false));
+    push->Register(account.id);
+  }
 }
 
 void PollNotification::BringHome(int64_t account, entity::Mailboxes mailboxes) {
   std::ranges::sort(mailboxes, {},
                     [](const entity::Mailbox& each) { return std::tie(each.Type, each.Id); });  // inbox first
   new_mail_queues_[account].Add(mailboxes);
-  ListAllImapMails(account);
+  ListAllMails(account);
 }
 
-void PollNotification::ListAllImapMails(int64_t account) {
+void PollNotification::ListAllMails(int64_t account) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || meta->type != entity::kImap || platform::CommandLine::ForProcess().Has("imap-no-list-all")) return;
+  if (!meta || platform::CommandLine::ForProcess().Has("imap-no-list-all")) return;
   entity::Mailboxes mailboxes = cache::GetMailboxes(account);
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanBeListed(mailbox); });
-  auto& queue = list_all_queues_[account];
-  queue = std::make_unique<ListAllImapMailsTaskQueue>(
-      std::move(mailboxes), [this, account](const shared::ErrorPtr& error) { DidListAllImapMails(account, error); });
-  queue->RunListMailTask();
+  list_all_queues_.erase(account);
+  const auto made = MailServer::Of(meta->type)
+                        ->MakeBringHomeQueue(std::move(mailboxes), [this, account](const shared::ErrorPtr& error) {
+                          DidListAllMails(account, error);
+                        });
+  if (!made.flow) return;
+  list_all_queues_[account] = made.flow;
+  made.flow->Run();
 }
 
 void PollNotification::OnBacklog(int64_t account) {
   if (list_all_queues_.contains(account)) {
     backlogs_.insert(account);
   } else {
-    ListAllImapMails(account);
+    ListAllMails(account);
   }
 }
 
-void PollNotification::DidListAllImapMails(int64_t account, const shared::ErrorPtr& error) {
+void PollNotification::DidListAllMails(int64_t account, const shared::ErrorPtr& error) {
   list_all_queues_.erase(account);
-  if (backlogs_.erase(account) > 0 && !error) ListAllImapMails(account);
+  if (backlogs_.erase(account) > 0 && !error) ListAllMails(account);
 }
 
 }  // namespace qx

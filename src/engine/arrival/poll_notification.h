@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/imap/list_all_imap_mails_task_queue.h"
+#include "engine/arrival/bring_home_queue.h"
 #include "entity/mailbox.h"
 #include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
@@ -16,8 +16,7 @@
 
 namespace qx {
 
-// Lists the new mails of mailboxes, one after the other. When an IMAP account cannot log in it forgets the rest. UI
-// thread.
+// Lists the new mails of mailboxes, one after the other. When an account cannot log in it forgets the rest. UI thread.
 class ListMailQueue final {
  public:
   void Add(const entity::Mailboxes& mailboxes);  // those that the server can list
@@ -31,8 +30,8 @@ class ListMailQueue final {
 };
 
 // Sees to it that the mails of every account come in: the new ones of its folders when the client starts, the account
-// enters or a folder appears; those that come later by push and polling; and in the background all that an IMAP server
-// has. UI thread.
+// enters or a folder appears; those that come later by push and polling; and in the background all that a server has.
+// UI thread.
 class PollNotification final {
  public:
   static PollNotification* GetInstance() { return platform::Lazy<PollNotification>::Get(); }
@@ -49,12 +48,12 @@ class PollNotification final {
 
   void ScheduleAccountWork(const entity::AccountMeta& account);
   void BringHome(int64_t account, entity::Mailboxes mailboxes);  // their new mails, then everything of the account
-  void ListAllImapMails(int64_t account);
+  void ListAllMails(int64_t account);
   void OnBacklog(int64_t account);  // more has come than a listing brings
-  void DidListAllImapMails(int64_t account, const shared::ErrorPtr& error);
+  void DidListAllMails(int64_t account, const shared::ErrorPtr& error);
 
   std::map<int64_t, ListMailQueue> new_mail_queues_;  // both by account
-  std::map<int64_t, std::unique_ptr<ListAllImapMailsTaskQueue>> list_all_queues_;
+  std::map<int64_t, std::shared_ptr<BringHomeQueue>> list_all_queues_;
   std::set<int64_t> backlogs_;  // accounts whose running queue may have passed such mails by
   platform::WeakBinder weak_;
   notify::AccountNotificationDelegate account_events_;

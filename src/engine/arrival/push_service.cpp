@@ -4,10 +4,8 @@
 
 namespace qx {
 
-PushService::PushService(entity::AccountKind account_kind) : account_kind_(account_kind) {
-  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) {
-    if (account.type == account_kind_) Unregister(account.id);
-  };
+PushService::PushService() {
+  account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { Unregister(account.id); };
 }
 
 void PushService::Register(int64_t account) {
@@ -18,6 +16,10 @@ void PushService::Register(int64_t account) {
 
 void PushService::Unregister(int64_t account) {
   if (accounts_.erase(account) > 0) DoUnregister(account);
+}
+
+void PushService::Push(int64_t account) const {
+  if (push_callback_) push_callback_(account);
 }
 
 void PushService::StartPoll() {

@@ -1,5 +1,6 @@
 #include "engine/calendar/caldav_discovery.h"
 
+#include "entity/account_traits.h"
 #include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/access_token.h"
@@ -45,7 +46,7 @@ void CalDavDiscovery::Start(bool anew) {
   server_.is_google = shared::IsGmailDomain(account->GetServerDomain());
   server_.is_corporate = account->IsCorporateServer();
   if (account->CalendarConfig && !account->CalendarConfig->host.empty()) return DoGetToken();
-  if (account->Type == entity::kWebmail) return DoStoreServer(*entity::MakeBrellinCalendarConfig());
+  if (entity::TraitsOf(account->Type).has_own_calendar) return DoStoreServer(*entity::MakeBrellinCalendarConfig());
   if (server_.is_google) return DoStoreServer(*entity::MakeGoogleCalendarConfig());
   DoFindServer(*account);
 }

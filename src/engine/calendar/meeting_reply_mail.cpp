@@ -1,5 +1,6 @@
 #include "engine/calendar/meeting_reply_mail.h"
 
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "entity/event_text.h"
 #include "entity/ical.h"
@@ -150,7 +151,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
     meta.Ccs = from.Ccs;
     meta.Bccs = from.Bccs;
     CopyInvitation(invitation, mail.get());
-    if (meta.account_kind == entity::kWebmail && !mail->attachments.empty()) {
+    if (entity::TraitsOf(meta.account_kind).reuses_files && !mail->attachments.empty()) {
       constexpr int32_t kForward = 2;
       auto reference = std::make_shared<entity::RoravMailReferenceInfo>();
       reference->MailId = from.RemoteId;

@@ -1,7 +1,8 @@
 #include "engine/care/export_mail_job.h"
 
 #include "engine/fetching/mail_fetch_service.h"
-#include "engine/imap/seek_remote_id.h"
+#include "engine/frame/mail_server.h"
+#include "engine/server_ids/server_place.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -10,23 +11,12 @@
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
-#include "storage/account/account_path_provider.h"
-#include "storage/app/main_storage.h"
-#include "storage/mail/account_storage.h"
 
 namespace qx {
 namespace {
 
 constexpr int kPriority = 1;
 constexpr char kExtension[] = ".eml";
-
-storage::ServerPlace ReadPlace(const entity::MailKey& mail) {
-  storage::ServerPlace place;
-  if (auto* const storage = storage::GetAccountStorage(mail.account_id)) {
-    storage::GetServerPlace(storage, mail.mail_id, &place);
-  }
-  return place;
-}
 
 // QX_FILE. The name is free until the file is there, because everything is exported on this thread.
 std::string WriteTo(const std::string& target, const std::string& name,
@@ -53,12 +43,7 @@ std::string MakeMailFileName(const std::string& subject) {
 
 ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
                              bool asks_server)
-    : mail_(mail),
-      target_(target),
-      callback_(std::move(callback)),
-      asks_server_(asks_server),
-      fetch_imap_(kPriority),
-      fetch_pop_(kPriority) {}
+    : mail_(mail), target_(target), callback_(std::move(callback)), asks_server_(asks_server) {}
 
 void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
                         bool asks_server) {
@@ -67,56 +52,33 @@ void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& targ
 }
 
 void ExportMailJob::FindPlace() {
-  const auto read = [key = mail_->key()] { return ReadPlace(key); };
-  const auto reply = [self = shared_from_this()](const storage::ServerPlace& place) { self->DidFindPlace(place); };
-  if (!shared::PostTaskForResult(shared::QX_DB, read, reply)) Finish("");
-}
-
-void ExportMailJob::DidFindPlace(const storage::ServerPlace& place) {
-  place_ = place;
-  if (mail_->account_kind == entity::kImap && WaitsForRemoteId(place_) && !sought_) return Seek();
-  if (!storage::IsValidRemoteId(place_.remote_id) || !mail_->BelongsToServer()) return FetchStoredMail();
-  FetchFromServer();
-}
-
-void ExportMailJob::Seek() {
-  sought_ = true;
-  SeekRemoteId(mail_->account_id, place_, kPriority, [self = shared_from_this()] { self->FindPlace(); });
+  const auto reply = [self = shared_from_this()](const storage::ServerPlace& place) {
+    const bool on_server =
+        self->mail_->BelongsToServer() && (storage::IsValidRemoteId(place.remote_id) || WaitsForRemoteId(place));
+    on_server ? self->FetchFromServer() : self->FetchStoredMail();
+  };
+  const auto find = [key = mail_->key()] { return FindServerPlace(key); };
+  if (!shared::PostTaskForResult(shared::QX_DB, find, reply)) Finish("");
 }
 
 void ExportMailJob::FetchFromServer() {
   if (!asks_server_) return Rebuild();
-  const int64_t account = mail_->account_id;
-  if (mail_->account_kind == entity::kImap) {
-    fetch_imap_.Run(account, {place_.mailbox, place_.uid_validity}, storage::ParseUid(place_.remote_id), "",
-                    mime::TransferEncoding::Binary, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account),
-                    [self = shared_from_this()](const shared::ErrorPtr& error, const mail::ContentResult& message) {
-                      self->DidFetchFile(error, message.path);
-                    });
-  } else if (mail_->account_kind == entity::kPop) {
-    fetch_pop_.Run(
-        account, place_.remote_id,
-        [self = shared_from_this()](const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message) {
-          self->DidFetchText(error, message);
-        });
-  } else {
-    FetchStoredMail();
-  }
-}
-
-void ExportMailJob::DidFetchFile(const shared::ErrorPtr& error, const std::string& path) {
-  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
-  if (error) return Rebuild();
-  Write([path](const std::string& target) {
-    const bool moved = platform::MovePath(path, target);
-    if (!moved) platform::DeletePath(path, false);
-    return moved;
+  const auto made = MailServer::Of(mail_->account_kind)->MakeFetchMessageFlow(mail_->key(), kPriority);
+  if (!made.flow) return FetchStoredMail();
+  made.flow->Fetch([self = shared_from_this()](const shared::ErrorPtr& error, const FetchedMessage& message) {
+    self->DidFetchMessage(error, message);
   });
 }
 
-void ExportMailJob::DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message) {
-  if (error || !message) return Rebuild();
-  Write([message](const std::string& target) { return platform::WriteFile(target, *message); });
+void ExportMailJob::DidFetchMessage(const shared::ErrorPtr& error, const FetchedMessage& message) {
+  if (error) return Rebuild();
+  if (message.empty()) return FetchStoredMail();
+  Write([message](const std::string& target) {
+    if (message.text) return platform::WriteFile(target, *message.text);
+    const bool moved = platform::MovePath(message.path, target);
+    if (!moved) platform::DeletePath(message.path, false);
+    return moved;
+  });
 }
 
 void ExportMailJob::Rebuild() {

@@ -4,9 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "engine/frame/mail_jobs.h"
+#include "engine/fetching/fetch_message_flow.h"
 #include "entity/mail.h"
-#include "storage/mail/server_ids.h"
 
 namespace qx {
 
@@ -30,11 +29,8 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
 
   // The steps, in the order in which they run.
   void FindPlace();
-  void DidFindPlace(const storage::ServerPlace& place);
-  void Seek();  // its UID, once; then from the beginning
   void FetchFromServer();
-  void DidFetchFile(const shared::ErrorPtr& error, const std::string& path);
-  void DidFetchText(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& message);
+  void DidFetchMessage(const shared::ErrorPtr& error, const FetchedMessage& message);
   void Rebuild();
   void FetchStoredMail();
   void DidFetchStoredMail(const entity::MailPtr& mail, const shared::ErrorPtr& error);
@@ -46,10 +42,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   const std::string target_;
   Callback callback_;
   const bool asks_server_;
-  storage::ServerPlace place_;
-  bool sought_ = false, rebuilt_ = false;
-  IMAPFetchPartJob fetch_imap_;
-  POPFetchMessageJob fetch_pop_;
+  bool rebuilt_ = false;
 };
 
 }  // namespace qx

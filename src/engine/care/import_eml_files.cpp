@@ -1,8 +1,9 @@
 #include "engine/care/import_eml_files.h"
 
 #include "engine/fetching/external_mail_service.h"
-#include "engine/frame/mail_jobs.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/recv_temp_file_deleter.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -92,11 +93,10 @@ class Upload : public std::enable_shared_from_this<Upload> {
   void Append(const std::string& path, int64_t received) {
     if (received == 0) return DidAppend(path, shared::MakeLogicError(1, "Logical", "Parse MIME failed"));
     constexpr int kPriority = 2;
-    const auto job = std::make_shared<IMAPAppendMailJob>(mailbox_.account_id, kPriority);
-    const auto done = [self = shared_from_this(), job, path](const shared::ErrorPtr& error, const mail::AppendResult&) {
-      self->DidAppend(path, error);
-    };
-    job->Run(path, mailbox_.Id, 0, done, received);
+    MailServer::Of(mailbox_.account_kind)
+        ->UploadMessage(
+            mailbox_, path, received, kPriority,
+            [self = shared_from_this(), path](const shared::ErrorPtr& error) { self->DidAppend(path, error); });
   }
 
   void DidAppend(const std::string& path, const shared::ErrorPtr& error) {
@@ -149,7 +149,9 @@ void ImportEmlFileJob::Complete(const shared::ErrorPtr& error, const entity::Mai
 
 void ImportEmlFiles(const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
   if (paths.empty()) return;
-  if (mailbox.account_kind != entity::kImap) return std::make_shared<LocalImport>(mailbox, paths)->ImportNext();
+  if (!entity::TraitsOf(mailbox.account_kind).takes_messages) {
+    return std::make_shared<LocalImport>(mailbox, paths)->ImportNext();
+  }
   const auto upload = std::make_shared<Upload>(mailbox, paths.size());
   for (const std::string& path : paths) upload->Start(path);
 }

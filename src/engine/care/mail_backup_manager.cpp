@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
@@ -26,7 +27,7 @@ void MailBackupManager::Suspend(const entity::AccountKey& account) {
 }
 
 void MailBackupManager::BackUp(const entity::AccountKey& account, int32_t days) {
-  auto flow = MailFreeFlow::Create(account);
+  auto flow = MailServer::Of(account.kind)->MakeFreeFlow(account).flow;
   if (!flow) return;
   running_[account.id] = std::move(flow);
   const platform::CalendarTime today = platform::ToLocal(platform::NowMs());

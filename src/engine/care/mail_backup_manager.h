@@ -27,7 +27,7 @@ class MailBackupManager {
   void BackUp(const entity::AccountKey& account, int32_t days);
   void Start(const entity::AccountKey& account, const MailSizeUtil::Metas& mails);
 
-  std::map<int64_t, std::unique_ptr<MailFreeFlow>> running_;
+  std::map<int64_t, std::shared_ptr<MailFreeFlow>> running_;
   std::set<int64_t> suspended_;
   platform::WeakBinder weak_;
 };

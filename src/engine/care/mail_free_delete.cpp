@@ -13,8 +13,6 @@
 namespace qx {
 namespace {
 
-constexpr int kPriority = 1;
-
 // QX_DB. What the user has moved to another folder meanwhile stays there.
 std::optional<std::vector<int64_t>> SelectUnmoved(int64_t account, const MailSizeUtil::Metas& metas) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
@@ -32,12 +30,6 @@ bool IsOnServer(const MailSpaceItem& item) {
 }
 
 }  // namespace
-
-std::unique_ptr<MailFreeDelete> MailFreeDelete::Create(MailSpaceContext* context) {
-  if (context->account.kind == entity::kImap) return std::make_unique<IMAPMailFreeDelete>(context);
-  if (context->account.kind == entity::kPop) return std::make_unique<POP3MailFreeDelete>(context);
-  return nullptr;
-}
 
 void MailFreeDelete::Start(Progress progress, MailSpaceCallback done) {
   progress_ = std::move(progress);
@@ -116,62 +108,6 @@ void MailFreeDelete::ReportProgress() const {
     }
   }
   progress_(freed, total);
-}
-
-void IMAPMailFreeDelete::Run() {
-  const auto open = std::ranges::find_if(context_->entries, IsOpen);
-  open == context_->entries.end() ? DeleteLocalMails() : DeleteRemoteMailboxMails(&*open);
-}
-
-void IMAPMailFreeDelete::DeleteRemoteMailboxMails(MailboxSpaceEntry* entry) {
-  shared::IndexSet uids;
-  for (const std::string& remote_id : GetServerItems(*entry)) {
-    if (const uint32_t uid = storage::ParseUid(remote_id); uid != 0) uids.AddIndex(uid);
-  }
-  if (uids.IsEmpty()) {
-    CloseEntry(entry);
-    return Run();
-  }
-  job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
-  job_->Run(context_->account.id, {entry->mailbox.Id, entry->uid_validity}, uids,
-            weak_.Bind([this, entry](const shared::ErrorPtr& error) {
-              if (error) {
-                LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
-                return Finish(MailSpaceResult::kServerError);
-              }
-              CloseEntry(entry);
-              Run();
-            }));
-}
-
-void POP3MailFreeDelete::Run() {
-  uidls_.clear();
-  for (const MailboxSpaceEntry& entry : context_->entries) {
-    if (!IsOpen(entry)) continue;
-    const std::vector<std::string> items = GetServerItems(entry);
-    uidls_.insert(uidls_.end(), items.begin(), items.end());
-  }
-  DeleteNext();
-}
-
-void POP3MailFreeDelete::DeleteNext() {
-  constexpr int kMostInConnection = 20;
-  if (uidls_.empty()) {
-    for (MailboxSpaceEntry& entry : context_->entries) {
-      if (IsOpen(entry)) CloseEntry(&entry);
-    }
-    return DeleteLocalMails();
-  }
-  const std::string uidl = uidls_.back();
-  uidls_.pop_back();
-  const bool quit = uidls_.empty() || ++in_connection_ == kMostInConnection;
-  if (quit) in_connection_ = 0;
-  job_ = std::make_unique<POPDeleteMailJob>(kPriority);
-  job_->Run(context_->account.id, {.uidl = uidl}, quit, weak_.Bind([this](const shared::ErrorPtr& error) {
-    if (!error) return DeleteNext();
-    LOG(ERROR) << "Delete remote mails error " << error;
-    Finish(MailSpaceResult::kServerError);
-  }));
 }
 
 }  // namespace qx

@@ -2,20 +2,17 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "engine/care/mailbox_space_getter.h"
-#include "engine/frame/mail_jobs.h"
 
 namespace qx {
 
 // Deletes the mails of a prepared context, first on the server, then here. Nothing of them is kept. UI thread;
-// destroyed earlier it says nothing.
+// destroyed earlier it says nothing. Base of the flows of each protocol.
 class MailFreeDelete {
  public:
-  static std::unique_ptr<MailFreeDelete> Create(MailSpaceContext* context);  // null: not for this kind of account
   virtual ~MailFreeDelete() = default;
   using Progress = std::function<void(uint64_t freed, uint64_t total)>;  // bytes
   void Start(Progress progress, MailSpaceCallback done);                 // also to go on after a failure
@@ -40,28 +37,6 @@ class MailFreeDelete {
   void ReportProgress() const;
   Progress progress_;
   MailSpaceCallback done_;
-};
-
-class IMAPMailFreeDelete final : public MailFreeDelete {
- public:
-  explicit IMAPMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
-
- private:
-  void Run() override;
-  void DeleteRemoteMailboxMails(MailboxSpaceEntry* entry);
-  std::unique_ptr<IMAPDeleteMailJob> job_;
-};
-
-class POP3MailFreeDelete final : public MailFreeDelete {
- public:
-  explicit POP3MailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
-
- private:
-  void Run() override;
-  void DeleteNext();
-  std::vector<std::string> uidls_;
-  int in_connection_ = 0;
-  std::unique_ptr<POPDeleteMailJob> job_;
 };
 
 }  // namespace qx

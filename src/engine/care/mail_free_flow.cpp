@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/care/mail_free_flow_kinds.h"
 #include "engine/fetching/mail_fetch_service.h"
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
@@ -56,7 +56,7 @@ void SettleMail(int64_t account, const storage::ServerPlace& place) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetaPtr mail;
   if (!storage) return;
-  if (storage->account().kind == entity::kImap) return void(DropDeletion(account, place));
+  if (entity::TraitsOf(storage->account().kind).learns_changes) return void(DropDeletion(account, place));
   if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll) &&
       mail->RemoteId == place.remote_id) {
     storage->mailmeta_provider()->SetAsBackup({place.mail_id});
@@ -73,7 +73,7 @@ bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
   // In another mailbox, or in one that the server has rebuilt, the id would name another message.
   if (mail->RemoteId != entity::kOnlyHere || mail->Mailbox != place.mailbox) return true;
   uint32_t uid_validity = place.uid_validity;
-  if (storage->account().kind == entity::kImap &&
+  if (entity::TraitsOf(storage->account().kind).ids_count_per_folder &&
       !storage->mailbox_provider()->GetUidValidity(place.mailbox, &uid_validity)) {
     return false;
   }
@@ -85,12 +85,6 @@ bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
 }
 
 }  // namespace
-
-std::unique_ptr<MailFreeFlow> MailFreeFlow::Create(const entity::AccountKey& account) {
-  if (account.kind == entity::kImap) return std::make_unique<MailFreeFlowImap>(account);
-  if (account.kind == entity::kPop) return std::make_unique<MailFreeFlowPop>(account);
-  return nullptr;
-}
 
 MailFreeFlow::~MailFreeFlow() {
   if (deleting_ || !uncertain_.empty()) {
@@ -210,7 +204,7 @@ bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) 
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   // No listing takes a stored mail away because a POP3 server lacks its message. So it keeps the id until the message
   // is gone, and is offered again when the client ends before.
-  if (storage->account().kind == entity::kPop) return true;
+  if (!entity::TraitsOf(storage->account().kind).learns_changes) return true;
   return storage->ExecuteInTransaction(
       [&] { return storage->mailmeta_provider()->SetAsBackup({place.mail_id}) && QueueDeletion(storage, place); });
 }

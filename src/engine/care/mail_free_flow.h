@@ -18,10 +18,9 @@ namespace qx {
 // Frees room on a server and keeps the mails: one after the other is brought here whole, marked as only here, and then
 // deleted on the server. So no mail is ever in neither place: when the client ends in between, the next start goes on
 // with the deletion. Mails of a POP3 server are marked at the end, and freed again by the next run. UI thread;
-// destroyed earlier it says nothing.
+// destroyed earlier it says nothing. Base of the flows of each protocol.
 class MailFreeFlow {
  public:
-  static std::unique_ptr<MailFreeFlow> Create(const entity::AccountKey& account);  // null: not for this kind
   virtual ~MailFreeFlow();
 
   using Progress = std::function<void(uint64_t freed, uint64_t total)>;  // bytes

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/care/mail_backup_manager.h"
+#include "engine/frame/mail_server.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/server_ids.h"
@@ -60,14 +61,16 @@ void MailSpaceManager::Measure(MailboxSpaceEntry* entry) {
 
 void MailSpaceManager::PrepareEntry(MailboxSpaceEntry* entry) {
   LOG(INFO) << "Prepare metas start " << entity::ToText(entry->mailbox);
-  preparer_ = std::make_unique<IMAPMailFreePrepare>(&context_, entry);
+  auto made = MailServer::Of(context_.account.kind)->MakeFreePrepare(&context_, entry);
+  if (!made.flow) return ReportExecuted(MailSpaceResult::kFailed);
+  preparer_ = std::move(made.flow);
   preparer_->Run(weak_.Bind(
       [this](MailSpaceResult result) { result == MailSpaceResult::kDone ? GoOn() : ReportExecuted(result); }));
 }
 
 void MailSpaceManager::BackUpAndDelete() {
   if (flow_) return flow_->FreeNext();
-  flow_ = MailFreeFlow::Create(context_.account);
+  flow_ = MailServer::Of(context_.account.kind)->MakeFreeFlow(context_.account).flow;
   if (!flow_) return ReportExecuted(MailSpaceResult::kFailed);
   std::vector<entity::MailSizeMetaPtr> mails;
   std::ranges::copy_if(context_.metas, std::back_inserter(mails),
@@ -83,7 +86,7 @@ void MailSpaceManager::BackUpAndDelete() {
 }
 
 void MailSpaceManager::Delete() {
-  if (!deleter_) deleter_ = MailFreeDelete::Create(&context_);
+  if (!deleter_) deleter_ = MailServer::Of(context_.account.kind)->MakeFreeDelete(&context_).flow;
   if (!deleter_) return ReportExecuted(MailSpaceResult::kFailed);
   deleter_->Start(progress_, [this](MailSpaceResult result) { ReportExecuted(result); });
 }

@@ -46,10 +46,10 @@ class MailSpaceManager {
   MailFreeDelete::Progress progress_;
   MailSpaceCallback executed_;  // likewise
   bool running_ = false;
-  std::unique_ptr<MailboxSpaceGetter> getter_;
-  std::unique_ptr<IMAPMailFreePrepare> preparer_;
-  std::unique_ptr<MailFreeFlow> flow_;
-  std::unique_ptr<MailFreeDelete> deleter_;
+  std::shared_ptr<MailboxSpaceGetter> getter_;
+  std::shared_ptr<MailFreePrepare> preparer_;
+  std::shared_ptr<MailFreeFlow> flow_;
+  std::shared_ptr<MailFreeDelete> deleter_;
   platform::WeakBinder weak_;
 };
 

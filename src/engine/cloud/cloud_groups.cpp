@@ -5,6 +5,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/rule_folders.h"
+#include "entity/account_traits.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
@@ -56,7 +57,7 @@ bool ApplyCloudSenderName(int64_t account_id, const shared::Json& settings) {
   if (account->config.Enterprise) {
     notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
                                                       account_id, account->meta.email, name);
-  } else if (account->meta.type != entity::kWebmail) {
+  } else if (!entity::TraitsOf(account->meta.type).keeps_sender_names) {
     SaveSenderName(account_id, name, account->meta.email, {});
   }
   return true;
@@ -114,15 +115,16 @@ struct Group {
   AccountCloudCache::Item item;
   shared::Json (*write)(int64_t account);
   bool (*apply)(int64_t account, const shared::Json& settings);  // null: rules, which settle conflicts
-  bool (*exists)(int kind_of_account) = [](int) { return true; };
+  bool (*exists)(const entity::AccountTraits& account) = [](const entity::AccountTraits&) { return true; };
 };
 
 constexpr Group kGroups[] = {
     {kProfiles, WriteCloudAlias, ApplyCloudAlias},
     {kNoticeFolders, MailboxUtil::WriteNoticeFolders, MailboxUtil::ApplyNoticeFolders},
     {kImapMapping, MailboxUtil::WriteImapMapping, MailboxUtil::ApplyImapMapping,
-     [](int kind) { return kind == entity::kImap; }},
-    {kSenderName, WriteCloudSenderName, ApplyCloudSenderName, [](int kind) { return kind != entity::kWebmail; }},
+     [](const entity::AccountTraits& account) { return account.folder_roles_are_chosen; }},
+    {kSenderName, WriteCloudSenderName, ApplyCloudSenderName,
+     [](const entity::AccountTraits& account) { return !account.keeps_sender_names; }},
     {kSignature, WriteCloudSignatureId, ApplyCloudSignatureId},
     {kMailTemplate, WriteCloudTemplates, ApplyCloudTemplates},
     {kClassifyRules, WriteClassifyRules, nullptr},
@@ -136,7 +138,8 @@ void VisitGroups(int64_t account, bool rules, Visit visit) {
   if (!meta || !states) return;
   const std::string address = cache::GetAppCloudCache()->FindRelateEmail(meta->email);
   for (const Group& group : kGroups) {
-    if (!group.apply == rules) visit(group, group.exists(meta->type), states->FindState(group.item), address);
+    if (!group.apply == rules)
+      visit(group, group.exists(entity::TraitsOf(meta->type)), states->FindState(group.item), address);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/contacts/address_book_locator.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
@@ -33,7 +34,7 @@ class ContactServerSearch {
   void DoFind() {
     const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
     const bool lacks_server = config && !cache::HasContactServer(account_) && !config->GetPassword().empty() &&
-                              (config->Type == entity::kImap || config->Type == entity::kPop);
+                              entity::TraitsOf(config->Type).has_contact_server;
     constexpr int64_t kAgainMs = 600'000;  // those that have none are not asked all the time
     const int64_t now = platform::TicksMs();
     if (!lacks_server || now < next_search_) return Finish();

@@ -1,7 +1,6 @@
 #include "engine/downlink/downlink_service.h"
 
-#include "engine/downlink/sync_downlink_delete_flow.h"
-#include "engine/downlink/sync_downlink_mail_flow.h"
+#include "engine/downlink/sync_downlink_step.h"
 #include "engine/frame/flow_manager.h"
 
 namespace qx {

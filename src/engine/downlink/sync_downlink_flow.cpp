@@ -11,7 +11,7 @@
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
-#include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 
 namespace qx {
 namespace {
@@ -36,7 +36,7 @@ void SyncDownlinkFlow::Start(SyncDownlinkCallbacks callbacks) {
   }
   // A mailbox that is only here, or a view of several: there is nothing to wait for.
   if (!CanListNewMails(mailbox_)) return DidListNewMails(nullptr, {}, {});
-  mailbox_.account_kind == entity::kPop ? ListNewMails() : DoSyncFolders();
+  Traits().keeps_folders ? DoSyncFolders() : ListNewMails();
 }
 
 DoneCallback SyncDownlinkFlow::Then(Step next) {
@@ -70,7 +70,7 @@ void SyncDownlinkFlow::DoSyncLocalFolders() {
 void SyncDownlinkFlow::DidSyncLocalFolders(bool created_any, const shared::ErrorPtr& error) {
   const DoneCallback then = Then(&SyncDownlinkFlow::DoListNewMails);
   // A mailbox that is too full for another folder has mails all the same.
-  if (!created_any) return then(mail::CodeOf(error) == mail::ErrorCode::SystemBusy ? nullptr : error);
+  if (!created_any) return then(mail::MeaningOf(error) == mail::Meaning::kLater ? nullptr : error);
   SyncFolders(mailbox_.account_id, priority_,
               [then](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& listed) { then(listed); });
 }
@@ -93,8 +93,7 @@ void SyncDownlinkFlow::DidListNewMails(const shared::ErrorPtr& error, const enti
   }
   if (completed()) return;
   if (error) return Finish(error);
-  if (mailbox_.account_kind == entity::kPop) return CanListNewMails(mailbox_) ? DoSyncContacts() : Finish(nullptr);
-  mailbox_.account_kind == entity::kActiveSync ? DoUplink() : DoSyncMails();
+  Traits().listing_tells_changes ? DoUplink() : DoSyncMails();
 }
 
 void SyncDownlinkFlow::DoSyncMails() {
@@ -115,12 +114,13 @@ void SyncDownlinkFlow::DoUplink() {
 }
 
 void SyncDownlinkFlow::DoSyncWebmailSettings() {
+  if (!Traits().has_service_settings) return DoSyncContacts();
   RunHook(SyncDownlinkHooks::GetInstance()->sync_webmail_settings, ThenAnyway(&SyncDownlinkFlow::DoSyncContacts));
 }
 
 void SyncDownlinkFlow::DoSyncContacts() {
   const SyncDownlinkHooks* const hooks = SyncDownlinkHooks::GetInstance();
-  if (mailbox_.account_kind == entity::kWebmail && mailbox_.Type == entity::kInbox) {
+  if (Traits().collects_accounts && mailbox_.Type == entity::kInbox) {
     RunHook(hooks->sync_pop_accounts, LogFailure("Sync pop", mailbox_.account_id));
   }
   RunHook(hooks->sync_contacts, LogFailure("Sync contacts", mailbox_.account_id));
@@ -136,7 +136,6 @@ void SyncDownlinkFlow::DoDownlinkPromotionList() {
 }
 
 void SyncDownlinkFlow::DoSyncDeletedMails() {
-  if (mailbox_.account_kind == entity::kPop) return Finish(nullptr);
   SyncDownlinkDeleteMails(mailbox_, priority_, weak_.Bind([this](const shared::ErrorPtr& error) {
     if (!error) {  // what is here now may be the server's copies of imported mails
       FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start(

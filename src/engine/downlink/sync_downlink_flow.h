@@ -6,6 +6,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/flow_table.h"
 #include "engine/frame/mission_complete.h"
+#include "entity/account_traits.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
 #include "platform/base/exit_manager.h"
@@ -43,6 +44,7 @@ class SyncDownlinkFlow : public MissionComplete {
 
  private:
   using Step = void (SyncDownlinkFlow::*)();
+  const entity::AccountTraits& Traits() const { return entity::TraitsOf(mailbox_.account_kind); }
   DoneCallback Then(Step next);  // or the end, with the error
   DoneCallback ThenAnyway(Step next);
   void RunHook(const SyncDownlinkHooks::Step& hook, DoneCallback done) const;

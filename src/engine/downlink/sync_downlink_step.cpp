@@ -1,21 +1,39 @@
 #include "engine/downlink/sync_downlink_step.h"
 
-#include "engine/frame/flow_manager.h"
-#include "engine/imap/rebind_mailbox_flow.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
-#include "protocol/base/error_code.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
 
 namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncDownlinkStep";
+
+// With the flow that runs, or with a new one.
+template <class Make>
+void Run(FlowTable<MailboxKey, SyncDownlinkStep>* flows, const MailboxKey& key, const entity::Mailbox& mailbox,
+         int priority, DoneCallback done, Make make) {
+  SyncDownlinkStep* flow = flows->Find(key);
+  if (flow) {
+    flow->RaisePriority(priority);
+  } else {
+    FlowOrRefusal<SyncDownlinkStep> made{.refusal = MakeNoAccountError(kName)};
+    if (cache::GetAccountMeta(mailbox.account_id)) made = make(MailServer::Of(mailbox.account_kind));
+    if (!made.flow) {
+      if (done) done(made.refusal);
+      return;
+    }
+    flow = flows->Add(key, std::move(made.flow));
+  }
+  flow->Run(std::move(done));
+}
+
+}  // namespace
 
 void SyncDownlinkStep::Run(DoneCallback done) {
   callbacks_.push_back(std::move(done));
   if (callbacks_.size() == 1) Start();
-}
-
-void SyncDownlinkStep::FinishWithError(const shared::ErrorPtr& error) {
-  if (mail::CodeOf(error) != mail::ErrorCode::UidValidityChanged) return Finish(error);
-  FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(
-      mailbox_, priority(), weak_.Bind([this](const shared::ErrorPtr& rebound) { Finish(rebound); }));
 }
 
 void SyncDownlinkStep::Finish(const shared::ErrorPtr& error) {
@@ -26,18 +44,38 @@ void SyncDownlinkStep::Finish(const shared::ErrorPtr& error) {
   }
 }
 
-bool AnswerWithoutServer(const entity::Mailbox& mailbox, const DoneCallback& done) {
-  constexpr const char* kName = "qx::SyncDownlinkStep";
-  shared::ErrorPtr error;
-  if (!cache::GetAccountMeta(mailbox.account_id)) {
-    error = MakeNoAccountError(kName);
-  } else if (mailbox.account_kind == entity::kImap) {
-    return false;
-  } else if (mailbox.account_kind == entity::kWebmail) {
-    error = shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be compared with the server's.");
+void SyncDownlinkMailFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  std::vector<int64_t> mails;
+  if (const cache::MailListCache* const list = cache::GetMailListCache(mailbox.account_id);
+      list && !flows_.Find(mailbox)) {
+    for (const auto& [id, mail] : list->GetMailsOfMailbox(mailbox.Id)) mails.push_back(id);
   }
-  if (done) done(error);
-  return true;
+  Run(&flows_, mailbox, mailbox, priority, std::move(done),
+      [&](MailServer* server) { return server->MakeSyncStatesFlow(mailbox, std::move(mails), priority); });
+}
+
+void SyncDownlinkMailFlowScheduler::SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
+                                              int priority, DoneCallback done) {
+  std::vector<int64_t> ids;
+  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->LocalId);
+  const MailboxKey key(mailbox.account_id, std::to_string(++last_chosen_));
+  Run(&chosen_, key, mailbox, priority, std::move(done),
+      [&](MailServer* server) { return server->MakeSyncStatesFlow(mailbox, std::move(ids), priority); });
+}
+
+void SyncDownlinkMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  const shared::ErrorPtr error = MakeNoAccountError(kName);
+  flows_.AbortAccount(account.id, error);
+  chosen_.AbortAccount(account.id, error);
+}
+
+void SyncDownlinkDeleteFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  Run(&flows_, mailbox, mailbox, priority, std::move(done),
+      [&](MailServer* server) { return server->MakeSyncDeletedFlow(mailbox, priority); });
+}
+
+void SyncDownlinkDeleteFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  flows_.AbortAccount(account.id, MakeNoAccountError(kName));
 }
 
 }  // namespace qx

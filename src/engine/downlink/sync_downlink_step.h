@@ -1,25 +1,27 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
+#include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
 #include "engine/frame/mission_complete.h"
+#include "entity/mail_meta.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
-#include "protocol/base/run_operation_proxy.h"
 
 namespace qx {
 
 // Base of the flows that compare the stored mails of one mailbox with those on its server. Who asks while one runs is
 // answered with the others.
-class SyncDownlinkStep : public MissionComplete, public mail::RunOperationProxy {
+class SyncDownlinkStep : public MissionComplete, public PriorFlow {
  public:
-  SyncDownlinkStep(const entity::Mailbox& mailbox, int priority) : RunOperationProxy(priority), mailbox_(mailbox) {}
+  explicit SyncDownlinkStep(const entity::Mailbox& mailbox) : mailbox_(mailbox) {}
   void Run(DoneCallback done);
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
  protected:
   virtual void Start() = 0;
-  void FinishWithError(const shared::ErrorPtr& error);  // of the server. A rebuilt mailbox is bound anew first
   void Finish(const shared::ErrorPtr& error);
 
   const entity::Mailbox mailbox_;
@@ -28,8 +30,27 @@ class SyncDownlinkStep : public MissionComplete, public mail::RunOperationProxy 
   std::vector<DoneCallback> callbacks_;
 };
 
-// For requests that need no flow: of POP3 and ActiveSync accounts, whose listing brings all that the server has to
-// tell; and those that cannot be served. True: this one was answered.
-bool AnswerWithoutServer(const entity::Mailbox& mailbox, const DoneCallback& done);
+// What other clients did to mails: one flow at a time for each mailbox, and any number for chosen mails.
+class SyncDownlinkMailFlowScheduler final : public FlowScheduler {
+ public:
+  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);  // the mails that lists have shown
+  void SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done);
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  FlowTable<MailboxKey, SyncDownlinkStep> flows_;
+  FlowTable<MailboxKey, SyncDownlinkStep> chosen_;  // by a number of their own
+  int64_t last_chosen_ = 0;
+};
+
+// The stored mails that the server no longer has: one flow at a time for each mailbox.
+class SyncDownlinkDeleteFlowScheduler final : public FlowScheduler {
+ public:
+  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);
+  void OnAccountEvent(const entity::AccountMeta& account) override;
+
+ private:
+  FlowTable<MailboxKey, SyncDownlinkStep> flows_;
+};
 
 }  // namespace qx

@@ -1,34 +1,12 @@
 #include "engine/fetching/fetch_part_flow_scheduler.h"
 
-#include "engine/imap/fetch_part_flow_imap.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 
 namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::FetchPartFlowScheduler";
-
-// A POP3 mail was stored with its files.
-class FetchPartFlowPOP final : public FetchPartFlow {
- public:
-  using FetchPartFlow::FetchPartFlow;
-
- private:
-  void DoFetchPart() override {
-    FetchComplete("", shared::MakeLogicError(0, kName, "The file of the attachment is gone."));
-  }
-};
-
-std::shared_ptr<FetchPartFlow> MakeFlow(entity::AccountKind account_kind, const AttachmentKey& key, int priority) {
-  switch (account_kind) {
-    case entity::kImap:
-      return std::make_shared<FetchPartFlowIMAP>(key, priority);
-    case entity::kPop:
-      return std::make_shared<FetchPartFlowPOP>(key);
-    default:
-      return nullptr;
-  }
-}
 
 }  // namespace
 
@@ -38,11 +16,10 @@ void FetchPartFlowScheduler::FetchAttachment(const AttachmentKey& key, int prior
     return running->FetchPart(std::move(done));
   }
   const cache::AccountMetaPtr account = cache::GetAccountMeta(key.account_id);
-  std::shared_ptr<FetchPartFlow> flow = account ? MakeFlow(account->type, key, priority) : nullptr;
-  if (flow) return flows_.Add(key, std::move(flow))->FetchPart(std::move(done));
-  if (!done) return;
-  done(account ? shared::MakeLogicError(0, kName, "Attachments of this kind of account cannot be fetched.")
-               : MakeNoAccountError(kName));
+  FlowOrRefusal<FetchPartFlow> made{.refusal = MakeNoAccountError(kName)};
+  if (account) made = MailServer::Of(account->type)->MakeFetchPartFlow(key, priority);
+  if (made.flow) return flows_.Add(key, std::move(made.flow))->FetchPart(std::move(done));
+  if (done) done(made.refusal);
 }
 
 bool FetchPartFlowScheduler::Join(const AttachmentKey& key, DoneCallback done) {

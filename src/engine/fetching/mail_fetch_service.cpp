@@ -6,6 +6,7 @@
 #include "engine/fetching/fetch_mail_flow_scheduler.h"
 #include "engine/fetching/fetch_part_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
@@ -33,7 +34,7 @@ MailFetchService* MailFetchService::GetInstance() {
 void MailFetchService::PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority,
                                         bool start_now) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || meta->type == entity::kPop) return;
+  if (!meta || entity::TraitsOf(meta->type).lists_whole_mails) return;
   FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->StartFetch(account, mails, priority, !start_now);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/fetching/mail_fetch_service.h"
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
@@ -63,7 +64,7 @@ bool MailListPreloadFlowScheduler::Preload(const std::shared_ptr<PreloadMailDele
   if (!IsValid(mail)) mail = delegate->GetNextInlineMail();
   if (!IsValid(mail)) mail = delegate->GetNextMail();
   const cache::AccountMetaPtr account = IsValid(mail) ? cache::GetAccountMeta(mail.account_id) : nullptr;
-  if (!account || account->type == entity::kPop) return false;  // POP3 mails came whole
+  if (!account || entity::TraitsOf(account->type).lists_whole_mails) return false;
   running_ = true;
   current_ = delegate;
   mail_ = mail;

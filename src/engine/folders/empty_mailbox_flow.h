@@ -6,7 +6,6 @@
 #include "engine/frame/detach_flow.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
-#include "shared/index_set.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
@@ -28,18 +27,10 @@ class EmptyMailBoxFlow final : public DetachFlow {
 
   // The steps, in the order in which they run.
   void DidEmptyStore(const std::optional<Emptied>& emptied);
-  void ListServerMails();
-  void EmptyFolderIMAP();
   void Finish(const shared::ErrorPtr& error);
 
-  // All but the mails that the user has taken out again. None: the server has not told yet which these are.
-  std::optional<shared::IndexSet> GetUidsToDelete() const;
-
-  const entity::Mailbox mailbox_;
+  entity::Mailbox mailbox_;
   const int priority_;
-  uint32_t uid_validity_ = 0;
-  shared::IndexSet on_server_;  // when the user asked: what comes later stays
-  bool has_waited_ = false;
   DoneCallback completion_;
 };
 

@@ -7,6 +7,7 @@
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "entity/account_traits.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -51,7 +52,7 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
       .Parent = folder.parent_id,
       .DisplayName = folder.display_name,
       .Type = entity::kUserFolder,
-      .SyncState = account.kind == entity::kPop ? entity::kMadeHere : entity::kOnServer,
+      .SyncState = entity::TraitsOf(account.kind).keeps_folders ? entity::kOnServer : entity::kMadeHere,
       .Remind = kRemindOff,
       .UIFlags = 3,
   };

@@ -1,18 +1,17 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 
-#include "engine/imap/folder_operation_flow_imap.h"
-#include "engine/pop/folder_operation_flow_pop.h"
+#include "engine/frame/mail_server.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
 
-FolderOperationFlow* FolderOperationFlowScheduler::GetFlow(const entity::AccountMeta& account, int priority) {
+FolderOperationFlow* FolderOperationFlowScheduler::GetFlow(const entity::AccountMeta& account, int priority,
+                                                           shared::ErrorPtr* refusal) {
   const auto found = flows_.find(account.id);
   if (found != flows_.end()) return found->second.get();
-  std::shared_ptr<FolderOperationFlow> flow;
-  if (account.type == entity::kImap) flow = std::make_shared<FolderOperationFlowImap>(account, priority);
-  if (account.type == entity::kPop) flow = std::make_shared<FolderOperationFlowPop>(account);
-  return flow ? flows_.emplace(account.id, std::move(flow)).first->second.get() : nullptr;
+  auto made = MailServer::Of(account.type)->MakeFolderOperationFlow(account, priority);
+  *refusal = made.refusal;
+  return made.flow ? flows_.emplace(account.id, std::move(made.flow)).first->second.get() : nullptr;
 }
 
 bool FolderOperationFlowScheduler::IsRunning(int64_t account) const {

@@ -12,7 +12,7 @@ namespace qx {
 // Keeps one flow for each account, with the priority of its first request.
 class FolderOperationFlowScheduler final : public FlowScheduler {
  public:
-  FolderOperationFlow* GetFlow(const entity::AccountMeta& account, int priority);  // null: not for its kind
+  FolderOperationFlow* GetFlow(const entity::AccountMeta& account, int priority, shared::ErrorPtr* refusal);
   bool IsRunning(int64_t account) const;
   bool IsChanging(int64_t account) const;  // what its server lists may be older than what is stored soon
   bool IsDeleting(int64_t account, const std::string& mailbox) const;

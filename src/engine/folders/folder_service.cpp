@@ -3,6 +3,7 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/sync_folders_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 
 namespace qx {
@@ -17,12 +18,10 @@ FolderOperationFlow* GetFolderFlow(int64_t account, const FolderOperationInfo& f
                                    const FolderOperationCallback& callback) {
   constexpr const char* kName = "qx::FolderOperationFlowScheduler";
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  FolderOperationFlow* const flow =
-      meta ? FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->GetFlow(*meta, priority) : nullptr;
-  if (!flow && callback) {
-    callback(folder, meta ? shared::MakeLogicError(0, kName, "Folders of this kind of account cannot be changed.")
-                          : MakeNoAccountError(kName));
-  }
+  auto* const scheduler = FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>();
+  shared::ErrorPtr refusal = MakeNoAccountError(kName);
+  FolderOperationFlow* const flow = meta ? scheduler->GetFlow(*meta, priority, &refusal) : nullptr;
+  if (!flow && callback) callback(folder, refusal);
   return flow;
 }
 
@@ -34,7 +33,8 @@ void SyncFolders(int64_t account, int priority, SyncFoldersCallback callback) {
 
 void SyncImapFolders(int64_t account, int priority, SyncFoldersCallback callback) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || meta->type == entity::kImap) return SyncFolders(account, priority, std::move(callback));
+  if (!meta || entity::TraitsOf(meta->type).folder_ids_are_paths)
+    return SyncFolders(account, priority, std::move(callback));
   if (callback) callback(account, {}, nullptr);
 }
 

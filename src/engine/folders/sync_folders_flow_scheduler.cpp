@@ -1,7 +1,6 @@
 #include "engine/folders/sync_folders_flow_scheduler.h"
 
-#include "engine/imap/sync_folders_flow_imap.h"
-#include "engine/imap/sync_local_folders_flow_imap.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 
@@ -19,42 +18,37 @@ shared::ErrorPtr Refuse(int64_t account) {
   return std::make_shared<shared::Error>(shared::Error::kMigration, 0, "Migration", "Migration is running.");
 }
 
-// Of an account without a flow. A POP3 server has no folders.
-shared::ErrorPtr AnswerWithoutFlow(entity::AccountKind account_kind) {
-  if (account_kind == entity::kPop) return nullptr;
-  return shared::MakeLogicError(0, kName, "Folders of this kind of account cannot be synchronised.");
+MailServer* GetServer(int64_t account) {
+  return MailServer::Of(cache::GetAccountMeta(account)->type);
 }
 
 }  // namespace
 
 void SyncFoldersFlowScheduler::Sync(int64_t account, int priority, SyncFoldersCallback callback) {
-  shared::ErrorPtr error = Refuse(account);
-  const entity::AccountKind kind = error ? entity::kNoAccountKind : cache::GetAccountMeta(account)->type;
-  if (kind != entity::kImap) {
-    if (!error) error = AnswerWithoutFlow(kind);
-    if (callback) callback(account, {}, error);
-    return;
+  shared::ErrorPtr refusal = Refuse(account);
+  SyncFoldersFlow* flow = refusal ? nullptr : flows_.Find(account);
+  if (!refusal && !flow) {
+    auto made = GetServer(account)->MakeSyncFoldersFlow(account, priority);
+    refusal = made.refusal;
+    if (made.flow) flow = flows_.Add(account, std::move(made.flow));
   }
-  SyncFoldersFlow* flow = flows_.Find(account);
-  if (!flow) flow = flows_.Add(account, std::make_shared<SyncFoldersFlowIMAP>(account, priority));
-  flow->Sync(std::move(callback));
+  if (flow) return flow->Sync(std::move(callback));
+  if (callback) callback(account, {}, refusal);
 }
 
 void SyncFoldersFlowScheduler::SyncLocalFolders(int64_t account, int priority, SyncLocalFoldersCallback callback) {
-  shared::ErrorPtr error = Refuse(account);
-  const entity::AccountKind kind = error ? entity::kNoAccountKind : cache::GetAccountMeta(account)->type;
-  if (kind != entity::kImap) {
-    if (!error) error = AnswerWithoutFlow(kind);
-    if (callback) callback(account, false, error);
-    return;
+  shared::ErrorPtr refusal = Refuse(account);
+  SyncLocalFoldersFlow* const running = refusal ? nullptr : local_flows_.Find(account);
+  if (running) return running->AddCallback(std::move(callback));
+  FlowOrRefusal<SyncLocalFoldersFlow> made{.refusal = refusal};
+  if (!refusal) made = GetServer(account)->MakeSyncLocalFoldersFlow(account, priority);
+  if (made.flow) {
+    SyncLocalFoldersFlow* const flow = local_flows_.Add(account, std::move(made.flow));
+    flow->AddCallback(std::move(callback));
+    flow->Start();
+  } else if (callback) {
+    callback(account, false, made.refusal);
   }
-  if (SyncLocalFoldersFlow* const running = local_flows_.Find(account)) {
-    return running->AddCallback(std::move(callback));
-  }
-  SyncLocalFoldersFlow* const flow =
-      local_flows_.Add(account, std::make_shared<SyncLocalFoldersFlowIMAP>(account, priority));
-  flow->AddCallback(std::move(callback));
-  flow->Start();
 }
 
 void SyncFoldersFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

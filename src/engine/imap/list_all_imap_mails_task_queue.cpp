@@ -35,7 +35,7 @@ ListAllImapMailsTaskQueue::ListAllImapMailsTaskQueue(entity::Mailboxes mailboxes
   std::ranges::stable_sort(mailboxes_, {}, GetRank);
 }
 
-void ListAllImapMailsTaskQueue::RunListMailTask() {
+void ListAllImapMailsTaskQueue::Run() {
   timer_.StartRepeating(1000, [this] { OnTimer(); });
   Continue();
 }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/arrival/bring_home_queue.h"
 #include "engine/arrival/disk_idle_detector.h"
 #include "engine/frame/flow_table.h"
 #include "engine/imap/list_mail_flow_imap.h"
@@ -17,15 +18,13 @@
 
 namespace qx {
 
-// Brings everything home that an IMAP account has on its server, in the background: mailbox by mailbox, the newest
-// mails first, with their texts; then the texts of mails that were stored without. While one page is stored the next
-// one is on its way. It rests while other programs keep the disk busy. Destroying it stops it, and nobody is told. UI
-// thread.
-class ListAllImapMailsTaskQueue final {
+// Mailbox by mailbox, the newest mails first, with their texts; then the texts of mails that were stored without. While
+// one page is stored the next one is on its way. It rests while other programs keep the disk busy.
+class ListAllImapMailsTaskQueue final : public BringHomeQueue {
  public:
   // The inbox comes first, what was thrown away last. done: once, with an error when the account cannot log in.
   ListAllImapMailsTaskQueue(entity::Mailboxes mailboxes, DoneCallback done);
-  void RunListMailTask();  // once
+  void Run() override;
 
  private:
   void OnTimer();

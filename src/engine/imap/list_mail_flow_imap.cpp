@@ -26,7 +26,8 @@ bool KeepsBackup(int64_t account) {
 }  // namespace
 
 ListMailFlowIMAP::ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority)
-    : ListMailFlow(mailbox, priority),
+    : ListMailFlow(mailbox),
+      operations_(priority),
       extent_(KeepsBackup(mailbox.account_id) ? IMAPListedMailReader::kWhole : IMAPListedMailReader::kHeaders) {}
 
 void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter) {
@@ -42,7 +43,8 @@ void ListMailFlowIMAP::DoList(const ListMailOptions& options, int) {
   if (!mailbox().Selectable || !IsListableRemoteMailbox(mailbox())) return Finish();  // only here, or without mails
   if (chosen_) return DidGetPage(nullptr, *chosen_);
   if (!getter_) {
-    getter_ = std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, this);
+    getter_ =
+        std::make_shared<IMAPUnloadRemoteIDGetterForUI>(mailbox(), list_new(), options.uid_cursor, kPage, &operations_);
   }
   getter_->Next(
       weak_.Bind([this](const shared::ErrorPtr& error, const UnloadedPage& page) { DidGetPage(error, page); }));
@@ -67,7 +69,7 @@ void ListMailFlowIMAP::FetchMails() {
       extent_ == IMAPListedMailReader::kWhole ? uids_.GetHighest(kWholeMessagesAtOnce) : uids_;
   uids_.RemoveIndexSet(next);
   departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
-  reader_ = std::make_unique<IMAPListedMailReader>(mailbox(), uid_validity_, user_address(), this);
+  reader_ = std::make_unique<IMAPListedMailReader>(mailbox(), uid_validity_, user_address(), &operations_);
   reader_->Read(next, extent_,
                 weak_.Bind([this](const shared::ErrorPtr& error, const Mails& mails) { DidFetchMails(error, mails); }));
 }
@@ -75,7 +77,7 @@ void ListMailFlowIMAP::FetchMails() {
 void ListMailFlowIMAP::DidFetchMails(const shared::ErrorPtr& error, const Mails& mails) {
   error_ = error;
   if (mails.empty()) return FetchMails();
-  tnef_analyser_ = std::make_unique<TNEFMailAnalyserForImap>(mailbox(), uid_validity_, mails, this);
+  tnef_analyser_ = std::make_unique<TNEFMailAnalyserForImap>(mailbox(), uid_validity_, mails, &operations_);
   tnef_analyser_->Start([this, mails] { SaveMails(mails); });
 }
 
@@ -134,6 +136,13 @@ ListingFacts ListMailFlowIMAP::GetFacts() const {
 void ListMailFlowIMAP::Finish() {
   InvokeCallback(error_, listed_, error_ || cursor_ != 0);
   Complete();
+}
+
+void ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity, const shared::IndexSet& uids, int priority,
+                ListMailCallback callback) {
+  const auto flow = std::make_shared<ListMailFlowIMAP>(mailbox, priority);
+  flow->SetUids(uid_validity, uids);
+  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListChosen(mailbox, flow, std::move(callback));
 }
 
 }  // namespace qx

@@ -7,9 +7,10 @@
 
 #include "engine/imap/imap_listed_mail_reader.h"
 #include "engine/imap/imap_unload_remote_id_getter.h"
+#include "engine/imap/tnef_mail_analyser_imap.h"
 #include "engine/listing/list_mail_flow.h"
 #include "engine/listing/save_listed_mails.h"
-#include "engine/listing/tnef_mail_analyser.h"
+#include "protocol/base/run_operation_proxy.h"
 
 namespace qx {
 
@@ -18,6 +19,7 @@ namespace qx {
 class ListMailFlowIMAP final : public ListMailFlow {
  public:
   ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority);
+  bool RaisePriority(int priority) override { return operations_.RaisePriority(priority); }
   // Before the listing starts: pages come from there, and mails with their bodies.
   void SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter);
   // Likewise: it lists these messages, and answers also with those that a rule has moved.
@@ -41,6 +43,7 @@ class ListMailFlowIMAP final : public ListMailFlow {
   int64_t GetListCursor() const override { return cursor_; }
   ListingFacts GetFacts() const override;
 
+  mail::RunOperationProxy operations_;
   IMAPListedMailReader::Extent extent_;
   std::shared_ptr<IMAPUnloadRemoteIDGetter> getter_;
   std::optional<UnloadedPage> chosen_;
@@ -55,5 +58,9 @@ class ListMailFlowIMAP final : public ListMailFlow {
   std::optional<entity::MailMetas> conversations_;  // theirs
   shared::ErrorPtr error_;
 };
+
+// Messages that a search has found, wherever they lie in their mailbox. UI thread.
+void ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity, const shared::IndexSet& uids, int priority,
+                ListMailCallback callback);
 
 }  // namespace qx

@@ -22,7 +22,7 @@ int64_t GetPause(int quick_ends) {
 
 }  // namespace
 
-PushServiceIMAP::PushServiceIMAP() : PushService(entity::kImap) {
+PushServiceIMAP::PushServiceIMAP() {
   platform::NetworkObservers().Add(this);
   proxy_events_.OnCustomProxyChanged = [this](bool) { RetryAllNow(); };
   login_events_.OnAccountVerified = [this](const entity::AccountMeta& account) {
@@ -87,10 +87,6 @@ void PushServiceIMAP::DidHearNews(int64_t account, Idle* idle) {
     DoIdleInternal(account, false);  // before the listing: so it gets the connection, which misses nothing
   }
   Push(account);
-}
-
-void PushServiceIMAP::Push(int64_t account) {
-  if (push_callback_) push_callback_(account);
 }
 
 void PushServiceIMAP::OnNetworkChanged(platform::ConnectionType type) {

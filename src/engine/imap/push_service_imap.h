@@ -6,6 +6,7 @@
 
 #include "engine/arrival/push_service.h"
 #include "model/notify/delegates.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/imap/imap_operations.h"
@@ -17,7 +18,6 @@ namespace qx {
 class PushServiceIMAP final : public PushService, public platform::NetworkObserver {
  public:
   static PushServiceIMAP* GetInstance() { return platform::Lazy<PushServiceIMAP>::Get(); }
-  void SetPushCallback(Callback callback) { push_callback_ = std::move(callback); }
 
  private:
   friend class platform::Lazy<PushServiceIMAP>;
@@ -42,9 +42,7 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
   void DoIdleInternal(int64_t account, bool is_new);
   void OnIdleDone(int64_t account, mail::ErrorCode code);
   void DidHearNews(int64_t account, Idle* idle);
-  void Push(int64_t account);
 
-  Callback push_callback_;
   notify::AccountNotificationDelegate login_events_;
   notify::MailNotificationDelegate mail_events_;
   notify::ProxyNotificationDelegate proxy_events_;

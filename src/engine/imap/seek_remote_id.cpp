@@ -8,10 +8,6 @@
 
 namespace qx {
 
-bool WaitsForRemoteId(const storage::ServerPlace& place) {
-  return place.remote_id == entity::kIdOnItsWay || place.remote_id == entity::kIdLost;
-}
-
 void SeekRemoteId(int64_t account, const storage::ServerPlace& place, int priority, std::function<void()> done) {
   const entity::Mailbox mailbox = cache::GetMailboxById(account, place.mailbox);
   if (!IsListableRemoteMailbox(mailbox)) return done();

@@ -3,12 +3,9 @@
 #include <cstdint>
 #include <functional>
 
-#include "storage/mail/server_ids.h"
+#include "engine/server_ids/server_place.h"
 
 namespace qx {
-
-// The IMAP server has the mail, but its UID is not known: it was moved there, or its folder was rebuilt.
-bool WaitsForRemoteId(const storage::ServerPlace& place);
 
 // For who wants a part of such a mail, or of one whose UID the server calls void: has the mails of its folder bound to
 // their UIDs. Whether that helped shows when the place is read again. UI thread.

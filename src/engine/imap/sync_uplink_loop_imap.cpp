@@ -1,8 +1,8 @@
 #include "engine/imap/sync_uplink_loop_imap.h"
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/imap/save_draft_flow_imap.h"
 #include "engine/listing/mail_list_service.h"
-#include "engine/uplink/save_draft_flow.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "protocol/base/error_code.h"

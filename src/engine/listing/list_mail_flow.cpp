@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/contacts/local_contacts_flow.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
@@ -21,7 +22,8 @@ std::string FindUserAddress(int64_t account_id) {
   const cache::AccountInfoPtr account = cache::GetAccount(account_id);
   if (!account) return {};
   const std::string user = account->config.GetUserName();
-  return account->meta.type != entity::kWebmail && IsAddress(user) ? user : account->meta.email;
+  const bool is_own = !entity::TraitsOf(account->meta.type).shares_login;
+  return is_own && IsAddress(user) ? user : account->meta.email;
 }
 
 // "account=7, mailbox=INBOX"
@@ -31,8 +33,8 @@ std::string Describe(const entity::Mailbox& mailbox) {
 
 }  // namespace
 
-ListMailFlow::ListMailFlow(const entity::Mailbox& mailbox, int priority)
-    : RunOperationProxy(priority), mailbox_(mailbox), user_address_(FindUserAddress(mailbox.account_id)) {}
+ListMailFlow::ListMailFlow(const entity::Mailbox& mailbox)
+    : mailbox_(mailbox), user_address_(FindUserAddress(mailbox.account_id)) {}
 
 void ListMailFlow::ListNew(const ListMailOptions& options, int filter, ListMailCallback callback) {
   List(true, options, filter, std::move(callback));
@@ -79,7 +81,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {
   if (GetFacts().picked) return mails;
-  if (mailbox_.account_kind == entity::kWebmail && mailbox_.Type == entity::kStarred) {
+  if (mailbox_.Type == entity::kStarred) {
     return MailUtil::FilterMailsByMailbox(mails, MailboxUtil::GetStarExcludedMailboxIds(mailbox_.account_id), false);
   }
   return MailUtil::FilterMailsByMailbox(mails, {mailbox_.Id}, true);

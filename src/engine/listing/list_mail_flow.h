@@ -8,7 +8,6 @@
 #include "engine/listing/new_mail_notifier.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
-#include "protocol/base/run_operation_proxy.h"
 
 namespace qx {
 
@@ -17,9 +16,9 @@ namespace qx {
 //
 // The protocol's flow implements DoList, binds its replies with weak_, and ends with InvokeCallback and Complete, or
 // with FinishWithError.
-class ListMailFlow : public MissionComplete, public mail::RunOperationProxy {
+class ListMailFlow : public MissionComplete, public PriorFlow {
  public:
-  ListMailFlow(const entity::Mailbox& mailbox, int priority);
+  explicit ListMailFlow(const entity::Mailbox& mailbox);
 
   void ListNew(const ListMailOptions& options, int filter, ListMailCallback callback);
   void ListOld(const ListMailOptions& options, int filter, ListMailCallback callback);

@@ -1,7 +1,6 @@
 #include "engine/listing/list_mail_flow_scheduler.h"
 
-#include "engine/imap/list_mail_flow_imap.h"
-#include "engine/pop/list_mail_flow_pop.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "shared/thread_manager.h"
 
@@ -9,17 +8,6 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::ListMailFlowScheduler";
-
-std::shared_ptr<ListMailFlow> MakeFlow(const entity::Mailbox& mailbox, int priority) {
-  switch (mailbox.account_kind) {
-    case entity::kImap:
-      return std::make_shared<ListMailFlowIMAP>(mailbox, priority);
-    case entity::kPop:
-      return std::make_shared<ListMailFlowPOP>(mailbox, priority);
-    default:
-      return nullptr;
-  }
-}
 
 void PostAnswer(ListMailCallback callback, const shared::ErrorPtr& error, bool has_more) {
   if (!callback) return;
@@ -41,10 +29,13 @@ bool Refuse(const entity::Mailbox& mailbox, std::string_view warning, const List
 void ListMailFlowScheduler::ListNew(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter,
                                     int priority, ListMailCallback callback, ProgressCallback progress) {
   if (Refuse(mailbox, "Migration is running, can't list new mails", callback)) return;
-  ListMailFlow* const flow = FindOrMakeFlow(&new_flows_, mailbox, priority);
-  if (!flow) {
-    return PostAnswer(std::move(callback),
-                      shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be listed."), true);
+  ListMailFlow* flow = new_flows_.Find(mailbox);
+  if (flow) {
+    flow->RaisePriority(priority);
+  } else {
+    auto made = MailServer::Of(mailbox.account_kind)->MakeListNewFlow(mailbox, priority);
+    if (!made.flow) return PostAnswer(std::move(callback), made.refusal, made.refusal != nullptr);
+    flow = new_flows_.Add(mailbox, std::move(made.flow));
   }
   if (progress) flow->SetProgressCallback(std::move(progress));
   flow->ListNew(options, filter, std::move(callback));
@@ -53,33 +44,22 @@ void ListMailFlowScheduler::ListNew(const entity::Mailbox& mailbox, const ListMa
 void ListMailFlowScheduler::ListOld(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter,
                                     int priority, ListMailCallback callback, ProgressCallback) {
   if (Refuse(mailbox, "Migration is running, can't list old mails", callback)) return;
-  if (mailbox.account_kind == entity::kPop || mailbox.account_kind == entity::kActiveSync) {
-    return PostAnswer(std::move(callback), nullptr, false);  // all that there is was listed with the new mails
-  }
-  ListMailFlow* const flow = FindOrMakeFlow(&old_flows_, mailbox, priority);
-  if (!flow) {
-    return PostAnswer(std::move(callback),
-                      shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be listed."), true);
+  ListMailFlow* flow = old_flows_.Find(mailbox);
+  if (flow) {
+    flow->RaisePriority(priority);
+  } else {
+    auto made = MailServer::Of(mailbox.account_kind)->MakeListOldFlow(mailbox, priority);
+    if (!made.flow) return PostAnswer(std::move(callback), made.refusal, made.refusal != nullptr);
+    flow = old_flows_.Add(mailbox, std::move(made.flow));
   }
   flow->ListOld(options, filter, std::move(callback));
 }
 
-void ListMailFlowScheduler::ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity,
-                                       const shared::IndexSet& uids, int priority, ListMailCallback callback) {
+void ListMailFlowScheduler::ListChosen(const entity::Mailbox& mailbox, std::shared_ptr<ListMailFlow> flow,
+                                       ListMailCallback callback) {
   if (Refuse(mailbox, "Migration is running, can't list old mails", callback)) return;
-  const auto flow = std::make_shared<ListMailFlowIMAP>(mailbox, priority);
-  flow->SetUids(uid_validity, uids);
-  chosen_flows_.Add({mailbox.account_id, std::to_string(++last_chosen_)}, flow);
-  flow->ListOld({}, kAllMails, std::move(callback));
-}
-
-ListMailFlow* ListMailFlowScheduler::FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority) {
-  if (ListMailFlow* const running = flows->Find(mailbox)) {
-    running->RaisePriority(priority);
-    return running;
-  }
-  std::shared_ptr<ListMailFlow> flow = MakeFlow(mailbox, priority);
-  return flow ? flows->Add(mailbox, std::move(flow)) : nullptr;
+  chosen_flows_.Add({mailbox.account_id, std::to_string(++last_chosen_)}, std::move(flow))
+      ->ListOld({}, kAllMails, std::move(callback));
 }
 
 void ListMailFlowScheduler::TellBacklog(int64_t account) const {

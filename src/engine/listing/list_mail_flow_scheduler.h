@@ -5,7 +5,6 @@
 #include "engine/listing/list_mail_flow.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
-#include "shared/index_set.h"
 
 namespace qx {
 
@@ -17,9 +16,8 @@ class ListMailFlowScheduler final : public FlowScheduler {
                ListMailCallback callback, ProgressCallback progress = {});
   void ListOld(const entity::Mailbox& mailbox, const ListMailOptions& options, int filter, int priority,
                ListMailCallback callback, ProgressCallback progress = {});
-  // Messages of an IMAP mailbox that a search has found, wherever they lie in it.
-  void ListByUids(const entity::Mailbox& mailbox, uint32_t uid_validity, const shared::IndexSet& uids, int priority,
-                  ListMailCallback callback);
+  // With a flow that its protocol has set up for certain mails, wherever they lie in the mailbox.
+  void ListChosen(const entity::Mailbox& mailbox, std::shared_ptr<ListMailFlow> flow, ListMailCallback callback);
   bool IsListingNew(const entity::Mailbox& mailbox) const { return new_flows_.Find(mailbox); }
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
@@ -28,11 +26,8 @@ class ListMailFlowScheduler final : public FlowScheduler {
   void TellBacklog(int64_t account) const;
 
  private:
-  using Table = FlowTable<MailboxKey, ListMailFlow>;
-  static ListMailFlow* FindOrMakeFlow(Table* flows, const entity::Mailbox& mailbox, int priority);
-
-  Table new_flows_, old_flows_;
-  Table chosen_flows_;  // by account and a running number
+  FlowTable<MailboxKey, ListMailFlow> new_flows_, old_flows_;
+  FlowTable<MailboxKey, ListMailFlow> chosen_flows_;  // by account and a running number
   int64_t last_chosen_ = 0;
   std::function<void(int64_t account)> backlog_;
 };

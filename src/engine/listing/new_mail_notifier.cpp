@@ -1,6 +1,7 @@
 #include "engine/listing/new_mail_notifier.h"
 
 #include "engine/people/promotion_filter.h"
+#include "entity/account_traits.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
@@ -84,10 +85,11 @@ void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity:
 
 // The user will open one of the newest first.
 void NewMailNotifier::PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded) const {
-  if (listed.account_kind == entity::kPop || reminded.empty() || !prefetch_) return;
+  const entity::AccountTraits& traits = entity::TraitsOf(listed.account_kind);
+  if (traits.lists_whole_mails || reminded.empty() || !prefetch_) return;
   MailUtil::SortMailsByDate(&reminded, true);
   reminded.resize(std::min(reminded.size(), kMostPrefetched));
-  const bool any_mailbox = storage::IsStarredMailbox(listed.Id) || listed.account_kind == entity::kWebmail;
+  const bool any_mailbox = storage::IsStarredMailbox(listed.Id) || traits.keeps_ids;  // also after a move
   std::erase_if(reminded, [&](const auto& mail) { return !any_mailbox && mail->Mailbox != listed.Id; });
   if (!reminded.empty()) prefetch_(reminded);
 }
@@ -106,7 +108,7 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
     if (!picked) newest.Raise(*mail);
   }
   stamps_[listed] = newest;
-  if (listed.account_kind == entity::kPop) {
+  if (!entity::TraitsOf(listed.account_kind).keeps_folders) {  // no other one is listed
     for (const auto& [mailbox, group] : news) stamps_[{listed.account_id, mailbox}] = newest;
   }
   return news;

@@ -5,6 +5,7 @@
 #include "engine/rules/mail_filter_context.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/usage/mail_statistics.h"
+#include "entity/account_traits.h"
 #include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
@@ -107,12 +108,13 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   }
   SavedMails saved;
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
-  uint32_t known = 0;
+  uint32_t known = uid_validity;
+  const bool is_counted = entity::TraitsOf(mailbox.account_kind).ids_count_per_folder;
   if (storage && !IsOnServer(storage, mailbox.Id)) {
     LOG(WARNING) << "List mail failure, mailbox doesn't exist. " << mailbox;
     return saved;
   }
-  if (!storage || !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known)) {
+  if (!storage || (is_counted && !storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known))) {
     saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
     return saved;
   }

@@ -7,9 +7,7 @@
 #include <vector>
 
 #include "entity/mail.h"
-#include "entity/mailbox.h"
 #include "platform/base/weak.h"
-#include "protocol/base/run_operation_proxy.h"
 
 namespace qx {
 
@@ -42,24 +40,6 @@ class TNEFMailAnalyser {
   const Mails mails_;
   std::function<void()> done_;
   size_t mail_index_ = 0, part_index_ = 0;  // the attachment under work
-};
-
-class TNEFMailAnalyserForImap final : public TNEFMailAnalyser {
- public:
-  // proxy: of the owner, who outlives this.
-  TNEFMailAnalyserForImap(const entity::Mailbox& mailbox, uint32_t uid_validity, Mails mails,
-                          mail::RunOperationProxy* proxy)
-      : TNEFMailAnalyser({mailbox.account_id, mailbox.account_kind}, std::move(mails)),
-        mailbox_(mailbox.Id),
-        uid_validity_(uid_validity),
-        proxy_(proxy) {}
-
- private:
-  void FetchTNEFPart(const entity::MailMeta& mail, const entity::MailAttachment& attachment) override;
-
-  const std::string mailbox_;
-  const uint32_t uid_validity_;
-  mail::RunOperationProxy* const proxy_;
 };
 
 }  // namespace qx

@@ -43,7 +43,7 @@ int64_t GetSaveInterval() {
 }  // namespace
 
 ListMailFlowPOP::ListMailFlowPOP(const entity::Mailbox& mailbox, int priority)
-    : ListMailFlow(mailbox, priority), save_interval_(GetSaveInterval()) {}
+    : ListMailFlow(mailbox), operations_(priority), save_interval_(GetSaveInterval()) {}
 
 void ListMailFlowPOP::SetProgressCallback(ProgressCallback callback) {
   progress_ = std::move(callback);
@@ -55,11 +55,11 @@ void ListMailFlowPOP::DoList(const ListMailOptions&, int) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
   const mail::SessionInfoPtr info = config ? CreateReceivingSessionInfo(*config) : nullptr;
   if (!info) return FinishWithError(shared::MakeLogicError(0, kName, "There is no POP3 server."));
-  auto operation = std::make_shared<mail::POPFetchMessagesOperation>(info, priority());
+  auto operation = std::make_shared<mail::POPFetchMessagesOperation>(info, operations_.priority());
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, std::vector<mail::POPMessageEntry> messages) {
     DidFetchList(error, std::move(messages));
   }));
-  RunOperation(mail::GetPOPOperationManager(), std::move(operation));
+  operations_.RunOperation(mail::GetPOPOperationManager(), std::move(operation));
 }
 
 void ListMailFlowPOP::DidFetchList(const shared::ErrorPtr& error, std::vector<mail::POPMessageEntry> messages) {
@@ -115,7 +115,8 @@ void ListMailFlowPOP::FetchMessage() {
   if (progress_) progress_(started_, total_);
 
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
-  auto operation = std::make_shared<mail::POPFetchMessageOperation>(CreateReceivingSessionInfo(*config), priority());
+  auto operation =
+      std::make_shared<mail::POPFetchMessageOperation>(CreateReceivingSessionInfo(*config), operations_.priority());
   operation->SetCallback(
       weak_.Bind([this, uidl = message.uidl](const shared::ErrorPtr& error, std::shared_ptr<const std::string> raw) {
         DidFetchMessage(uidl, error, std::move(raw));
@@ -123,7 +124,7 @@ void ListMailFlowPOP::FetchMessage() {
   operation->SetMessage(std::move(message));
   downloading_ = true;
   download_start_ = platform::TicksMs();
-  RunOperation(mail::GetPOPOperationManager(), std::move(operation));
+  operations_.RunOperation(mail::GetPOPOperationManager(), std::move(operation));
 }
 
 void ListMailFlowPOP::DidFetchMessage(const std::string& uidl, const shared::ErrorPtr& error,

@@ -10,6 +10,7 @@
 
 #include "engine/listing/list_mail_flow.h"
 #include "platform/base/timer.h"
+#include "protocol/base/run_operation_proxy.h"
 #include "protocol/pop/pop_operations.h"
 
 namespace qx {
@@ -24,6 +25,7 @@ class ListMailFlowPOP final : public ListMailFlow {
  public:
   ListMailFlowPOP(const entity::Mailbox& mailbox, int priority);
   void SetProgressCallback(ProgressCallback callback) override;
+  bool RaisePriority(int priority) override { return operations_.RaisePriority(priority); }
 
  private:
   using Mails = std::vector<std::shared_ptr<entity::Mail>>;
@@ -55,6 +57,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   void Finish();
   ListingFacts GetFacts() const override { return {.told = true}; }
 
+  mail::RunOperationProxy operations_;
   const int64_t save_interval_;              // ms
   std::deque<mail::POPMessageEntry> queue_;  // by message number
   std::shared_ptr<const Uids> on_server_;

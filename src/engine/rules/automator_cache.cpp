@@ -4,9 +4,10 @@
 #include <map>
 
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
-#include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -26,6 +27,13 @@ struct Registry final : FlowScheduler {
 storage::AutomatorProvider* GetProvider(int64_t account) {
   const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   return storage ? storage->automator_provider() : nullptr;
+}
+
+std::shared_ptr<AutomatorRunner> MakeRunner(const entity::AccountKey& account, const entity::Automator& job) {
+  if (job.Type != kForwardJob) return nullptr;
+  auto made = MailServer::Of(account.kind)->MakeForwardRunner(account, job);
+  if (made.refusal) LOG(ERROR) << "AutomatorCache drops a job of account " << account.id << ": " << made.refusal;
+  return std::move(made.flow);
 }
 
 }  // namespace
@@ -76,7 +84,7 @@ void AutomatorCache::Next() {
   LOG(INFO) << "AutomatorCache run. " << account_.id;
   current_ = std::move(loaded_.front());
   loaded_.pop_front();
-  runner_ = unremovable_.contains(current_.MailId) ? nullptr : AutomatorRunner::Create(account_, current_);
+  runner_ = unremovable_.contains(current_.MailId) ? nullptr : MakeRunner(account_, current_);
   if (!runner_) return RemoveRunAutomator();
   status_ = kRunning;
   runner_->Run([this](const AutomatorRunner::Outcome& outcome) {
@@ -90,7 +98,7 @@ void AutomatorCache::DidRun(const AutomatorRunner::Outcome& outcome) {
   LOG(ERROR) << "AutomatorCache run error " << outcome.error;
   // A server that delivers and never says so would bring the receiver a copy with every pass.
   if (outcome.unconfirmed && !unconfirmed_.insert(current_.MailId).second) return RemoveRunAutomator();
-  if (shared::IsSignInError(outcome.error) || mail::CodeOf(outcome.error) == mail::ErrorCode::QXAuthConfined) {
+  if (mail::IsSignInError(outcome.error) || mail::MeaningOf(outcome.error) == mail::Meaning::kLoginRefused) {
     // Servers lock out who insists on a wrong password.
     loaded_.clear();
     retries_ = false;

@@ -39,7 +39,7 @@ class AutomatorCache {
   enum Status { kIdle, kLoading, kRemoving = 3, kRunning } status_ = kIdle;
   std::deque<entity::Automator> loaded_;
   entity::Automator current_;
-  std::unique_ptr<AutomatorRunner> runner_;
+  std::shared_ptr<AutomatorRunner> runner_;
   int64_t last_loaded_id_ = 0;
   bool again_ = false;             // a job that is stored during a pass may get an id that the pass has left behind
   bool retries_ = false;           // in this pass

@@ -19,10 +19,6 @@ class AutomatorRunner {
   };
   using Callback = std::function<void(const Outcome& outcome)>;
 
-  // Makes the runner of a job; null: there is no such job for that kind of account. Set before the client starts.
-  using Maker = std::unique_ptr<AutomatorRunner> (*)(entity::AccountKey account, const entity::Automator& job);
-  static inline Maker Create = nullptr;
-
   virtual ~AutomatorRunner() = default;
   virtual void Run(Callback done) = 0;  // `done` must not delete the runner
 };

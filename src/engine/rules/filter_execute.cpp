@@ -3,6 +3,7 @@
 #include "engine/rules/automator_job.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
+#include "entity/account_traits.h"
 #include "storage/mail/mailbox_names.h"
 #include "storage/mail/sync_provider.h"
 
@@ -34,7 +35,7 @@ bool FilterExecute::Execute(const entity::MailMeta& mail, bool is_new,
     } else if (type == kRuleDelete) {
       target = FindDeleted(*source);
     } else if (type == kRuleForward || type == kRuleForwardAndDelete) {
-      if (!is_new || (target && account_.kind == entity::kImap) || IsGmailView(*source)) continue;
+      if (!is_new || (target && entity::TraitsOf(account_.kind).ids_count_per_folder) || IsGmailView(*source)) continue;
       jobs->push_back(MakeForwardJob(mail, {.receiver = value, .deleted = type == kRuleForwardAndDelete}));
       if (target) jobs->back().Mailbox = target->Id;
     }
@@ -47,7 +48,7 @@ bool FilterExecute::Execute(const entity::MailMeta& mail, bool is_new,
 
 const entity::Mailbox* FilterExecute::FindSource(const entity::MailMeta& mail) const {
   const auto source = mailboxes_.find(mail.Mailbox);
-  if (source == mailboxes_.end() || mail.Deleted || account_.kind == entity::kActiveSync) return nullptr;
+  if (source == mailboxes_.end() || mail.Deleted || entity::TraitsOf(account_.kind).has_own_rules) return nullptr;
   return any_mailbox_ || source->second.Type == entity::kInbox ? &source->second : nullptr;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/rules/mail_filter.h"
+#include "entity/account_traits.h"
 #include "model/lookup/account_config_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -37,7 +38,7 @@ void FilterManager::LoadAccountRules(const entity::AccountInfo& account) {
   shared::filter::SortRules(&rules);
   const std::lock_guard guard(lock_);
   rules_[account.meta.id] = std::move(rules);
-  if (account.meta.type == entity::kImap && shared::IsGmailDomain(account.config.GetServerDomain())) {
+  if (entity::TraitsOf(account.meta.type).keeps_folders && shared::IsGmailDomain(account.config.GetServerDomain())) {
     gmail_accounts_.insert(account.meta.id);
   }
 }

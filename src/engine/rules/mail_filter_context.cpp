@@ -8,6 +8,7 @@
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/known_mails.h"
 #include "engine/rules/mail_filter.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
@@ -29,7 +30,7 @@ using Changes = std::vector<entity::SyncInfo>;
 
 // As those of the user are stored.
 bool StoreChanges(storage::AccountStorage* storage, const Changes& changes) {
-  if (storage->account().kind == entity::kPop) return storage->sync_provider()->ApplyAll(changes);
+  if (!entity::TraitsOf(storage->account().kind).learns_changes) return storage->sync_provider()->ApplyAll(changes);
   const storage::ServerChanges server(storage);
   Changes local, queued;
   for (const entity::SyncInfo& change : changes) (server.Contains(change) ? queued : local).push_back(change);
@@ -71,8 +72,8 @@ bool MailFilterContext::Apply(entity::MailMetas* mails, bool is_new) {
     if (!executor) return false;
     if (!executor->Reaches(*mail)) continue;
     const bool known = !any_mailbox_ && HasComeBefore(*mail, first_id);
-    // What a POP3 server brings again is one more copy: nobody has put it there.
-    if (known && storage_->account().kind != entity::kPop) continue;
+    // What a server without folders brings again is one more copy: nobody has put it there.
+    if (known && entity::TraitsOf(storage_->account().kind).keeps_folders) continue;
     const std::optional<int64_t> fingerprint = MakeFingerprint(*mail);
     const bool is_twin = fingerprint && !effects.ruled.insert(*fingerprint).second;
     if (executor->Execute(*mail, is_new && !known && !is_twin, operations, &effects.changes, &effects.jobs)) {

@@ -2,16 +2,12 @@
 
 #include <algorithm>
 
-#include "engine/frame/flow_manager.h"
-#include "engine/listing/list_mail_flow_scheduler.h"
-#include "engine/search/search_server_flow.h"
-#include "model/lookup/mailbox_cache_util.h"
+#include "engine/frame/flow_scheduler.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "storage/mail/server_ids.h"
 
 namespace qx {
 namespace {
@@ -56,27 +52,6 @@ void ListServerMails::Finish(const shared::ErrorPtr& error, const entity::MailMe
   LOG(INFO) << "ListServerMails: : account=" << account_ << ", mailbox= " << mailbox_ << ", count=" << mails_.size();
   shared::PostTaskToMain(
       [callback = std::exchange(callback_, nullptr), error, mails = std::move(mails_)] { callback(error, mails); });
-}
-
-void ListServerMailsRorav::ListServer(const std::vector<std::string>&, uint32_t) {
-  Finish(shared::MakeLogicError(0, kName, "Mails of a webmail server cannot be listed."), {});
-}
-
-// After a rebuild of the mailbox the UIDs of an earlier search name other messages.
-bool ListServerMailsImap::AreIdsValid(uint32_t uid_validity) const {
-  return uid_validity != 0 && uid_validity == SearchServerFlowImap::GetSearchedUidValidity({account_, mailbox_});
-}
-
-void ListServerMailsImap::ListServer(const std::vector<std::string>& missing, uint32_t uid_validity) {
-  shared::IndexSet uids;
-  for (const std::string& id : missing) {
-    if (const uint32_t uid = storage::ParseUid(id); uid != 0) uids.AddIndex(uid);
-  }
-  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListByUids(
-      cache::GetMailboxById(account_, mailbox_), uid_validity, uids, priority_,
-      weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult&) {
-        Finish(error, mails);
-      }));
 }
 
 }  // namespace qx

@@ -1,6 +1,7 @@
 #include "engine/search/search_server_closure.h"
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/frame/mail_server.h"
 #include "engine/search/list_server_mails.h"
 #include "engine/search/search_server_flow.h"
 #include "model/cache/accounts.h"
@@ -13,21 +14,6 @@ std::vector<entity::AccountKey> GetSearchedAccounts(const cache::SearchMailCondi
   const cache::AccountMetaPtr account = cache::GetAccountMeta(condition.account_id);
   if (!account) return {};
   return {account->key()};
-}
-
-// Null, for both: the server of this kind of account knows no search.
-std::shared_ptr<SearchServerFlow> MakeSearchFlow(const entity::AccountKey& account,
-                                                 const cache::SearchMailCondition& condition, int priority) {
-  if (account.kind == entity::kWebmail) return std::make_shared<SearchServerFlowRorav>(account.id, condition);
-  if (account.kind == entity::kImap) return std::make_shared<SearchServerFlowImap>(account.id, condition, priority);
-  return nullptr;
-}
-
-std::shared_ptr<ListServerMails> MakeListFlow(const entity::AccountKey& account) {
-  constexpr int kPriority = 2;
-  if (account.kind == entity::kWebmail) return std::make_shared<ListServerMailsRorav>(account.id, kPriority);
-  if (account.kind == entity::kImap) return std::make_shared<ListServerMailsImap>(account.id, kPriority);
-  return nullptr;
 }
 
 template <class Callback>
@@ -43,14 +29,18 @@ void SearchServerClosure::SearchServer(const cache::SearchMailCondition& conditi
   using OfAccount = ServerAnswer<SearchServerFlow::Hits>;
   const Token token = Begin(Unpack(std::move(callback)));
   for (const entity::AccountKey& account : GetSearchedAccounts(condition)) {
-    const std::shared_ptr<SearchServerFlow> flow = MakeSearchFlow(account, condition, priority);
-    if (!flow) continue;
-    Keep(flow);
+    const auto made = MailServer::Of(account.kind)->MakeSearchFlow(account.id, condition, priority);
+    if (!made.flow && !made.refusal) continue;
     auto reply = Collect(token, [id = account.id](ServerAnswer<ServerHits>* all, const OfAccount& answer) {
       if (!all->error) all->error = answer.error;
       if (!answer.found.empty()) all->found[id] = answer.found;
     });
-    flow->Search([reply](const shared::ErrorPtr& error, const SearchServerFlow::Hits& hits) mutable {
+    if (!made.flow) {
+      reply(OfAccount{made.refusal, {}});
+      continue;
+    }
+    Keep(made.flow);
+    made.flow->Search([reply](const shared::ErrorPtr& error, const SearchServerFlow::Hits& hits) mutable {
       reply(OfAccount{error, hits});
     });
   }
@@ -62,10 +52,11 @@ void ListServerClosure::List(int64_t account, const std::string& mailbox, const 
   auto reply = Collect(Begin(Unpack(std::move(callback))), [](Answer* all, const Answer& answer) { *all = answer; });
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return reply(Answer{MakeNoAccountError("qx::ListServerClosure"), {}});
-  const std::shared_ptr<ListServerMails> flow = MakeListFlow(meta->key());
-  if (!flow) return;
-  Keep(flow);
-  flow->List(mailbox, remote_ids, [reply](const shared::ErrorPtr& error, const entity::MailMetas& mails) mutable {
+  constexpr int kPriority = 2;
+  const auto made = MailServer::Of(meta->type)->MakeListFoundFlow(account, kPriority);
+  if (!made.flow) return reply(Answer{made.refusal, {}});
+  Keep(made.flow);
+  made.flow->List(mailbox, remote_ids, [reply](const shared::ErrorPtr& error, const entity::MailMetas& mails) mutable {
     reply(Answer{error, mails});
   });
 }

@@ -1,5 +1,6 @@
 #include "engine/sending/read_receipt.h"
 
+#include "engine/frame/mail_server.h"
 #include "entity/mail_summary.h"
 #include "entity/part_kinds.h"
 #include "model/lookup/update_cache.h"
@@ -85,7 +86,7 @@ void SendReadReceiptHelper::SendReadReceipt(const ReadReceipt& receipt, DoneCall
 
 void SendReadReceiptHelper::DidLoadMail(const ReadReceipt& receipt, const entity::MailPtr& mail) {
   if (!mail || mail->meta->DispositionNotifycationTos.empty()) return done_(Fail(kNobodyAsks, "Nobody asks for it"));
-  flow_ = MakeSendMailFlow(MakeReceiptMail(receipt, *mail->meta));
+  flow_ = MailServer::Of(mail->meta->account_kind)->MakeSendMailFlow(MakeReceiptMail(receipt, *mail->meta)).flow;
   if (!flow_) return done_(Fail(kCannotSend, "This account cannot send it"));
   flow_->finish_callback = weak_.Bind([this](const shared::ErrorPtr& error) { done_(error); });
   flow_->Run();

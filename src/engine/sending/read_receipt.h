@@ -50,7 +50,7 @@ class SendReadReceiptHelper final {
  private:
   void DidLoadMail(const ReadReceipt& receipt, const entity::MailPtr& mail);
 
-  std::unique_ptr<SendMailFlow> flow_;
+  std::shared_ptr<SendMailFlow> flow_;
   DoneCallback done_;
   platform::WeakBinder weak_;
 };

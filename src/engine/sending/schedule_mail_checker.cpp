@@ -4,6 +4,7 @@
 
 #include "engine/lock/app_locker.h"
 #include "engine/sending/mail_send_service.h"
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
@@ -68,7 +69,7 @@ bool IsAnyWaiting(const std::map<int64_t, std::map<int64_t, int64_t>>& mails_by_
 }  // namespace
 
 void ScheduleMailChecker::AddAccount(entity::AccountKey account) {
-  if (account.kind == entity::kWebmail || !accounts_.try_emplace(account.id).second) return;
+  if (entity::TraitsOf(account.kind).sends_at_time || !accounts_.try_emplace(account.id).second) return;
   LOG(INFO) << "Load start account " << account.id;
   shared::PostTaskForResult(shared::QX_DB, std::bind_front(LoadSchedule, account.id),
                             weak_.Bind([this, id = account.id](const Rows& rows) { DidLoad(id, rows); }));

@@ -5,6 +5,7 @@
 
 #include "platform/base/ascii.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 
 namespace qx {
 namespace {
@@ -119,18 +120,10 @@ SendFailure DescribeSMTP(const shared::Error& error) {
   return failure;
 }
 
-SendFailure DescribeWebmail(const shared::Error& error) {
-  SendFailure failure;
-  if (error.domain == "RORAV Login Error Domain") {
-    failure = Describe(kWebmailLoginReasons, error);
-  } else if (error.domain == "RORAV Mail Error Domain") {
-    failure = Describe(kWebmailReasons, error);
-    if (error.code == kWebmailNoSuchRecipient) failure.reason += FormatWebmailAddresses(error.user_info);
-  } else if (error.domain == "XQPChannelErrorDomain") {
-    failure = Describe(kChannelReasons, error);
-  } else {
-    failure.reason = FormatGenericError(error);
-  }
+SendFailure DescribeWebmail(const shared::Error& error, std::span<const Reason> reasons) {
+  SendFailure failure = Describe(reasons, error);
+  const bool names_recipients = reasons.data() == kWebmailReasons && error.code == kWebmailNoSuchRecipient;
+  if (names_recipients) failure.reason += FormatWebmailAddresses(error.user_info);
   failure.details = error.user_info;
   return failure;
 }
@@ -156,10 +149,19 @@ SendFailure DescribeActiveSync(const shared::Error& error) {
 
 }  // namespace
 
-SendFailure DescribeSendFailure(entity::AccountKind account_kind, const shared::Error& error) {
-  if (account_kind == entity::kWebmail) return DescribeWebmail(error);
-  if (account_kind == entity::kActiveSync) return DescribeActiveSync(error);
-  return DescribeSMTP(error);
+SendFailure DescribeSendFailure(const shared::Error& error) {
+  switch (mail::SourceOf(error)) {
+    case mail::ErrorSource::kWebmailLogin:
+      return DescribeWebmail(error, kWebmailLoginReasons);
+    case mail::ErrorSource::kWebmail:
+      return DescribeWebmail(error, kWebmailReasons);
+    case mail::ErrorSource::kChannel:
+      return DescribeWebmail(error, kChannelReasons);
+    case mail::ErrorSource::kExchange:
+      return DescribeActiveSync(error);
+    default:
+      return DescribeSMTP(error);
+  }
 }
 
 SendFailureWindows& GetSendFailureWindows() {

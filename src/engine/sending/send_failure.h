@@ -4,7 +4,6 @@
 #include <functional>
 #include <string>
 
-#include "entity/mail_address.h"
 #include "shared/error.h"
 
 namespace qx {
@@ -38,7 +37,7 @@ struct SendFailure {
   int page = kOther;
   bool asks_login = false;  // the password or the server's settings are wrong: the user is asked for these instead
 };
-SendFailure DescribeSendFailure(entity::AccountKind account_kind, const shared::Error& error);
+SendFailure DescribeSendFailure(const shared::Error& error);
 
 // The windows fill these at the start. UI thread.
 struct SendFailureWindows {

@@ -3,6 +3,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/send_failure.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "model/settings/services.h"
@@ -29,20 +30,10 @@ shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
 // Some servers keep a copy of what is sent.
 void ListSentMails(const entity::MailMeta& mail) {
   const entity::Mailbox sent = cache::GetMailboxByType(mail.account_id, entity::kSent);
-  if (!sent.Id.empty() && sent.account_kind != entity::kPop) ListNewMails(sent, {}, kAllMails, 2, {});
+  if (!sent.Id.empty() && CanListNewMails(sent)) ListNewMails(sent, {}, kAllMails, 2, {});
 }
 
 }  // namespace
-
-std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) {
-  switch (mail->meta->account_kind) {
-    case entity::kImap:
-    case entity::kPop:
-      return std::make_unique<SendMailFlowSMTP>(mail);
-    default:
-      return nullptr;
-  }
-}
 
 void SaveSentCalendar(const entity::Mail& mail) {
   const entity::MailContentPtr calendar = mail.GetCalendarContent();

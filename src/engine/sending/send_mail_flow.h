@@ -33,9 +33,6 @@ class SendMailFlow {
   platform::WeakBinder weak_;
 };
 
-// Null: nothing sends mails of this kind of account.
-std::unique_ptr<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail);
-
 // What the user has sent of a meeting counts in his own calendar, too.
 void SaveSentCalendar(const entity::Mail& mail);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/contacts/local_contacts_flow.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/missing_folders.h"
 #include "engine/sending/send_failure.h"
@@ -10,6 +11,7 @@
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/uplink_service.h"
 #include "engine/usage/mail_statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
@@ -124,7 +126,8 @@ void SendMailFlowScheduler::StartTask(const TaskPtr& task) {
   task->state = SendMailTask::kRunning;
   const auto mail = std::make_shared<entity::Mail>(*task->mail);
   mail->meta = std::make_shared<entity::MailMeta>(*task->mail->meta);
-  if (mail->meta->account_kind == entity::kImap) mail->meta->SentId = platform::NewGuid();
+  // By this the server's own copy is known.
+  if (entity::TraitsOf(mail->meta->account_kind).may_file_sent_mails) mail->meta->SentId = platform::NewGuid();
   task->mail = mail;
   shared::PostTaskForResult(
       shared::QX_DB,
@@ -152,11 +155,12 @@ void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, Begun begun) {
     LOG(WARNING) << "Mail " << key.mail_id << " of account " << key.account_id << " is not sent: " << task->error;
     return SaveMailError(task);
   }
-  task->flow = MakeSendMailFlow(task->mail);
-  if (!task->flow) {
+  auto made = MailServer::Of(task->mail->meta->account_kind)->MakeSendMailFlow(task->mail);
+  if (!made.flow) {
     LOG(ERROR) << "Send mail scheduler nonsupport account type.";
-    return OnFlowFinished(task, shared::MakeLogicError(0, kName, "Mails of this kind of account cannot be sent."));
+    return OnFlowFinished(task, made.refusal);
   }
+  task->flow = std::move(made.flow);
   task->flow->progress_callback = [this, task = task.get()](int64_t percent) { OnFlowProgress(task, percent); };
   task->flow->taken_callback = [key] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
@@ -201,7 +205,7 @@ void SendMailFlowScheduler::Conclude(const TaskPtr& task, const shared::ErrorPtr
   }
   LOG(ERROR) << "Send mail error, <" << mail.account_id << "," << mail.LocalId << ">";
   ++shown_failures_;
-  ShowFailure(mail, DescribeSendFailure(mail.account_kind, *error));
+  ShowFailure(mail, DescribeSendFailure(*error));
   SaveMailError(task);
 }
 
@@ -241,7 +245,7 @@ void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
   const entity::MailMeta& mail = *task->mail->meta;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [key = mail.key(), reason = DescribeSendFailure(mail.account_kind, *task->error).reason] {
+      [key = mail.key(), reason = DescribeSendFailure(*task->error).reason] {
         Stored stored;
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
         if (!storage) return stored;

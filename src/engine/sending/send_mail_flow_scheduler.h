@@ -34,7 +34,7 @@ struct SendMailTask {
   bool was_held_back = false;  // once is enough, also when the upload failed
   int delays = 0;              // before it began, by a full disk
   shared::ErrorPtr error;
-  std::unique_ptr<SendMailFlow> flow;  // while it runs
+  std::shared_ptr<SendMailFlow> flow;  // while it runs
 };
 
 // Sends what stands in the outbox: of each account one mail after the other. A mail leaves the outbox when the server

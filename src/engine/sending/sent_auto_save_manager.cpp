@@ -3,6 +3,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/send_mail_flow.h"
 #include "engine/server_ids/mail_changes.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -109,7 +110,7 @@ void SentAutoSaveManager::DidListSent(int64_t account, int64_t mail) {
 // Gmail is known to keep what is sent.
 bool SentAutoSaveManager::MayNeedSave(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  return config && config->Type == entity::kImap && config->SMTPServerConfig &&
+  return config && entity::TraitsOf(config->Type).may_file_sent_mails && config->SMTPServerConfig &&
          !platform::EqualsIgnoringCase(config->SMTPServerConfig->host, "smtp.gmail.com");
 }
 

@@ -5,6 +5,7 @@
 
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/uplink_service.h"
+#include "entity/account_traits.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
@@ -46,7 +47,7 @@ void ApplyToStore(int64_t account, const std::vector<entity::SyncInfo>& changes)
 // account and type.
 void Sync(const std::vector<entity::SyncInfo>& changes) {
   const int64_t account = changes.front().account_id;
-  if (changes.front().account_kind == entity::kPop) return ApplyToStore(account, changes);
+  if (!entity::TraitsOf(changes.front().account_kind).learns_changes) return ApplyToStore(account, changes);
   SyncUplinkService service;
   switch (changes.front().Type) {
     case entity::kReadMail:

@@ -6,6 +6,7 @@
 #include "engine/uplink/apply_change.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/long_change.h"
+#include "entity/account_traits.h"
 #include "entity/mailbox.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
@@ -75,7 +76,7 @@ void MarkMoved(entity::MailMetas mails, const std::string& target) {
     LOG(ERROR) << "MarkMoved: Move to null mailbox";
     return;
   }
-  if (mails.front()->account_kind == entity::kWebmail && !IsNumber(target)) {
+  if (entity::TraitsOf(mails.front()->account_kind).numbers_folders && !IsNumber(target)) {
     LOG(ERROR) << "MarkMoved: Error mailbox " << target;
   }
   const int64_t account = mails.front()->account_id;

@@ -1,12 +1,11 @@
 #include "engine/uplink/sync_uplink_flow.h"
 
+#include "engine/frame/mail_server.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_util.h"
-#include "model/lookup/session_info.h"
 #include "model/lookup/update_cache.h"
-#include "protocol/base/operation_manager.h"
-#include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_cache.h"
@@ -17,7 +16,7 @@ namespace {
 
 std::shared_ptr<storage::SyncCache> GetQueue(int64_t account) {  // null: gone, or its server learns nothing
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || meta->type == entity::kPop) return nullptr;
+  if (!meta || !entity::TraitsOf(meta->type).learns_changes) return nullptr;
   return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
 }
 
@@ -32,19 +31,9 @@ void SyncUplinkFlow::MarkDelete(int64_t account, const entity::SyncInfo& change)
 }
 
 void SyncUplinkFlow::MarkAllRead(const entity::Mailbox& mailbox, int priority) {
-  if (mailbox.account_kind == entity::kImap && IsListableRemoteMailbox(mailbox)) MarkAllReadIMAP(mailbox, priority);
+  // Those that are listed here go through the queue, too, which outlives a failure.
+  if (IsListableRemoteMailbox(mailbox)) MailServer::Of(mailbox.account_kind)->MarkAllRead(mailbox, priority);
   MarkAllReadLocal(mailbox);
-}
-
-// Reaches also the mails that are not listed here. Those that are go through the queue, too, which outlives a failure.
-void SyncUplinkFlow::MarkAllReadIMAP(const entity::Mailbox& mailbox, int priority) {
-  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox.account_id);
-  if (!info) return;
-  auto operation = std::make_shared<mail::IMAPStoreFlagsOperation>(info, priority);
-  operation->SetFolder(mailbox.Id);
-  operation->SetIndexes(shared::IndexSet::CreateWithRange(shared::MakeFullRange()));
-  operation->SetFlags(mail::kSeen);
-  mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 
 void SyncUplinkFlow::MarkAllReadLocal(const entity::Mailbox& mailbox) {
@@ -68,7 +57,7 @@ std::vector<entity::SyncInfo> SyncUplinkFlow::ReadUnreadMails(const entity::Mail
 
 void SyncUplinkFlow::DidReadUnreadMails(const entity::Mailbox& mailbox, const std::vector<entity::SyncInfo>& changes) {
   if (changes.empty()) return;
-  if (mailbox.account_kind == entity::kPop) {
+  if (!entity::TraitsOf(mailbox.account_kind).learns_changes) {
     shared::PostTaskToDb([account = mailbox.account_id, changes] {
       if (storage::SyncProvider* const provider = storage::GetSyncProvider(account)) provider->ApplyAll(changes);
     });

@@ -18,7 +18,6 @@ class SyncUplinkFlow {
 
  private:
   static std::vector<entity::SyncInfo> ReadUnreadMails(const entity::Mailbox& mailbox);  // QX_DB
-  void MarkAllReadIMAP(const entity::Mailbox& mailbox, int priority);
   void MarkAllReadLocal(const entity::Mailbox& mailbox);
   void DidReadUnreadMails(const entity::Mailbox& mailbox, const std::vector<entity::SyncInfo>& changes);
 

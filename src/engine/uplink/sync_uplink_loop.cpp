@@ -9,6 +9,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/sync_provider.h"
 
@@ -151,7 +152,7 @@ void SyncUplinkLoop::DidFail(const shared::ErrorPtr& error) {
 // The user may change nothing more for hours, and the server should still learn what he did without a connection.
 void SyncUplinkLoop::RetryLater(const shared::ErrorPtr& error) {
   constexpr int64_t kFirst = 60'000, kLongest = 16 * kFirst;
-  if (shared::IsSignInError(error)) return;  // servers lock an account after a few
+  if (mail::IsSignInError(error)) return;  // servers lock an account after a few
   retry_delay_ = std::clamp(2 * retry_delay_, kFirst, kLongest);
   retry_timer_.Start(retry_delay_, [this] { Start({}); });
 }

@@ -1,15 +1,15 @@
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
 
-#include "engine/imap/sync_uplink_loop_imap.h"
+#include "engine/frame/mail_server.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
 
 SyncUplinkLoop* SyncUplinkLoopScheduler::GetLoop(const entity::AccountKey& account, int priority) {
-  if (account.kind != entity::kImap) return nullptr;
-  std::unique_ptr<SyncUplinkLoop>& loop = loops_[account.id];
-  if (!loop) loop = std::make_unique<SyncUplinkLoopImap>(account, priority);
-  return loop.get();
+  const auto known = loops_.find(account.id);
+  if (known != loops_.end()) return known->second.get();
+  auto made = MailServer::Of(account.kind)->MakeUplinkLoop(account, priority);
+  return made.flow ? loops_.emplace(account.id, std::move(made.flow)).first->second.get() : nullptr;
 }
 
 void SyncUplinkLoopScheduler::Start(const entity::AccountKey& account, int priority, std::function<void()> done) {
@@ -27,9 +27,8 @@ void SyncUplinkLoopScheduler::StartAndHold(const entity::AccountKey& account, in
 void SyncUplinkLoopScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   auto node = loops_.extract(account.id);
   if (!node) return;
-  std::shared_ptr<SyncUplinkLoop> loop = std::move(node.mapped());
-  loop->Abort();
-  shared::PostTaskToMain([loop = std::move(loop)] {});  // it may be the one who told
+  node.mapped()->Abort();
+  shared::PostTaskToMain([loop = std::move(node.mapped())] {});  // it may be the one who told
 }
 
 }  // namespace qx

@@ -21,7 +21,7 @@ class SyncUplinkLoopScheduler final : public FlowScheduler {
  private:
   SyncUplinkLoop* GetLoop(const entity::AccountKey& account, int priority);  // null: the server learns nothing
 
-  std::map<int64_t, std::unique_ptr<SyncUplinkLoop>> loops_;
+  std::map<int64_t, std::shared_ptr<SyncUplinkLoop>> loops_;
 };
 
 }  // namespace qx

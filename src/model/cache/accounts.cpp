@@ -1,5 +1,6 @@
 #include "model/cache/accounts.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/settings/services.h"
@@ -64,7 +65,7 @@ AccountInfoPtr FindAccountByEmail(std::string_view address) {
 
 AccountInfoPtr ResolveWebmailAccount(int64_t account_id) {
   const AccountInfoPtr account = GetAccount(account_id);
-  if (!account || account->meta.type != entity::kWebmail) return account;
+  if (!account || !entity::TraitsOf(account->meta.type).shares_login) return account;
   const std::string address = qx::GetServices().logins->FindTokenAddress(account_id);
   if (address.empty() || platform::EqualsIgnoringCase(address, account->meta.email)) return account;
   const AccountInfoPtr other = FindAccountByEmail(address);

@@ -1,5 +1,6 @@
 #include "model/lookup/access_token.h"
 
+#include "entity/account_traits.h"
 #include "platform/base/worker_pool.h"
 #include "platform/sockets/blocking_stream.h"
 #include "protocol/base/session_services.h"
@@ -7,7 +8,8 @@
 namespace qx {
 
 bool UsesAccessToken(const entity::AccountConfig& config) {
-  return config.Type == entity::kImap && config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == 1;
+  const entity::IMAPServerConfig* const server = entity::GetImapServer(config);
+  return server && server->verifyMethod == 1;
 }
 
 void GetAccessToken(const entity::AccountConfig& config, std::function<void(const std::string& token)> callback) {

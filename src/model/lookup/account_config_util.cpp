@@ -1,5 +1,6 @@
 #include "model/lookup/account_config_util.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -60,7 +61,7 @@ void AccountConfigUtil::UpdateCloudRules(int64_t account, const std::string& jso
 
 void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || meta->type == entity::kWebmail) return;
+  if (!meta || entity::TraitsOf(meta->type).keeps_sender_names) return;
   UpdateTexts(account, {{"CloudSenderName", &AccountConfig::CloudSenderName, name}});
   MarkCloud(account, CloudCache::kSenderName, then);
   if (!then.notify) return;

@@ -1,5 +1,6 @@
 #include "model/lookup/account_util.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 
@@ -9,7 +10,7 @@ std::string GetAccountSenderName(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   if (!info) return "";
   const std::string& address = info->meta.email;
-  if (info->meta.type != entity::kWebmail) {
+  if (!entity::TraitsOf(info->meta.type).keeps_sender_names) {
     if (!info->config.CloudSenderName.empty()) return info->config.CloudSenderName;
   } else if (info->config.WebMailSettings) {
     for (const entity::SenderEntry& sender : info->config.WebMailSettings->senders) {

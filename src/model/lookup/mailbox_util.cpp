@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -87,7 +88,7 @@ bool MailboxUtil::IsRemindEnabled(const entity::Mailbox& mailbox) {
 entity::Mailboxes MailboxUtil::GetWatchedMailboxes(int64_t account) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return {};
-  if (meta->type == entity::kPop) return cache::SelectMailboxes(account, {entity::kInbox}, true);
+  if (!entity::TraitsOf(meta->type).keeps_folders) return cache::SelectMailboxes(account, {entity::kInbox}, true);
   entity::Mailboxes mailboxes = cache::SelectMailboxes(
       account, {entity::kDeletedItems, entity::kSpam, entity::kAdvertisements, entity::kStarred}, false);
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListableRemoteMailbox(mailbox); });

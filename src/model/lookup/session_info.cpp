@@ -1,5 +1,6 @@
 #include "model/lookup/session_info.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "shared/thread_manager.h"
 
@@ -38,8 +39,8 @@ mail::SessionInfoPtr CreateSMTPSessionInfo(const entity::SMTPServerConfig& confi
 }
 
 mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& config) {
-  if (config.Type == entity::kImap && config.IMAPServerConfig) return CreateIMAPSessionInfo(*config.IMAPServerConfig);
-  if (config.Type == entity::kPop && config.POPServerConfig) return CreatePOPSessionInfo(*config.POPServerConfig);
+  if (const auto* const imap = entity::GetImapServer(config)) return CreateIMAPSessionInfo(*imap);
+  if (const auto* const pop = entity::GetPopServer(config)) return CreatePOPSessionInfo(*pop);
   return nullptr;
 }
 

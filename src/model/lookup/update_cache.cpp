@@ -1,5 +1,6 @@
 #include "model/lookup/update_cache.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/cache/send_status_cache.h"
@@ -36,7 +37,7 @@ void ApplyChange(const entity::SyncInfo& change, entity::MailMeta* mail) {
     case entity::kMoveMail:
       mail->Mailbox = change.MailboxDest;
       // There the old UID is another mail's.
-      if (mail->account_kind == entity::kImap &&
+      if (entity::TraitsOf(mail->account_kind).ids_count_per_folder &&
           (storage::IsValidRemoteId(mail->RemoteId) || mail->RemoteId == entity::kIdLost)) {
         mail->RemoteId = entity::kIdOnItsWay;
       }

@@ -14,7 +14,7 @@ uint64_t AsyncMailOperationManager::Add(std::shared_ptr<MailOperation> operation
     LOG(ERROR) << "A mail operation was added on a thread that cannot get its answer.";
     return id;
   }
-  std::shared_ptr<SessionQueue> queue = SessionManager::GetInstance()->GetQueue(*operation->info_);
+  std::shared_ptr<SessionQueue> queue = SessionManager::GetInstance()->GetQueue(*operation->info_, protocol_);
   if (!queue) {
     operation->SetError(ErrorCode::Cancelled);
     MailOperation::Finish(std::move(operation));
@@ -34,21 +34,6 @@ bool AsyncMailOperationManager::RaisePriority(uint64_t id, int priority) {
 
 void AsyncMailOperationManager::Shutdown() {
   SessionManager::GetInstance()->Shutdown();
-}
-
-AsyncMailOperationManager* GetIMAPOperationManager() {
-  static AsyncMailOperationManager manager;
-  return &manager;
-}
-
-AsyncMailOperationManager* GetPOPOperationManager() {
-  static AsyncMailOperationManager manager;
-  return &manager;
-}
-
-AsyncMailOperationManager* GetSMTPOperationManager() {
-  static AsyncMailOperationManager manager;
-  return &manager;
 }
 
 }  // namespace mail

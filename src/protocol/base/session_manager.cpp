@@ -39,7 +39,7 @@ void SessionManager::RemoveSessions(const std::string& key) {
     std::lock_guard guard(lock_);
     const auto found = queues_.find(key);
     if (found == queues_.end()) return;
-    queue = found->second.queue;
+    queue = found->second;
   }
   queue->LiftConfinement();
   LOG(INFO) << "Removing all " << queue->EndSessions() << " sessions associated to key: " << key;
@@ -53,18 +53,18 @@ void SessionManager::RemoveAllSessions() {
   }
 }
 
-std::shared_ptr<SessionQueue> SessionManager::GetQueue(const SessionInfo& info) {
+std::shared_ptr<SessionQueue> SessionManager::GetQueue(const SessionInfo& info, const SessionProtocol& protocol) {
   std::lock_guard guard(lock_);
   if (closed_) return nullptr;
-  Entry& entry = queues_[info.GetKey()];
-  if (!entry.queue) entry = {info.kind(), std::make_shared<SessionQueue>(info.kind())};
-  return entry.queue;
+  std::shared_ptr<SessionQueue>& queue = queues_[info.GetKey()];
+  if (!queue) queue = std::make_shared<SessionQueue>(protocol);
+  return queue;
 }
 
 std::vector<std::shared_ptr<SessionQueue>> SessionManager::GetQueues() const {
   std::lock_guard guard(lock_);
   std::vector<std::shared_ptr<SessionQueue>> queues;
-  for (const auto& [key, entry] : queues_) queues.push_back(entry.queue);
+  for (const auto& [key, queue] : queues_) queues.push_back(queue);
   return queues;
 }
 
@@ -78,8 +78,8 @@ void SessionManager::Shutdown() {
   {
     std::lock_guard guard(lock_);
     closed_ = true;
-    for (const auto& [key, entry] : queues_) {
-      if (entry.kind != ServerKind::SMTP) to_cancel.push_back(entry.queue);
+    for (const auto& [key, queue] : queues_) {
+      if (!queue->ends_its_work()) to_cancel.push_back(queue);
     }
   }
   for (const auto& queue : to_cancel) queue->CancelAll();

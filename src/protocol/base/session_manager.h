@@ -29,7 +29,8 @@ class SessionManager : public platform::NetworkObserver, public proxy::CustomPro
   SessionManager();
   ~SessionManager() override;
 
-  std::shared_ptr<SessionQueue> GetQueue(const SessionInfo& info);  // null after the shut-down
+  std::shared_ptr<SessionQueue> GetQueue(const SessionInfo& info,
+                                         const SessionProtocol& protocol);  // null after the shut-down
   bool RaisePriority(uint64_t id, int priority);
   void Shutdown();
   void EndThreads();
@@ -38,11 +39,7 @@ class SessionManager : public platform::NetworkObserver, public proxy::CustomPro
   std::vector<std::shared_ptr<SessionQueue>> GetQueues() const;
 
   mutable std::mutex lock_;
-  struct Entry {
-    ServerKind kind;
-    std::shared_ptr<SessionQueue> queue;
-  };
-  std::map<std::string, Entry> queues_;  // by session key
+  std::map<std::string, std::shared_ptr<SessionQueue>> queues_;  // by session key
   bool closed_ = false;
 };
 

@@ -5,9 +5,6 @@
 
 #include "platform/base/log.h"
 #include "platform/base/time.h"
-#include "protocol/imap/imap_session.h"
-#include "protocol/pop/pop_session.h"
-#include "protocol/smtp/smtp_session.h"
 
 namespace mail {
 namespace {
@@ -20,25 +17,11 @@ bool MeansTooManyConnections(ErrorCode code) {
          code == ErrorCode::TooOften;
 }
 
-std::chrono::seconds RestTime(ServerKind kind) {
-  return std::chrono::seconds(kind == ServerKind::IMAP ? 180 : kind == ServerKind::POP3 ? 30 : 10);
-}
-
 }  // namespace
-
-int SessionQueue::MostSessions(ServerKind kind) {
-  return kind == ServerKind::IMAP ? 3 : kind == ServerKind::SMTP ? 2 : 1;
-}
 
 SessionQueue::~SessionQueue() {
   // Only a session that did not end in time is still here; this is its own thread.
   for (std::thread& thread : ended_) thread.detach();
-}
-
-std::unique_ptr<Session> SessionQueue::MakeSession() const {
-  if (kind_ == ServerKind::IMAP) return std::make_unique<IMAPSession>();
-  if (kind_ == ServerKind::POP3) return std::make_unique<POPSession>();
-  return std::make_unique<SMTPSession>();
 }
 
 void SessionQueue::Add(std::shared_ptr<MailOperation> operation) {
@@ -197,7 +180,7 @@ SessionQueue::Worker* SessionQueue::FindResting(const MailOperation& operation) 
 
 void SessionQueue::StartWorker(std::shared_ptr<MailOperation> operation) {
   Worker* const worker = &workers_.emplace_back();
-  worker->session = MakeSession();
+  worker->session = protocol_.make_session();
   worker->operation = std::move(operation);
   worker->thread = std::thread([self = shared_from_this(), worker] { self->Run(worker); });
 }
@@ -239,7 +222,7 @@ void SessionQueue::Run(Worker* worker) {
   lock.lock();
   ended_.push_back(std::move(worker->thread));
   std::erase_if(workers_, [worker](const Worker& each) { return &each == worker; });
-  if (workers_.empty()) most_sessions_ = MostSessions(kind_);
+  if (workers_.empty()) most_sessions_ = protocol_.most_sessions;
   StartWhatMayRun();
 }
 
@@ -265,7 +248,7 @@ std::shared_ptr<MailOperation> SessionQueue::TakeBack(Worker* worker, bool done)
 
 bool SessionQueue::WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock) {
   const auto is_needed = [worker] { return worker->operation || worker->ending; };
-  if (!worker->wake.wait_for(*lock, RestTime(kind_), is_needed)) worker->ending = true;
+  if (!worker->wake.wait_for(*lock, std::chrono::seconds(protocol_.rest_seconds), is_needed)) worker->ending = true;
   return worker->operation != nullptr;
 }
 

@@ -11,6 +11,7 @@
 
 #include "protocol/base/mail_operation.h"
 #include "protocol/base/session.h"
+#include "protocol/base/session_protocol.h"
 
 namespace mail {
 
@@ -18,7 +19,8 @@ namespace mail {
 // thread may call it.
 class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
  public:
-  explicit SessionQueue(ServerKind kind) : kind_(kind), most_sessions_(MostSessions(kind)) {}
+  explicit SessionQueue(const SessionProtocol& protocol)
+      : protocol_(protocol), most_sessions_(protocol.most_sessions) {}
   ~SessionQueue();
 
   void Add(std::shared_ptr<MailOperation> operation);
@@ -29,6 +31,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   int EndSessions();
   void InterruptIdle();  // waiting IDLEs connect anew
   void LiftConfinement();
+  bool ends_its_work() const { return protocol_.ends_its_work; }
   bool HasOperations() const;
   bool HasSessions() const;
   // Waits for the threads of sessions that have ended: what libraries keep for a thread must go before the program
@@ -45,8 +48,6 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
     bool answering = false, ending = false;
     bool gives_way = false;  // its IDLE was ended for an operation that the server had no connection for
   };
-  static int MostSessions(ServerKind kind);
-  std::unique_ptr<Session> MakeSession() const;
 
   // Under the lock.
   void Enqueue(std::shared_ptr<MailOperation> operation);
@@ -67,7 +68,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   bool MayConnectLater(const Session& session);    // after a little while
   void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
 
-  const ServerKind kind_;
+  const SessionProtocol& protocol_;
   mutable std::mutex lock_;
   std::list<std::shared_ptr<MailOperation>> waiting_;  // in the order in which they are to run
   std::list<Worker> workers_;

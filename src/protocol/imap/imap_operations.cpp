@@ -51,6 +51,16 @@ std::shared_ptr<const std::string> Count(std::shared_ptr<const std::string> raw,
 
 }  // namespace
 
+AsyncMailOperationManager* GetIMAPOperationManager() {
+  static constexpr SessionProtocol kProtocol = {
+      .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<IMAPSession>(); },
+      .most_sessions = 3,
+      .rest_seconds = 180,
+      .ends_its_work = false};
+  static AsyncMailOperationManager manager(kProtocol);
+  return &manager;
+}
+
 void IMAPSearchOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = imap->Select(folder_, uid_validity_);

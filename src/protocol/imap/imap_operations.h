@@ -7,13 +7,15 @@
 #include <vector>
 
 #include "entity/mail.h"
-#include "protocol/base/mail_operation.h"
+#include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_message.h"
 #include "protocol/imap/imap_results.h"
 #include "protocol/imap/search_expression.h"
 
 namespace mail {
+
+AsyncMailOperationManager* GetIMAPOperationManager();
 
 class IMAPSession;
 

@@ -4,6 +4,16 @@
 
 namespace mail {
 
+AsyncMailOperationManager* GetPOPOperationManager() {
+  static constexpr SessionProtocol kProtocol = {
+      .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<POPSession>(); },
+      .most_sessions = 1,
+      .rest_seconds = 30,
+      .ends_its_work = false};
+  static AsyncMailOperationManager manager(kProtocol);
+  return &manager;
+}
+
 void POPFetchMessagesOperation::Work(Session* session) {
   auto* const pop = static_cast<POPSession*>(session);
   SetError(pop->FetchList(&result_), pop->server_text());

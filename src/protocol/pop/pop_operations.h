@@ -4,9 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "protocol/base/mail_operation.h"
+#include "protocol/base/operation_manager.h"
 
 namespace mail {
+
+AsyncMailOperationManager* GetPOPOperationManager();
 
 struct POPMessageEntry {
   int32_t index = 0;  // message number; counts only in the connection that told it

@@ -10,6 +10,16 @@
 
 namespace mail {
 
+AsyncMailOperationManager* GetSMTPOperationManager() {
+  static constexpr SessionProtocol kProtocol = {
+      .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<SMTPSession>(); },
+      .most_sessions = 2,
+      .rest_seconds = 10,
+      .ends_its_work = true};
+  static AsyncMailOperationManager manager(kProtocol);
+  return &manager;
+}
+
 void SMTPSendOperation::Work(Session* session) {
   auto* const smtp = static_cast<SMTPSession*>(session);
   if (sender_.mail.empty() && mail_) sender_ = mail_->meta->Froms;

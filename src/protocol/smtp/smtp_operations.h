@@ -5,10 +5,12 @@
 #include <vector>
 
 #include "entity/mail.h"
-#include "protocol/base/mail_operation.h"
+#include "protocol/base/operation_manager.h"
 #include "protocol/smtp/send_result.h"
 
 namespace mail {
+
+AsyncMailOperationManager* GetSMTPOperationManager();
 
 class SMTPSession;
 

@@ -119,6 +119,7 @@ template <class Record>
 class RecordTable : public SchemaTable {
  public:
   const Columns& columns() const { return columns_; }
+  bool Has(std::string_view column) const { return std::ranges::find(columns_, column) != columns_.end(); }
 
   StatementPtr PrepareSelectRecords(std::string_view where) const { return PrepareSelect(columns_, where); }
   StatementPtr PrepareInsertRecord(InsertMode mode = InsertMode::kPlain) const { return PrepareInsert(columns_, mode); }

@@ -1,4 +1,5 @@
 // Changes of mailboxes and mails that concern several providers.
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
@@ -32,17 +33,20 @@ bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, boo
 // What is marked is never compared with the server's mails again, so it must not be a mail that an IMAP server has.
 bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
-  return storage->account().kind == entity::kImap ? mails->RetainMailsOnlyHere(mailbox)
-                                                  : mails->SetImportedInMailbox(mailbox, entity::kNothingToUpload);
+  return entity::TraitsOf(storage->account().kind).ids_count_per_folder
+             ? mails->RetainMailsOnlyHere(mailbox)
+             : mails->SetImportedInMailbox(mailbox, entity::kNothingToUpload);
 }
 
 }  // namespace
 
 bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
   bool has_imported = false, has_coming = false;
-  if (account_.kind != entity::kActiveSync && !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported))
+  if (entity::TraitsOf(account_.kind).has_earlier_files &&
+      !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported))
     return false;
-  if (account_.kind == entity::kImap && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming)) return false;
+  if (entity::TraitsOf(account_.kind).ids_count_per_folder && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming))
+    return false;
   if (has_imported || has_coming) {
     LOG(INFO) << "Server remove but local retain mailbox " << mailbox;
     return ExecuteInTransaction([&] {
@@ -58,7 +62,7 @@ bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
 }
 
 bool AccountStorage::RemoveWebmailUids() {
-  if (account_.kind != entity::kWebmail) return true;
+  if (!rorav_uid_provider_) return true;
   std::vector<std::string> remote_ids;
   return mailmeta_provider_->GetRemoteIdsByImported(entity::kQueuedForUpload, &remote_ids) &&
          rorav_uid_provider_->Remove(remote_ids);

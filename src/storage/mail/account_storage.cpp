@@ -1,5 +1,6 @@
 #include "storage/mail/account_storage.h"
 
+#include "entity/account_traits.h"
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
@@ -111,11 +112,11 @@ bool AccountStorage::InitializeProviders() {
   const auto make = [&](auto* provider, const char* failure) {
     return Make(provider, failure, id, account_, connection);
   };
+  const entity::AccountTraits& traits = entity::TraitsOf(account_.kind);
   return Make(&config_provider_, "Initialize config provider failed, account_id: ", id, connection) &&
          make(&mailbox_provider_, "Initialize mailbox provider failed, account_id: ") &&
          make(&mailmeta_provider_, "Initialize mailmeta provider failed, account_id: ") &&
-         (account_.kind != entity::kPop ||
-          make(&pop_uid_provider_, "Initialize pop uid provider failed, account_id: ")) &&
+         (!traits.remembers_past_ids || make(&pop_uid_provider_, "Initialize pop uid provider failed, account_id: ")) &&
          make(&attachment_provider_, "Initialize attachment provider failed, account_id: ") &&
          make(&content_provider_, "Initialize content provider failed, account_id: ") &&
          make(&calendar_reply_provider_, "Initialize calendar reply provider failed, account_id: ") &&
@@ -123,10 +124,8 @@ bool AccountStorage::InitializeProviders() {
          Make(&search_provider_, "Initialize search provider failed, account_id: ", id, this, connection) &&
          make(&property_provider_, "Initialize property provider failed, account_id: ") &&
          make(&automator_provider_, "Initialize automator provider failed, account_id: ") &&
-         (account_.kind != entity::kWebmail ||
-          make(&rorav_uid_provider_, "Initialize rorav uid provider failed, account_id: ")) &&
-         (account_.kind == entity::kWebmail ||
-          make(&schedule_mail_provider_, "Initialize provider failed, account_id: "));
+         (!traits.has_second_ids || make(&rorav_uid_provider_, "Initialize rorav uid provider failed, account_id: ")) &&
+         (traits.sends_at_time || make(&schedule_mail_provider_, "Initialize provider failed, account_id: "));
 }
 
 void AccountStorage::Close() {

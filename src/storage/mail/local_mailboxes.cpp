@@ -1,4 +1,5 @@
 #include "storage/mail/local_mailboxes.h"
+#include "entity/account_traits.h"
 
 namespace storage {
 namespace {
@@ -14,7 +15,7 @@ constexpr LocalMailbox kOutbox = {entity::kOutbox, "Out-"}, kDraft = {entity::kL
                        kRecycle = {entity::kLocalRecycleBin, "LocalRecycle-"};
 
 std::string IdOf(const LocalMailbox& mailbox, const entity::AccountKey& account) {
-  if (account.kind == entity::kWebmail || account.kind == entity::kPop) return std::to_string(mailbox.type);
+  if (entity::TraitsOf(account.kind).numbers_folders) return std::to_string(mailbox.type);
   return std::string(mailbox.prefix) + "66FC671D-F26A-4D27-8197-FFA522E48D81";
 }
 
@@ -88,15 +89,10 @@ bool IsLocalRecycleMailbox(const entity::AccountKey& account, std::string_view m
 
 entity::Mailboxes MakeDefaultMailboxes(const entity::AccountKey& account) {
   entity::Mailboxes mailboxes;
-  const auto add_numbered = [&](std::initializer_list<MailboxType> types) {
-    for (const MailboxType type : types) mailboxes.push_back(MakeMailbox(account, type, std::to_string(type)));
-  };
-  if (account.kind == entity::kWebmail)
-    add_numbered({entity::kInbox, entity::kDrafts, entity::kSent, entity::kDeletedItems, entity::kSpam,
-                  entity::kAdvertisements, entity::kSubscriptions});
-  if (account.kind == entity::kPop)
-    add_numbered({entity::kInbox, entity::kDrafts, entity::kSent, entity::kDeletedItems, entity::kSpam});
-  if (account.kind == entity::kImap) mailboxes.push_back(MakeMailbox(account, entity::kInbox, "INBOX"));
+  const entity::AccountTraits& traits = entity::TraitsOf(account.kind);
+  for (const MailboxType type : traits.first_folders) {
+    mailboxes.push_back(MakeMailbox(account, type, traits.numbers_folders ? std::to_string(type) : "INBOX"));
+  }
   for (const LocalMailbox& local : {kOutbox, kDraft, kTemp, kRecycle}) {
     mailboxes.push_back(MakeMailbox(account, local.type, IdOf(local, account)));
   }

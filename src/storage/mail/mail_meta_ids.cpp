@@ -1,6 +1,7 @@
 // Ids and numbers of mails: what decides over many mails without reading them whole.
 #include <charconv>
 
+#include "entity/account_traits.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_tables.h"
@@ -147,7 +148,7 @@ bool MailMetaProvider::GetBackupCandidates(int64_t after, int64_t before, std::v
 // answered from the index alone.
 bool MailMetaProvider::GetImportedIds(const std::string& mailbox, std::unordered_set<int64_t>* mail_ids) const {
   const std::string index =
-      account_.kind == entity::kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
+      entity::TraitsOf(account_.kind).has_earlier_files ? "INDEXED BY " + table_->ImportedIndexName() + " " : "";
   const StatementPtr statement =
       table_->PrepareSelect({"LocalId"}, index + "WHERE Imported NOTNULL AND Imported<>0 AND Mailbox=?");
   return statement && statement->BindText(0, mailbox) &&
@@ -249,7 +250,7 @@ bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerC
                 "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=? AND +ReceivedDate=? AND +Size=?",
                 copy.message_id, copy.received_date, copy.size);
   }
-  if (!copy.sent_id.empty() && account_.kind != entity::kActiveSync &&
+  if (!copy.sent_id.empty() && table_->Has("SentId") &&
       !find(&waiting_sent_, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
     return false;
   }
@@ -304,7 +305,7 @@ bool MailMetaProvider::GetMailboxesByImported(int value, std::vector<std::string
 bool MailMetaProvider::HasImportedMails(const std::string& mailbox, bool* found) {
   *found = false;
   const std::string index =
-      account_.kind == entity::kActiveSync ? "" : "INDEXED BY " + table_->ImportedIndexName() + " ";
+      entity::TraitsOf(account_.kind).has_earlier_files ? "INDEXED BY " + table_->ImportedIndexName() + " " : "";
   const StatementPtr statement = table_->PrepareSelect(
       {"LocalId"}, index + "WHERE Deleted=0 AND Mailbox=? AND (Imported=? OR Imported=?) LIMIT 1");
   if (!statement || !BindValues(statement.get(), 0, mailbox, 2, 3)) return false;

@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "storage/base/for_each.h"
@@ -80,8 +81,8 @@ bool MailMetaProvider::UpdateMailMeta(const entity::MailMeta& meta) {
 
 bool MailMetaProvider::UpdateMailStatus(const entity::MailMetas& metas) {
   // Where a move gives a mail a new id on the server, MoveMails is the way.
-  const std::string_view mailbox = account_.kind == entity::kWebmail || account_.kind == entity::kPop ? "Mailbox" : "";
-  const std::string_view tag = account_.kind == entity::kWebmail ? "ViduduzeTag" : "";
+  const std::string_view mailbox = entity::TraitsOf(account_.kind).keeps_ids ? "Mailbox" : "";
+  const std::string_view tag = table_->Has("ViduduzeTag") ? "ViduduzeTag" : "";
   const StatementPtr statement = table_->PrepareUpdateByKey(
       {"Unread", "Starred", "Replied", "Forwarded", "DispositionNotifycationSent", mailbox, tag});
   return ForEachInSavepoint(connection_, statement.get(), metas, [&](const entity::MailMetaPtr& meta) {
@@ -174,7 +175,7 @@ bool MailMetaProvider::SetAsBackup(const std::vector<int64_t>& mail_ids) {
 bool MailMetaProvider::MoveMails(const std::vector<int64_t>& mail_ids, const entity::Mailbox& target) {
   const int64_t delete_date = target.Type == entity::kDeletedItems ? platform::NowMs() : 0;
   // IMAP: the old UID means nothing in the new mailbox. What the server never had keeps its mark.
-  const std::string new_id = account_.kind == entity::kImap
+  const std::string new_id = entity::TraitsOf(account_.kind).ids_count_per_folder
                                  ? ",RemoteId=CASE WHEN RemoteId IN ('','-2','-4') THEN RemoteId ELSE '-1' END"
                                  : "";
   return RunForEach(mail_ids,
@@ -203,7 +204,7 @@ bool MailMetaProvider::RecycleMailboxMails(const std::string& mailbox, int64_t h
 }
 
 bool MailMetaProvider::RecycleNonImportedMails(const std::string& mailbox) {
-  const std::string spared = account_.kind == entity::kImap ? " AND NOT " + IsOnItsWay() : "";
+  const std::string spared = entity::TraitsOf(account_.kind).ids_count_per_folder ? " AND NOT " + IsOnItsWay() : "";
   return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)" + spared).get(),
                  GetLocalRecycleMailboxId(account_), true, mailbox);
 }

@@ -1,5 +1,6 @@
 #include "storage/mail/mail_tables.h"
 
+#include "entity/account_traits.h"
 #include "platform/base/time.h"
 
 namespace storage {
@@ -146,10 +147,10 @@ bool MailMetaTable::CreateTable() {
   CreateIndex({"Mailbox", "RemoteId"});
   CreateIndex({"MessageId"});
   CreateIndex({"Topicid"}, false, "WHERE Topicid<>''");
-  if (account_kind_ != entity::kActiveSync) CreateIndex({"Imported"}, false, "WHERE Imported NOTNULL");
+  if (entity::TraitsOf(account_kind_).has_earlier_files) CreateIndex({"Imported"}, false, "WHERE Imported NOTNULL");
   CreateIndex({"Mailbox", "Unread"}, false, "WHERE Unread=1");
   CreateIndex({"Mailbox", "ReceivedDate"});
-  if (account_kind_ == entity::kWebmail) CreateIndex({"RemoteId"});
+  if (entity::TraitsOf(account_kind_).lists_starred_folder) CreateIndex({"RemoteId"});  // they lie in all folders
   CreateIndex({"Mailbox", "Unread", "Deleted"}, false, "WHERE Unread=1");
   CreateIndex({"Mailbox", "Summary"}, false, "WHERE Summary IS NULL");
   return true;
@@ -157,12 +158,12 @@ bool MailMetaTable::CreateTable() {
 
 bool MailMetaTable::AddImportColumns() {
   if (!Exists()) return true;
-  return account_kind_ != entity::kActiveSync && AddColumn("Imported INTEGER") &&
-         (account_kind_ != entity::kWebmail || AddColumn("ViduduzeTag TEXT")) && AddColumn("ExtraInfos TEXT");
+  return entity::TraitsOf(account_kind_).has_earlier_files && AddColumn("Imported INTEGER") &&
+         (!Has("ViduduzeTag") || AddColumn("ViduduzeTag TEXT")) && AddColumn("ExtraInfos TEXT");
 }
 
 bool MailMetaTable::AddShowOneRcpt() {
-  return !Exists() || (account_kind_ != entity::kActiveSync && AddColumn("ShowOneRcpt INTEGER"));
+  return !Exists() || (entity::TraitsOf(account_kind_).has_earlier_files && AddColumn("ShowOneRcpt INTEGER"));
 }
 
 bool MailMetaTable::AddHasCalendar() {
@@ -177,7 +178,7 @@ bool MailMetaTable::AddIsPromotion() {
 bool MailMetaTable::AddSentId() {
   if (!Exists()) return true;
   DropIndex({"Topicid"});
-  return account_kind_ == entity::kWebmail || account_kind_ == entity::kActiveSync || AddColumn("SentId TEXT");
+  return !Has("SentId") || AddColumn("SentId TEXT");
 }
 
 bool MailMetaTable::DropImportedIndex() {
@@ -190,13 +191,13 @@ bool MailMetaTable::AddLocalReceivedDate() {
 }
 
 MailboxTable::MailboxTable(Connection2* connection, entity::AccountKind account_kind)
-    : RecordTable(connection, "Mailbox", account_kind, kMailboxColumns), account_kind_(account_kind) {}
+    : RecordTable(connection, "Mailbox", account_kind, kMailboxColumns) {}
 
 bool MailboxTable::AddServerFlags() {
-  if (!Exists() || account_kind_ == entity::kWebmail || account_kind_ == entity::kPop) return true;
+  if (!Exists() || !Has("ServerFlags")) return true;
   const std::vector<std::string> columns = ReadColumnNames();
   if (std::ranges::find(columns, "ServerFlags") != columns.end()) return true;  // an earlier step made the table
-  return account_kind_ == entity::kImap && AddColumn("ServerFlags INTEGER DEFAULT 0");
+  return AddColumn("ServerFlags INTEGER DEFAULT 0");
 }
 
 MailAttachmentTable::MailAttachmentTable(Connection2* connection, entity::AccountKind account_kind)
@@ -209,8 +210,11 @@ bool MailAttachmentTable::CreateTable() {
 }
 
 bool MailAttachmentTable::AddHugeAttachmentColumns() {
-  if (!Exists() || account_kind_ == entity::kWebmail) return true;  // webmail had them from the beginning
-  return account_kind_ != entity::kActiveSync && AddColumn("HudgeAttachUrl TEXT") &&
+  if (!Exists()) return true;
+  const std::vector<std::string> columns = ReadColumnNames();
+  if (std::ranges::find(columns, "HudgeAttachUrl") != columns.end())
+    return true;  // webmail had them from the beginning
+  return entity::TraitsOf(account_kind_).has_earlier_files && AddColumn("HudgeAttachUrl TEXT") &&
          AddColumn("HudgeAttachExpiredDate INTEGER");
 }
 
@@ -233,7 +237,8 @@ bool MailContentTable::AddForm() {
 
 bool MailContentTable::AddCompressType() {
   if (!connection()->DoesTableExist(name(), kContentSchema)) return true;
-  return account_kind_ != entity::kActiveSync && AddColumn("CompressType INTEGER DEFAULT 0", kContentSchema);
+  return entity::TraitsOf(account_kind_).has_earlier_files &&
+         AddColumn("CompressType INTEGER DEFAULT 0", kContentSchema);
 }
 
 }  // namespace storage

@@ -17,7 +17,9 @@ class MailMetaTable final : public RecordTable<entity::MailMeta> {
   MailMetaTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override;
   // Queries name them.
-  std::string ImportedIndexName() const { return IndexName({"Imported"}); }  // none for kind 4
+  std::string ImportedIndexName() const {
+    return IndexName({"Imported"});
+  }  // only where mails of the earlier product may be
   std::string UnreadIndexName() const { return IndexName({"Mailbox", "Unread", "Deleted"}); }
   std::string NoSummaryIndexName() const { return IndexName({"Mailbox", "Summary"}); }
 
@@ -38,9 +40,6 @@ class MailboxTable final : public RecordTable<entity::Mailbox> {
   MailboxTable(Connection2* connection, entity::AccountKind account_kind);
   bool CreateTable() override { return CreateColumns(); }
   bool AddServerFlags();
-
- private:
-  const entity::AccountKind account_kind_;
 };
 
 class MailAttachmentTable final : public RecordTable<entity::MailAttachment> {

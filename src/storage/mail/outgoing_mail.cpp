@@ -1,5 +1,6 @@
 #include "storage/mail/outgoing_mail.h"
 
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "shared/address_text.h"
 #include "storage/mail/account_storage.h"
@@ -104,17 +105,19 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
   if (automatic ? !IsAutoDraft(old) : !IsDraft(old)) old = nullptr;
   if (!automatic && links_.draft != 0 && !old) LOG(ERROR) << "Save draft origin mail lost, create new one";
 
-  if (account.kind == entity::kWebmail && draft && draft->RoravReferenceInfo) {
+  const entity::AccountTraits& traits = entity::TraitsOf(account.kind);
+  const bool is_uploaded_anew = traits.uploads_drafts && !traits.replaces_drafts;
+  if (traits.replaces_drafts && draft && draft->RoravReferenceInfo) {
     meta_.RemoteId = draft->RemoteId;  // the server replaces its draft
     meta_.RoravReferenceInfo = draft->RoravReferenceInfo;
   }
-  if (account.kind == entity::kImap || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
-  const bool has_copy = account.kind == entity::kImap && !automatic && old && old->RemoteId != entity::kToBeUploaded;
+  if (is_uploaded_anew || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
+  const bool has_copy = is_uploaded_anew && !automatic && old && old->RemoteId != entity::kToBeUploaded;
   if (has_copy && !std::ranges::all_of(mail_->attachments, HasFile)) {
     LOG(ERROR) << "The draft is not replaced: only its old copy on the server has one of the attachments";
     return false;
   }
-  const bool needs_id = (account.kind == entity::kImap && !automatic) || meta_.MessageId.empty();
+  const bool needs_id = (is_uploaded_anew && !automatic) || meta_.MessageId.empty();
   if (needs_id && !TakeNewMessageId()) return false;
   if (!Write(old && !has_copy ? old->LocalId : 0, drafts.Id.empty() ? GetLocalDraftMailboxId(account) : drafts.Id)) {
     return false;
@@ -136,7 +139,8 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
 bool OutgoingMailSaver::SaveToOutbox() {
   const bool was_auto_draft = IsAutoDraft(origin_) && origin_->LocalId == links_.auto_draft;
   const entity::MailMetaPtr draft = Find(links_.draft);
-  if (storage_->account().kind != entity::kWebmail || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
+  if (!entity::TraitsOf(storage_->account().kind).replaces_drafts || meta_.RemoteId.empty())
+    meta_.RemoteId = entity::kToBeUploaded;
   if ((meta_.MessageId.empty() || IsEditedVersion()) && !TakeNewMessageId()) return false;
   if (!Write(was_auto_draft ? origin_->LocalId : 0, GetOutboxMailboxId(storage_->account()))) return false;
 
@@ -258,8 +262,9 @@ entity::Mailbox FindMailboxOfType(AccountStorage* storage, int32_t type) {
 bool QueueUpload(AccountStorage* storage, const entity::MailMeta& mail, const entity::Mailbox& folder,
                  MailChanges* changes) {
   const entity::AccountKind kind = storage->account().kind;
-  const bool uploads = kind == entity::kImap || kind == entity::kWebmail;
-  if (!uploads || (folder.SyncState != entity::kMadeHere && folder.SyncState != entity::kOnServer)) return true;
+  if (!entity::TraitsOf(kind).uploads_drafts ||
+      (folder.SyncState != entity::kMadeHere && folder.SyncState != entity::kOnServer))
+    return true;
   entity::SyncInfo upload{.account_id = storage->account().id,
                           .account_kind = kind,
                           .MailId = mail.LocalId,
@@ -317,7 +322,7 @@ bool DeleteStoredMail(AccountStorage* storage, int64_t mail_id, MailChanges* cha
                             .RemoteId = mail->RemoteId,
                             .Mailbox = mail->Mailbox,
                             .Type = entity::kDeleteMail};
-  if (storage->account().kind == entity::kPop || !IsReplayable(deletion)) {
+  if (!entity::TraitsOf(storage->account().kind).learns_changes || !IsReplayable(deletion)) {
     if (!storage->DeleteMail(mail_id)) return false;
   } else {
     entity::Mailboxes mailboxes;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
@@ -33,9 +34,10 @@ std::map<int64_t, int>& GetInterruptedMails() {
 }
 
 bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes) {
-  if (storage->account().kind != entity::kImap) return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
+  if (!entity::TraitsOf(storage->account().kind).learns_replies)
+    return storage->mailmeta_provider()->SetReplied(mail.LocalId, true);
   entity::SyncInfo change{.account_id = storage->account().id,
-                          .account_kind = entity::kImap,
+                          .account_kind = storage->account().kind,
                           .MailId = mail.LocalId,
                           .RemoteId = mail.RemoteId,
                           .Mailbox = mail.Mailbox,
@@ -107,7 +109,7 @@ class SentMailFiler {
     int64_t type = 0, referenced = 0, draft = 0;
     properties->GetReference(mail_->LocalId, &type, &referenced);
     properties->GetDraftId(mail_->LocalId, &draft);
-    if (!(storage_->account().kind == entity::kWebmail ? Delete() : MoveTo(folder)) ||
+    if (!(entity::TraitsOf(storage_->account().kind).files_sent_mails ? Delete() : MoveTo(folder)) ||
         !MarkReferencedMail(storage_, type, referenced, changes_) ||
         (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
       return false;
@@ -228,7 +230,7 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
     if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != kSent) continue;
     const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
     MailChanges done = *changes;
-    if ((!folder.empty() || storage->account().kind == entity::kWebmail) &&
+    if ((!folder.empty() || entity::TraitsOf(storage->account().kind).files_sent_mails) &&
         storage->ExecuteInTransaction([&] { return SentMailFiler(storage, *mail, &done).File(folder); })) {
       *changes = std::move(done);
     } else {

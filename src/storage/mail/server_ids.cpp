@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "entity/account_traits.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -41,7 +42,8 @@ class QueueOfMailbox {
 
 uint32_t ReadUidValidity(AccountStorage* storage, const std::string& mailbox) {
   uint32_t value = 0;
-  if (storage->account().kind == entity::kImap) storage->mailbox_provider()->GetUidValidity(mailbox, &value);
+  if (entity::TraitsOf(storage->account().kind).ids_count_per_folder)
+    storage->mailbox_provider()->GetUidValidity(mailbox, &value);
   return value;
 }
 
@@ -118,7 +120,7 @@ class Binder {
 
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
-  if (storage->account().kind == entity::kImap) {
+  if (entity::TraitsOf(storage->account().kind).ids_count_per_folder) {
     // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
     if (!storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) return false;
     const uint32_t known = ReadUidValidity(storage, place.mailbox);

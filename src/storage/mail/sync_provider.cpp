@@ -1,5 +1,6 @@
 #include "storage/mail/sync_provider.h"
 
+#include "entity/account_traits.h"
 #include "storage/base/for_each.h"
 #include "storage/base/savepoint.h"
 #include "storage/mail/account_storage.h"
@@ -41,8 +42,7 @@ bool IsReplayable(const entity::SyncInfo& change) {
   if (change.Type == entity::kSaveDraft || change.RemoteId == entity::kIdOnItsWay || IsValidRemoteId(change.RemoteId))
     return true;
   // The next listing of the mailbox finds it again.
-  return change.RemoteId == entity::kIdLost &&
-         (change.account_kind == entity::kImap || change.account_kind == entity::kActiveSync);
+  return change.RemoteId == entity::kIdLost && !entity::TraitsOf(change.account_kind).keeps_ids;
 }
 
 RefusedMove::Result RefusedMove::Correct(entity::SyncInfo* change) {
@@ -314,8 +314,8 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
 bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   TakePresentMailboxes(change);
   UpdateToRow(change);
-  return (storage_->account().kind != entity::kWebmail || PrepareWebmail(mailboxes, *change)) &&
-         ApplyToMail(mailboxes, *change) && (!IsReplayable(*change) || AddSyncInfo(change));
+  return (!storage_->rorav_uid_provider() || PrepareWebmail(mailboxes, *change)) && ApplyToMail(mailboxes, *change) &&
+         (!IsReplayable(*change) || AddSyncInfo(change));
 }
 
 bool SyncProvider::ApplyAndQueue(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {

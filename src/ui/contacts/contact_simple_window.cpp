@@ -1,6 +1,7 @@
 #include "ui/contacts/contact_simple_window.h"
 
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/offered_data.h"
@@ -112,7 +113,7 @@ void ContactSimpleWindow::ShowManageMenu() {
   mail->Froms = entity::MailAddress(contact_.Name, contact_.email);
   MenuItems items;
   MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kAggregateSender);
-  if (account->type != entity::kActiveSync) {
+  if (!entity::TraitsOf(account->type).has_own_rules) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
   }
   const Rect place = FindControl("bb_manage")->GetPos();

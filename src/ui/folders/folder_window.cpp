@@ -3,9 +3,11 @@
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/rules/rule_folders.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -82,7 +84,8 @@ void FolderWindow::Confirm() {
     return;
   }
   const entity::Mailbox mailbox = cache::GetMailboxById(account_, folder.mailbox_id);
-  const bool keeps_id = mailbox.SyncState == entity::kNotOnServer && mailbox.account_kind != entity::kImap;
+  const bool keeps_id =
+      mailbox.SyncState == entity::kNotOnServer && !entity::TraitsOf(mailbox.account_kind).folder_ids_are_paths;
   keeps_id ? DoRenameLocally(folder, did) : qx::RenameFolder(account_, folder, kPriority, did);
 }
 
@@ -119,8 +122,7 @@ void FolderWindow::DidFinish(const qx::FolderOperationInfo& folder, const shared
 }
 
 std::string FolderWindow::DescribeError(const shared::Error& error) const {
-  const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
-  if (account && account->type == entity::kWebmail) {
+  if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
     if (error.code == 13) return GetStringById("STRID_FOLDER_ERROR_COUNT");
     if (error.code == 15) return GetStringById("STRID_FOLDER_ERROR_EXIST");
     if (error.code == 16) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");

@@ -5,6 +5,7 @@
 #include "engine/care/import_eml_files.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -126,7 +127,7 @@ namespace {
 bool CanImportMails(const entity::Mailbox& mailbox) {
   if (!mailbox.Selectable || IsHiddenMailbox(mailbox)) return false;
   if (mailbox.Type == entity::kOutbox || mailbox.Type == entity::kStarred) return false;
-  return mailbox.account_kind != entity::kImap || qx::IsListableRemoteMailbox(mailbox);
+  return !entity::TraitsOf(mailbox.account_kind).takes_messages || qx::IsListableRemoteMailbox(mailbox);
 }
 
 }  // namespace
@@ -146,7 +147,7 @@ bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& ev
 
 bool IsGmailAccount(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
-  if (!info || info->meta.type != entity::kImap) return false;
+  if (!info || !entity::TraitsOf(info->meta.type).folder_ids_are_paths) return false;
   const std::string& address = info->meta.email;
   return shared::IsGmailDomain(std::string_view(address).substr(address.rfind('@') + 1)) ||
          shared::IsGmailDomain(info->config.GetServerDomain());

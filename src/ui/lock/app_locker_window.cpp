@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/lock/app_locker.h"
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
@@ -220,7 +221,7 @@ void AppLockerWindow::OnWrongCode() {
 // The account.
 
 AppLockerWindow::VerifyKind AppLockerWindow::GetVerifyKind(const entity::AccountInfo& account) {
-  if (account.meta.type == entity::kWebmail) return kWebmail;
+  if (entity::TraitsOf(account.meta.type).shares_login) return kWebmail;
   if (account.config.Enterprise) return kEnterprise;
   if (SignsInWithOAuth(account.config)) return kRelogin;
   return shared::IsQQMailDomain(shared::GetMailDomain(account.meta.email)) ? kAuthCode : kPassword;

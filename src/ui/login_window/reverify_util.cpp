@@ -2,15 +2,13 @@
 
 #include <map>
 
+#include "engine/accounts/log_in.h"
 #include "engine/accounts/oauth_switch_status.h"
-#include "engine/folders/folder_service.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
-#include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
-#include "protocol/base/error_code.h"
-#include "protocol/base/operation_manager.h"
-#include "protocol/pop/pop_operations.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "ui/base/windows_manager.h"
@@ -37,13 +35,6 @@ void MarkVerified(int64_t account) {
   Tell(AccountNotification::kVerified, account);
 }
 
-bool IsRefusedLogin(uint8_t kind, const shared::ErrorPtr& error) {
-  if (!error) return false;
-  if (kind == entity::kWebmail) return error->domain == "RORAV Login Error Domain" && error->code == 1;
-  if (kind == entity::kActiveSync) return error->domain == "Exchange Http Error" && error->code == 401;
-  return (kind == entity::kImap || kind == entity::kPop) && IsMailAuthErrorCode(error);
-}
-
 // One refused login fails the work on each folder: the user is asked once, and not again as soon as he has said no.
 std::map<int64_t, int64_t>& GetAnswerTimes() {
   static std::map<int64_t, int64_t> times;  // by account
@@ -58,14 +49,8 @@ bool WasJustAsked(int64_t account) {
 
 }  // namespace
 
-bool IsMailAuthErrorCode(const shared::ErrorPtr& error) {
-  if (!error || error->category == shared::Error::kDatabase || error->category == shared::Error::kSystem) return false;
-  return error->code == static_cast<uint32_t>(mail::ErrorCode::Authentication) ||
-         error->code == static_cast<uint32_t>(mail::ErrorCode::QXAuthConfined);
-}
-
 bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error) {
-  if (!IsRefusedLogin(account.kind, error)) return false;
+  if (mail::MeaningOf(error) != mail::Meaning::kLoginRefused) return false;
   Tell(AccountNotification::kLoginFailed, account.id);
   return true;
 }
@@ -104,19 +89,8 @@ void ReverifyAccount(int64_t id) {
 }
 
 void LoginOrVerify(const entity::AccountMeta& meta) {
-  const cache::AccountInfoPtr account = cache::GetAccount(meta.id);
-  if (!account) return;
-  const entity::AccountKey key = meta.key();
-  if (meta.type == entity::kImap) {
-    qx::SyncFolders(meta.id, kCheckPriority, [key](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) {
-      OnAccountVerifyResult(key, error);
-    });
-  } else if (meta.type == entity::kPop && account->config.POPServerConfig) {
-    auto operation = std::make_shared<mail::POPCheckAccountOperation>(
-        qx::CreatePOPSessionInfo(*account->config.POPServerConfig), kCheckPriority);
-    operation->SetCallback([key](const shared::ErrorPtr& error, mail::Nothing) { OnAccountVerifyResult(key, error); });
-    mail::GetPOPOperationManager()->Add(std::move(operation));
-  }
+  qx::LogIn(meta.id, kCheckPriority,
+            [key = meta.key()](const shared::ErrorPtr& error) { OnAccountVerifyResult(key, error); });
 }
 
 void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error) {
@@ -148,8 +122,9 @@ void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
 
 bool SignsInWithOAuth(const entity::AccountConfig& config) {
   constexpr uint8_t kOAuth = 1;
-  if (config.Type == entity::kImap) return config.IMAPServerConfig && config.IMAPServerConfig->verifyMethod == kOAuth;
-  return config.Type == entity::kPop && config.POPServerConfig && config.POPServerConfig->verifyMethod == kOAuth;
+  if (const auto* const imap = entity::GetImapServer(config)) return imap->verifyMethod == kOAuth;
+  const auto* const pop = entity::GetPopServer(config);
+  return pop && pop->verifyMethod == kOAuth;
 }
 
 int GetQQLoginSwitch() {

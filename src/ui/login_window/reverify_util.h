@@ -10,8 +10,6 @@
 // user's answers. UI thread.
 namespace ui {
 
-// An IMAP, POP3 or SMTP server has refused the login. The same numbers of a database or of the system mean otherwise.
-bool IsMailAuthErrorCode(const shared::ErrorPtr& error);
 bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error);  // tells the observers, too
 // False: the error is another. Else the account is marked, and the user is asked.
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error);

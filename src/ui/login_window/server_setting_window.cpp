@@ -1,6 +1,7 @@
 #include "ui/login_window/server_setting_window.h"
 
 #include "engine/accounts/account_servers.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
@@ -45,7 +46,7 @@ Control* ServerSettingWindow::CreateControl(const std::string& element) {
 
 void ServerSettingWindow::InitWindow() {
   const cache::AccountInfoPtr account = cache::GetAccount(account_);
-  const bool pop = account->config.Type == entity::kPop;
+  const bool pop = entity::GetPopServer(account->config);
   const auto edit = [this](const char* name) { return FindControl<RichEdit>(name); };
   receiving_.emplace(pop ? qx::DetectInfo::kPOP3 : qx::DetectInfo::kIMAP, edit("rch_receive_server"),
                      edit("rch_receive_server_port"), FindControl<ComboBox>("receive_server_use_ssl"),
@@ -77,7 +78,7 @@ void ServerSettingWindow::ShowServers(const entity::AccountConfig& config) {
 }
 
 void ServerSettingWindow::ShowDeletion(const entity::AccountConfig& config) {
-  const bool pop = config.Type == entity::kPop;
+  const bool pop = entity::GetPopServer(config);
   for (const char* name : {"lab_delete_mail", "box_delete_mail"}) FindControl(name)->SetVisible(!pop);
   for (const char* name : {"lab_pop_delete_mail", "box_pop_delete_mail"}) FindControl(name)->SetVisible(pop);
   if (pop) {
@@ -185,7 +186,9 @@ void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
 void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
-  if (meta->type != entity::kImap && meta->type != entity::kPop) return ShowUnsupportedAccount(meta->email);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  const bool has_servers = entity::GetImapServer(*config) || entity::GetPopServer(*config);
+  if (!has_servers) return ShowUnsupportedAccount(meta->email);
   if (DialogWindow::ActivateOpen(ServerSettingWindow::kName)) return;
   auto* const window = new ServerSettingWindow(account, std::move(verified));
   if (window->CreateOver(GetMainWindowHWND())) window->ShowAsModal();

@@ -5,6 +5,7 @@
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -181,7 +182,7 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
     CountCommand(from, false, command);
     ConfirmDeleteForever(owner, {mail});
   } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
-    return MarkSpam({mail}, mail->account_kind == entity::kWebmail, command == "set_as_spam_mail");
+    return MarkSpam({mail}, entity::TraitsOf(mail->account_kind).learns_spam, command == "set_as_spam_mail");
   } else if (command == "set_promotion" || command == "remove_promotion") {
     AskAboutPromotion(owner, *mail, command == "set_promotion");
   } else if (command == "reedit") {
@@ -230,7 +231,7 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
   } else if (const std::string mark = RunMark(command, mails, newest); !mark.empty()) {
     CountCommand(from, several, mark);
   } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
-    return MarkSpam(mails, shown.account_kind == entity::kWebmail, command == "set_as_spam_mail");
+    return MarkSpam(mails, entity::TraitsOf(shown.account_kind).learns_spam, command == "set_as_spam_mail");
   } else if (command == "move_all") {
     MoveAllOfSender(owner, *mails.front(), from, several);
   } else if (command == "set_promotion") {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/lock/shortcut_manager.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
@@ -128,7 +129,8 @@ bool MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr&
 }
 
 bool MailMenuHandler::AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail) {
-  const bool possible = !shown.Id.empty() && shown.account_kind != entity::kActiveSync && shown.Type != entity::kSent;
+  const bool possible =
+      !shown.Id.empty() && !entity::TraitsOf(shown.account_kind).has_own_rules && shown.Type != entity::kSent;
   return possible && AddSenderItem(items, mail, kMoveAllOfSender);
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/people/promotion_filter.h"
+#include "entity/account_traits.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/screen.h"
@@ -30,7 +31,7 @@ bool IsThrownAway(const entity::Mailbox& mailbox) {
 }
 
 bool HasOwnServerRules(const entity::Mailbox& mailbox) {
-  return mailbox.account_kind == entity::kActiveSync;
+  return entity::TraitsOf(mailbox.account_kind).has_own_rules;
 }
 
 void AddStateItems(bool all_read, bool any_starred, MenuItems* items) {
@@ -69,7 +70,7 @@ void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbo
        {Handler::kSeparator, Handler::kTranslate, Handler::kExportMail, Handler::kPrint, Handler::kPrintPreview}) {
     Handler::AddItem(items, kind);
   }
-  if (mailbox.account_kind == entity::kWebmail) return;
+  if (entity::TraitsOf(mailbox.account_kind).converts_texts) return;
   items->push_back(Handler::BuildMenuItem(Handler::kSelectEncoding));
   items->back().sub_menu = BuildEncodingMenu(*mail);
 }
@@ -194,7 +195,7 @@ void AddMailboxItems(const MailFacts& mails, const entity::Mailbox& shown, MenuI
 bool MailMenuHandler::CanMoveAllOfSender(const MailFacts& mails) {
   const bool all_sent =
       mails.one_mailbox && cache::GetMailboxById(mails.first->account_id, mails.first->Mailbox).Type == entity::kSent;
-  return mails.same_sender && mails.first->account_kind != entity::kActiveSync && !all_sent;
+  return mails.same_sender && !entity::TraitsOf(mails.first->account_kind).has_own_rules && !all_sent;
 }
 
 MenuItems MailMenuHandler::BuildMultiMenu(const MailFacts& mails, bool several_mailboxes,

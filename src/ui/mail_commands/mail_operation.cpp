@@ -10,9 +10,11 @@
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/free_elsewhere.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
@@ -26,7 +28,7 @@ void CountUndo(const char* event) {
 
 const char* GetMoveErrorText(const shared::Error& error) {
   const bool server = error.category == shared::Error::kNet;
-  if (error.domain != "RORAV Mail Error Domain") {
+  if (mail::SourceOf(error) != mail::ErrorSource::kWebmail) {
     if (error.code == 13) return "STRID_MOVETO_ERROR_COUNTLIMIT";
     if (error.code == 15) return "STRID_MOVETO_ERROR_NAMEEXISTS";
     if (error.code == 16) return "STRID_MOVETO_ERROR_NAMEINVALID";
@@ -191,7 +193,7 @@ std::string GetSpamTarget(const entity::MailMetas& mails, bool spam) {
 }
 
 std::function<void()> ReportSpam(const entity::MailMetas& mails, bool spam, std::function<void()> done) {
-  if (mails.empty() || mails.front()->account_kind != entity::kWebmail) return done;
+  if (mails.empty() || !entity::TraitsOf(mails.front()->account_kind).learns_spam) return done;
   return [spam, mails, done = std::move(done)] {
     qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
                                                                                   mails, {});

@@ -195,7 +195,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ClearRecords();
   bool ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
   void TakeServerPosition(const qx::ListMailResult& result, bool from_here);
-  void SyncStates(const entity::MailMetas& mails, entity::AccountKind only);
+  void SyncStates(const entity::MailMetas& mails, bool just_listed);
   void LoadMoreWhenShort();
   void RestoreSelection(const MailInfos& selected);
   void SelectAwaited();

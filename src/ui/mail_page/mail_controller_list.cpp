@@ -6,6 +6,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "entity/account_traits.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "ui/base/sys_setting.h"
@@ -194,7 +195,7 @@ void MailController::DownlinkNewMails(const MailListKey& key) {
     RemovePopLoadingTips();
     LoadMoreWhenShort();
   });
-  if (key.mailbox.account_kind == entity::kPop) {
+  if (entity::TraitsOf(key.mailbox.account_kind).lists_whole_mails) {
     progress_.Cancel();
     callbacks.progress =
         progress_.ToWeakCallback([this](int done, int total) { OnListMailProgressCallback(done, total); });
@@ -207,7 +208,7 @@ void MailController::DownlinkNewMails(const MailListKey& key) {
 
 // Where the next page of the server begins. from_here: the store had nothing before it.
 void MailController::TakeServerPosition(const qx::ListMailResult& result, bool from_here) {
-  if (GetListKey().mailbox.account_kind == entity::kImap) older_position_ = result.cursor;
+  if (entity::TraitsOf(GetListKey().mailbox.account_kind).ids_count_per_folder) older_position_ = result.cursor;
   if (from_here) model_->UpdateOldestTime(result.oldest_received);
   older_time_ = result.oldest_received > 0 ? result.oldest_received : model_->GetOldestTime();
 }
@@ -216,7 +217,7 @@ void MailController::OnLoadRemoteNewMails(const shared::ErrorPtr& error, const e
   VLOG(2) << "OnLoadRemoteNewMails: Mailbox=" << GetListKey().mailbox << ", count=" << mails.size();
   if (!error) {
     MergeMails(mails);
-    SyncStates(mails, entity::kWebmail);
+    SyncStates(mails, true);
   }
   UpdateListTips();
   progress_.Cancel();
@@ -228,10 +229,12 @@ void MailController::LoadMoreWhenShort() {
   if (model_->GetCount() > 0 && model_->GetCount() <= kShortList) LoadingMore(false);
 }
 
-void MailController::SyncStates(const entity::MailMetas& mails, entity::AccountKind only) {
+void MailController::SyncStates(const entity::MailMetas& mails, bool just_listed) {
   constexpr int kPriority = 2;
   const entity::Mailbox& mailbox = GetListKey().mailbox;
-  if (mails.empty() || mailbox.account_kind != only || !qx::IsListableRemoteMailbox(mailbox)) return;
+  const entity::AccountTraits& traits = entity::TraitsOf(mailbox.account_kind);
+  if (just_listed && !traits.tells_states_apart) return;
+  if (mails.empty() || !qx::IsListableRemoteMailbox(mailbox)) return;
   qx::SyncMailsStatus(mailbox, mails, kPriority, {});
 }
 

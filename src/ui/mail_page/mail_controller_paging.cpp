@@ -5,13 +5,14 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/mail_commands/mail_operation.h"
@@ -23,12 +24,6 @@ namespace ui {
 namespace {
 
 using SyncScheduler = qx::SyncDownlinkFlowScheduler;
-
-bool IsConnectionError(const entity::AccountKey& account, const shared::ErrorPtr& error) {
-  if (account.kind == entity::kActiveSync) return true;
-  if (account.kind == entity::kWebmail) return error->domain == "XQPChannelErrorDomain";
-  return mail::CodeOf(error) == mail::ErrorCode::Connection;
-}
 
 bool Matches(MailListKey::Filter filter, const entity::MailMeta& mail) {
   switch (filter) {
@@ -141,11 +136,10 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
     RemoveLoadingMoreTips();
     MergeMails(mails);
     CheckInline(mails);
-    SyncStates(mails, entity::kWebmail);
-    SyncStates(mails, entity::kImap);
+    SyncStates(mails, false);
   }
   if (key.mode == MailListKey::kMailbox && key.filter == MailListKey::kAll &&
-      key.mailbox.account_kind != entity::kActiveSync && qx::IsListableRemoteMailbox(key.mailbox)) {
+      !entity::TraitsOf(key.mailbox.account_kind).listing_tells_changes && qx::IsListableRemoteMailbox(key.mailbox)) {
     return ListOlderOfServer(any);
   }
   more_load_.Cancel();
@@ -172,7 +166,7 @@ void MailController::ListOlderOfServer(bool local_page_had_mails) {
                                                                              const entity::MailMetas& mails,
                                                                              const qx::ListMailResult& result) {
     const bool refused = error && PromptIfVerifyFailed(GetAccount(), error);
-    if (error && !refused && IsConnectionError(GetAccount(), error)) {
+    if (error && !refused && mail::MeaningOf(error) == mail::Meaning::kNoConnection) {
       return ProbeNetwork(
           &more_load_,
           [this] {
@@ -201,7 +195,7 @@ void MailController::OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const 
   VLOG(2) << "OnLoadRemoteMoreMails: Mailbox=" << GetListKey().mailbox << ", count=" << mails.size();
   if (!error) {
     MergeMails(mails);
-    SyncStates(mails, entity::kWebmail);
+    SyncStates(mails, true);
   }
   RemoveLoadingMoreTips();
   UpdateListTips();
@@ -220,7 +214,8 @@ bool MailController::CanRefresh() const {
   if (blocked_ || key.mode != MailListKey::kMailbox || key.filter != MailListKey::kAll || key.mailbox.Id.empty()) {
     return false;
   }
-  return qx::CanListNewMails(key.mailbox) && (key.mailbox.account_kind != entity::kPop || !progress_.HasUsed());
+  return qx::CanListNewMails(key.mailbox) &&
+         (!entity::TraitsOf(key.mailbox.account_kind).lists_whole_mails || !progress_.HasUsed());
 }
 
 void MailController::LoadingTop() {
@@ -252,7 +247,8 @@ void MailController::DownlinkTopMails() {
     LOG(INFO) << "End downlink top mails, " << mailbox;
     if (!error) TellVerified(mailbox.account_id);
     const bool refused = error && PromptIfVerifyFailed(GetAccount(), error);
-    if (error && !refused && IsConnectionError(GetAccount(), error)) return ProbeNetwork(&top_load_, end, true);
+    if (error && !refused && mail::MeaningOf(error) == mail::Meaning::kNoConnection)
+      return ProbeNetwork(&top_load_, end, true);
     end();
   });
   LOG(INFO) << "Begin downlink top mails, " << mailbox;

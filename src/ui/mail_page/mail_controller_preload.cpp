@@ -3,12 +3,13 @@
 #include "engine/fetching/mail_list_preload_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_util.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/server_ids.h"
@@ -23,17 +24,6 @@ qx::MailListPreloadFlowScheduler* GetScheduler() {
   return qx::FlowManager::GetInstance()->Get<qx::MailListPreloadFlowScheduler>();
 }
 
-bool IsAccountError(const shared::ErrorPtr& error) {
-  using enum mail::ErrorCode;
-  constexpr mail::ErrorCode kCodes[] = {Authentication,
-                                        GmailIMAPNotEnabled,
-                                        GmailExceededBandwidthLimit,
-                                        GmailTooManySimultaneousConnections,
-                                        YahooUnavailable,
-                                        GmailApplicationSpecificPasswordRequired};
-  return std::ranges::count(kCodes, mail::CodeOf(error)) > 0;
-}
-
 }  // namespace
 
 bool MailController::CanPreload(entity::AccountKey* account) const {
@@ -42,20 +32,11 @@ bool MailController::CanPreload(entity::AccountKey* account) const {
   if (GetListKey().mode == MailListKey::kSearch) {
     const cache::SearchMailCondition& search = GetCondition();
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(search.account_id);
-    if (search.range == 0 || !meta || (search.range == 1 && meta->type != entity::kWebmail)) return false;
+    if (search.range == 0 || !meta || (search.range == 1 && !entity::TraitsOf(meta->type).keeps_ids)) return false;
     *account = meta->key();
   }
-  const platform::CommandLine& line = platform::CommandLine::ForProcess();
-  switch (account->kind) {
-    case entity::kImap:
-      return !line.Has("no-imap-preload");
-    case entity::kActiveSync:
-      return !line.Has("no-exchange-preload");
-    case entity::kWebmail:
-      return !line.Has("no-rorav-preload");
-    default:
-      return false;
-  }
+  const std::string off = entity::TraitsOf(account->kind).preload_off;
+  return !off.empty() && !platform::CommandLine::ForProcess().Has(off);
 }
 
 void MailController::PreloadAction(bool suspend) {
@@ -75,7 +56,7 @@ void MailController::MarkToPreload(const entity::MailMetas& mails) {
   }
   entity::AccountKey account;
   if (!CanPreload(&account)) return;
-  if (account.kind == entity::kImap) return PreloadAction(false);
+  if (entity::TraitsOf(account.kind).fetches_parts) return PreloadAction(false);
   storage::ContentUtil::CheckExist(account.id, mails, weak_.Bind([this, account](const entity::MailMetas& missing) {
     std::set<int64_t> ids;
     for (const entity::MailMetaPtr& mail : missing) {
@@ -105,7 +86,7 @@ entity::MailKey MailController::FindToPreload(std::deque<cache::MailId>* lacking
 
 entity::MailKey MailController::GetNextSummaryMail() {
   entity::AccountKey account;
-  if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
+  if (preload_aborted_ || !CanPreload(&account) || !entity::TraitsOf(account.kind).fetches_parts) return {};
   return FindToPreload(&lack_summary_, [this](const cache::MailId& id) {
     const entity::MailMetaPtr mail = model_->GetMeta(id);
     return mail && !mail->Summary && storage::IsValidRemoteId(mail->RemoteId) && !failed_ids_.contains(id);
@@ -114,7 +95,7 @@ entity::MailKey MailController::GetNextSummaryMail() {
 
 entity::MailKey MailController::GetNextInlineMail() {
   entity::AccountKey account;
-  if (preload_aborted_ || !CanPreload(&account) || account.kind != entity::kImap) return {};
+  if (preload_aborted_ || !CanPreload(&account) || !entity::TraitsOf(account.kind).fetches_parts) return {};
   return FindToPreload(&lack_content_, [](const cache::MailId& id) {
     const cache::MailListEntry entry = MailListCacheUtil::GetMailState(id, true, false);
     return entry.meta && !entry.inline_ready && storage::IsValidRemoteId(entry.meta->RemoteId);
@@ -123,7 +104,7 @@ entity::MailKey MailController::GetNextInlineMail() {
 
 entity::MailKey MailController::GetNextMail() {
   entity::AccountKey account;
-  if (!CanPreload(&account) || (account.kind != entity::kWebmail && account.kind != entity::kActiveSync)) return {};
+  if (!CanPreload(&account) || entity::TraitsOf(account.kind).fetches_parts) return {};
   return FindToPreload(&lack_content_, [this](const cache::MailId& id) {
     if (const cache::SearchResultPtr found = model_->GetSearchEntry(id)) {
       return !std::exchange(found->content_ready, true);
@@ -138,7 +119,7 @@ void MailController::OnPreloadFinished(const entity::MailKey& mail, const shared
   PreloadMailDelegateWrapper::OnPreloadFinished(mail, error, meta, lacks_pictures);
   if (error) {
     LOG(ERROR) << "Preload Failed, MailId=" << mail.mail_id << ", Error=" << error;
-    preload_aborted_ = GetAccount().kind == entity::kImap && IsAccountError(error);
+    preload_aborted_ = mail::IsSignInError(error);
     if (preload_aborted_) LOG(WARNING) << "Preload Abort.";
     return;
   }
@@ -148,7 +129,7 @@ void MailController::OnPreloadFinished(const entity::MailKey& mail, const shared
 
 void MailController::CheckInline(const entity::MailMetas& mails) {
   entity::AccountKey account;
-  if (mails.empty() || !CanPreload(&account) || account.kind != entity::kImap) return;
+  if (mails.empty() || !CanPreload(&account) || !entity::TraitsOf(account.kind).fetches_parts) return;
   std::set<int64_t> ids;
   for (const entity::MailMetaPtr& mail : mails) {
     if (mail->account_id == account.id) ids.insert(mail->LocalId);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "engine/accounts/log_in.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/new_mail_notifier.h"
@@ -12,11 +13,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
 #include "model/lookup/mailbox_util.h"
-#include "model/lookup/session_info.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
-#include "protocol/base/operation_manager.h"
-#include "protocol/pop/pop_operations.h"
 #include "shared/thread_manager.h"
 #include "ui/cloud_page/mail_quns.h"
 #include "ui/folders/move_to_menu.h"
@@ -164,24 +162,13 @@ void MailFolderController::ReloginAccount(int64_t account) {
   qx::AutomatorCache::Kick(account);
 }
 
-// The synchronisation of the folders is the login of an IMAP account.
 void MailFolderController::DoLogin(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   if (!info || info->config.GetUserName().empty()) return;
-  const entity::AccountKey key = info->meta.key();
-  const auto done = [key](const shared::ErrorPtr& error) {
+  qx::LogIn(account, kPriority, weak_.Bind([key = info->meta.key()](const shared::ErrorPtr& error) {
     if (error) LOG(WARNING) << "DoLogin: " << LogAccountKey(key) << " " << error;
     OnAccountVerifyResult(key, error);
-  };
-  if (key.kind == entity::kImap) {
-    qx::SyncFolders(account, kPriority,
-                    weak_.Bind([done](int64_t, const auto&, const shared::ErrorPtr& error) { done(error); }));
-  } else if (key.kind == entity::kPop && info->config.POPServerConfig) {
-    auto check = std::make_shared<mail::POPCheckAccountOperation>(
-        qx::CreatePOPSessionInfo(*info->config.POPServerConfig), kPriority);
-    check->SetCallback(weak_.Bind([done](const shared::ErrorPtr& error, mail::Nothing) { done(error); }));
-    mail::GetPOPOperationManager()->Add(std::move(check));
-  }
+  }));
 }
 
 void MailFolderController::DoAfterAllAccountLoaded() {

@@ -2,6 +2,7 @@
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -9,6 +10,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/services.h"
 #include "platform/window/screen.h"
+#include "protocol/base/error_meaning.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/folder_window.h"
@@ -43,7 +45,7 @@ class ItemGroups {
 };
 
 bool IsFreeable(const entity::Mailbox& mailbox) {
-  const bool can_free = mailbox.account_kind == entity::kImap || mailbox.account_kind == entity::kPop;
+  const bool can_free = entity::TraitsOf(mailbox.account_kind).frees_space;
   return can_free && mailbox.Selectable && mailbox.SyncState != entity::kNotOnServer && qx::IsFreeableMailbox(mailbox);
 }
 
@@ -66,7 +68,7 @@ std::string GetSyncErrorText(const shared::Error& error) {
       {13, "COUNTLIMIT"},     {14, "PARENT_NOT_FOUND"}, {15, "NAMEEXISTS"}, {16, "NAMEINVALID"}, {17, "ID_INVALID"},
       {18, "INVALID_PARENT"}, {19, "INVALID_PARENT"},   {20, "HAS_CHILD"},  {21, "HAS_MAIL"}};
   for (const auto& [code, text] : kTexts) {
-    if (error.domain == "RORAV Mail Error Domain" && error.code == code)
+    if (mail::SourceOf(error) == mail::ErrorSource::kWebmail && error.code == code)
       return std::string("STRID_LOCAL_MBOX_SYNC_") + text;
   }
   return error.category == shared::Error::kNet ? "STRID_LOCAL_MBOX_SYNC_SERVER" : "STRID_FOLDER_SYNC_ERROR";
@@ -167,7 +169,8 @@ void MailFolderNode::CreateFolder(bool below) {
   const WindowId owner = GetWindow()->GetHandle();
   qx::FolderOperationInfo selected, created;
   if (below) {
-    if (mailbox().account_kind == entity::kWebmail) return ShowBox(owner, kTips, "STRID_MBOX_MENU_CANNOT_CREATE_SUB");
+    if (!entity::TraitsOf(mailbox().account_kind).nests_folders)
+      return ShowBox(owner, kTips, "STRID_MBOX_MENU_CANNOT_CREATE_SUB");
     created = {.operation = kBelow, .parent_id = mailbox().Id};
   } else if (!IsAccountRow()) {
     selected = {.parent_id = mailbox().Parent, .mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName};

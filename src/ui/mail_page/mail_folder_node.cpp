@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/account_config_util.h"
 #include "model/lookup/mail_provider_icons.h"
@@ -269,7 +270,8 @@ void MailFolderBtnNode::DoInit() {
 std::string GetAccountProviderIcon(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   if (!info) return qx::GetMailProviderIcon("");
-  if (info->meta.type == entity::kActiveSync) return qx::GetMailProviderIcon("exchange");
+  const std::string_view icon = entity::TraitsOf(info->meta.type).icon;
+  if (!icon.empty()) return qx::GetMailProviderIcon(icon);
   const std::string& address = info->meta.email;
   return qx::GetMailProviderIcon(std::string_view(address).substr(address.rfind('@') + 1));
 }

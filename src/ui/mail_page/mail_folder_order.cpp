@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "entity/account_traits.h"
 #include "ui/utils/cache_util.h"
 
 namespace ui {
@@ -83,7 +84,7 @@ void MendParents(entity::Mailboxes* mailboxes) {
 entity::Mailboxes ArrangeFolders(entity::Mailboxes mailboxes, const FolderPositions& saved, bool gmail) {
   DropHiddenFolders(&mailboxes);
   if (gmail) OpenGmailFolder(&mailboxes);
-  if (!mailboxes.empty() && mailboxes.front().account_kind == entity::kImap) {
+  if (!mailboxes.empty() && entity::TraitsOf(mailboxes.front().account_kind).folder_ids_are_paths) {
     std::ranges::stable_sort(mailboxes, {}, &entity::Mailbox::Id);
   }
   SortMailboxesByTypeOrder(&mailboxes);

@@ -7,7 +7,7 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/window/screen.h"
-#include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/net_util.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
@@ -70,9 +70,7 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
 // One message for all folders of an account.
 void MailPage::OnListFailed(const entity::AccountKey& account, const shared::ErrorPtr& error, bool cloud_sync,
                             const std::shared_ptr<bool>& told) {
-  const bool no_connection = account.kind == entity::kWebmail ? error->domain == "XQPChannelErrorDomain"
-                                                              : mail::CodeOf(error) == mail::ErrorCode::Connection;
-  if (!no_connection) {
+  if (mail::MeaningOf(error) != mail::Meaning::kNoConnection) {
     *told = PromptIfVerifyFailed(account, error);
     return;
   }

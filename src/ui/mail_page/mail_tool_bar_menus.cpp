@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/rules/aggregation_rules.h"
+#include "entity/account_traits.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/screen.h"
 #include "ui/base/sys_setting.h"
@@ -46,7 +47,7 @@ void MailToolBar::WithFacts(std::function<void(const MailFacts& facts)> then) {
 void MailToolBar::AddMoveItems(const MailFacts& facts, MenuItems* items) const {
   const MailListKey& key = controller_->GetListKey();
   const entity::MailMetaPtr& mail = facts.first;
-  const bool has_rules = mail->account_kind != entity::kActiveSync;
+  const bool has_rules = !entity::TraitsOf(mail->account_kind).has_own_rules;
   const bool one = selection_.single || selection_.count == 1;
   if (key.mode == MailListKey::kSearch) {
     if (!facts.one_account) return;

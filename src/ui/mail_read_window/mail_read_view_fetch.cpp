@@ -1,6 +1,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/fetching/mail_list_preload_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/account_traits.h"
 #include "entity/mail_json.h"
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
@@ -187,7 +188,7 @@ void MailReadViewController::StartPreload() {
 
 entity::MailKey MailReadViewController::GetNextSummaryMail() {
   for (const entity::MailMetaPtr& mail : model_->GetHandedMails()) {
-    const bool is_wanted = mail->account_kind == entity::kImap && !mail->Summary &&
+    const bool is_wanted = entity::TraitsOf(mail->account_kind).fetches_parts && !mail->Summary &&
                            storage::IsValidRemoteId(mail->RemoteId) && !failed_ids_.contains(mail->key());
     if (is_wanted) return mail->key();
   }

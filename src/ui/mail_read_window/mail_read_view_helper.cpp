@@ -5,6 +5,7 @@
 
 #include "engine/rules/aggregation_rules.h"
 #include "engine/sending/read_receipt.h"
+#include "entity/account_traits.h"
 #include "entity/mail_json.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -54,7 +55,8 @@ const char* GetMailboxWord(int type) {
 MailIds FindDoubtfulMails(const entity::MailMetas& mails) {
   MailIds doubtful;
   for (const entity::MailMetaPtr& mail : mails) {
-    const bool known = mail->account_kind == entity::kPop || mail->account_kind == entity::kImap;
+    const entity::AccountTraits& traits = entity::TraitsOf(mail->account_kind);
+    const bool known = traits.lists_whole_mails || traits.fetches_parts;
     if (!known) doubtful[mail->account_id].insert(mail->LocalId);
   }
   return doubtful;
@@ -75,7 +77,8 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   bool reply = false, reply_all = false;
   CheckReplyAllAvailable(*mail, &reply, &reply_all);
   json->Set("force_show_expired_time", qx::MailboxUtil::IsOutgoingMailboxType(type));
-  json->Set("removeWebmailADs", mail->account_kind == entity::kWebmail && config::GetAppBool("RemoveWebmailAdTail"));
+  json->Set("removeWebmailADs",
+            entity::TraitsOf(mail->account_kind).adds_advertising && config::GetAppBool("RemoveWebmailAdTail"));
   json->Set("timedMail", qx::MailUtil::IsTimedMail(mail));
   json->Set("accountType", static_cast<int>(mail->account_kind));
   json->Set("mailboxType", GetMailboxWord(type));
@@ -130,7 +133,7 @@ std::string BuildDocument(const MailReadViewData& data, MailReadViewHelper::Trai
   Json mails = Json::MakeArray();
   for (const entity::MailMetaPtr& mail : data.mails) {
     const auto found = missing.find(mail->account_id);
-    const bool has_text = mail->account_kind != entity::kImap || mail->Summary;
+    const bool has_text = !entity::TraitsOf(mail->account_kind).fetches_parts || mail->Summary;
     const bool ready = has_text && (found == missing.end() || !found->second.contains(mail->LocalId));
     mails.Add(BuildMail(*mail, traits, ready));
   }

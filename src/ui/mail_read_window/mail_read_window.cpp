@@ -6,6 +6,7 @@
 #include "engine/listing/mail_util.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
@@ -255,7 +256,7 @@ void MailReadWindow::ShowMoveMenu() {
   const bool sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
   MenuItems items;
   AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
-  if (!sent && !IsForAll() && mail->account_kind != entity::kActiveSync) {
+  if (!sent && !IsForAll() && !entity::TraitsOf(mail->account_kind).has_own_rules) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
   }
   ShowMenu(items, "bb_move");

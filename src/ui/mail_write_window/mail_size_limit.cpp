@@ -1,5 +1,6 @@
 #include "ui/mail_write_window/mail_size_limit.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
@@ -14,12 +15,11 @@ std::string GetDomain(const entity::AccountMeta& account) {
 }
 
 int GetLimitInMegabytes(int64_t account) {
-  constexpr int kWebmail = 50, kSmall = 20, kUsual = 25;
+  constexpr int kSmall = 20;
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta) return kUsual;
-  if (meta->type == entity::kWebmail) return kWebmail;
-  const std::string domain = GetDomain(*meta);
-  return domain == "icloud.com" || domain == "me.com" ? kSmall : kUsual;
+  const int usual = entity::TraitsOf(meta ? meta->type : entity::kNoAccountKind).largest_mail;
+  const std::string domain = meta ? GetDomain(*meta) : "";
+  return domain == "icloud.com" || domain == "me.com" ? kSmall : usual;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/sending/mail_send_service.h"
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "entity/attachment_scanners.h"
 #include "entity/ical.h"
@@ -81,7 +82,8 @@ void SetThread(const entity::MailMeta& source, bool answers, entity::MailMeta* m
 // What the server of a webmail account does with its own copy.
 std::shared_ptr<const entity::RoravMailReferenceInfo> MakeReference(MailWriteType type, const entity::MailMeta& source,
                                                                     entity::MailboxType mailbox) {
-  if (source.account_kind != entity::kWebmail || source.Imported == entity::kNothingToUpload) return nullptr;
+  if (!entity::TraitsOf(source.account_kind).reuses_files || source.Imported == entity::kNothingToUpload)
+    return nullptr;
   if (source.RoravReferenceInfo && type == MailWriteType::Edit) return source.RoravReferenceInfo;
   auto reference = std::make_shared<entity::RoravMailReferenceInfo>();
   reference->MailId = source.RemoteId;
@@ -342,7 +344,8 @@ std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::Che
   std::vector<std::pair<entity::MailAttachmentPtr, bool>> files;
   for (const entity::MailAttachmentPtr& file : mail_->attachments) {
     const auto kept = kept_.find(KeyOf(*file));
-    const bool on_server = account().kind == entity::kWebmail && file->LocalId > 0 && file->LocalPath.empty();
+    const bool on_server =
+        entity::TraitsOf(account().kind).reuses_files && file->LocalId > 0 && file->LocalPath.empty();
     const bool here = on_server || (kept != kept_.end() && platform::PathExists(kept->second.path)) ||
                       (file->LocalId < 0 ? platform::PathExists(file->LocalPath) : entity::HasWholeFile(*file));
     files.emplace_back(file, !here);

@@ -1,6 +1,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "ui/base/main_window_base.h"
@@ -33,7 +34,7 @@ void MailWriteController::Send(Callback handed_over) {
             << " attachment count: " << copy->attachments.size();
   const bool later = copy->meta->IsScheduleDelivery();
   if (!later) copy->meta->OrigDate = copy->meta->ReceivedDate = platform::NowMs();
-  if (later && copy->meta->account_kind != entity::kWebmail) {  // whose server waits by itself
+  if (later && !entity::TraitsOf(copy->meta->account_kind).sends_at_time) {
     return qx::SaveDraft(false, copy, association_, ToWeakCallback([=, type = type_](const entity::MailPtr& stored) {
                            if (stored) CountMail(type, *copy);
                            handed_over(stored != nullptr);

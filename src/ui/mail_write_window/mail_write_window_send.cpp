@@ -1,4 +1,5 @@
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "shared/utf8.h"
@@ -127,7 +128,7 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
   qx::Statistics::IncreaseCount("op_writemail_succeed_count");
   if (HasMeeting()) qx::Statistics::IncreaseCount("op_send_meeting_count");
   if (FindControl("box_timed_mail")->IsVisible()) {
-    const bool by_server = model_->account().kind == entity::kWebmail;
+    const bool by_server = entity::TraitsOf(model_->account().kind).sends_at_time;
     qx::Statistics::IncreaseCount(by_server ? "stat_schedule_mail_rorav_count" : "stat_schedule_mail_not_rorav_count");
     qx::Statistics::SetValue(by_server ? "op_schedule_mail_rorav" : "op_schedule_mail_not_rorav", true);
     ShowTimedMailRemind();

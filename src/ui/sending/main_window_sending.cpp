@@ -7,6 +7,7 @@
 #include "engine/sending/send_failure.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
@@ -128,7 +129,7 @@ MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey&
   if (!mail || !properties || !WaitsForUser(*mail->meta, properties)) return {};
   if (!mail->meta->IsScheduleDelivery()) {
     mail->meta->OrigDate = mail->meta->ReceivedDate = platform::NowMs();
-  } else if (mail->meta->account_kind != entity::kWebmail) {
+  } else if (!entity::TraitsOf(mail->meta->account_kind).sends_at_time) {
     return {};  // it goes at its time
   }
   int64_t type = 0, ref = 0, draft = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/sending/send_failure.h"
+#include "entity/account_traits.h"
 #include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "shared/address_text.h"
@@ -56,7 +57,7 @@ const Page* FindPage(int type) {
 // Only where the user typed the servers and the password can their settings help.
 bool OffersServerSettings(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
-  if (!info || info->meta.type == entity::kWebmail) return false;
+  if (!info || entity::TraitsOf(info->meta.type).shares_login) return false;
   if (shared::IsQQMailDomain(shared::GetMailDomain(info->meta.email))) return GetQQLoginSwitch() == kQQLoginByCode;
   return !SignsInWithOAuth(info->config);
 }

@@ -3,6 +3,7 @@
 #include "engine/accounts/sender_name.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -55,7 +56,7 @@ void SaveSettingsSoon() {
 // A webmail server has the names of its senders; for all other accounts the client has one. "": that of the address.
 void UpdateSenderName(const entity::AccountMeta& account, std::string_view text) {
   const std::string name(shared::TrimAscii(text));
-  if (account.type != entity::kWebmail) {
+  if (!entity::TraitsOf(account.type).keeps_sender_names) {
     return storage::AccountConfigUtil::UpdateCloudSenderName(account.id, name, kByUser);
   }
   const std::string& address = account.email;

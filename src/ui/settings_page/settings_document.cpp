@@ -8,6 +8,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/pages/default_mail_client.h"
 #include "engine/rules/mail_filter.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -39,7 +40,7 @@ constexpr double kPlainDpi = 96.0;
 
 // Whether a login window, and not a password, renews the login.
 bool LogsInOnAPage(const entity::AccountInfo& account) {
-  if (account.config.Type == entity::kImap && SignsInWithOAuth(account.config)) return true;
+  if (entity::GetImapServer(account.config) && SignsInWithOAuth(account.config)) return true;
   return shared::IsQQMailDomain(shared::GetMailDomain(account.meta.email)) && !account.config.Authentication &&
          qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariantNow() != kQQLoginByCode;
 }

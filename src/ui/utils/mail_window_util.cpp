@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
@@ -89,9 +90,10 @@ void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   // Without a key only the row tells mails apart.
-  const auto key_of = [is_imap = meta->type == entity::kImap](const entity::MailMetaPtr& mail) {
-    std::string_view key = is_imap ? mail->MessageId : mail->RemoteId;
-    if (!is_imap && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
+  const auto key_of = [by_message_id =
+                           entity::TraitsOf(meta->type).ids_count_per_folder](const entity::MailMetaPtr& mail) {
+    std::string_view key = by_message_id ? mail->MessageId : mail->RemoteId;
+    if (!by_message_id && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
     return std::pair(key, key.empty() ? mail->LocalId : 0);
   };
   std::ranges::stable_sort(*mails, {}, key_of);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/pop/pop_server.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "protocol/base/operation_manager.h"
@@ -13,6 +14,7 @@ namespace {
 
 class AccountVerifierTest : public testing::Test {
  protected:
+  AccountVerifierTest() { MailServer::Serve(entity::kPop, std::make_unique<PopServer>()); }
   ~AccountVerifierTest() override { mail::AsyncMailOperationManager::Shutdown(); }
   int Verify(const std::string& stored, const std::string& typed) {
     auto pop = std::make_shared<entity::POPServerConfig>();

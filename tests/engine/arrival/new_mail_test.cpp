@@ -3,6 +3,7 @@
 #include "engine/imap/push_service_imap.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
+#include "engine/pop/push_service_pop.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"

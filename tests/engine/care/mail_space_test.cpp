@@ -4,6 +4,7 @@
 
 #include "engine/care/mail_backup_manager.h"
 #include "engine/care/mail_free_flow.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
@@ -159,7 +160,8 @@ TEST_F(MailSpaceTest, AClientThatEndsInTheMiddleDoesNotShowTheMailTwice) {
     old.push_back(std::make_shared<entity::MailSizeMeta>(entity::MailSizeMeta{.LocalId = mail->LocalId}));
   }
   relay.Arm({.command = "\\Deleted", .runs_as = "\\Seen", .late = true});  // the server does not get to it
-  auto flow = MailFreeFlow::Create(cache::GetAccountMeta(account_)->key());
+  auto flow =
+      MailServer::Of(cache::GetAccountMeta(account_)->type)->MakeFreeFlow(cache::GetAccountMeta(account_)->key()).flow;
   flow->Start(
       old, [](uint64_t, uint64_t) {}, [](const shared::ErrorPtr&) { ADD_FAILURE(); });
   ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
@@ -210,7 +212,8 @@ TEST_F(MailSpaceTest, APop3MailWhoseFreeingWasCutOffIsFreedByTheNextRun) {
     info->config.POPServerConfig = config;
   });
   relay.Arm({.command = "QUIT", .runs_as = "NOOP", .late = true});  // the server does not get to it
-  auto flow = MailFreeFlow::Create(cache::GetAccountMeta(account_)->key());
+  auto flow =
+      MailServer::Of(cache::GetAccountMeta(account_)->type)->MakeFreeFlow(cache::GetAccountMeta(account_)->key()).flow;
   flow->Start(
       mails, [](uint64_t, uint64_t) {}, [](const shared::ErrorPtr&) { ADD_FAILURE(); });
   ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));

@@ -101,7 +101,7 @@ TEST_F(OddServersTest, AMessageThatTheServerCannotReadKeepsNoOtherAway) {
   bool ended = false;
   ListAllImapMailsTaskQueue queue({cache::GetMailboxById(account_, "INBOX"), cache::GetMailboxById(account_, "Old")},
                                   [&](const shared::ErrorPtr&) { ended = true; });
-  queue.RunListMailTask();
+  queue.Run();
   EXPECT_TRUE(test::RunUntil([&] { return ended; }, 20000));
   EXPECT_EQ(Stored("Old"), "o");
 }
@@ -203,7 +203,7 @@ TEST_F(OddServersTest, AnIdThatOnlyABackgroundListingHasBroughtIsKept) {
   server_.Deliver(kUser, "Work", "X-CUSTOM-QUOR-VANE-SENT-ID: 1\r\n" + MakeMessage("s"));
   auto queue = std::make_unique<ListAllImapMailsTaskQueue>(entity::Mailboxes{cache::GetMailboxById(account_, "Work")},
                                                            [](const shared::ErrorPtr&) {});
-  queue->RunListMailTask();
+  queue->Run();
   // Another folder appears, and the listing is replaced while its page is stored.
   EXPECT_TRUE(test::RunUntil([&] { return CountBoundMails("Work") == 2; }));
   queue.reset();

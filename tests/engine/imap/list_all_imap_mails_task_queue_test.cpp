@@ -34,7 +34,7 @@ shared::ErrorPtr BringAllHome(test::Client* client, int64_t account) {
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !IsListableRemoteMailbox(mailbox); });
   const auto done = client->Expect<DoneCallback>();
   ListAllImapMailsTaskQueue queue(mailboxes, done);
-  queue.RunListMailTask();
+  queue.Run();
   return std::get<0>(done.Wait());
 }
 

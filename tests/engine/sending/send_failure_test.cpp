@@ -10,28 +10,28 @@ namespace {
 TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
   constexpr int kNet = shared::Error::kNet;
   const char* const kMailDomain = "RORAV Mail Error Domain";
+  const char* const kExchange = "Exchange Http Error";
   const struct {
-    uint8_t kind;
     shared::Error error;
     const char* reason;
     int page;
     bool asks_login = false;
   } cases[] = {
-      {2, shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4},
-      {3, shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4, true},
-      {2, shared::Error(kNet, 28, "SMTP", "bert@example.org\r\n"), "原因：收件人地址不存在<bert@example.org>", 2},
-      {2, shared::Error(kNet, 30, "SMTP", " full \r\n"), "原因：服务器没有接受邮件：full", 11},
-      {2, shared::Error(1, ~0u, "Flow", "none"), "原因：发送没有完成，请重试", 11},
-      {2, shared::Error(1, ~0u, "Flow", "none", kNoServerReason), kNoServerReason, 4},
-      {1, shared::Error(kNet, 9, kMailDomain, "", "[\"a@b.c\",\"d@e.f\"]"), "原因：收件人地址不存在<a@b.c>,<d@e.f>", 2},
-      {1, shared::Error(kNet, 9, kMailDomain, "", "a@local"), "原因：收件人地址不存在<a@local>", 2},
-      {1, shared::Error(kNet, 8, kMailDomain), "原因：操作频繁导致发送失败", 6},
-      {1, shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
-      {4, shared::Error(kNet, 404), "原因：客户端请求失败（404）", 11},
-      {4, shared::Error(kNet, 302, "x"), "原因：发送没有完成，请重试（302）", 11},
+      {shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4},
+      {shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4, true},
+      {shared::Error(kNet, 28, "SMTP", "bert@example.org\r\n"), "原因：收件人地址不存在<bert@example.org>", 2},
+      {shared::Error(kNet, 30, "SMTP", " full \r\n"), "原因：服务器没有接受邮件：full", 11},
+      {shared::Error(1, ~0u, "Flow", "none"), "原因：发送没有完成，请重试", 11},
+      {shared::Error(1, ~0u, "Flow", "none", kNoServerReason), kNoServerReason, 4},
+      {shared::Error(kNet, 9, kMailDomain, "", "[\"a@b.c\",\"d@e.f\"]"), "原因：收件人地址不存在<a@b.c>,<d@e.f>", 2},
+      {shared::Error(kNet, 9, kMailDomain, "", "a@local"), "原因：收件人地址不存在<a@local>", 2},
+      {shared::Error(kNet, 8, kMailDomain), "原因：操作频繁导致发送失败", 6},
+      {shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
+      {shared::Error(kNet, 404, kExchange), "原因：客户端请求失败（404）", 11},
+      {shared::Error(kNet, 302, kExchange), "原因：发送没有完成，请重试（302）", 11},
   };
   for (const auto& c : cases) {
-    const SendFailure failure = DescribeSendFailure(static_cast<entity::AccountKind>(c.kind), c.error);
+    const SendFailure failure = DescribeSendFailure(c.error);
     EXPECT_EQ(failure.reason, c.reason);
     EXPECT_EQ(failure.page, c.page) << c.reason;
     EXPECT_EQ(failure.asks_login, c.asks_login) << c.reason;

@@ -237,10 +237,11 @@ TEST_F(SearchServerTest, WhatCannotBeSearchedDoesNotStopTheRest) {
   cache::ChangeAccount(webmail,
                        [](entity::AccountInfo* info) { info->meta.type = info->config.Type = entity::kWebmail; });
   EXPECT_FALSE(CanSearchOnServer(0));
-  SearchServerFlowRorav flow(webmail, MakeCondition({"plan"}));
-  const auto refused = client_.Expect<SearchServerFlow::Callback>();
-  flow.Search(refused);
-  EXPECT_TRUE(std::get<0>(refused.Wait()));
+  cache::SearchMailCondition of_webmail = MakeCondition({"plan"});
+  of_webmail.range = 1;
+  of_webmail.account_id = webmail;
+  EXPECT_TRUE(Search(of_webmail).empty());
+  EXPECT_TRUE(error_);
   account_ = webmail;
   EXPECT_TRUE(List("INBOX", {"1"}).empty());
   EXPECT_TRUE(error_);

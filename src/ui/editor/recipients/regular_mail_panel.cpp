@@ -1,5 +1,6 @@
 #include "ui/editor/recipients/regular_mail_panel.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
 #include "ui/fields/form_fields.h"
@@ -65,7 +66,7 @@ int64_t RegularMailPanel::GetScheduledTime() const {
 void RegularMailPanel::UpdatePreview() {
   const platform::CalendarTime time = platform::ToLocal(GetScheduledTime() * 1000);
   const cache::AccountCache* const account = cache::GetAccountCache(account_);
-  const bool by_server = account && account->GetAccountInfo()->meta.type == entity::kWebmail;
+  const bool by_server = account && entity::TraitsOf(account->GetAccountInfo()->meta.type).sends_at_time;
   const std::string date = FormatString(GetStringById("STRID_CAL_DATE_FORMAT"), time.year, time.month, time.day);
   const std::string clock = FormatString("%02d:%02d", time.hour, time.minute);
   const std::string text = FormatString(

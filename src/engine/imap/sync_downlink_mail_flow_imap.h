@@ -5,9 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/downlink/sync_downlink_step.h"
-#include "engine/frame/flow_scheduler.h"
-#include "engine/frame/flow_table.h"
+#include "engine/imap/sync_downlink_step_imap.h"
 #include "entity/mail_meta.h"
 #include "protocol/imap/imap_results.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -16,10 +14,10 @@ namespace qx {
 
 // Learns from an IMAP server what other clients did to mails that are shown here: read, starred, answered, gone. What
 // the user does here wins, also while the server is being asked.
-class SyncDownlinkMailFlowIMAP final : public SyncDownlinkStep {
+class SyncDownlinkMailFlowIMAP final : public SyncDownlinkStepImap {
  public:
   SyncDownlinkMailFlowIMAP(const entity::Mailbox& mailbox, std::vector<int64_t> mails, int priority)
-      : SyncDownlinkStep(mailbox, priority), mails_(std::move(mails)) {}
+      : SyncDownlinkStepImap(mailbox, priority), mails_(std::move(mails)) {}
 
  private:
   using Changes = std::vector<entity::SyncInfo>;
@@ -54,20 +52,6 @@ class SyncDownlinkMailFlowIMAP final : public SyncDownlinkStep {
   mail::MessagesResult messages_;
   shared::IndexSet replaced_;  // UIDs that name other messages than our mails
   Changes changes_;  // that were queued when the server was asked: it may have answered before it learned them
-};
-
-// One at a time for each mailbox, and any number of flows for chosen mails. POP3 and ActiveSync servers tell this
-// otherwise: success at once.
-class SyncDownlinkMailFlowScheduler final : public FlowScheduler {
- public:
-  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);  // the mails that lists have shown
-  void SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done);
-  void OnAccountEvent(const entity::AccountMeta& account) override;
-
- private:
-  FlowTable<MailboxKey, SyncDownlinkStep> flows_;
-  FlowTable<MailboxKey, SyncDownlinkStep> chosen_;  // by a number of their own
-  int64_t last_chosen_ = 0;
 };
 
 }  // namespace qx

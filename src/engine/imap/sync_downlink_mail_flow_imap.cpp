@@ -1,4 +1,4 @@
-#include "engine/downlink/sync_downlink_mail_flow.h"
+#include "engine/imap/sync_downlink_mail_flow_imap.h"
 
 #include <algorithm>
 
@@ -141,14 +141,14 @@ void SyncDownlinkMailFlowIMAP::FetchMailsStatus() {
   GetQueuedChanges(mailbox_.account_id, &changes_);
   shared::IndexSet uids;
   for (const auto& [uid, mail] : local_->by_uid) uids.AddIndex(uid);
-  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, priority());
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, operations_.priority());
   operation->SetFolder(mailbox_.Id, local_->uid_validity);
   operation->SetIndexes(std::move(uids));
   operation->SetKind(mail::kFetchFlags);
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, mail::MessagesResult messages) {
     DidFetchMailsStatus(error, std::move(messages));
   }));
-  RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
 void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error, mail::MessagesResult messages) {
@@ -167,14 +167,14 @@ void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error
 void SyncDownlinkMailFlowIMAP::CheckIdentities(const shared::IndexSet& uids) {
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
   if (!info) return Finish(MakeNoAccountError(kName));
-  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, priority());
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, operations_.priority());
   operation->SetFolder(mailbox_.Id, local_->uid_validity);
   operation->SetIndexes(uids);
   operation->SetKind(mail::kFetchIdentity);
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
     DidCheckIdentities(error, messages);
   }));
-  RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
 void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
@@ -246,40 +246,10 @@ void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
   }
   if (!outcome.replaced.empty()) {
     LOG(WARNING) << "The server has given UIDs anew in " << mailbox_;
-    ListNewMails(mailbox_, {}, kAllMails, priority(), {});
+    ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
   }
   if (!outcome.changed.empty()) MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   RemoveMissingMails(mailbox_, outcome.missing, weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
-}
-
-void SyncDownlinkMailFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
-  if (AnswerWithoutServer(mailbox, done)) return;
-  SyncDownlinkStep* flow = flows_.Find(mailbox);
-  if (flow) {
-    flow->RaisePriority(priority);
-  } else {
-    std::vector<int64_t> mails;
-    if (const cache::MailListCache* const list = cache::GetMailListCache(mailbox.account_id)) {
-      for (const auto& [id, mail] : list->GetMailsOfMailbox(mailbox.Id)) mails.push_back(id);
-    }
-    flow = flows_.Add(mailbox, std::make_shared<SyncDownlinkMailFlowIMAP>(mailbox, std::move(mails), priority));
-  }
-  flow->Run(std::move(done));
-}
-
-void SyncDownlinkMailFlowScheduler::SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
-                                              int priority, DoneCallback done) {
-  if (AnswerWithoutServer(mailbox, done)) return;
-  std::vector<int64_t> ids;
-  for (const entity::MailMetaPtr& mail : mails) ids.push_back(mail->LocalId);
-  const MailboxKey key(mailbox.account_id, std::to_string(++last_chosen_));
-  chosen_.Add(key, std::make_shared<SyncDownlinkMailFlowIMAP>(mailbox, std::move(ids), priority))->Run(std::move(done));
-}
-
-void SyncDownlinkMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  const shared::ErrorPtr error = MakeNoAccountError(kName);
-  flows_.AbortAccount(account.id, error);
-  chosen_.AbortAccount(account.id, error);
 }
 
 }  // namespace qx

@@ -1,4 +1,4 @@
-#include "engine/uplink/save_draft_flow.h"
+#include "engine/imap/save_draft_flow_imap.h"
 
 #include <map>
 

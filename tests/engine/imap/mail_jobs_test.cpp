@@ -1,4 +1,5 @@
-#include "engine/frame/mail_jobs.h"
+#include "engine/imap/imap_jobs.h"
+#include "engine/pop/pop_jobs.h"
 
 #include "tests/engine_harness/client.h"
 

@@ -1,9 +1,8 @@
-#include "engine/care/mail_free_prepare.h"
+#include "engine/imap/mail_free_prepare_imap.h"
 
 #include <set>
 
-#include "engine/frame/flow_manager.h"
-#include "engine/listing/list_mail_flow_scheduler.h"
+#include "engine/imap/list_mail_flow_imap.h"
 #include "platform/base/log.h"
 #include "storage/mail/server_ids.h"
 
@@ -26,11 +25,10 @@ void IMAPMailFreePrepare::ListRemoteMails() {
     uids.AddIndex(storage::ParseUid(item.remote_id));
   }
   if (uids.IsEmpty()) return CollectLocalMails();
-  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListByUids(
-      entry_->mailbox, entry_->uid_validity, uids, kPriority,
-      weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult&) {
-        DidListRemoteMails(error, mails);
-      }));
+  ListByUids(entry_->mailbox, entry_->uid_validity, uids, kPriority,
+             weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult&) {
+               DidListRemoteMails(error, mails);
+             }));
 }
 
 void IMAPMailFreePrepare::DidListRemoteMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {

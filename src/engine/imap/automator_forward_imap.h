@@ -4,7 +4,6 @@
 #include <string>
 
 #include "engine/arrival/automator_forward.h"
-#include "entity/mail.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
@@ -31,24 +30,6 @@ class AutomatorForwardIMAP final : public AutomatorForward {
 
   storage::ServerPlace place_;
   bool sought_ = false;
-};
-
-// Writes the stored mail anew, from the user to the receiver: the server may have it no more.
-class AutomatorForwardPOP3 final : public AutomatorForward {
- public:
-  using AutomatorForward::AutomatorForward;
-
- private:
-  void DoRun() override;
-  void DidLoadMail(const std::shared_ptr<entity::Mail>& mail);
-};
-
-class AutomatorForwardRORAV final : public AutomatorForward {
- public:
-  using AutomatorForward::AutomatorForward;
-
- private:
-  void DoRun() override { Fail(shared::Error::kLogic, "Mails of a webmail account cannot be forwarded."); }
 };
 
 }  // namespace qx

@@ -1,24 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "engine/care/mail_free_flow.h"
-#include "engine/frame/mail_jobs.h"
+#include "engine/pop/pop_jobs.h"
 
 namespace qx {
-
-class MailFreeFlowImap final : public MailFreeFlow {
- public:
-  explicit MailFreeFlowImap(const entity::AccountKey& account) : MailFreeFlow(account) {}
-
- private:
-  size_t GetGroupSize() const override { return 1; }
-  void DeleteGroup() override;
-  void LookForMessage(const shared::ErrorPtr& reason);
-
-  std::unique_ptr<IMAPDeleteMailJob> job_;
-};
 
 // What is deleted in a connection counts when that ends in order.
 class MailFreeFlowPop final : public MailFreeFlow {

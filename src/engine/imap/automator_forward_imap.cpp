@@ -1,4 +1,4 @@
-#include "engine/arrival/automator_forward_kinds.h"
+#include "engine/imap/automator_forward_imap.h"
 
 #include "engine/imap/seek_remote_id.h"
 #include "model/lookup/session_info.h"
@@ -6,14 +6,12 @@
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "protocol/mime/header_text.h"
-#include "protocol/mime/message_builder.h"
 #include "protocol/mime/message_header.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
-#include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
@@ -92,30 +90,6 @@ void AutomatorForwardIMAP::DidMissMessage(const shared::ErrorPtr& error) {
     }
     now.moving ? Fail(shared::Error::kNet, "The mail is on its way to another folder.") : Finish(error);
   });
-}
-
-void AutomatorForwardPOP3::DoRun() {
-  shared::PostTaskForResult(
-      shared::QX_DB, [account = account_.id, id = job_.MailId] { return storage::LoadFullMail(account, id); },
-      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidLoadMail(mail); }));
-}
-
-void AutomatorForwardPOP3::DidLoadMail(const std::shared_ptr<entity::Mail>& mail) {
-  if (!mail) return Fail(shared::Error::kDatabase, "Get local mail failure.");
-  entity::MailMeta& meta = *mail->meta;
-  meta.Froms = sender_;
-  meta.Sender = {};
-  meta.Tos = std::vector{receiver_};
-  meta.Ccs = meta.Bccs = meta.ReplyTos = meta.DispositionNotifycationTos = {};
-  shared::PostTaskForResult(
-      shared::QX_FILE,
-      [mail] {
-        auto message = std::make_shared<std::string>();
-        return mime::MessageBuilder(*mail).Write(message.get()) == mime::kBuilt ? message : nullptr;
-      },
-      weak_.Bind([this](const std::shared_ptr<std::string>& message) {
-        message ? Send(message) : Fail(shared::Error::kSystem, "The files of the mail cannot be read.");
-      }));
 }
 
 }  // namespace qx

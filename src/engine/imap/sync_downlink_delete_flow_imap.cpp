@@ -1,4 +1,4 @@
-#include "engine/downlink/sync_downlink_delete_flow.h"
+#include "engine/imap/sync_downlink_delete_flow_imap.h"
 
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/listable_mailbox.h"
@@ -40,12 +40,12 @@ void SyncDownlinkDeleteFlowIMAP::FetchUIDs() {
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
   if (!info) return Finish(MakeNoAccountError(kName));
   const auto first = static_cast<uint64_t>(local_.entries.front().uid);
-  auto operation = std::make_shared<mail::IMAPSearchOperation>(info, priority());
+  auto operation = std::make_shared<mail::IMAPSearchOperation>(info, operations_.priority());
   operation->SetFolder(mailbox_.Id, local_.uid_validity);
   operation->SetExpression({.uids = shared::IndexSet::CreateWithRange({first, shared::Range::kOpen})});
   operation->SetCallback(weak_.Bind(
       [this](const shared::ErrorPtr& error, const mail::UidResult& messages) { DidFetchUIDs(error, messages); }));
-  RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
 void SyncDownlinkDeleteFlowIMAP::DidFetchUIDs(const shared::ErrorPtr& error, const mail::UidResult& messages) {
@@ -54,21 +54,6 @@ void SyncDownlinkDeleteFlowIMAP::DidFetchUIDs(const shared::ErrorPtr& error, con
   std::erase_if(missing, [&](const storage::UidEntry& entry) { return messages.uids.ContainsIndex(entry.uid); });
   RemoveMissingMails(mailbox_, std::move(missing),
                      weak_.Bind([this](const shared::ErrorPtr& removed) { Finish(removed); }));
-}
-
-void SyncDownlinkDeleteFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
-  if (AnswerWithoutServer(mailbox, done)) return;
-  SyncDownlinkStep* flow = flows_.Find(mailbox);
-  if (flow) {
-    flow->RaisePriority(priority);
-  } else {
-    flow = flows_.Add(mailbox, std::make_shared<SyncDownlinkDeleteFlowIMAP>(mailbox, priority));
-  }
-  flow->Run(std::move(done));
-}
-
-void SyncDownlinkDeleteFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  flows_.AbortAccount(account.id, MakeNoAccountError(kName));
 }
 
 }  // namespace qx

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+#include "model/lookup/flow_types.h"
+
+namespace qx {
+
+// Tries the stored login of an account. Where its server keeps folders, they are brought at once. UI thread.
+void LogIn(int64_t account, int priority, DoneCallback done);
+
+}  // namespace qx

@@ -1,0 +1,48 @@
+#include "engine/imap/imap_jobs.h"
+
+namespace qx {
+
+void IMAPAppendMailJob::Run(const entity::MailPtr& mail, uint32_t flags, const Callback& callback) {
+  const auto operation = MakeOperation<mail::IMAPAppendMailOperation>(account_, callback);
+  if (!operation) return;
+  operation->SetMail(mail);
+  operation->SetFlags(flags);
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPAppendMailJob::Run(const std::string& message_file, const std::string& mailbox, uint32_t flags,
+                            const Callback& callback, int64_t received) {
+  const auto operation = MakeOperation<mail::IMAPAppendMailOperation>(account_, callback);
+  if (!operation) return;
+  operation->SetFilePath(message_file);
+  operation->SetDate(received);
+  operation->SetFolder(mailbox);
+  operation->SetFlags(flags);
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPDeleteMailJob::Run(int64_t account, const IMAPPlace& place, const shared::IndexSet& uids,
+                            const std::function<void(const shared::ErrorPtr& error)>& callback) {
+  const auto operation = MakeOperation<mail::IMAPMessagesOperation>(
+      account, [callback](const shared::ErrorPtr& error, const auto&) { callback(error); });
+  if (!operation) return;
+  operation->SetFolder(place.mailbox, place.uid_validity);
+  operation->SetOperationKind(mail::MessagesKind::Delete);
+  operation->SetIndexes(uids);
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPFetchPartJob::Run(int64_t account, const IMAPPlace& place, uint32_t uid, const std::string& part_id,
+                           mime::TransferEncoding encoding, const std::string& target_folder,
+                           const mail::IMAPFetchContentOperation::Callback& callback) {
+  const auto operation = MakeOperation<mail::IMAPFetchContentOperation>(account, callback);
+  if (!operation) return;
+  operation->SetFolder(place.mailbox, place.uid_validity);
+  operation->SetUID(uid);
+  operation->SetPartId(part_id);
+  operation->SetEncoding(encoding);
+  operation->SetTargetFolder(target_folder);
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+}  // namespace qx

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "engine/frame/mail_job.h"
+#include "entity/mail.h"
+#include "platform/base/time.h"
+#include "protocol/imap/imap_operations.h"
+
+namespace qx {
+
+using IMAPJob = MailJob<mail::ServerKind::IMAP>;
+
+// Messages are named by UIDs, which count with the UIDVALIDITY of the mailbox when they were read: where the server has
+// another one now, nothing happens, and the job answers UidValidityChanged.
+struct IMAPPlace {
+  std::string mailbox;
+  uint32_t uid_validity = 0;
+};
+
+class IMAPAppendMailJob final : public IMAPJob {
+ public:
+  IMAPAppendMailJob(int64_t account, int priority) : IMAPJob(priority), account_(account) {}
+  using Callback = mail::IMAPAppendMailOperation::Callback;  // with the new UID, when the server tells it
+  void Run(const entity::MailPtr& mail, uint32_t flags, const Callback& callback);  // into the mail's mailbox
+  // received: the date that the server is to tell of it (ms).
+  void Run(const std::string& message_file, const std::string& mailbox, uint32_t flags, const Callback& callback,
+           int64_t received = platform::NowMs());
+
+ private:
+  const int64_t account_;
+};
+
+class IMAPDeleteMailJob final : public IMAPJob {
+ public:
+  explicit IMAPDeleteMailJob(int priority) : IMAPJob(priority) {}
+  void Run(int64_t account, const IMAPPlace& place, const shared::IndexSet& uids,
+           const std::function<void(const shared::ErrorPtr& error)>& callback);
+};
+
+class IMAPFetchPartJob final : public IMAPJob {
+ public:
+  explicit IMAPFetchPartJob(int priority) : IMAPJob(priority) {}
+  // target_folder "": into memory.
+  void Run(int64_t account, const IMAPPlace& place, uint32_t uid, const std::string& part_id,
+           mime::TransferEncoding encoding, const std::string& target_folder,
+           const mail::IMAPFetchContentOperation::Callback& callback);
+};
+
+}  // namespace qx

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/care/mail_free_delete.h"
+#include "engine/imap/imap_jobs.h"
+
+namespace qx {
+
+class IMAPMailFreeDelete final : public MailFreeDelete {
+ public:
+  explicit IMAPMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
+
+ private:
+  void Run() override;
+  void DeleteRemoteMailboxMails(MailboxSpaceEntry* entry);
+  std::unique_ptr<IMAPDeleteMailJob> job_;
+};
+
+}  // namespace qx

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/care/mail_free_flow.h"
+#include "engine/imap/imap_jobs.h"
+
+namespace qx {
+
+class MailFreeFlowImap final : public MailFreeFlow {
+ public:
+  explicit MailFreeFlowImap(const entity::AccountKey& account) : MailFreeFlow(account) {}
+
+ private:
+  size_t GetGroupSize() const override { return 1; }
+  void DeleteGroup() override;
+  void LookForMessage(const shared::ErrorPtr& reason);
+
+  std::unique_ptr<IMAPDeleteMailJob> job_;
+};
+
+}  // namespace qx

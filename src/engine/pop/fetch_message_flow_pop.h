@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/fetching/fetch_message_flow.h"
+#include "engine/pop/pop_jobs.h"
+#include "entity/mail_address.h"
+
+namespace qx {
+
+class FetchMessageFlowPop final : public FetchMessageFlow {
+ public:
+  FetchMessageFlowPop(const entity::MailKey& mail, int priority) : mail_(mail), job_(priority) {}
+
+ private:
+  void DoFetch() override;
+
+  const entity::MailKey mail_;
+  POPFetchMessageJob job_;
+};
+
+}  // namespace qx

@@ -1,0 +1,100 @@
+#include "protocol/base/error_meaning.h"
+
+#include <algorithm>
+
+#include "protocol/base/error_code.h"
+
+namespace mail {
+namespace {
+
+constexpr std::pair<std::string_view, ErrorSource> kDomains[] = {
+    {"RORAV Login Error Domain", ErrorSource::kWebmailLogin},
+    {"RORAV Mail Error Domain", ErrorSource::kWebmail},
+    {"XQPChannelErrorDomain", ErrorSource::kChannel},
+    {"Exchange Http Error", ErrorSource::kExchange}};
+
+Meaning OfMailSession(ErrorCode code) {
+  using enum ErrorCode;
+  switch (code) {
+    case Connection:
+      return Meaning::kNoConnection;
+    case Authentication:
+    case QXAuthConfined:
+      return Meaning::kLoginRefused;
+    case GmailExceededBandwidthLimit:
+    case GmailTooManySimultaneousConnections:
+    case YahooUnavailable:
+    case SystemBusy:
+    case TooOften:
+      return Meaning::kLater;
+    case NonExistantFolder:
+    case Rename:
+    case Delete:
+    case Create:
+    case Subscribe:
+    case Append:
+    case Copy:
+    case Expunge:
+    case Store:
+    case AddressUnavailable:
+    case Send:
+    case HasForbidden:
+      return Meaning::kRefused;
+    default:
+      return Meaning::kOther;
+  }
+}
+
+Meaning OfWebmailLogin(uint32_t code) {
+  if (code == 1) return Meaning::kLoginRefused;
+  return code == 5 || code == 7 || code == 8 ? Meaning::kLater : Meaning::kOther;  // too slow, too often, busy
+}
+
+Meaning OfWebmail(uint32_t code) {
+  if (code == 1) return Meaning::kNoConnection;
+  if (code == 13) return Meaning::kFull;  // of folders
+  if (code >= 29 && code <= 33) return Meaning::kLater;
+  return code >= 9 ? Meaning::kRefused : Meaning::kOther;
+}
+
+// The code is that of HTTP.
+Meaning OfExchange(uint32_t code) {
+  if (code == 401) return Meaning::kLoginRefused;
+  if (code == 429 || code == 503) return Meaning::kLater;
+  if (code == 507) return Meaning::kFull;
+  return code >= 400 && code < 500 && code != 451 ? Meaning::kRefused : Meaning::kNoConnection;
+}
+
+}  // namespace
+
+ErrorSource SourceOf(const shared::Error& error) {
+  const auto found = std::ranges::find(kDomains, error.domain, [](const auto& domain) { return domain.first; });
+  return found == std::end(kDomains) ? ErrorSource::kMailSession : found->second;
+}
+
+Meaning MeaningOf(const shared::Error& error) {
+  if (error.category != shared::Error::kNet) return Meaning::kOther;
+  switch (SourceOf(error)) {
+    case ErrorSource::kWebmailLogin:
+      return OfWebmailLogin(error.code);
+    case ErrorSource::kWebmail:
+      return OfWebmail(error.code);
+    case ErrorSource::kChannel:
+      return Meaning::kNoConnection;
+    case ErrorSource::kExchange:
+      return OfExchange(error.code);
+    default:
+      return OfMailSession(static_cast<ErrorCode>(error.code));
+  }
+}
+
+Meaning MeaningOf(const shared::ErrorPtr& error) {
+  return error ? MeaningOf(*error) : Meaning::kOther;
+}
+
+bool IsSignInError(const shared::ErrorPtr& error) {
+  if (error && SourceOf(*error) == ErrorSource::kMailSession) return shared::IsSignInError(error);
+  return MeaningOf(error) == Meaning::kLoginRefused;
+}
+
+}  // namespace mail
