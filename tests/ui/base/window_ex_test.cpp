@@ -33,7 +33,7 @@ class WindowExTest : public WindowTest {
   static ui::MenuEx* OpenMenu(bool shown_when_locked = false) {
     auto* const menu = new ui::MenuEx;
     menu->SetShownWhenLocked(shown_when_locked);
-    menu->Show(R"([{"menu_name":"move","text":"移动到","sub_menu":[{"text":"私事"}]}])", {200, 200});
+    menu->Show({{.menu_name = "move", .text = "移动到", .sub_menu = {{.text = "私事"}}}}, {200, 200});
     menu->AdjustPosition();
     return menu;
   }
