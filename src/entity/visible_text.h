@@ -1,5 +1,11 @@
 #pragma once
 
+// What a reader sees of a mail is decided here, and display, quotes, summary and search ask there: all texts in the
+// order of the message, one form of each. Only the parser knows which texts are forms of one
+// (protocol/mime/mail_structure.cpp); it marks them in MailContent::Form, which is stored. Which attachment is a
+// picture within and which a file says its AttachmentType, once the bodies are here (ExamineMailBodies). Bytes become
+// text in shared/charset.h alone: it weighs the label against what the bytes say.
+
 #include <string>
 #include <vector>
 

@@ -1,5 +1,14 @@
 #pragma once
 
+// PollNotification sees to it that each account is listed at the start and whenever push or polling tells of news, and
+// that in the background everything comes home: at the start, and again when a listing, which brings 50 mails, finds
+// more new ones than that. Lists hear of what was stored by OnMailsUpdated alone, once for each mail. Its way, from the
+// server's word to the row, changes threads eleven times, which a test counts (ShortWayTest): put what can be done
+// where the mail is just then, and do not send it elsewhere. When the user looks at a mailbox,
+// engine/downlink/sync_downlink_flow.h brings it and its server into step, in both directions. What else is
+// synchronised then (contacts, webmail settings, lists of advertising, signatures) enters by its SyncDownlinkHooks;
+// what follows an account's coming and going observes AccountNotification.
+
 #include <cstdint>
 #include <deque>
 #include <map>

@@ -1,5 +1,8 @@
 #pragma once
 
+// ExportMailJob writes a mail as a file, with the server's own bytes wherever the server still has it; ui/mail_export/
+// has the windows. ImportEmlFiles takes dropped files: an IMAP server gets them, other accounts store them here.
+
 #include <functional>
 #include <memory>
 #include <string>

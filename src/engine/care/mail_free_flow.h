@@ -1,5 +1,10 @@
 #pragma once
 
+// MailFreeFlow is the one way in which a mail leaves its server and stays here: it must be whole, its files included,
+// then its row is marked (kOnlyHere), then the server deletes it. When nobody knows whether the server did, the mark
+// stays: a mail that comes twice is better than none. MailSpaceManager runs it for the user, MailBackupManager each day
+// for accounts that keep only recent mail on the server.
+
 #include <cstdint>
 #include <deque>
 #include <functional>

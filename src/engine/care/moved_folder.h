@@ -1,5 +1,9 @@
 #pragma once
 
+// Moving the data is a start of its own (ui/maintenance/). MovedFolder first has every file in both places, as a second
+// name where the disk is the same; then one write says which place counts; then the old one goes. relocation.ini names
+// both as long as there are two, and the next start removes the one that does not count.
+
 #include <cstdint>
 #include <functional>
 #include <string>

@@ -1,5 +1,8 @@
 #pragma once
 
+// cache::AppCloudCache and AccountCloudCache know which groups of settings must travel to or from the cloud account;
+// each is written and applied here.
+
 #include <cstdint>
 #include <string>
 

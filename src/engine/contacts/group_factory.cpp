@@ -22,11 +22,10 @@
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
 
-namespace ui {
+namespace qx {
 namespace {
 
 using entity::ContactDetail;
-using qx::StoredContacts;
 using Edit = std::function<void(ContactDetail* card)>;
 
 constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
@@ -40,13 +39,13 @@ void EditGroups(std::map<int64_t, Edit> edits) {
   const auto work = [edits = std::move(edits)] {
     StoredContacts stored;
     for (const auto& [cid, edit] : edits) {
-      if (!qx::EditGroupCard(cid, edit, &stored)) LOG(ERROR) << "Group was not changed, cid=" << cid;
+      if (!EditGroupCard(cid, edit, &stored)) LOG(ERROR) << "Group was not changed, cid=" << cid;
     }
     return stored.groups;
   };
-  shared::PostTaskForResult(shared::QX_DB, work, [](const qx::GroupInfos& groups) {
+  shared::PostTaskForResult(shared::QX_DB, work, [](const GroupInfos& groups) {
     if (groups.empty()) return;
-    qx::ContactFactory::UpdateGroups({}, groups);
+    ContactFactory::UpdateGroups({}, groups);
     TellContactsChanged();
   });
 }
@@ -77,21 +76,21 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
     return book;
   }
   for (const entity::ContactEx& group : groups) {
-    if (!group.Uid.empty()) qx::ReadStoredContact(group.CID, &book);
+    if (!group.Uid.empty()) ReadStoredContact(group.CID, &book);
   }
   std::map<int64_t, std::vector<std::string>> emails;
   for (auto& [cid, address] : addresses) emails[cid].push_back(std::move(address));
   for (entity::ContactEx& row : contacts) {
     if (row.Uid.empty() || !accounts.contains(row.AccountId)) continue;
-    const auto info = std::make_shared<qx::ContactInfo>();
-    info->pinyin = qx::GetNamePinyin(row.Name);
+    const auto info = std::make_shared<ContactInfo>();
+    info->pinyin = GetNamePinyin(row.Name);
     info->emails = std::move(emails[row.CID]);
     info->contact = std::move(row);
     book.contacts.push_back(info);
   }
   std::set<std::string_view> uids;
-  for (const qx::ContactInfoPtr& info : book.contacts) uids.insert(info->contact.Uid);
-  std::erase_if(book.groups, [&](const qx::GroupInfoPtr& group) {  // gone with its account
+  for (const ContactInfoPtr& info : book.contacts) uids.insert(info->contact.Uid);
+  std::erase_if(book.groups, [&](const GroupInfoPtr& group) {  // gone with its account
     return !accounts.contains(group->account_id) &&
            std::ranges::none_of(group->members, [&](const std::string& uid) { return uids.contains(uid); });
   });
@@ -102,7 +101,7 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
 
 StoredContacts StoreNewGroup(const std::string& name, const std::set<std::string>& members) {
   StoredContacts stored;
-  qx::CreateGroupCard(name, members, &stored);
+  CreateGroupCard(name, members, &stored);
   return stored;
 }
 
@@ -118,7 +117,7 @@ bool CopyContact(storage::ContactsStorage* storage, int64_t cid, StoredContacts*
   card->others.clear();  // they are the other book's
   row = {.AccountId = row.AccountId, .Status = kToBeUploaded, .Type = kPersonal, .Href = uid + ".vcf"};
   vcard::WriteVCard(*card, &row.Raw);
-  return storage->SaveContact(&row, false) && qx::ReadStoredContact(row.CID, stored);
+  return storage->SaveContact(&row, false) && ReadStoredContact(row.CID, stored);
 }
 
 StoredContacts CopyAll(const std::set<int64_t>& cids, int64_t group) {
@@ -129,11 +128,11 @@ StoredContacts CopyAll(const std::set<int64_t>& cids, int64_t group) {
       if (!CopyContact(storage, cid, &stored)) return false;
     }
     if (group <= 0 || stored.contacts.empty()) return true;
-    const qx::ContactInfos copies = stored.contacts;
-    return qx::EditGroupCard(
+    const ContactInfos copies = stored.contacts;
+    return EditGroupCard(
         group,
         [&](ContactDetail* card) {
-          for (const qx::ContactInfoPtr& copy : copies) card->AddMember(copy->contact.Uid);
+          for (const ContactInfoPtr& copy : copies) card->AddMember(copy->contact.Uid);
         },
         &stored);
   });
@@ -164,9 +163,9 @@ void GroupFactory::CreateGroup(const std::string& name, std::set<std::string> me
   shared::PostTaskForResult(
       shared::QX_DB, [name, members = std::move(members)] { return StoreNewGroup(name, members); },
       [created = std::move(created)](const StoredContacts& stored) {
-        const qx::GroupInfoPtr group = stored.groups.empty() ? nullptr : stored.groups.front();
+        const GroupInfoPtr group = stored.groups.empty() ? nullptr : stored.groups.front();
         if (group) {
-          qx::ContactFactory::UpdateGroups({}, stored.groups);
+          ContactFactory::UpdateGroups({}, stored.groups);
           TellContactsChanged();
         } else {
           LOG(ERROR) << "Create group failed.";
@@ -183,18 +182,18 @@ void GroupFactory::ModifyGroup(int64_t cid, const std::string& name) {
 }
 
 void GroupFactory::RemoveGroup(int64_t cid) {
-  qx::SyncContact::Delele({cid}, {});
+  SyncContact::Delele({cid}, {});
 }
 
 void GroupFactory::AddMembers(int64_t cid, std::set<std::string> members) {
   EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
-                 for (const std::string& member : members) qx::AddGroupMember(member, card);
+                 for (const std::string& member : members) AddGroupMember(member, card);
                }}});
 }
 
 void GroupFactory::DelMembers(int64_t cid, std::set<std::string> members) {
   EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
-                 for (const std::string& member : members) qx::RemoveGroupMember(member, card);
+                 for (const std::string& member : members) RemoveGroupMember(member, card);
                }}});
 }
 
@@ -212,8 +211,8 @@ void GroupFactory::SetMembers(int64_t cid, std::set<std::string> before, std::se
 
 void GroupFactory::MemberChange(const std::string& member, std::set<int64_t> joined, std::set<int64_t> left) {
   std::map<int64_t, Edit> edits;
-  for (const int64_t cid : joined) edits[cid] = [member](ContactDetail* card) { qx::AddGroupMember(member, card); };
-  for (const int64_t cid : left) edits[cid] = [member](ContactDetail* card) { qx::RemoveGroupMember(member, card); };
+  for (const int64_t cid : joined) edits[cid] = [member](ContactDetail* card) { AddGroupMember(member, card); };
+  for (const int64_t cid : left) edits[cid] = [member](ContactDetail* card) { RemoveGroupMember(member, card); };
   if (!edits.empty()) EditGroups(std::move(edits));
 }
 
@@ -223,10 +222,10 @@ void GroupFactory::CopyContacts(std::set<int64_t> cids, int64_t group) {
       shared::QX_DB, [cids = std::move(cids), group] { return CopyAll(cids, group); },
       [](const StoredContacts& stored) {
         if (stored.contacts.empty()) return;
-        qx::ContactFactory::UpdateContactViews({}, stored.contacts);
-        if (!stored.groups.empty()) qx::ContactFactory::UpdateGroups({}, stored.groups);
+        ContactFactory::UpdateContactViews({}, stored.contacts);
+        if (!stored.groups.empty()) ContactFactory::UpdateGroups({}, stored.groups);
         TellContactsChanged();
       });
 }
 
-}  // namespace ui
+}  // namespace qx

@@ -7,9 +7,9 @@
 
 #include "model/notify/contact_records.h"
 
-namespace ui {
+namespace qx {
 
-// What the windows do with the groups of the local address book. Each change is stored first; then the contacts cache
+// What the user does with the groups of the local address book. Each change is stored first; then the contacts cache
 // has it and the contacts observers hear of it, so a change that fails shows nowhere. Members are UIDs of contacts, all
 // other numbers ids of cards. UI thread.
 class GroupFactory {
@@ -18,7 +18,7 @@ class GroupFactory {
   static void CreateGroupAndContact(std::function<void()> done = {});
   static void EnsureGroupAndContact();  // unless it has been read: for whoever proposes groups or lists contacts
 
-  using CreatedCallback = std::function<void(int64_t cid, const qx::GroupInfoPtr& group)>;  // 0 and null: it failed
+  using CreatedCallback = std::function<void(int64_t cid, const GroupInfoPtr& group)>;  // 0 and null: it failed
   static void CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created = {});
   static void ModifyGroup(int64_t cid, const std::string& name);
   static void RemoveGroup(int64_t cid);  // its members stay
@@ -33,4 +33,4 @@ class GroupFactory {
   static void CopyContacts(std::set<int64_t> cids, int64_t group);
 };
 
-}  // namespace ui
+}  // namespace qx

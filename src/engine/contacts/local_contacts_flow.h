@@ -1,5 +1,10 @@
 #pragma once
 
+// Listings and the sender give the addresses of their mails to LocalContactsFlow, which bounds and cleans what
+// strangers call themselves. A recipient field asks match_input_contacts_flow.h at each key, and
+// engine/contacts/contact_search.h for groups; what is proposed and in which order stands in contact_matches.h. One
+// letter can bring tens of thousands of proposals: show them in a virtual list.
+
 #include <cstdint>
 #include <vector>
 

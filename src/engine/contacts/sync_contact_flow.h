@@ -1,5 +1,16 @@
 #pragma once
 
+// Address books are brought into step with their CardDAV server here: first what the user did here, then what others
+// did there. A card is never rebuilt from its fields, so lines that we do not know stay. A card that was edited here
+// remembers the text that both sides had (VCardSyncProvider::GetBase): when the server's is another one by then, it
+// gets what the user has changed since, and goes up again. A group lies in the address book of the account whose
+// contacts it holds (group_card.h); with contacts of several it outlives that account, and a server that cannot keep
+// groups gives it back. What the user does to contacts enters by SyncContact (sync_contact.h). An account of which no
+// server is known finds it when the contacts tab is opened (find_contact_server.h), as the calendars do, by
+// protocol/dav/server_search.h, and keeps only one that opens to its own login. Answers of WebDAV servers are read by
+// protocol/dav/multistatus.h alone: nothing but a whole one counts, since a list that seems empty deletes everything
+// here.
+
 #include <memory>
 #include <optional>
 #include <vector>

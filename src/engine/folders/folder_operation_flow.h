@@ -1,5 +1,16 @@
 #pragma once
 
+// The folders of an IMAP account are those of its server; engine/imap/merge_mailboxes.h says what differs. What the
+// user does to a folder happens on the server first. A folder that is only here (SyncState 4) is made there with the
+// next synchronisation; so is one that another client took away while a mail was on its way there. Imported 2 and 3
+// exempt a mail from every comparison with the server: never set them on one that the server has. While a folder is
+// renamed or deleted the uplink stands still (SyncUplinkLoop::StartAndHold), from the next batch on, or from the end of
+// its pass when changes of that folder are still queued. Whoever still names the folder as it was means the new one
+// (entity/mailbox_renames.h). Changes of many mails may still wait then (ChangesInParts): a folder is deleted, and gets
+// a name that another one had, only behind them. The synchronisation of folders also makes those for drafts and sent
+// mail where a server has none, and files what has waited for them. Mail rules hear of every change through
+// engine/rules/rule_folders.h.
+
 #include <memory>
 #include <optional>
 #include <set>

@@ -1,5 +1,11 @@
 #pragma once
 
+// A rule that forwards leaves a job in that transaction; AutomatorCache works the jobs off. One ends, and its mail goes
+// to the deleted ones, in one transaction after the SMTP server has taken the mail. A job waits while its server cannot
+// be reached or refuses the login, and for five days while it says "later" (4xx). It is dropped when the mail is
+// refused, or twice not confirmed; the mail stays then. What is forwarded carries a header by which no rule forwards it
+// again, and automatic answers are never forwarded.
+
 #include <cstdint>
 #include <deque>
 #include <memory>

@@ -1,5 +1,11 @@
 #pragma once
 
+// FilterManager has the rules of each account; they name folders by display path. Whoever stores arriving mail applies
+// them with a MailFilterContext in the same transaction, and commits it afterwards (SaveListedMails and the POP3
+// listing do). What a rule does takes the way of the user's own changes: the row and the queue for the server are
+// written together. FilterHistoryMailsFlowScheduler does the same for stored mail. Rules leave a mail alone that
+// another client has put into the inbox: it is known by its earlier row or by the table RuledMail (known_mails.h).
+
 #include <memory>
 #include <set>
 #include <vector>

@@ -1,5 +1,10 @@
 #pragma once
 
+// Searching on the server gives ids only; ListServerClosure turns a page of them into stored mails, by a listing like
+// any other (ListByUids). It takes only ids of a search since the folder's last rebuild. Both answer with the first
+// error beside what they could get, so an empty answer means "nothing found" only without one. Offer it where
+// CanSearchOnServer.
+
 #include <cstdint>
 #include <functional>
 #include <map>

@@ -1,5 +1,14 @@
 #pragma once
 
+// A mail is its row in mail.db, which never changes its id; its id on the server comes and goes
+// (storage/mail/server_ids.h). When an IMAP server has rebuilt a folder (another UIDVALIDITY), the next listing gives
+// its mails their new ids (engine/imap/rebind_mailbox_flow.h); whoever names mails by UID hands the folder's value with
+// them, and who needs a UID that is not known asks seek_remote_id.h. What the user does to mails is written and queued
+// for the server in one transaction (storage/mail/sync_provider.h), which owns the queue. What a transaction does to it
+// is told to storage/mail/sync_cache.h by itself, before the transaction's own answer: that is what the UI thread knows
+// of the queue, and nobody else changes it. Whatever enters it starts the account's SyncUplinkLoop (engine/uplink/),
+// which replays it on the server in order; what fails waits for the next pass.
+
 #include <functional>
 #include <map>
 #include <memory>

@@ -1,5 +1,10 @@
 #pragma once
 
+// Windows and flows count with qx::Statistics::IncreaseCount(key) and qx::PerfStat, without asking anything first. All
+// reports leave by the one uploader. While nobody has set it there is no server: nothing is counted, stored or sent,
+// and no timer runs. ActionStatistics reports yesterday's counts, DailyStatistics the accounts, PerfStat times and
+// failures, UpdateStatistics an import.
+
 #include <functional>
 #include <string>
 

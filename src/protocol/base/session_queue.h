@@ -1,5 +1,12 @@
 #pragma once
 
+// Whoever wants something of an IMAP, POP3 or SMTP server makes an operation (protocol/imap/imap_operations.h and its
+// sisters), adds it to the manager of its protocol and gets one answer, on the thread that added it. Behind the manager
+// each login has a SessionQueue (protocol/base/), which hands the operations to a few sessions, the user's first; a
+// session is one connection on a thread of its own. GetSessionServices() is what sessions ask of the rest of the
+// program: OAuth tokens, and a proxy other than the user's. tests/peers/ starts a Dovecot for tests, takes what they
+// send (smtp_server.h), and plays servers that misbehave.
+
 #include <condition_variable>
 #include <cstdint>
 #include <list>

@@ -1,5 +1,14 @@
 #pragma once
 
+// A move on an IMAP server is a copy and an expunge, and either side may end between them. So the target's next UID is
+// stored before the first attempt (SyncProvider::BeginMove), and a repetition looks behind it: an original goes without
+// a new copy only when the very same bytes have arrived. Replaying costs little but the commits of mail.db, five waits
+// for the disk each: so the end of a move, its leaving the queue and the mark of the next one are one transaction. Each
+// move ends with the mail's new UID, or with the finding that another client has taken the mail away. A change that
+// waits for a UID which nothing will bring any more is settled at the end of a pass (engine/imap/stranded_changes.h);
+// its mail counts as lost by the server then, so a row that the server never had must not keep the RemoteId "-1": a
+// refused upload sets "-2" again. tests/peers/imap_relay.h breaks a chosen command of a real server.
+
 #include <cstdint>
 #include <map>
 #include <string>

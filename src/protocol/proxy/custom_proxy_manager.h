@@ -1,5 +1,12 @@
 #pragma once
 
+// Every HTTP request of the client is an http::URLRequest (protocol/http/), never a bare Fetcher, which would pass the
+// user's proxy. proxy::CustomProxyManager knows that proxy; a change holds for each request and mail operation from
+// then on, and reaches windows through notify::ProxyNotification. A proxy that fails is never passed by, and that of
+// the command line goes with a relaunch (proxy::WithCommandLineProxy). Redirects are followed, also from https to http:
+// a request whose answer must be trusted calls SetStayEncrypted. The browser engine has a proxy of its own
+// (platform::web::SetProxy), which whoever loads pages from outside must set.
+
 #include <functional>
 #include <map>
 #include <memory>

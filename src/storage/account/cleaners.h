@@ -1,5 +1,9 @@
 #pragma once
 
+// A deleted account is only marked; the cleaners take its files later. Its folder may be any folder of the user, so
+// account_files.h deletes by name: a new kind of file in an account's folder needs a line there. A new folder that the
+// client empties needs one in IsInThrowawayFolder, so that no account is imported from it.
+
 #include <cstdint>
 #include <string>
 

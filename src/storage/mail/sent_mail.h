@@ -1,5 +1,14 @@
 #pragma once
 
+// A mail that the user sends stands in the outbox (storage/mail/outgoing_mail.h) until the server has taken it. That is
+// written down first of all, in one small write on QX_DB; then the mail is filed, with all that hangs on it, now or at
+// the next start. So a client that ends at any moment loses no mail and sends none again by itself. Of a mail that goes
+// to each recipient separately it is written down who has it (protocol/smtp/reached_recipients.h); one whose
+// confirmation was lost is settled when the server's copy lies among the sent ones (SentAutoSaveManager). While the
+// disk is full, the mail that is being sent waits, and all behind it. Its draft is hidden meanwhile, and comes back
+// when the mail fails or is taken out of the outbox. A failed mail stays beside its draft, because it may hold text
+// that the draft lacks.
+
 #include <cstdint>
 #include <map>
 #include <string>

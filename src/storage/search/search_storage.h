@@ -1,5 +1,10 @@
 #pragma once
 
+// Each account has a full-text index, search.db, which lives on QX_SEARCH and can be thrown away: it is made anew from
+// the mails. Whoever writes a mail queues it in the same transaction with SearchProvider::IndexMails or DeleteMail; a
+// little later the queue is worked off. A change of tokenizer.cpp, or of what is indexed, goes with a higher version in
+// search_storage.cpp.
+
 #include <cstdint>
 #include <map>
 #include <memory>

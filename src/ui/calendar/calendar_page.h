@@ -1,5 +1,14 @@
 #pragma once
 
+// CalendarPage holds the web page of the calendar, which CalendarController answers; events are only in the database,
+// and the page asks for the range that it shows. What the user does to events goes through event_changes.h, which
+// stores it in one transaction and then refreshes page, reminders and server; whoever changes events or calendars in
+// another way calls CalendarUtil::Refresh or ReloadCalendars. An event is drawn in a bubble (CalendarSimple), edited in
+// a dialog (CalendarDetail), and looked at in another bubble; of a series the dialog shows the occurrence that was
+// clicked, and asks at the end which ones are meant. calendar_util.h has the days, texts and permissions,
+// ui/fields/event_draft.h the rules by which begin, end and repetition agree in the dialog and in the panel of a
+// meeting; what a change means for a whole series is in entity/series_change.h.
+
 #include <cstdint>
 
 #include "platform/base/timer.h"

@@ -148,7 +148,7 @@ void ContactImportWindow::AskGroup(const std::function<void(int64_t group)>& go_
   for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
     if (group->name == name) return go_on(group->cid);
   }
-  GroupFactory::CreateGroup(name, {}, [go_on](int64_t created, const qx::GroupInfoPtr&) { go_on(created); });
+  qx::GroupFactory::CreateGroup(name, {}, [go_on](int64_t created, const qx::GroupInfoPtr&) { go_on(created); });
 }
 
 void ContactImportWindow::DidImport(const shared::ErrorPtr& error, int64_t imported, int64_t failed) {

@@ -94,7 +94,7 @@ void ContactsPage::ObserveContacts() {
 void ContactsPage::OnEnter() {
   if (!std::exchange(entered_, true)) {
     show_anew_ = true;
-    GroupFactory::CreateGroupAndContact(ToWeakCallback([this] {
+    qx::GroupFactory::CreateGroupAndContact(ToWeakCallback([this] {
       loaded_ = true;
       Reload();
       TakeFocus();
@@ -129,7 +129,7 @@ void ContactsPage::Repair() {
   Find("box_upgrade")->SetVisible(true);
   ContactsRepair::GetInstance()->DoRepair(ToWeakCallback([this] {
     Find("box_upgrade")->SetVisible(false);
-    GroupFactory::CreateGroupAndContact();
+    qx::GroupFactory::CreateGroupAndContact();
   }));
 }
 

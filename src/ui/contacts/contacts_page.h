@@ -1,5 +1,13 @@
 #pragma once
 
+// ShowContactWindow shows or adds somebody, ShowContactSimpleWindow is the card beside the pointer. ContactEditView
+// edits a card in place and writes only the lines whose text was changed. Groups are changed through GroupFactory
+// alone. Files of other programs come in through engine/contacts/contact_import.h; what they may look like is known in
+// contact_files.cpp.
+//
+// The contacts tab has groups, the list (contact_list.h, virtual, sorted on another thread) and the card that is read
+// and edited (contact_edit_view.h). It follows the contacts cache; what comes in one burst is shown once.
+
 #include <cstdint>
 #include <string>
 #include <vector>

@@ -53,7 +53,7 @@ void RenameGroup(WindowId window, const qx::GroupInfoPtr& group) {
 
 void DeleteGroup(WindowId window, const qx::GroupInfoPtr& group) {
   Ask(window, "STRID_GROUP_DELETE", FormatString(GetStringById("STRID_GROUP_DELETE_TEXT"), group->name), "STRID_DELETE",
-      [cid = group->cid] { GroupFactory::RemoveGroup(cid); });
+      [cid = group->cid] { qx::GroupFactory::RemoveGroup(cid); });
 }
 
 }  // namespace
@@ -180,7 +180,7 @@ void ContactsPage::AddToGroup(const std::string& uid) {
   const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(uid);
   const std::set<std::string> members = GetUids(list_->GetSelection());
   if (!group || members.empty() || GetShownGroup().uid == uid) return;
-  GroupFactory::AddMembers(group->cid, members);
+  qx::GroupFactory::AddMembers(group->cid, members);
   CountIfSeveral("stat_contact_multi_add_to_group_count", members.size());
 }
 
@@ -190,7 +190,7 @@ void ContactsPage::LeaveGroup() {
   if (!group || members.empty()) return;
   CountIfSeveral("stat_contact_multi_leave_group_count", members.size());
   Ask(GetWindow()->GetHandle(), "STRID_TIPS", FormatString(GetStringById("STRID_GROUP_MOVE_OUT_TEXT"), group->name),
-      "STRID_OK", [cid = group->cid, members] { GroupFactory::DelMembers(cid, members); });
+      "STRID_OK", [cid = group->cid, members] { qx::GroupFactory::DelMembers(cid, members); });
 }
 
 // Contacts.

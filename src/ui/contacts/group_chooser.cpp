@@ -72,7 +72,7 @@ void GroupChooser::Store() {
     const qx::GroupInfoPtr group = cache->FindGroup(box->GetDataID());
     if (group && box->IsSelected() != was_in) (was_in ? leaves : joins).insert(group->cid);
   }
-  GroupFactory::MemberChange(contact_uid_, std::move(joins), std::move(leaves));
+  qx::GroupFactory::MemberChange(contact_uid_, std::move(joins), std::move(leaves));
 }
 
 void GroupChooser::OnFocus(bool focused) {

@@ -196,7 +196,7 @@ void GroupMembersWindow::ShowChosen() {
 }
 
 void GroupMembersWindow::OnClick(const std::string& name) {
-  if (name == "btn_gm_ok") GroupFactory::SetMembers(group_->cid, group_->members, members_);
+  if (name == "btn_gm_ok") qx::GroupFactory::SetMembers(group_->cid, group_->members, members_);
   if (name == "btn_gm_ok" || name == "btn_gm_cancel") Close(1);
 }
 

@@ -77,13 +77,13 @@ void GroupWindow::Confirm() {
     return name_->SetFocus();
   }
   if (cid_ > 0) {
-    GroupFactory::ModifyGroup(cid_, name);
+    qx::GroupFactory::ModifyGroup(cid_, name);
     if (done_) done_(cid_, name);
     return Close(1);
   }
   name_->SetEnabled(false);  // a second Return would make a second group
-  GroupFactory::CreateGroup(name, members_,
-                            ToWeakCallback([this](int64_t, const qx::GroupInfoPtr& group) { DidCreate(group); }));
+  qx::GroupFactory::CreateGroup(name, members_,
+                                ToWeakCallback([this](int64_t, const qx::GroupInfoPtr& group) { DidCreate(group); }));
 }
 
 void GroupWindow::DidCreate(const qx::GroupInfoPtr& group) {

@@ -1,5 +1,8 @@
 #pragma once
 
+// This window has the same list, controller and buttons; found mails lie in the second search cache, which is how the
+// controller knows (IsCorrespondence).
+
 #include <memory>
 #include <set>
 #include <string>

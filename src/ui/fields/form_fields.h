@@ -1,5 +1,9 @@
 #pragma once
 
+// The fields of forms: ComboBox, DateBox, TimeBox. A form's CreateControl gets them from CreateFormField. What drops
+// from them is a DropDownWindow: it finds its place on the screen, is led by keys, and closes for good when it loses
+// the focus or is hidden. ComboList is such a list for rows of one's own.
+
 #include <string>
 
 namespace ui {

@@ -1,5 +1,7 @@
 #pragma once
 
+// A rule names its folder by the display path (qx::GetDisplayPaths); with an id it would do nothing.
+
 #include <functional>
 #include <string>
 

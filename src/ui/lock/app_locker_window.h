@@ -1,5 +1,10 @@
 #pragma once
 
+// The lock code engages before the first window, when the user is away and after sleep; whatever comes from outside (a
+// further start, a hotkey, a popup) goes through AppLocker::RunWhenUnlocked. Without a window that asks for the code
+// none can be set, and a client that has one refuses to start. A client without accounts is open, and locks when the
+// first one comes. Moving the data and tidying the databases do not load the lock: their windows must show no mail.
+
 #include <memory>
 #include <string>
 

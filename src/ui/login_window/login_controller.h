@@ -1,5 +1,11 @@
 #pragma once
 
+// LoginController makes an account of an address and a password. Where the servers are says
+// engine/accounts/mail_server_search.h: the table resources/data/server.cfg, then the service that takes the domain's
+// mails (a line of the table may be named after its mail exchanger), then the usual names. None of these leads to an
+// open connection; only the page with the servers does, when the user chooses so there. DescribeLoginFailure is the one
+// table of what a refusal means and what helps.
+
 #include <cstdint>
 #include <functional>
 #include <memory>

@@ -1,5 +1,9 @@
 #pragma once
 
+// A refused login goes to PromptIfVerifyFailed, which asks once for all the work that fails with it. Whoever stores new
+// servers or a new password calls StoreAccountServers; what waited for it starts at kVerified. Mails that were refused
+// with the password leave then, also those of an earlier run, but only when the login for sending is a new one.
+
 #include <cstdint>
 #include <string>
 

@@ -1,5 +1,29 @@
 #pragma once
 
+// mail_page.h, mail_controller.h, mail_list.h, mail_folder_tree_view.h and mail_folder_node.h list their files. The
+// page ties together a folder tree and a list, each a view with a controller and a model. MailController decides what
+// is listed; each of its steps has a flag, and a new list cancels them all, so that late answers never reach it.
+// MailModel makes the rows and keeps them sorted: a change touches only its own rows, whatever their number. Who
+// selects all means the whole folder, or all that was found: SelectRest brings the other pages into the selection. Who
+// does something with it before they are there still means all: WholeList knows the ids, and RunOnSelection is the way
+// for every command on several rows.
+//
+// MailPageSearch is the search box with its proposals and the panel that stands in for the folder tree
+// (SearchClassify); mail_controller_search.cpp fills the list, first from the index, then from the servers. What is
+// searched for, and in which folder of the results, is the condition of the search cache. A server that did not answer
+// is told apart from one that found nothing (ServerSearchState). While the index is still learning mails, an empty list
+// says that it is loading, and the search is repeated.
+//
+// What the user does to mails goes through MailMenuHandler, also from other windows. Which mails a command for rows
+// means is one question, MailMenuHandler::GetMeantPart: deleting and moving takes what lies in the shown folder and has
+// passed its filter, and never the rest of a conversation. Deleting, moving and marking as spam are in the store at
+// once, and can be taken back for five seconds (MailOperationScheduler); until then the uplink passes them over
+// (engine/uplink/revocable_move.h). Changes of many mails are made in parts (engine/uplink/changes_in_parts.h), and
+// those of very many are noted in the store first (engine/uplink/long_change.h), so that a client that ends on the way
+// goes on after the next start; who reads the store and has to see them, or removes what they leave, goes through
+// RunBehind. The buttons above a mail and their menus are MailToolBar. A menu offers only what there is a window for:
+// IsAvailable in mail_menu_items.cpp says so in one place.
+
 #include <array>
 #include <cstdint>
 #include <memory>

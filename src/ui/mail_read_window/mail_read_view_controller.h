@@ -1,5 +1,16 @@
 #pragma once
 
+// A window puts a MailReadView into itself, starts it, and tells it which mails to show; it comes back by itself when
+// its renderer dies. The page gets the heads at once and the stored texts by their addresses; each mail that it opens
+// it reports, and only then what is missing is fetched. While no mail is chosen, GuideView has its place. How large
+// mails are is one setting, "MailZoom", for all windows. MailReadWindow has mails in windows of their own, and the
+// print preview; ReadingWindow is what they share with the correspondences. The stored copy of a mail file lives as
+// long as its ExternalMailHolder. What a sender has laid out looks as in a browser, pixel for pixel; only a text
+// without a layout gets our type (common/mail.css, whose rules weigh less than any of the sender's). NEWSLETTERS=folder
+// lets the test of that (WhatIsLaidOutLooksLikeInABrowser) compare the HTML files of a folder, too. MailPrinter prints,
+// once the text and its pictures have come. When nobody reads on, the page has the engine clear away what the mails
+// before have left (bench/run memory). bench/run open measures a click.
+
 #include <cstdint>
 #include <functional>
 #include <map>

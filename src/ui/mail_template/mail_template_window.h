@@ -1,5 +1,13 @@
 #pragma once
 
+// The templates: their window, and the list from which one is chosen for a mail. What the windows that edit text share
+// is written once, in ui/editor/: EditorView is the page, EditToolbar its tools, RecipientRows the people,
+// WritingWindow the window around them, Snapshots when it saves by itself; their skins include the parts. What is typed
+// into a template is a setting until it is saved, and the next start opens it again. Pictures of templates and
+// signatures stand within their HTML (ui/utils/embedded_pictures.h) and become files of the mail that is written with
+// them. MeetingPanel writes the invitation that goes along as a calendar part; what the others answer is noted when
+// their mails are stored (storage/calendar/meeting_mails.h).
+
 #include <functional>
 #include <memory>
 #include <string>

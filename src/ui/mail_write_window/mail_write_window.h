@@ -1,5 +1,15 @@
 #pragma once
 
+// compose.h opens the windows in which mails are written. The mail itself is MailWriteController, the page
+// MailWriteView. Whatever reads the page or stores the mail is a step (write_steps.h), and every end of a step calls
+// EndStep. A change is among the local drafts within three seconds. bench/run compose and type measure how fast it
+// opens and takes a key. When the page is lost it is made again of what was read of it last, stored or not; when it
+// cannot answer, the mail stays as it was. What is answered or forwarded keeps the type that it has in the read page
+// (pages/write/original.ts).
+//
+// The page knows a file by the id with which it entered the mail, below 0 for a local one; the stored draft has ids of
+// its own, which MailWriteController maps. Draft and answered mail keep their account when the sender changes.
+
 #include <cstdint>
 #include <functional>
 #include <map>

@@ -1,5 +1,16 @@
 #pragma once
 
+// InitWindow does only what the first paint shows; the rest belongs into StartServices, which runs after it and may
+// make pages. MainTabs makes the page of a tab on its first visit, that of the calendar itself, the others from their
+// factory in ui/base/window_hooks.h; what the window asks of a page stands in tab_pages.h, and a tab without a factory
+// shows an EmptyPage. Places and column widths of all large windows are one setting (window_size_config.h).
+//
+// Closing never destroys the main window: it goes to the tray, or without one to the task bar. The client ends by
+// MainTrayMenu::Quit, which asks, or by ui/base/quit.h, which does not; both reach unsaved mails through ComposeWindow
+// (unsaved_mails.h). The end of the session waits three seconds for drafts and cannot be refused, so a compose window
+// keeps its mail among the local drafts while it is written. Tests have pages and a compose window that record:
+// tests/ui/main_window/main_window_test_support.h.
+
 #include <cstdint>
 #include <memory>
 #include <string>

@@ -1,5 +1,10 @@
 #pragma once
 
+// This folder knows whether there is a network (--loopback-online for a machine that has only its loopback address) and
+// whether the user's proxy works (tested against the setting "ProxyTestHost", else the server of the first account).
+// What the main window does about events of the hub is in MainWindowNotifications; what lasts is shown by
+// MainBottomTips. Settings that windows keep in memory are stored together at the end (global_settings.h).
+
 #include <functional>
 
 #include "protocol/proxy/custom_proxy.h"

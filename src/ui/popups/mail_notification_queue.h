@@ -1,5 +1,8 @@
 #pragma once
 
+// New mail goes to MailNotificationQueue, which shows one account at a time, and on a locked client only a number.
+// Saved files are opened through shared::win::ShellOpenFile alone, which never runs one.
+
 #include <cstdint>
 #include <deque>
 #include <functional>

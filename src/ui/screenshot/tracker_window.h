@@ -1,5 +1,9 @@
 #pragma once
 
+// TrackerWindow::Start freezes the desktop, StartWithout hides a window for it; the outcome is a callback. The window
+// routes the pointer, CanvasContainer keeps the drawings. It goes past the window manager, so no other window can lie
+// above it: it takes the keys back when one opens, and steps aside for its save dialog.
+
 #include <functional>
 #include <memory>
 #include <optional>

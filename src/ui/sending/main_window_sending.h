@@ -1,5 +1,11 @@
 #pragma once
 
+// SendMailWithoutWindow sends a stored mail through the main window's MainWindowSending, which also puts a
+// SendMailErrorWindow up for every mail that the engine could not send. It takes only drafts and failed mails. Whoever
+// else sends for the user sets the mail's dates and calls qx::CountWrittenMail, as it does; and whoever opens a failed
+// mail for editing closes its error window, whose button would send the old text as well. SendingState and
+// ShowSendingAnimation are for the mail page; the order of their calls stands in sending_state.h.
+
 #include <cstdint>
 #include <map>
 #include <memory>

@@ -1,5 +1,13 @@
 #pragma once
 
+// SettingsView is the page and opens its windows, SettingsViewController fills the page and does what it asks; their
+// headers list the files. MakeRequests (settings_requests.cpp) is the table of all requests. One without a handler
+// waits for a window or service: the page does not offer it, and offers it as soon as the line has a call. What the
+// page is told is made in settings_document.cpp, out of caches and settings only. A change that comes from elsewhere is
+// pushed by an observer in BindNotifications, so whoever changes a setting tells the observers and need not know the
+// page. Mail rules are named by their place in the list that the page shows, which may be an old one: go through
+// ChangeRule.
+
 #include <cstdint>
 #include <functional>
 #include <map>

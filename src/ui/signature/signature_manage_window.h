@@ -1,5 +1,8 @@
 #pragma once
 
+// SignatureManageWindow lists the signatures and sets the one of an account, SignatureEditWindow writes one. A mail
+// takes the signature of its account when it is begun (GetSignatureContent).
+
 #include <functional>
 #include <memory>
 #include <string>

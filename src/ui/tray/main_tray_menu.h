@@ -1,5 +1,11 @@
 #pragma once
 
+// The tray starts after the first paint. TrayIcon holds the state of the icon, TrayEvents what changes it; the latter
+// also locks the client before the machine sleeps, and tells the hub of the clock and of the return from sleep. A panel
+// on the session bus draws the menu itself, from MainTrayMenu::GetItemsForPanel; a new item is a line in that file's
+// table and one in the skin. A desktop may have no tray, or lose it: hide a window only when TrayIcon::IsVisible, and
+// hear OnTrayGone. MainTrayMenu::Quit is the way to end that asks first; it goes on only when every draft was saved.
+
 #include <string>
 #include <vector>
 

@@ -56,7 +56,7 @@ class ContactWindowsTest : public test::WindowTest {
   }
   static void LoadAddressBook() {
     bool done = false;
-    ui::GroupFactory::CreateGroupAndContact([&] { done = true; });
+    qx::GroupFactory::CreateGroupAndContact([&] { done = true; });
     ASSERT_TRUE(test::RunUntil([&] { return done; }));
   }
   static qx::GroupInfoPtr FindGroup(const std::string& name) {
@@ -258,8 +258,8 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
 
   // Another client adds somebody while the user chooses.
   const int64_t group = FindGroup("读书会")->cid;
-  ui::GroupFactory::AddMembers(group, {"bond"});
-  ui::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
+  qx::GroupFactory::AddMembers(group, {"bond"});
+  qx::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.contains("zoe"); }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("bond", "zoe"));
 }

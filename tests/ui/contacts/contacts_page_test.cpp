@@ -105,13 +105,13 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
 
   EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "安溪");
   bool made = false;
-  ui::GroupFactory::CreateGroup("读书会", {"qinghe@example.com"},
+  qx::GroupFactory::CreateGroup("读书会", {"qinghe@example.com"},
                                 [&](int64_t, const auto& group) { made = group != nullptr; });
   ASSERT_TRUE(test::RunUntil([&] { return made; }));
   test::act::Settle();
   test::SavePicture(handle(), "contacts_page");
   const int64_t group = cache::GetContactsCache()->GetAllGroups().at(0)->cid;
-  ui::GroupFactory::AddMembers(group, {list_->GetSelection()[0]->contact.Uid});
+  qx::GroupFactory::AddMembers(group, {list_->GetSelection()[0]->contact.Uid});
   auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_group_list");
   ASSERT_TRUE(test::RunUntil([&] {
     const cache::ContactsCache* const cache = cache::GetContactsCache();

@@ -437,7 +437,7 @@ ContactEdit::ContactEdit(ContactEditDelegate* delegate) : state_(std::make_uniqu
 ContactEdit::~ContactEdit() = default;
 
 void ContactEdit::Attach(RichEdit* edit, bool proposes) {
-  if (proposes) GroupFactory::EnsureGroupAndContact();
+  if (proposes) qx::GroupFactory::EnsureGroupAndContact();
   State* const state = state_.get();
   if (!state->window) {
     state->window = edit->GetWindow();

@@ -1,5 +1,9 @@
 #pragma once
 
+// ContactEdit makes any edit a recipient field: chips, proposals, menu and clipboard. The window only attaches its
+// edits and asks for their recipients, broken ones included. match_list.h shows people in a list that never has the
+// focus.
+
 #include <memory>
 #include <string>
 #include <string_view>
