@@ -354,7 +354,8 @@ TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
     ids.push_back(mail->LocalId);
   }
   const auto get_changes = [&] { return storage::GetSyncProvider(account_)->long_changes(); };
-  client_.OnDb([&] { return get_changes()->Add(entity::kMoveMail, Folder(entity::kDeletedItems).Id, ids); });
+  const std::string trash = Folder(entity::kDeletedItems).Id;
+  client_.OnDb([&] { return get_changes()->Add(entity::kMoveMail, trash, ids); });
   qx::MarkMoved({client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).front()}, Folder(entity::kUserFolder).Id);
   qx::LongChange::GoOn(account_);
   EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
