@@ -42,7 +42,7 @@ class SessionTest : public testing::Test {
       answer->result = std::move(result);
       ++answer->count;
     });
-    last_id_ = mail::GetIMAPOperationManager()->Add(std::move(operation));
+    last_id_ = manager_->Add(std::move(operation));
     return answer;
   }
   template <class Operation>
@@ -54,6 +54,7 @@ class SessionTest : public testing::Test {
 
   platform::ExitManager exit_manager_;
   platform::PlainLoop loop_;
+  mail::AsyncMailOperationManager* manager_ = mail::GetIMAPOperationManager();  // of the protocol
   uint64_t last_id_ = 0;
 
  private:

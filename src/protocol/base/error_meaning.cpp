@@ -65,15 +65,7 @@ Meaning OfExchange(uint32_t code) {
   return code >= 400 && code < 500 && code != 451 ? Meaning::kRefused : Meaning::kNoConnection;
 }
 
-}  // namespace
-
-ErrorSource SourceOf(const shared::Error& error) {
-  const auto found = std::ranges::find(kDomains, error.domain, [](const auto& domain) { return domain.first; });
-  return found == std::end(kDomains) ? ErrorSource::kMailSession : found->second;
-}
-
-Meaning MeaningOf(const shared::Error& error) {
-  if (error.category != shared::Error::kNet) return Meaning::kOther;
+Meaning MeaningOfCode(const shared::Error& error) {
   switch (SourceOf(error)) {
     case ErrorSource::kWebmailLogin:
       return OfWebmailLogin(error.code);
@@ -86,6 +78,20 @@ Meaning MeaningOf(const shared::Error& error) {
     default:
       return OfMailSession(static_cast<ErrorCode>(error.code));
   }
+}
+
+}  // namespace
+
+ErrorSource SourceOf(const shared::Error& error) {
+  const auto found = std::ranges::find(kDomains, error.domain, [](const auto& domain) { return domain.first; });
+  return found == std::end(kDomains) ? ErrorSource::kMailSession : found->second;
+}
+
+// The numbers of a database or of the system mean otherwise. What was no answer of a server tells of the login at most.
+Meaning MeaningOf(const shared::Error& error) {
+  if (error.category == shared::Error::kDatabase || error.category == shared::Error::kSystem) return Meaning::kOther;
+  const Meaning meaning = MeaningOfCode(error);
+  return error.category == shared::Error::kNet || meaning == Meaning::kLoginRefused ? meaning : Meaning::kOther;
 }
 
 Meaning MeaningOf(const shared::ErrorPtr& error) {

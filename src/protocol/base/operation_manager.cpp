@@ -14,7 +14,12 @@ uint64_t AsyncMailOperationManager::Add(std::shared_ptr<MailOperation> operation
     LOG(ERROR) << "A mail operation was added on a thread that cannot get its answer.";
     return id;
   }
-  std::shared_ptr<SessionQueue> queue = SessionManager::GetInstance()->GetQueue(*operation->info_, protocol_);
+  std::shared_ptr<SessionQueue> queue;
+  if (operation->info_->kind() == protocol_.kind) {
+    queue = SessionManager::GetInstance()->GetQueue(*operation->info_, protocol_);
+  } else {
+    LOG(ERROR) << "A mail operation was given to the manager of another protocol.";
+  }
   if (!queue) {
     operation->SetError(ErrorCode::Cancelled);
     MailOperation::Finish(std::move(operation));

@@ -53,6 +53,7 @@ std::shared_ptr<const std::string> Count(std::shared_ptr<const std::string> raw,
 
 AsyncMailOperationManager* GetIMAPOperationManager() {
   static constexpr SessionProtocol kProtocol = {
+      .kind = ServerKind::IMAP,
       .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<IMAPSession>(); },
       .most_sessions = 3,
       .rest_seconds = 180,

@@ -6,6 +6,7 @@ namespace mail {
 
 AsyncMailOperationManager* GetPOPOperationManager() {
   static constexpr SessionProtocol kProtocol = {
+      .kind = ServerKind::POP3,
       .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<POPSession>(); },
       .most_sessions = 1,
       .rest_seconds = 30,

@@ -12,6 +12,7 @@ namespace mail {
 
 AsyncMailOperationManager* GetSMTPOperationManager() {
   static constexpr SessionProtocol kProtocol = {
+      .kind = ServerKind::SMTP,
       .make_session = []() -> std::unique_ptr<Session> { return std::make_unique<SMTPSession>(); },
       .most_sessions = 2,
       .rest_seconds = 10,

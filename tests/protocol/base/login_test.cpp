@@ -40,8 +40,15 @@ class LoginTest : public test::SessionTest {
     return std::make_shared<SessionInfo>(kind, "127.0.0.1", "anna", password, type, port);
   }
   test::Answer<Nothing> Check(SessionInfoPtr info) {
-    if (info->kind() == ServerKind::IMAP) return Run(std::make_shared<IMAPCheckAccountOperation>(info, 3));
-    if (info->kind() == ServerKind::POP3) return Run(std::make_shared<POPCheckAccountOperation>(info, 3));
+    if (info->kind() == ServerKind::IMAP) {
+      manager_ = GetIMAPOperationManager();
+      return Run(std::make_shared<IMAPCheckAccountOperation>(info, 3));
+    }
+    if (info->kind() == ServerKind::POP3) {
+      manager_ = GetPOPOperationManager();
+      return Run(std::make_shared<POPCheckAccountOperation>(info, 3));
+    }
+    manager_ = GetSMTPOperationManager();
     return Run(std::make_shared<SMTPCheckAccountOperation>(info, 3));
   }
 };

@@ -150,6 +150,7 @@ TEST_F(OperationManagerTest, TheEndWaitsForMailsThatAreBeingSent) {
   operation->SetMessage(std::make_shared<std::string>("Subject:x\r\n"));
   operation->SetSender({"", "a@mail.test"});
   operation->SetRecipients({{"", "b@mail.test"}});
+  manager_ = GetSMTPOperationManager();
   const auto answer = Start<SendResult>(operation);
   AsyncMailOperationManager::Shutdown();
   EXPECT_TRUE(sent);

@@ -11,6 +11,7 @@ namespace {
 
 class POPOperationsTest : public test::SessionTest {
  protected:
+  POPOperationsTest() { manager_ = GetPOPOperationManager(); }
   SessionInfoPtr Info(uint16_t port) {
     return std::make_shared<POPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear, port);
   }

@@ -12,6 +12,7 @@ using testing::Not;
 
 class SMTPOperationsTest : public test::SessionTest {
  protected:
+  SMTPOperationsTest() { manager_ = GetSMTPOperationManager(); }
   static SessionInfoPtr Info(uint16_t port, entity::ConnectionSecurity type = entity::ConnectionSecurity::Clear) {
     return std::make_shared<SMTPSessionInfo>("127.0.0.1", "anna", "secret", type, port);
   }

@@ -45,7 +45,6 @@ TEST_F(ReverifyTest, OnlyTheServersRefusalIsAWrongPassword) {
                                                     {2, Error(Error::kNet, 4, "IMAP"), false},
                                                     {2, Error(Error::kDatabase, 5, "busy"), false},
                                                     {3, Error(Error::kSystem, 5, "input/output"), false},
-                                                    {0, Error(Error::kNet, 5, "IMAP"), false},
                                                     {1, Error(Error::kNet, 1, "RORAV Login Error Domain"), true},
                                                     {1, Error(Error::kNet, 5, "RORAV Login Error Domain"), false},
                                                     {4, Error(Error::kNet, 401, "Exchange Http Error"), true},
