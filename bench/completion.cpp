@@ -28,7 +28,7 @@ bool SaveContacts() {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   return storage->ExecuteInTransaction([&] {
     for (int i = 0; i < kContacts; ++i) {
-      entity::VCard card = {.AccountId = -1, .Type = 1};
+      entity::VCard card = {.AccountId = -1, .Type = entity::kPersonalContact};
       card.Raw = "FN:" + MakeName(i) + "\nUID:" + std::to_string(i) + "\nTEL:1\nEMAIL:" + MakeAddress(i);
       if (!storage->SaveContact(&card, false)) return false;
     }

@@ -25,6 +25,7 @@ void ContactDetail::SetOrganization(std::string organization, std::string unit) 
   org.name = "ORG";
   org.organization = std::move(organization);
   org.unit = std::move(unit);
+  if (org.unit.empty()) org.further.clear();
 }
 
 void ContactDetail::SetTitle(std::string text) {

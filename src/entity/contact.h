@@ -9,12 +9,17 @@
 
 namespace entity {
 
+// As stored, for contacts and their cards.
+enum ContactKind : uint8_t { kNoContactKind = 0, kPersonalContact = 1, kEnterpriseContact = 2, kContactGroup = 3 };
+// A card towards its server. As stored.
+enum CardStatus : uint8_t { kCardInStep = 0, kCardToBeUploaded = 1, kCardToBeDeleted = 2 };
+
 // One row of VCard: a card with its state towards the server.
 struct VCard {
   int64_t CID = 0;        // 0: not stored yet
   int64_t AccountId = 0;  // -1: the local address book, which a cloud account synchronises
-  uint8_t Status = 0;     // 0 in step, 1 to be uploaded, 2 deleted here and to be deleted there
-  uint8_t Type = 0;       // 1 personal, 2 enterprise, 3 group
+  CardStatus Status = kCardInStep;
+  ContactKind Type = kNoContactKind;
   std::string Etag, Href, Raw;
   uint8_t MergeTag = 0;
   uint8_t ProcessFlag = 1;  // 0: the rows of ContactEx have yet to be made from Raw
@@ -27,6 +32,7 @@ struct ContactDetailItem {
 };
 struct ContactOrganization {
   std::string group, name, params, organization, unit;
+  std::string further;  // units of the unit, as the card has them: ";Night shift"
 };
 struct ContactName {
   std::string group, name, params, family, given, additional, prefix, suffix;
@@ -38,7 +44,7 @@ struct ContactPostalAddress {
 
 // A card read into fields. vcard::ReadLines fills it, vcard::WriteVCard writes it.
 struct ContactDetail {
-  explicit ContactDetail(int32_t type = 0) : type(type) {}
+  explicit ContactDetail(ContactKind type = kNoContactKind) : type(type) {}
 
   // These give the item its property name, so that it is written.
   void SetFormattedName(std::string text);
@@ -57,7 +63,7 @@ struct ContactDetail {
   bool IsNameFromAddress() const;
 
   int64_t cid = 0, account_id = 0;
-  int32_t type = 0;  // as VCard::Type; the reader makes it 3 for a group card
+  ContactKind type = kNoContactKind;  // the reader makes it that of a group for a group's card
   ContactDetailItem version;
   ContactOrganization org;
   ContactName n;
@@ -69,6 +75,7 @@ struct ContactDetail {
   ContactDetailItem kind;                  // X-QX-ADDRESSBOOK-KIND
   std::vector<ContactDetailItem> members;  // X-QX-ADDRESSBOOK-MEMBER, value = UID
   uint32_t flags = 0;                      // vcard::Flag: the lines that were read
+  std::vector<std::string> lines;          // those of the fields: one that still says the same is written like that
 };
 
 // One row of ContactEx.
@@ -76,7 +83,7 @@ struct ContactEx {
   int64_t LocalId = 0, CID = 0, AccountId = 0;
   std::string NameIndex;  // index letter, "#" for none
   std::string Name;
-  uint8_t ContactType = 0;
+  ContactKind ContactType = kNoContactKind;
   bool Starred = false, InComplete = false;
   std::string Grouping;
   int32_t DisplayTag = 0;
@@ -88,7 +95,7 @@ struct ContactEx {
 // 3 e-mail, 4 address (display text), 5 organisation (Data0, unit in Data1), 6 title, 7 note; the value is Data0.
 struct ContactExData {
   int64_t LocalId = 0, CID = 0, AccountId = 0;
-  uint8_t ContactType = 0;
+  ContactKind ContactType = kNoContactKind;
   int32_t MimeId = 0;
   std::array<std::string, 10> Data;
   int64_t Timestamp = 0;
@@ -97,7 +104,7 @@ struct ContactExData {
 // One row of contact_view: one address of one contact.
 struct ContactView {
   int64_t CID = 0, AccountId = 0;
-  uint8_t ContactType = 0;
+  ContactKind ContactType = kNoContactKind;
   std::string NameIndex, Name, email;
 };
 

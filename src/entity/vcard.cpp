@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "entity/vcard_lines.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 
 namespace vcard {
@@ -53,19 +54,28 @@ constexpr std::string ContactPostalAddress::*kAddressParts[] = {
     &ContactPostalAddress::locality, &ContactPostalAddress::region,   &ContactPostalAddress::postal_code,
     &ContactPostalAddress::country};
 
-// Splits at the semicolons that are not escaped.
-std::vector<std::string> SplitComponents(std::string_view value) {
-  std::vector<std::string> components;
-  size_t begin = 0;
-  for (size_t i = 0; i <= value.size(); ++i) {
-    if (i < value.size() && value[i] == '\\') {
+// Where the component begins, with its semicolon; those that are escaped separate nothing. The value's end: there are
+// not so many.
+size_t FindComponent(std::string_view value, size_t index) {
+  size_t i = 0;
+  for (; i < value.size() && index > 0; ++i) {
+    if (value[i] == '\\') {
       ++i;
-    } else if (i == value.size() || value[i] == ';') {
-      components.push_back(Unescape(value.substr(begin, i - begin)));
-      begin = i + 1;
+    } else if (value[i] == ';' && --index == 0) {
+      return i;
     }
   }
-  if (begin < value.size()) components.push_back(Unescape(value.substr(begin)));  // a backslash at the very end
+  return std::min(i, value.size());
+}
+
+std::vector<std::string> SplitComponents(std::string_view value) {
+  std::vector<std::string> components;
+  for (bool more = true; more;) {
+    const size_t end = FindComponent(value, 1);
+    components.push_back(Unescape(value.substr(0, end)));
+    more = end < value.size();
+    value.remove_prefix(std::min(end + 1, value.size()));
+  }
   return components;
 }
 
@@ -90,6 +100,7 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
     VLOG(2) << line.name;
     return line.name != "X-ADDRESSBOOKSERVER-KIND" && line.name != "X-ADDRESSBOOKSERVER-MEMBER";
   }
+  if (line.name == "KIND" && platform::ToLowerAscii(line.value) == "group") return false;  // of version 4.0
   if (line.name == "BEGIN" || line.name == "END") {
     contact->flags |= line.name == "BEGIN" ? kBegin : kEnd;
     return true;
@@ -102,10 +113,8 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
   if (line.name == "ORG") {
     contact->flags |= kOrganization;
     FillParts(line, kOrganizationParts, &ContactOrganization::organization, &contact->org);
-    const std::vector<std::string> components = SplitComponents(line.value);
-    for (size_t i = std::size(kOrganizationParts); i < components.size(); ++i) {  // units of the unit
-      if (!components[i].empty()) contact->org.unit += ";" + components[i];
-    }
+    const std::string further = line.value.substr(FindComponent(line.value, std::size(kOrganizationParts)));
+    if (!IsBlank(further)) contact->org.further = further;
     return true;
   }
   if (line.name == "ADR") {
@@ -115,14 +124,14 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
   }
   if (const auto* known = std::ranges::find(kItems, line.name, &ItemProperty::name); known != std::end(kItems)) {
     contact->flags |= known->flag;
-    if (known->flag == kKind) contact->type = 3;
-    line.value = Unescape(line.value);
+    if (known->flag == kKind) contact->type = entity::kContactGroup;
+    line.value = known->flag == kUid ? ReadUid(line.value) : Unescape(line.value);
     contact->*known->item = std::move(line);
     return true;
   }
   if (const auto* known = std::ranges::find(kLists, line.name, &ListProperty::name); known != std::end(kLists)) {
     contact->flags |= known->flag;
-    line.value = Unescape(line.value);
+    line.value = known->flag == kMember ? ReadUid(line.value) : Unescape(line.value);
     (contact->*known->items).push_back(std::move(line));
     return true;
   }
@@ -138,39 +147,70 @@ bool IsRepeatable(std::string_view name) {
 
 class Writer {
  public:
-  void Put(std::string_view line) { AppendLine(line, &text_); }
+  void PutContact(const ContactDetail& contact);
+  std::vector<std::string> Take() { return std::move(lines_); }
+
+ private:
   template <class Record>
   void PutProperty(const Record& record, const std::string& value) {
     if (record.name.empty()) return;
-    Put((record.group.empty() ? "" : record.group + ".") + record.name +
-        (record.params.empty() ? "" : ";" + record.params) + ":" + value);
+    lines_.push_back((record.group.empty() ? "" : record.group + ".") + record.name +
+                     (record.params.empty() ? "" : ";" + record.params) + ":" + value);
   }
   void PutItem(const ContactDetailItem& item) { PutProperty(item, Escape(item.value)); }
   void PutItems(const std::vector<ContactDetailItem>& items) {
     for (const ContactDetailItem& item : items) PutItem(item);
   }
   template <class Record, size_t N>
-  void PutParts(const Record& record, std::string Record::*const (&parts)[N]) {
+  void PutParts(const Record& record, std::string Record::*const (&parts)[N], const std::string& further = {}) {
     std::string value = Escape(record.*parts[0]);
     for (size_t i = 1; i < N; ++i) value += ";" + Escape(record.*parts[i]);
-    PutProperty(record, value);
+    PutProperty(record, value + further);
   }
-  void PutOrganization(const ContactOrganization& record) {
-    std::string value = Escape(record.organization) + ";";
-    for (const char& c : record.unit) value += c == ';' ? ";" : Escape({&c, 1});
-    PutProperty(record, value);
-  }
-  std::string Take() { return std::move(text_); }
 
- private:
-  std::string text_;
+  std::vector<std::string> lines_;
 };
+
+void Writer::PutContact(const ContactDetail& contact) {
+  PutItem(contact.fn);
+  PutParts(contact.n, kNameParts);
+  for (const ContactDetailItem& item : contact.others) {
+    if (IsRepeatable(item.name)) PutProperty(item, item.value);  // before the field, which is to be read again
+  }
+  PutParts(contact.org, kOrganizationParts, contact.org.further);
+  for (const ContactDetailItem* item : {&contact.title, &contact.role, &contact.grouping, &contact.marked}) {
+    PutItem(*item);
+  }
+  PutItems(contact.emails);
+  PutItems(contact.tels);
+  for (const ContactPostalAddress& address : contact.addresses) PutParts(address, kAddressParts);
+  for (const ContactDetailItem* item : {&contact.note, &contact.uid, &contact.kind}) PutItem(*item);
+  PutItems(contact.members);
+  for (const ContactDetailItem& item : contact.others) {
+    if (!IsRepeatable(item.name)) PutProperty(item, item.value);
+  }
+}
+
+// Programs differ in what they escape, and some of what they say has no room in a record: lists of second names, say.
+// So a line that has not changed keeps their words. By how we would write the same.
+std::map<std::string, const std::string*> GetOtherWords(const ContactDetail& contact) {
+  std::map<std::string, const std::string*> words;
+  for (const std::string& line : contact.lines) {
+    if (line.starts_with("X-QX-") || line.contains("\\:")) continue;  // ours, the latter a fault of former versions
+    ContactDetail alone;
+    Writer writer;
+    if (TakeLine(ParseLine(line), &alone)) writer.PutContact(alone);
+    const std::vector<std::string> ours = writer.Take();
+    if (ours.size() == 1 && ours.front() != line) words.emplace(ours.front(), &line);
+  }
+  return words;
+}
 
 }  // namespace
 
 bool ReadLines(std::string_view text, ContactDetail* contact) {
   contact->flags = 0;
-  const std::vector<std::string> lines = SplitLines(text);
+  const std::vector<std::string> lines = ReadCardLines(text);
   std::map<std::string, ContactDetailItem> in_fields;  // by name, as they were written
   for (const std::string& text_of_line : lines) {
     ContactDetailItem line = ParseLine(text_of_line);
@@ -178,34 +218,23 @@ bool ReadLines(std::string_view text, ContactDetail* contact) {
       ContactDetailItem earlier = std::exchange(in_fields[line.name], line);
       if (!IsBlank(earlier.value)) contact->others.push_back(std::move(earlier));
     }
+    const size_t others = contact->others.size();
     if (!TakeLine(std::move(line), contact)) return false;
+    if (contact->others.size() == others) contact->lines.push_back(text_of_line);
   }
   return !lines.empty();
 }
 
 void WriteVCard(const ContactDetail& contact, std::string* text) {
   Writer writer;
-  writer.Put("BEGIN:VCARD");
-  writer.Put("VERSION:3.0");
-  writer.PutItem(contact.fn);
-  writer.PutParts(contact.n, kNameParts);
-  for (const ContactDetailItem& item : contact.others) {
-    if (IsRepeatable(item.name)) writer.PutProperty(item, item.value);  // before the field, which is to be read again
+  writer.PutContact(contact);
+  const std::map<std::string, const std::string*> words = GetOtherWords(contact);
+  *text = "BEGIN:VCARD\r\nVERSION:3.0\r\n";
+  for (const std::string& line : writer.Take()) {
+    const auto other = words.find(line);
+    AppendLine(other == words.end() ? line : *other->second, text);
   }
-  writer.PutOrganization(contact.org);
-  for (const ContactDetailItem* item : {&contact.title, &contact.role, &contact.grouping, &contact.marked}) {
-    writer.PutItem(*item);
-  }
-  writer.PutItems(contact.emails);
-  writer.PutItems(contact.tels);
-  for (const ContactPostalAddress& address : contact.addresses) writer.PutParts(address, kAddressParts);
-  for (const ContactDetailItem* item : {&contact.note, &contact.uid, &contact.kind}) writer.PutItem(*item);
-  writer.PutItems(contact.members);
-  for (const ContactDetailItem& item : contact.others) {
-    if (!IsRepeatable(item.name)) writer.PutProperty(item, item.value);
-  }
-  writer.Put("END:VCARD");
-  *text = writer.Take();
+  *text += "END:VCARD\r\n";
 }
 
 }  // namespace vcard

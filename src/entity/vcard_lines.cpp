@@ -1,20 +1,33 @@
 #include "entity/vcard_lines.h"
 
+#include "platform/base/ascii.h"
 #include "shared/utf8.h"
 
 namespace vcard {
+namespace {
+
+bool IsQuotedPrintable(std::string_view line) {
+  line = line.substr(0, 256);  // it is asked again for each piece of a line that may be endless
+  return platform::ToLowerAscii(line.substr(0, line.find(':'))).contains("quoted-printable");
+}
+
+}  // namespace
 
 std::vector<std::string> SplitLines(std::string_view text) {
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-  std::vector<std::string> lines(text.empty() ? 0 : 1);
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '\r') continue;
-    if (text[i] != '\n') {
-      lines.back() += text[i];
-    } else if (i + 1 < text.size() && (text[i + 1] == ' ' || text[i + 1] == '\t')) {
-      ++i;  // the next line continues this one
+  std::vector<std::string> lines;
+  for (size_t begin = 0; !text.empty() && begin <= text.size();) {
+    const size_t end = std::min(text.find('\n', begin), text.size());
+    std::string line(text.substr(begin, end - begin));
+    std::erase(line, '\r');
+    begin = end + 1;
+    if (!lines.empty() && lines.back().ends_with('=') && IsQuotedPrintable(lines.back())) {
+      lines.back().pop_back();  // how version 2.1 continues a line
+      lines.back() += line;
+    } else if (!lines.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {
+      lines.back().append(line, 1);  // as bytes: a fold may lie within a character
     } else {
-      lines.emplace_back();
+      lines.push_back(std::move(line));
     }
   }
   return lines;
@@ -76,7 +89,7 @@ std::string Unescape(std::string_view text) {
 std::string Escape(std::string_view text) {
   std::string result;
   for (const char c : text) {
-    if (c == ',' || c == ':' || c == ';' || c == '\\') result += '\\';
+    if (c == ',' || c == ';' || c == '\\') result += '\\';
     if (c == '\n') {
       result += "\\n";
     } else if (c == '\r') {
@@ -86,6 +99,15 @@ std::string Escape(std::string_view text) {
     }
   }
   return result;
+}
+
+std::string ReadUid(std::string_view text) {
+  std::string uid;
+  for (const char c : Unescape(text)) {
+    while (c == ':' && uid.ends_with('\\')) uid.pop_back();
+    uid += c;
+  }
+  return uid;
 }
 
 }  // namespace vcard

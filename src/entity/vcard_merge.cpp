@@ -28,22 +28,10 @@ bool IsOneOf(const auto& names, std::string_view name) {
   return std::ranges::find(names, name) != std::end(names);
 }
 
-bool IsQuotedPrintable(const Line& line) {
-  return platform::ToLowerAscii(line.item.params).contains("quoted-printable");
-}
-
 Lines ReadCard(std::string_view card) {
-  std::vector<std::string> texts = SplitLines(card);
   Lines lines;
-  for (size_t i = 0; i < texts.size(); ++i) {
-    if (texts[i].empty()) continue;
-    Line& line = lines.emplace_back(std::move(texts[i]));
-    if (!IsQuotedPrintable(line)) continue;
-    while (line.text.ends_with('=') && i + 1 < texts.size()) {  // how vCard 2.1 continues a line
-      line.text.pop_back();
-      line.text += texts[++i];
-    }
-    line.item = ParseLine(line.text);
+  for (std::string& line : ReadCardLines(card)) {
+    if (!line.empty()) lines.emplace_back(std::move(line));
   }
   return lines;
 }
@@ -75,6 +63,7 @@ Key GetKey(const Line& line) {
   const auto& [group, name, params, value] = line.item;
   if (name.empty()) return {{}, line.text};
   if (IsOneOf(kOfTheCard, name)) return {name, {}};
+  if (name == kMemberName) return {name, ReadUid(value)};
   const std::string trimmed = MakeComparable(shared::TrimAscii(value));
   if (name.starts_with(kOther)) return {name.substr(kOther.size()), trimmed};
   return {name, name == "EMAIL" ? platform::ToLowerAscii(trimmed) : trimmed};
@@ -131,7 +120,7 @@ void AddLine(Line line, Lines* card) {
   const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name, card) : card->end();
   if (own == card->end() || SaysNothing(*own)) {
     card->insert(FindLast("END", card), std::move(line));
-  } else if (line.item.name == "NOTE" && !SaysNothing(line) && IsQuotedPrintable(line) == IsQuotedPrintable(*own)) {
+  } else if (line.item.name == "NOTE" && !SaysNothing(line)) {
     *own = Line(own->text + "\\n" + line.item.value);
   } else {
     card->insert(own, std::move(line));
@@ -169,7 +158,7 @@ std::string ReplaceMembers(std::string_view group, const std::set<std::string>& 
   Lines lines;
   bool named = false;
   for (Line& line : ReadCard(group)) {
-    const std::string member = Unescape(line.item.value);
+    const std::string member = ReadUid(line.item.value);
     if (line.item.name != kMemberName || (member != uid && !old_uids.contains(member))) {
       lines.push_back(std::move(line));
     } else if (!std::exchange(named, true)) {

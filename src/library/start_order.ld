@@ -114,7 +114,7 @@ SECTIONS
     *libmodel.a:config_service.cpp.o(.text .text._*)
     *libmodel.a:config_service_manager.cpp.o(.text .text._*)
     *libmodel.a:contact_factory.cpp.o(.text .text._*)
-    *libmodel.a:contact_util.cpp.o(.text .text._*)
+    *libmodel.a:contact_order.cpp.o(.text .text._*)
     *libmodel.a:contacts_cache.cpp.o(.text .text._*)
     *libmodel.a:key_tables.cpp.o(.text .text._*)
     *libmodel.a:listable_mailbox.cpp.o(.text .text._*)

@@ -2,8 +2,12 @@
 
 #include <unicode/normalizer2.h>
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <utility>
 
+#include "platform/base/ascii.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/files/file.h"
@@ -108,6 +112,47 @@ bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::
   *full = std::move(letters);
   *initials = std::move(firsts);
   return true;
+}
+
+std::string RemoveAccents(std::string_view text) {
+  if (std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; })) return std::string(text);
+  constexpr std::pair<char32_t, const char*> kWhole[] = {{U'ß', "ss"}, {U'ø', "o"},  {U'Ø', "O"},  {U'ł', "l"},
+                                                         {U'Ł', "L"},  {U'đ', "d"},  {U'Đ', "D"},  {U'ı', "i"},
+                                                         {U'æ', "ae"}, {U'Æ', "Ae"}, {U'œ', "oe"}, {U'Œ', "Oe"}};
+  constexpr char32_t kFirstLatin = 0xC0, kLastLatin = 0x24F, kFirstVietnamese = 0x1E00, kLastVietnamese = 0x1EFF;
+  constexpr char32_t kFirstMark = 0x300, kLastMark = 0x36F;
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* const normalizer = icu::Normalizer2::getNFDInstance(status);
+  std::string plain;
+  for (size_t i = 0; i < text.size();) {
+    const size_t start = i;
+    const char32_t character = NextCharacter(text, &i);
+    const auto whole = std::ranges::find(kWhole, character, &std::pair<char32_t, const char*>::first);
+    icu::UnicodeString parts;
+    if (whole != std::end(kWhole)) {
+      plain += whole->second;
+    } else if (character >= kFirstMark && character <= kLastMark) {
+      continue;
+    } else if (((character >= kFirstLatin && character <= kLastLatin) ||
+                (character >= kFirstVietnamese && character <= kLastVietnamese)) &&
+               U_SUCCESS(status) && normalizer->getDecomposition(static_cast<UChar32>(character), parts) &&
+               parts[0] < 0x80) {
+      plain += static_cast<char>(parts[0]);
+    } else {
+      plain += text.substr(start, i - start);
+    }
+  }
+  return plain;
+}
+
+NameSpelling SpellName(std::string_view name) {
+  NameSpelling spelling;
+  const bool chinese =
+      PinyinTranslator::GetInstance()->Translate(name, &spelling.full, &spelling.initials, &spelling.index_letter);
+  if (const std::string plain = chinese ? std::string(name) : RemoveAccents(name); plain != name) {
+    spelling.full = spelling.initials = platform::ToLowerAscii(plain);
+  }
+  return spelling;
 }
 
 }  // namespace shared

@@ -32,4 +32,13 @@ class PinyinTranslator {
   std::string_view offsets_, pool_;
 };
 
+std::string RemoveAccents(std::string_view text);  // "Jürgen Groß" → "Jurgen Gross"; other scripts stay
+
+// What people type to find a name: its pinyin and initials, or both times the name without accents and capitals. "":
+// the name itself.
+struct NameSpelling {
+  std::string full, initials, index_letter;
+};
+NameSpelling SpellName(std::string_view name);
+
 }  // namespace shared

@@ -87,7 +87,7 @@ bool IsChinese(const Person& person) {
 
 // Its UID.
 std::string StorePerson(const Person& person, int64_t account) {
-  entity::ContactDetail card(1);
+  entity::ContactDetail card(entity::kPersonalContact);
   const std::string uid = platform::NewGuid(), between = IsChinese(person) || !*person.family ? "" : " ";
   card.SetUid(uid);
   card.SetFormattedName(IsChinese(person) ? person.family + std::string(person.given)
@@ -102,7 +102,10 @@ std::string StorePerson(const Person& person, int64_t account) {
   if (*person.title) card.SetTitle(person.title);
   if (*person.address) card.AddAddress({.street = person.address});
   if (*person.note) card.SetNote(person.note);
-  entity::VCard row{.AccountId = account, .Status = 1, .Type = 1, .Href = uid + ".vcf"};
+  entity::VCard row{.AccountId = account,
+                    .Status = entity::kCardToBeUploaded,
+                    .Type = entity::kPersonalContact,
+                    .Href = uid + ".vcf"};
   vcard::WriteVCard(card, &row.Raw);
   return storage::ContactsStorage::GetInstance()->SaveContact(&row, false) ? uid : "";
 }

@@ -199,7 +199,8 @@ TEST_F(CachesTest, NewContactViewsTellWhatDiffers) {
 
 TEST_F(CachesTest, GroupsKnowTheirMembers) {
   ContactsCache cache;
-  const auto contact = [](const std::string& uid, int64_t cid, int type, std::vector<std::string> emails) {
+  const auto contact = [](const std::string& uid, int64_t cid, entity::ContactKind type,
+                          std::vector<std::string> emails) {
     auto info = std::make_shared<qx::ContactInfo>();
     info->contact.Uid = uid;
     info->contact.Name = "Name " + uid;
@@ -208,7 +209,9 @@ TEST_F(CachesTest, GroupsKnowTheirMembers) {
     info->emails = std::move(emails);
     return info;
   };
-  cache.ResetContacts({contact("a", 1, 1, {"a@x", "a2@x"}), contact("b", 2, 1, {}), contact("c", 3, 2, {"c@x"})});
+  cache.ResetContacts({contact("a", 1, entity::kPersonalContact, {"a@x", "a2@x"}),
+                       contact("b", 2, entity::kPersonalContact, {}),
+                       contact("c", 3, entity::kEnterpriseContact, {"c@x"})});
   auto group = std::make_shared<qx::GroupInfo>();
   group->uid = "friends";
   group->cid = 10;
@@ -222,10 +225,19 @@ TEST_F(CachesTest, GroupsKnowTheirMembers) {
   EXPECT_EQ(cache.GetContactCounts().groups, (std::map<int64_t, int>{{10, 2}}));
   EXPECT_EQ(cache.GetEnterpriseContactViews(0, {"c@x", "a@x"}).size(), 1u);
 
-  cache.SetContact(contact("a", 4, 1, {}));  // its card was written anew
-  EXPECT_EQ(cache.FindContactById(1), nullptr);
-  EXPECT_EQ(cache.FindContactById(4)->contact.Uid, "a");
-  EXPECT_FALSE(cache.GroupHasMailAddress("friends"));
+  // The same card in another book, and cards without a UID.
+  const auto copy = contact("a", 4, entity::kPersonalContact, {"a@x", "a4@x"});
+  copy->contact.AccountId = 7;
+  cache.AddContacts({copy, contact("", 5, entity::kPersonalContact, {}), contact("", 6, entity::kPersonalContact, {})});
+  EXPECT_EQ(cache.GetLocalContactViews().size(), 5u);
+  EXPECT_EQ(cache.GetGroupContacts("friends", false),
+            (People{{"Name a", "a@x"}, {"Name a", "a2@x"}, {"Name a", "a4@x"}}));
+  auto of_account = std::make_shared<qx::GroupInfo>(*group);
+  of_account->account_id = 7;
+  cache.SetGroup(of_account);
+  EXPECT_EQ(cache.GetGroupContactViews("friends").at(0), copy);
+  cache.RemoveContacts({copy});
+  EXPECT_EQ(cache.GetContact("a")->contact.CID, 1);
 }
 
 TEST_F(CachesTest, TheUserWritesToAMailGroupAsItsOwnerOrMember) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "entity/vcard.h"
+#include "entity/vcard_lines.h"
 
 namespace entity {
 namespace {
@@ -30,9 +31,9 @@ TEST(VCardTest, CardsOfAnAddressBookServer) {
       "X-CUSTOM:a\\,b;c\\n\r\n"
       "UID:u-1\r\n"
       "END:VCARD\r\n";
-  ContactDetail contact(1);
+  ContactDetail contact(kPersonalContact);
   ASSERT_TRUE(vcard::ReadLines(text, &contact));
-  EXPECT_EQ(contact.type, 1);
+  EXPECT_EQ(contact.type, kPersonalContact);
   EXPECT_EQ(contact.flags, vcard::kBegin | vcard::kVersion | vcard::kName | vcard::kFormattedName |
                                vcard::kOrganization | vcard::kEmailOrTel | vcard::kAddress | vcard::kUid | vcard::kEnd);
   EXPECT_EQ(contact.n.given, "Ann;Marie");
@@ -52,7 +53,7 @@ TEST(VCardTest, CardsOfAnAddressBookServer) {
   const std::string written = Rewrite(text);
   EXPECT_NE(written.find("\r\nitem1.EMAIL;TYPE=INTERNET;X-NOTE=\"a:b\":ann@example.com\r\n"), written.npos);
   EXPECT_NE(written.find("\r\nX-CUSTOM:a\\,b;c\\n\r\n"), written.npos);
-  EXPECT_NE(written.find("\r\nNOTE:C\\:\\\\new\\nsecond line\r\n"), written.npos);
+  EXPECT_NE(written.find("\r\nNOTE:C:\\\\new\\nsecond line\r\n"), written.npos);
   EXPECT_EQ(Rewrite(written), written);
   EXPECT_NE(Rewrite("ORG:Inn;Kitchen;Night\\, late").find("\r\nORG:Inn;Kitchen;Night\\, late\r\n"), written.npos);
 }
@@ -74,6 +75,51 @@ TEST(VCardTest, CardsOfAPhone) {
   EXPECT_TRUE(contact.others.empty());
 }
 
+// Each with an edit of the name: what the card says besides stays in the words of the program that wrote it.
+TEST(VCardTest, AnEditLeavesTheOtherLinesAsTheyCame) {
+  const std::pair<const char*, const char*> kLines[] = {
+      {"UID:urn:uuid:4fbe8971-0bc3", nullptr},
+      {"UID:a\\,b;c", nullptr},
+      {"ORG:Frame\\, Light & Co.;Print\\; Web;", nullptr},
+      {"N:Stevenson;John;Philip,Paul;Dr.;Jr.,M.D.", nullptr},
+      {"ADR;type=HOME:;;Main St 5\\nBack door\\; left;Ljubljana;;1000;Slovenia", nullptr},
+      {"NOTE:At 10:30 see https://example.com/x", nullptr},
+      // Once written by this client, and then by a server that took the backslashes for text.
+      {"NOTE:At 10\\:30", "NOTE:At 10:30"},
+      {"UID:urn\\:uuid\\:4fbe", "UID:urn:uuid:4fbe"},
+      {"X-QX-ADDRESSBOOK-MEMBER:urn\\\\:uuid\\\\:4fbe", "X-QX-ADDRESSBOOK-MEMBER:urn:uuid:4fbe"}};
+  for (const auto& [line, expected] : kLines) {
+    ContactDetail contact;
+    ASSERT_TRUE(vcard::ReadLines(std::string("FN:Old\r\n") + line, &contact));
+    contact.SetFormattedName("New: name");
+    std::string text;
+    vcard::WriteVCard(contact, &text);
+    EXPECT_EQ(vcard::SplitLines(text), (std::vector<std::string>{"BEGIN:VCARD", "VERSION:3.0", "FN:New: name",
+                                                                 expected ? expected : line, "END:VCARD", ""}));
+  }
+}
+
+TEST(VCardTest, CardsOfOtherVersionsAreReadAndWrittenAsOurs) {
+  const std::pair<const char*, std::vector<std::string>> kCards[] = {
+      {"BEGIN:VCARD\r\nVERSION:2.1\r\nFN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=E5=BC=A0=E4=B8=89\r\n"
+       "NOTE;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=E7=AC=AC=0D=0A=\r\n=E7=AC=AC=3B=E4=BA=8C\r\n"
+       "TEL;WORK;VOICE:1\r\nPHOTO;ENCODING=BASE64;JPEG:QUI=\r\n\r\nEND:VCARD",
+       {"FN:张三", "TEL;TYPE=WORK;TYPE=VOICE:1", "NOTE:第\\n第\\;二", "PHOTO;ENCODING=b;TYPE=JPEG:QUI="}},
+      {"BEGIN:VCARD\r\nVERSION:4.0\r\nFN:Ada\r\nTEL;VALUE=uri;PREF=1;TYPE=\"voice,home\":tel:+44-20\r\n"
+       "PHOTO:data:image/png;base64,QUI=\r\nX-CUSTOM;X-P=\"a:b;c\":keep\\, me\r\nEND:VCARD",
+       {"FN:Ada", "TEL;TYPE=pref;TYPE=voice,home:+44-20",
+        "PHOTO;ENCODING=b;TYPE=png:QUI=", "X-CUSTOM;X-P=\"a:b;c\":keep\\, me"}}};
+  for (const auto& [text, expected] : kCards) {
+    std::vector<std::string> lines = vcard::SplitLines(Rewrite(text));
+    lines.erase(lines.begin(), lines.begin() + 2);
+    lines.resize(lines.size() - 2);
+    EXPECT_EQ(lines, expected);
+    EXPECT_EQ(vcard::MergeEdits(text, text, Rewrite(text)), vcard::MergeCards(text, {})) << "nothing was edited";
+  }
+  ContactDetail group;
+  EXPECT_FALSE(vcard::ReadLines("BEGIN:VCARD\r\nVERSION:4.0\r\nKIND:group\r\nFN:Club\r\nEND:VCARD", &group));
+}
+
 TEST(VCardTest, AnEditKeepsTheTitlesAndNotesThatAreNotShown) {
   ContactDetail contact;
   ASSERT_TRUE(
@@ -83,7 +129,7 @@ TEST(VCardTest, AnEditKeepsTheTitlesAndNotesThatAreNotShown) {
   std::string text;
   vcard::WriteVCard(contact, &text);
   EXPECT_EQ(text,
-            "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Bo\r\nTITLE:Boss\\, retired\r\nNOTE:one\r\nORG:Inn;\r\nTITLE:Chef\r\n"
+            "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Bo\r\nTITLE:Boss\\, retired\r\nNOTE:one\r\nORG:Inn\r\nTITLE:Chef\r\n"
             "NOTE:two\r\nEND:VCARD\r\n");
   EXPECT_EQ(Rewrite(text), text);
 }
@@ -99,16 +145,16 @@ TEST(VCardTest, AMergedCardHasOneNameAndRemembersTheOthers) {
 }
 
 TEST(VCardTest, Groups) {
-  ContactDetail group(3);
+  ContactDetail group(kContactGroup);
   group.SetFormattedName("Friends");
   group.SetKind("group");
   group.AddMember("u-1");
   group.AddMember("u-2");
   std::string text;
   vcard::WriteVCard(group, &text);
-  ContactDetail read(1);
+  ContactDetail read(kPersonalContact);
   ASSERT_TRUE(vcard::ReadLines(text, &read));
-  EXPECT_EQ(read.type, 3);
+  EXPECT_EQ(read.type, kContactGroup);
   EXPECT_EQ(read.GetMembers(), (std::set<std::string>{"u-1", "u-2"}));
   // Groups in the form of another maker are not ours to change.
   EXPECT_FALSE(vcard::ReadLines("BEGIN:VCARD\nX-ADDRESSBOOKSERVER-KIND:group\nEND:VCARD", &read));

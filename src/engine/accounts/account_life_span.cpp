@@ -8,7 +8,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
@@ -91,7 +91,7 @@ void AccountLoadedOnUIThread(const AccountContext& context) {
   AddAccountToCaches(context.info);
   config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
   if (cache::GetAppCloudCache()->HasAnyBinding()) {
-    shared::PostDelayedTask(shared::QX_MAIN, ContactUtil::ConvertToCloud, kConvertContactsDelayMs);
+    shared::PostDelayedTask(shared::QX_MAIN, MoveContactsToCloud, kConvertContactsDelayMs);
   }
   cache::GetCacheManager()->EraseRemovedAccount(account.id);
   cache::GetAccountCloudCache(account.id)->Reset();  // its tags may be those of another cloud account

@@ -15,7 +15,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"

@@ -14,7 +14,7 @@
 #include "engine/usage/daily_statistics.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"

@@ -76,9 +76,9 @@ void CalendarDownlink::DoGetEventStates(const ChangedCalendar& calendar) {
 void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar, std::string answer) {
   shared::PostTaskForResult(
       shared::QX_DB,
-      [id = calendar.id, answer = std::move(answer)] {
+      [calendar, answer = std::move(answer)] {
         const auto etags = caldav::ReadEventTags(answer);
-        return etags ? CompareEvents(id, *etags) : std::nullopt;
+        return etags ? CompareEvents(calendar, *etags) : std::nullopt;
       },
       weak_.Bind([=, this](const std::optional<std::vector<std::string>>& hrefs) {
         if (!hrefs) return FailCalendar(MakeDatabase("compare events on db fail."));

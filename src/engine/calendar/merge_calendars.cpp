@@ -1,5 +1,6 @@
 #include "engine/calendar/merge_calendars.h"
 
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -38,6 +39,34 @@ bool TakeProperties(const caldav::CalendarProperties& properties, CalendarMeta* 
   return changed;
 }
 
+using StatesByHref = std::map<std::string, storage::EventSyncState>;  // decoded
+
+bool ReadStates(int64_t calendar, StatesByHref* states) {
+  std::map<std::string, storage::EventSyncState> stored;
+  if (!storage::GetCalendarProvider()->GetEventSyncStates(calendar, &stored)) return false;
+  for (auto& [href, state] : stored) states->emplace(webdav::DecodeHref(href), std::move(state));
+  return true;
+}
+
+std::set<int64_t>& GetRestored() {  // calendars; QX_DB
+  struct Restored {
+    std::set<int64_t> calendars;
+  };
+  return platform::Lazy<Restored>::Get()->calendars;
+}
+
+bool IsLoss(int64_t calendar, size_t gone, size_t known) {
+  constexpr size_t kFew = 3, kTimesAsMany = 4;
+  return gone > kFew && gone >= kTimesAsMany * known && !GetRestored().contains(calendar);
+}
+
+bool PutUpAgain(int64_t calendar, const StatesByHref& events) {
+  LOG(ERROR) << "The server has lost " << events.size() << " events of calendar " << calendar << "; they go up again";
+  GetRestored().insert(calendar);
+  return std::ranges::all_of(
+      events, [](const auto& entry) { return storage::GetCalendarProvider()->ForgetUpload(entry.second.event_id); });
+}
+
 class CalendarMerger {
  public:
   CalendarMerger(int64_t account, const std::vector<ServerCalendar>& calendars, const std::set<int64_t>& stale)
@@ -49,9 +78,13 @@ class CalendarMerger {
     std::vector<ical::CalendarMetaPtr> stored;
     if (!provider_->GetCalendars(account_, storage::RowScope::kAll, &stored)) return false;
     const bool answered = !server_.empty();
+    const bool knows_any = std::ranges::any_of(stored, [&](const ical::CalendarMetaPtr& calendar) {
+      return !calendar->SyncId.empty() && server_.contains(calendar->CollectionName);
+    });
     for (const ical::CalendarMetaPtr& calendar : stored) {
       const auto node = server_.extract(calendar->CollectionName);
-      if (node ? !MergeKnown(*node.mapped(), calendar.get()) : answered && !DropVanished(*calendar)) return false;
+      if (node ? !MergeKnown(*node.mapped(), calendar.get()) : answered && !DropVanished(*calendar, knows_any))
+        return false;
     }
     return std::ranges::all_of(server_, [&](const auto& entry) { return Add(*entry.second, stored.size()); });
   }
@@ -62,7 +95,8 @@ class CalendarMerger {
     if (calendar->Deleted) return true;  // it goes there with the next run
     const std::string& token = server.properties.GetToken();
     if (token.empty() || token != calendar->SyncId || stale_.contains(calendar->Id)) {
-      changed_.push_back({calendar->Id, calendar->CollectionName, token});
+      changed_.push_back(
+          {calendar->Id, calendar->CollectionName, token, caldav::CanCreateEvents(server.properties.privileges)});
     }
     const bool was_unknown = calendar->SyncId.empty();
     if (was_unknown) calendar->SyncId = kNoToken;
@@ -71,8 +105,15 @@ class CalendarMerger {
   }
 
   // One that the server never had waits for the day on which it takes it.
-  bool DropVanished(const CalendarMeta& calendar) {
+  bool DropVanished(const CalendarMeta& calendar, bool knows_others) {
     if (calendar.SyncId.empty()) return true;
+    StatesByHref events;
+    if (!knows_others && !calendar.Deleted && caldav::CanCreateEvents(calendar.Privileges)) {
+      if (!ReadStates(calendar.Id, &events)) return false;
+      if (IsLoss(calendar.Id, events.size(), 0)) {
+        return provider_->SetCalendarSyncId(calendar.Id, "") && PutUpAgain(calendar.Id, events);
+      }
+    }
     LOG(INFO) << "Calendar " << calendar.Id << " has gone from the server";
     return provider_->DeleteCalendar(calendar.Id);
   }
@@ -87,7 +128,8 @@ class CalendarMerger {
     TakeProperties(server.properties, &calendar);
     if (calendar.DisplayName.empty()) calendar.DisplayName = server.collection;
     if (!provider_->AddCalendar(&calendar)) return false;
-    changed_.push_back({calendar.Id, calendar.CollectionName, server.properties.GetToken()});
+    changed_.push_back({calendar.Id, calendar.CollectionName, server.properties.GetToken(),
+                        caldav::CanCreateEvents(server.properties.privileges)});
     return true;
   }
 
@@ -135,15 +177,6 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
   return true;
 }
 
-using StatesByHref = std::map<std::string, storage::EventSyncState>;  // decoded
-
-bool ReadStates(int64_t calendar, StatesByHref* states) {
-  std::map<std::string, storage::EventSyncState> stored;
-  if (!storage::GetCalendarProvider()->GetEventSyncStates(calendar, &stored)) return false;
-  for (auto& [href, state] : stored) states->emplace(webdav::DecodeHref(href), std::move(state));
-  return true;
-}
-
 }  // namespace
 
 std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
@@ -159,19 +192,22 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
   return changed;
 }
 
-std::optional<std::vector<std::string>> CompareEvents(int64_t calendar,
+std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& calendar,
                                                       const std::map<std::string, std::string>& etags) {
   std::vector<std::string> wanted;
   const bool compared = RunInTransaction([&] {
     StatesByHref stored;
-    if (!ReadStates(calendar, &stored)) return false;
+    if (!ReadStates(calendar.id, &stored)) return false;
+    size_t known = 0;
     for (const auto& [href, etag] : etags) {
       const auto node = stored.extract(webdav::DecodeHref(href));
+      known += !node.empty();
       if (!node || (!node.mapped().dirty && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
     }
-    return std::ranges::all_of(stored, [](const auto& entry) {
-      return entry.second.dirty || storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id);
-    });
+    std::erase_if(stored, [](const auto& entry) { return entry.second.dirty; });
+    if (calendar.takes_events && IsLoss(calendar.id, stored.size(), known)) return PutUpAgain(calendar.id, stored);
+    return std::ranges::all_of(
+        stored, [](const auto& entry) { return storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id); });
   });
   return compared ? std::optional(std::move(wanted)) : std::nullopt;
 }

@@ -20,14 +20,17 @@ struct ServerCalendar {
 struct ChangedCalendar {
   int64_t id = 0;
   std::string collection, token;
+  bool takes_events = true;  // from this user
 };
 // Calendars that the server has no more go, new ones come. The answer: those whose events have to be compared.
 std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
                                                            const std::vector<ServerCalendar>& calendars,
                                                            const std::set<int64_t>& stale);
 
-// Events that the server has no more go. The answer: those that have to be fetched, by the hrefs of the server.
-std::optional<std::vector<std::string>> CompareEvents(int64_t calendar,
+// Events that the server has no more go. But one that has lost nearly all of them, or all of the user's calendars, gets
+// them again, once in a run of the program: who empties a calendar a second time means it. The answer: those that have
+// to be fetched, by the hrefs of the server.
+std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& calendar,
                                                       const std::map<std::string, std::string>& etags);
 
 bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events);

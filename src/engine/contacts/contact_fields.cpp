@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
+#include <set>
 
 #include "platform/base/ascii.h"
 
@@ -66,10 +67,20 @@ void SeparateAddresses(const std::vector<std::string>& columns, std::vector<int>
     }
     return "";
   };
+  const size_t count = std::min(columns.size(), fields->size());
+  std::set<std::string> in_parts;
+  const auto is_whole = [&](size_t i) { return platform::ToLowerAscii(columns[i]).ends_with("formatted"); };
+  for (size_t i = 0; i < count; ++i) {
+    if ((*fields)[i] == kAddressField && !is_whole(i)) in_parts.insert(get_place(columns[i]));
+  }
   std::string last;
-  for (size_t i = 0; i < std::min(columns.size(), fields->size()); ++i) {
+  for (size_t i = 0; i < count; ++i) {
     if ((*fields)[i] != kAddressField) continue;
     std::string place = get_place(columns[i]);
+    if (is_whole(i) && in_parts.contains(place)) {  // the same once more
+      (*fields)[i] = kNoField;
+      continue;
+    }
     if (!last.empty() && !place.empty() && place != last) (*fields)[i] = kNextAddressField;
     if (!place.empty()) last = std::move(place);
   }

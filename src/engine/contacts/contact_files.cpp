@@ -17,98 +17,24 @@ namespace {
 using entity::ContactDetail;
 using entity::ContactDetailItem;
 
-constexpr int kPersonal = 1, kGroup = 3;  // ContactDetail::type
-
-// What the older version says about a value beside the line's name.
-struct Parameters {
-  std::string kept;  // in the words of version 3.0
-  std::string charset;
-  bool quoted_printable = false;
-};
-
-Parameters ReadParameters(std::string_view text) {
-  Parameters result;
-  while (!text.empty()) {
-    const std::string_view one = text.substr(0, text.find(';'));
-    text.remove_prefix(std::min(text.size(), one.size() + 1));
-    const size_t equals = one.find('=');
-    const std::string name = platform::ToLowerAscii(one.substr(0, std::min(equals, one.size())));
-    const std::string value = equals == one.npos ? name : platform::ToLowerAscii(one.substr(equals + 1));
-    if (name == "charset") {
-      result.charset = value;
-    } else if (value == "quoted-printable") {
-      result.quoted_printable = true;
-    } else if (!one.empty() && value != "8bit" && value != "7bit") {
-      if (!result.kept.empty()) result.kept += ';';
-      result.kept += value == "base64"    ? "ENCODING=b"
-                     : equals == one.npos ? "TYPE=" + std::string(one)
-                                          : std::string(one);
+// From each beginning to its end, or to the next beginning.
+std::vector<std::string_view> SplitCards(std::string_view bytes) {
+  std::vector<std::string_view> cards;
+  size_t begin = bytes.npos;
+  for (size_t at = 0; at < bytes.size();) {
+    const size_t end = std::min(bytes.find('\n', at), bytes.size());
+    const std::string marker =
+        platform::ToLowerAscii(shared::TrimAscii(bytes.substr(at, std::min<size_t>(end - at, 32))));
+    const bool begins = marker.ends_with("begin:vcard");  // behind a byte order mark, too
+    if (begin != bytes.npos && (begins || marker == "end:vcard")) {
+      cards.push_back(bytes.substr(begin, at - begin));
+      begin = bytes.npos;
     }
+    if (begins) begin = at;
+    at = end + 1;
   }
-  return result;
-}
-
-bool IsQuotedPrintable(std::string_view line) {
-  line = line.substr(0, 256);  // it is asked again for each piece of a line that may be endless
-  const std::string head = platform::ToLowerAscii(line.substr(0, line.find(':')));
-  return head.find("quoted-printable") != head.npos;
-}
-
-int HexValue(char c) {
-  return c >= '0' && c <= '9' ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
-}
-
-// Line breaks become those of a card.
-std::string DecodeQuotedPrintable(std::string_view text) {
-  std::string decoded;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const int high = text[i] == '=' && i + 2 < text.size() ? HexValue(text[i + 1]) : -1;
-    const int low = high < 0 ? -1 : HexValue(text[i + 2]);
-    const char c = low < 0 ? text[i] : static_cast<char>(high * 16 + low);
-    if (low >= 0) i += 2;
-    if (c == '\n') {
-      decoded += "\\n";
-    } else if (c != '\r') {
-      decoded += c;
-    }
-  }
-  return decoded;
-}
-
-// Unfolded as bytes, since a fold may lie within a character.
-std::vector<std::string> SplitFile(std::string_view bytes) {
-  std::vector<std::string> lines;
-  while (!bytes.empty()) {
-    std::string_view line = bytes.substr(0, bytes.find('\n'));
-    bytes.remove_prefix(std::min(bytes.size(), line.size() + 1));
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    const bool soft = !lines.empty() && lines.back().ends_with('=') && IsQuotedPrintable(lines.back());
-    if (soft) {
-      lines.back().pop_back();
-      lines.back() += line;
-    } else if (!lines.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {
-      lines.back() += line.substr(1);
-    } else {
-      lines.emplace_back(line);
-    }
-  }
-  return lines;
-}
-
-// The same line as version 3.0 has it, in UTF-8.
-std::string ConvertLine(const std::string& line, const std::string& file_charset) {
-  const ContactDetailItem item = vcard::ParseLine(line);
-  if (item.name.empty()) return "";
-  const Parameters parameters = ReadParameters(item.params);
-  std::string value = parameters.quoted_printable ? DecodeQuotedPrintable(item.value) : item.value;
-  const bool ascii = std::ranges::all_of(value, [](char c) { return static_cast<signed char>(c) >= 0; });
-  if (!ascii) {
-    const bool own = !parameters.charset.empty() || parameters.quoted_printable;
-    value = shared::ConvertCharsetToUtf8(value, own ? parameters.charset : file_charset);
-  }
-  if (item.name == "TEL" && value.starts_with("tel:")) value.erase(0, 4);  // version 4.0
-  return (item.group.empty() ? "" : item.group + ".") + item.name +
-         (parameters.kept.empty() ? "" : ";" + parameters.kept) + ":" + value;
+  if (begin != bytes.npos) cards.push_back(bytes.substr(begin));
+  return cards;
 }
 
 bool IsGroupLine(const std::string& line) {
@@ -137,7 +63,7 @@ bool Complete(ContactDetail* contact) {
   if (contact->fn.value.empty()) return false;
   if (contact->n.name.empty()) contact->SetName(contact->fn.value);
   contact->SetUid(platform::NewGuid());  // the file may come a second time
-  contact->type = kPersonal;
+  contact->type = entity::kPersonalContact;
   return true;
 }
 
@@ -164,9 +90,9 @@ class GroupReader {
       for (const std::string& name : SplitNames(line.value)) groups_[name].insert(contact.uid.value);
     }
   }
-  void AddGroup(std::string_view card) {
+  void AddGroup(const std::vector<std::string>& card) {
     GroupCard& group = cards_.emplace_back();
-    for (const std::string& text : vcard::SplitLines(card)) {
+    for (const std::string& text : card) {
       const ContactDetailItem line = vcard::ParseLine(text);
       if (line.name == "FN") group.name = shared::TrimAscii(vcard::Unescape(line.value));
       if (line.name.ends_with("MEMBER")) group.members.push_back(GetPlainUid(vcard::Unescape(line.value)));
@@ -242,16 +168,19 @@ ContactFile ReadContactCards(std::string_view bytes) {
     converted = shared::ConvertCharsetToUtf8(bytes, charset);
     bytes = converted;
   }
-  const std::string file_charset = shared::DetectCharset(bytes);
+  const std::string charset = shared::DetectCharset(bytes);
   ContactFile file;
   GroupReader groups;
-  std::string card;
-  bool inside = false, group = false;
-  const auto finish = [&] {
-    if (!std::exchange(inside, false)) return;
-    if (group) return groups.AddGroup(card);
-    ContactDetail contact(kPersonal);
-    const bool is_person = vcard::ReadLines(card, &contact) && contact.type != kGroup;
+  for (const std::string_view card : SplitCards(bytes)) {
+    const std::vector<std::string> lines = vcard::ReadCardLines(card, charset);
+    if (std::ranges::any_of(lines, IsGroupLine)) {
+      groups.AddGroup(lines);
+      continue;
+    }
+    std::string text;
+    for (const std::string& line : lines) text += line + "\r\n";
+    ContactDetail contact(entity::kPersonalContact);
+    const bool is_person = vcard::ReadLines(text, &contact) && contact.type != entity::kContactGroup;
     const std::string uid = contact.uid.value;
     if (is_person && Complete(&contact)) {
       groups.AddContact(uid, contact);
@@ -259,22 +188,7 @@ ContactFile ReadContactCards(std::string_view bytes) {
     } else {
       ++file.failed;
     }
-  };
-  for (const std::string& line : SplitFile(bytes)) {
-    const std::string marker = platform::ToLowerAscii(shared::TrimAscii(line));
-    if (marker.ends_with("begin:vcard")) {  // behind a byte order mark, too
-      finish();
-      inside = true;
-      group = false;
-      card = "BEGIN:VCARD\r\n";
-    } else if (marker == "end:vcard") {
-      finish();
-    } else if (inside) {
-      group |= IsGroupLine(line);
-      if (const std::string text = ConvertLine(line, file_charset); !text.empty()) card += text + "\r\n";
-    }
   }
-  finish();
   file.groups = groups.Take();
   return file;
 }

@@ -11,19 +11,19 @@
 #include "engine/contacts/sync_contact.h"
 #include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/csv_reader.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
 
 namespace qx {
 namespace {
 
 using FilePtr = std::shared_ptr<ContactFile>;
-
-constexpr uint8_t kPersonal = 1, kGroup = 3, kToBeUploaded = 1;  // entity::VCard
 
 FilePtr ReadCardFiles(const std::vector<std::string>& paths) {
   constexpr int64_t kLargest = 256 << 20;
@@ -53,7 +53,7 @@ FilePtr ReadRecords(const std::string& path, std::vector<int> fields) {
   SeparateAddresses(values, &fields);
   const auto file = std::make_shared<ContactFile>();
   while (reader.ReadNext(&values)) {
-    entity::ContactDetail contact(kPersonal);
+    entity::ContactDetail contact(entity::kPersonalContact);
     if (ReadContactRecord(values, fields, &contact)) {
       file->contacts.push_back(std::move(contact));
     } else if (std::ranges::any_of(values, [](const std::string& value) { return !value.empty(); })) {
@@ -65,36 +65,97 @@ FilePtr ReadRecords(const std::string& path, std::vector<int> fields) {
 
 // Storing. It goes on without whoever has asked for it.
 
-bool StoreContact(const entity::ContactDetail& contact, StoredContacts* stored) {
-  entity::VCard row{
-      .AccountId = kLocalBook, .Status = kToBeUploaded, .Type = kPersonal, .Href = contact.uid.value + ".vcf"};
-  vcard::WriteVCard(contact, &row.Raw);
-  return storage::ContactsStorage::GetInstance()->SaveContact(&row, true) && ReadStoredContact(row.CID, stored);
-}
-
 struct Storing {
   FilePtr file;
-  int64_t group = 0;
+  int64_t group = 0, book = kLocalBook;
   size_t next = 0;
+  std::multimap<std::string, int64_t> known;  // contact ids of that book, by MakeKey
+  std::map<std::string, std::string> uids;    // of the file's contacts, and of those that were there already
   StoredContacts stored;
   std::function<void(int64_t imported, int64_t failed)> done;
 };
 
+// The same person twice has the same key: of name and addresses or, without any, of name and telephones.
+std::string MakeKey(const std::string& name, const std::set<std::string>& addresses,
+                    const std::set<std::string>& telephones) {
+  std::string key = name;
+  for (const std::string& one : addresses.empty() ? telephones : addresses) key += '\n' + platform::ToLowerAscii(one);
+  return key;
+}
+
+std::string MakeKey(const entity::ContactDetail& contact) {
+  std::set<std::string> addresses, telephones;
+  for (const auto& email : contact.emails) addresses.insert(email.value);
+  for (const auto& tel : contact.tels) telephones.insert(tel.value);
+  return MakeKey(contact.fn.value, addresses, telephones);
+}
+
+void ReadKnownContacts(Storing* storing) {
+  enum MimeId { kName = 1, kTelephone, kAddress };  // entity::ContactExData
+  const storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  std::vector<entity::ContactEx> contacts;
+  storage->contact_ex_provider()->GetContactsByType(entity::kPersonalContact, &contacts);
+  std::erase_if(contacts, [&](const entity::ContactEx& contact) { return contact.AccountId != storing->book; });
+  std::set<int64_t> cids;
+  for (const entity::ContactEx& contact : contacts) cids.insert(contact.CID);
+  std::vector<entity::ContactExData> values;
+  storage->contact_ex_data_provider()->GetByCids(cids, {kTelephone, kAddress}, &values);
+  std::map<int64_t, std::set<std::string>> addresses, telephones;
+  for (const auto& value : values) (value.MimeId == kAddress ? addresses : telephones)[value.CID].insert(value.Data[0]);
+  for (const entity::ContactEx& contact : contacts) {
+    storing->known.emplace(MakeKey(contact.Name, addresses[contact.CID], telephones[contact.CID]), contact.CID);
+  }
+}
+
+// Whether the stored contact is this one. With an address it gets what it lacks; else it must say all of it already.
+bool JoinContact(const entity::ContactDetail& contact, const std::string& text, int64_t cid) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  entity::VCard row;
+  if (!storage->vcard_provider()->GetVCard(cid, &row)) return false;
+  std::string joined = vcard::MergeCards(row.Raw, {text});
+  if (joined == vcard::MergeCards(row.Raw, {})) return true;
+  if (contact.emails.empty()) return false;
+  row.Raw = std::move(joined);
+  row.Status = entity::kCardToBeUploaded;
+  return storage->SaveContact(&row, true);
+}
+
+bool StoreContact(const entity::ContactDetail& contact, Storing* storing, StoredContacts* stored) {
+  entity::VCard row{.AccountId = storing->book,
+                    .Status = entity::kCardToBeUploaded,
+                    .Type = entity::kPersonalContact,
+                    .Href = contact.uid.value + ".vcf"};
+  vcard::WriteVCard(contact, &row.Raw);
+  const auto [begin, end] = storing->known.equal_range(MakeKey(contact));
+  for (auto known = begin; known != end; ++known) {
+    if (!JoinContact(contact, row.Raw, known->second)) continue;
+    if (!ReadStoredContact(known->second, stored)) return false;
+    storing->uids[contact.uid.value] = stored->contacts.back()->contact.Uid;
+    return true;
+  }
+  if (!storage::ContactsStorage::GetInstance()->SaveContact(&row, true) || !ReadStoredContact(row.CID, stored)) {
+    return false;
+  }
+  storing->known.emplace(MakeKey(contact), row.CID);
+  return true;
+}
+
 void StoreSome(Storing* storing) {
   constexpr size_t kAtOnce = 200;  // nobody else's work waits for long
+  if (storing->next == 0) ReadKnownContacts(storing);
   const std::vector<entity::ContactDetail>& contacts = storing->file->contacts;
   const size_t end = std::min(storing->next + kAtOnce, contacts.size());
   StoredContacts some;
   int64_t failed = 0;
   const bool committed = storage::ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
-    for (size_t i = storing->next; i < end; ++i) failed += !StoreContact(contacts[i], &some);
+    for (size_t i = storing->next; i < end; ++i) failed += !StoreContact(contacts[i], storing, &some);
     if (storing->group <= 0 || some.contacts.empty()) return true;
     const ContactInfos members = some.contacts;
     storing->stored.groups.clear();
     const bool joined = EditGroupCard(
         storing->group,
         [&](entity::ContactDetail* card) {
-          for (const ContactInfoPtr& member : members) card->AddMember(member->contact.Uid);
+          for (const ContactInfoPtr& member : members) AddGroupMember(member->contact.Uid, card);
         },
         &storing->stored);
     if (!joined) LOG(ERROR) << "Import contacts: the group is gone";  // they are not
@@ -109,25 +170,31 @@ void StoreSome(Storing* storing) {
 void StoreGroups(Storing* storing) {
   std::vector<entity::ContactEx> rows;
   if (storing->file->groups.empty()) return;
-  if (!storage::ContactsStorage::GetInstance()->contact_ex_provider()->GetContactsByType(kGroup, &rows)) {
+  if (!storage::ContactsStorage::GetInstance()->contact_ex_provider()->GetContactsByType(entity::kContactGroup,
+                                                                                         &rows)) {
     LOG(ERROR) << "Import contacts: the groups cannot be read";
     return;
   }
   std::map<std::string, int64_t> known;
   for (const entity::ContactEx& row : rows) {
     int64_t& group = known[row.Name];
-    if (group == 0 || row.AccountId == kLocalBook) group = row.CID;
+    if (group == 0 || row.AccountId == storing->book) group = row.CID;
   }
   std::set<std::string> imported;
   for (const ContactInfoPtr& contact : storing->stored.contacts) imported.insert(contact->contact.Uid);
-  for (auto& [name, members] : storing->file->groups) {
+  for (auto& [name, in_file] : storing->file->groups) {
+    std::set<std::string> members;
+    for (const std::string& uid : in_file) {
+      const auto known_uid = storing->uids.find(uid);
+      members.insert(known_uid == storing->uids.end() ? uid : known_uid->second);
+    }
     std::erase_if(members, [&](const std::string& uid) { return !imported.contains(uid); });
     const auto group = known.find(name);
     if (members.empty() || (group != known.end() && group->second == storing->group)) continue;  // it has them all
     const auto add = [&members](entity::ContactDetail* card) {
-      for (const std::string& member : members) card->AddMember(member);
+      for (const std::string& member : members) AddGroupMember(member, card);
     };
-    const bool stored = group == known.end() ? CreateGroupCard(name, members, &storing->stored)
+    const bool stored = group == known.end() ? CreateGroupCard(name, members, &storing->stored, storing->book)
                                              : EditGroupCard(group->second, add, &storing->stored);
     if (!stored) LOG(ERROR) << "Import contacts: a group was not stored";
   }
@@ -151,8 +218,8 @@ void Store(const std::shared_ptr<Storing>& storing) {
 
 }  // namespace
 
-ContactImport::ContactImport(DoneCallback done, GroupCallback ask_group)
-    : done_(std::move(done)), ask_group_(std::move(ask_group)) {}
+ContactImport::ContactImport(DoneCallback done, GroupCallback ask_group, int64_t book)
+    : done_(std::move(done)), ask_group_(std::move(ask_group)), book_(book) {}
 
 void ContactImport::ImportVCF(std::vector<std::string> paths) {
   shared::PostTaskForResult(
@@ -192,7 +259,7 @@ void ContactImport::DidRead(FilePtr file) {
 }
 
 void ContactImport::DoStore(FilePtr file, int64_t group) {
-  const auto storing = std::make_shared<Storing>(Storing{.file = std::move(file), .group = group});
+  const auto storing = std::make_shared<Storing>(Storing{.file = std::move(file), .group = group, .book = book_});
   storing->done = weak_.Bind([this](int64_t imported, int64_t failed) { done_(nullptr, imported, failed); });
   Store(storing);
 }

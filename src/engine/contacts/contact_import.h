@@ -12,7 +12,8 @@
 
 namespace qx {
 
-// Brings the contacts of a file into the local address book, and into one of its groups if the user likes. It asks
+// Brings the contacts of a file into an address book, and into a group if the user likes. Those that are there already
+// stay one: a file may come a second time. It asks
 // while it runs, and answers once. Whoever destroys it hears nothing more; what was being stored is still stored, and
 // shown. UI thread.
 class ContactImport {
@@ -24,7 +25,8 @@ class ContactImport {
   using FieldsCallback =
       std::function<void(const std::vector<std::string>& columns, std::function<void(std::vector<int> fields)> go_on)>;
 
-  ContactImport(DoneCallback done, GroupCallback ask_group);
+  // book: as in GetBookForImport.
+  ContactImport(DoneCallback done, GroupCallback ask_group, int64_t book = -1);
 
   void ImportVCF(std::vector<std::string> paths);
   void ImportCSV(const std::string& path, FieldsCallback ask_fields);
@@ -41,6 +43,7 @@ class ContactImport {
 
   const DoneCallback done_;
   const GroupCallback ask_group_;
+  const int64_t book_;
   platform::WeakBinder weak_;
 };
 

@@ -6,7 +6,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "platform/base/ascii.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_ex_provider.h"
@@ -46,11 +46,12 @@ MatchRank GetRank(const entity::ContactExData& name, const std::string& text) {
 }
 
 std::vector<MatchContactResult> ReadAddressBook(const std::string& given, const std::set<int64_t>& accounts) {
-  constexpr uint8_t kPersonal = 1;
   const ContactsStorage* const storage = ContactsStorage::GetInstance();
   if (!storage->contact_ex_provider()) return {};
   const std::string text = platform::ToLowerAscii(given);
-  const auto counts = [&](const auto& row) { return row.ContactType == kPersonal && accounts.contains(row.AccountId); };
+  const auto counts = [&](const auto& row) {
+    return row.ContactType == entity::kPersonalContact && accounts.contains(row.AccountId);
+  };
   std::array<std::vector<MatchContactResult>, kRanks> ranks;
   std::set<int64_t> found;
 
@@ -71,14 +72,13 @@ std::vector<MatchContactResult> ReadAddressBook(const std::string& given, const 
 
   std::vector<MatchContactResult> contacts;
   for (std::vector<MatchContactResult>& rank : ranks) {
-    ContactUtil::SortByName(&rank);
+    ContactOrder::SortByName(&rank);
     contacts.insert(contacts.end(), std::make_move_iterator(rank.begin()), std::make_move_iterator(rank.end()));
   }
   return contacts;
 }
 
 GroupSearch::Groups ReadGroups(const std::string& text) {
-  constexpr uint8_t kGroup = 3;  // entity::ContactEx::ContactType
   storage::ContactExProvider* const provider = ContactsStorage::GetInstance()->contact_ex_provider();
   std::vector<entity::ContactExData> names;
   std::map<int64_t, std::string> uids;
@@ -88,8 +88,11 @@ GroupSearch::Groups ReadGroups(const std::string& text) {
   for (const entity::ContactExData& name : names) {
     const auto uid = uids.find(name.CID);
     if (uid == uids.end()) continue;
-    groups.push_back(std::make_shared<entity::ContactEx>(entity::ContactEx{
-        .CID = name.CID, .NameIndex = name.Data[0], .Name = name.Data[1], .ContactType = kGroup, .Uid = uid->second}));
+    groups.push_back(std::make_shared<entity::ContactEx>(entity::ContactEx{.CID = name.CID,
+                                                                           .NameIndex = name.Data[0],
+                                                                           .Name = name.Data[1],
+                                                                           .ContactType = entity::kContactGroup,
+                                                                           .Uid = uid->second}));
   }
   return groups;
 }

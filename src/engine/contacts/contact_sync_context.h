@@ -24,6 +24,7 @@ struct ContactSyncParam {
   std::string ctag;  // at the last complete downlink
   std::string user, password;
   std::string access_token;  // in place of the password, unless it is empty
+  bool restore = false;      // a server that has lost its cards gets ours
 };
 
 // Builds the requests to one address book. Who asks owns and starts them; dropping one cancels it.
@@ -31,6 +32,7 @@ class ContactSyncRequests {
  public:
   using Request = std::unique_ptr<webdav::WebDavRequest>;
   using TextCallback = std::function<void(const std::string& text, const shared::ErrorPtr& error)>;
+  using StateCallback = std::function<void(const carddav::BookState& state, const shared::ErrorPtr& error)>;
   using CardsCallback = std::function<void(carddav::Cards cards, const shared::ErrorPtr& error)>;
   using DeletedCallback = std::function<void(bool deleted, const shared::ErrorPtr& error)>;
 
@@ -39,7 +41,7 @@ class ContactSyncRequests {
   Request CurrentUserPrincipal(TextCallback path) const;
   Request AddressbookHomeSet(TextCallback path) const;
   Request ResourceType(TextCallback path) const;  // the path of the first address book
-  Request GetCtag(TextCallback ctag) const;
+  Request GetState(StateCallback state) const;
   Request QueryEtags(CardsCallback cards) const;  // fast, but servers may leave cards out
   Request GetEtags(CardsCallback cards) const;
   Request Multiget(const std::vector<std::string>& hrefs, CardsCallback cards) const;
@@ -70,7 +72,7 @@ class ContactSyncVCardDefaultStorage {
       : account_(param.account_id), enterprise_(param.enterprise) {}
 
   // Without status: all, without their text.
-  void GetLocalContacts(std::optional<uint8_t> status, CardsCallback callback) const;
+  void GetLocalContacts(std::optional<entity::CardStatus> status, CardsCallback callback) const;
 
   // Cards as the server has them now. What the user has changed here meanwhile is joined to it, and still to be
   // uploaded. `stored` is what the contacts cache needs of them.
@@ -80,7 +82,7 @@ class ContactSyncVCardDefaultStorage {
   void DidUpload(entity::VCard card, std::string edited, DoneCallback done) const;
   // For good. One that the user has edited since is to be uploaded as a new one instead.
   void DeleteVCards(const Ids& contacts, std::function<void(const Ids& deleted, const shared::ErrorPtr&)> done) const;
-  void ReaddVCards(const Ids& contacts, DoneCallback done) const;  // to be uploaded as new ones
+  void ReaddVCards(const Ids& contacts, DoneCallback done) const;  // they are to be uploaded as new ones
 
  private:
   const int64_t account_;

@@ -59,8 +59,8 @@ ContactSyncRequests::Request ContactSyncRequests::ResourceType(TextCallback path
               std::move(path));
 }
 
-ContactSyncRequests::Request ContactSyncRequests::GetCtag(TextCallback ctag) const {
-  return Find("0", carddav::CtagBody(), std::make_shared<carddav::CtagResponseSerializer>(), std::move(ctag));
+ContactSyncRequests::Request ContactSyncRequests::GetState(StateCallback state) const {
+  return Find("0", carddav::StateBody(), std::make_shared<carddav::StateResponseSerializer>(), std::move(state));
 }
 
 ContactSyncRequests::Request ContactSyncRequests::QueryEtags(CardsCallback cards) const {

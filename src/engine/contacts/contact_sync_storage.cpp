@@ -12,8 +12,6 @@ namespace qx {
 namespace {
 
 constexpr char kErrorDomain[] = "CardDAV Error Domain";
-constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
-enum Status : uint8_t { kInStep, kToBeUploaded, kDeleted };
 
 using storage::ContactsStorage;
 
@@ -35,12 +33,12 @@ void JoinEdits(const std::string& base, const std::string& edited, entity::VCard
       base.empty() ? vcard::MergeCards(card->Raw, {edited}) : vcard::MergeEdits(base, card->Raw, edited);
   if (joined == vcard::MergeCards(card->Raw, {})) return;
   card->Raw = std::move(joined);
-  card->Status = kToBeUploaded;
+  card->Status = entity::kCardToBeUploaded;
 }
 
 bool IsGroup(const ContactsStorage* storage, const entity::VCard& card) {
-  entity::VCard read = {.Type = kPersonal, .Raw = card.Raw};
-  return storage->MakeContactDetail(&read) && read.Type == kGroup;
+  entity::VCard read = {.Type = entity::kPersonalContact, .Raw = card.Raw};
+  return storage->MakeContactDetail(&read) && read.Type == entity::kContactGroup;
 }
 
 bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts* stored) {
@@ -48,17 +46,17 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
   std::string etag;
   entity::VCard old;
   if (card.CID > 0 && !provider->GetEtag(card.CID, &etag)) return true;  // its account has just gone
-  card.Status = kInStep;
+  card.Status = entity::kCardInStep;
   const std::string there = card.Raw;
   if (card.CID > 0 && provider->GetVCard(card.CID, &old)) {
     // A telephone that takes the group for a person may have stored it as one.
-    const bool lost_members = old.Type == kGroup && !IsGroup(storage, card);
-    if (lost_members || old.Status == kToBeUploaded) {
+    const bool lost_members = old.Type == entity::kContactGroup && !IsGroup(storage, card);
+    if (lost_members || old.Status == entity::kCardToBeUploaded) {
       JoinEdits(lost_members ? "" : provider->GetBase(card.CID), old.Raw, &card);
     }
   }
   if (!storage->SaveContact(&card, false)) return false;
-  if (card.Status == kToBeUploaded && !provider->SetBase(card.CID, there)) return false;
+  if (card.Status == entity::kCardToBeUploaded && !provider->SetBase(card.CID, there)) return false;
   ReadStoredContact(card.CID, stored);  // one that cannot be read is kept, and not shown
   return true;
 }
@@ -68,8 +66,8 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
 bool KeepGroupHere(ContactsStorage* storage, entity::VCard refused, entity::VCard group) {
   LOG(WARNING) << "The server of account " << refused.AccountId << " keeps no groups";
   refused.CID = 0;
-  refused.Status = kDeleted;
-  refused.Type = kPersonal;
+  refused.Status = entity::kCardToBeDeleted;
+  refused.Type = entity::kPersonalContact;
   group.AccountId = kLocalBook;
   group.Etag.clear();
   group.MergeTag = kStaysHere;
@@ -81,24 +79,26 @@ bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string&
   std::string etag;
   if (!provider->GetEtag(card.CID,
                          &etag)) {  // deleted before the server was known to have it: it still has to go there
-    card.Status = kDeleted;
+    card.Status = entity::kCardToBeDeleted;
     return provider->Save(&card);
   }
   entity::VCard now;
   if (!provider->GetVCard(card.CID, &now)) return provider->SetEtag(card.CID, card.Etag);
-  if (now.Type == kGroup && !IsGroup(storage, card)) return KeepGroupHere(storage, std::move(card), std::move(now));
+  if (now.Type == entity::kContactGroup && !IsGroup(storage, card))
+    return KeepGroupHere(storage, std::move(card), std::move(now));
   if (now.Raw != edited) {
     now.Etag = card.Etag;
     now.Href = card.Href;  // it may have got another name
     return provider->Save(&now) && provider->SetBase(now.CID, card.Raw);
   }
-  card.Status = kInStep;
+  card.Status = entity::kCardInStep;
   return card.Raw == edited ? provider->Save(&card) : storage->SaveContact(&card, false);
 }
 
 }  // namespace
 
-void ContactSyncVCardDefaultStorage::GetLocalContacts(std::optional<uint8_t> status, CardsCallback callback) const {
+void ContactSyncVCardDefaultStorage::GetLocalContacts(std::optional<entity::CardStatus> status,
+                                                      CardsCallback callback) const {
   const auto read = [account = account_, enterprise = enterprise_, status] {
     Cards cards;
     storage::VCardSyncProvider* const provider = ContactsStorage::GetInstance()->vcard_provider();
@@ -137,7 +137,7 @@ void ContactSyncVCardDefaultStorage::DeleteVCards(
     Ids edited;
     for (const int64_t cid : contacts) {
       entity::VCard card;
-      const bool keep = storage->vcard_provider()->GetVCard(cid, &card) && card.Status == kToBeUploaded;
+      const bool keep = storage->vcard_provider()->GetVCard(cid, &card) && card.Status == entity::kCardToBeUploaded;
       (keep ? edited : *deleted).push_back(cid);
     }
     return storage->ClearEtags(edited) && storage->DeleteContacts(*deleted, true);
@@ -147,7 +147,13 @@ void ContactSyncVCardDefaultStorage::DeleteVCards(
 }
 
 void ContactSyncVCardDefaultStorage::ReaddVCards(const Ids& contacts, DoneCallback done) const {
-  const auto readd = [contacts](ContactsStorage* storage) { return storage->ClearEtags(contacts); };
+  const auto readd = [contacts](ContactsStorage* storage) {
+    return storage->ClearEtags(contacts) && std::ranges::all_of(contacts, [&](int64_t cid) {
+             entity::VCard card;  // unless the user has just deleted it
+             return !storage->vcard_provider()->GetVCard(cid, &card) ||
+                    storage->vcard_provider()->SetStatus(cid, entity::kCardToBeUploaded);
+           });
+  };
   Change(readd, 9, "Readd VCARD failure.", std::move(done));
 }
 

@@ -13,18 +13,17 @@
 namespace qx {
 namespace {
 
-constexpr uint8_t kGroup = 3;         // entity::VCard::Type
-constexpr uint8_t kToBeUploaded = 1;  // …::Status
-
-int64_t FindBook(const std::set<std::string>& members) {
+int64_t FindBook(const std::set<std::string>& members, int64_t book) {
   std::set<int64_t> accounts;
   storage::ContactExProvider* const contacts = storage::ContactsStorage::GetInstance()->contact_ex_provider();
-  if (members.empty() || !contacts || !contacts->GetAccountsByUids(members, &accounts) || accounts.size() != 1)
-    return kLocalBook;
-  storage::AccountConfigProvider* const account = storage::GetAccountConfigProvider(*accounts.begin());
+  if (!members.empty()) {
+    const bool known = contacts && contacts->GetAccountsByUids(members, &accounts) && accounts.size() == 1;
+    book = known ? *accounts.begin() : kLocalBook;
+  }
+  storage::AccountConfigProvider* const account = storage::GetAccountConfigProvider(book);
   std::shared_ptr<const entity::ContactConfig> server;
   const bool has_server = account && account->GetContactConfig(&server) && server && !server->host.empty();
-  return has_server ? *accounts.begin() : kLocalBook;
+  return has_server ? book : kLocalBook;
 }
 
 }  // namespace
@@ -33,7 +32,8 @@ bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail
                    StoredContacts* stored) {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   entity::VCard row;
-  if (!storage->vcard_provider() || !storage->vcard_provider()->GetVCard(group, &row) || row.Type != kGroup) {
+  if (!storage->vcard_provider() || !storage->vcard_provider()->GetVCard(group, &row) ||
+      row.Type != entity::kContactGroup) {
     return false;
   }
   const auto card = storage->MakeContactDetail(&row);
@@ -43,27 +43,43 @@ bool EditGroupCard(int64_t group, const std::function<void(entity::ContactDetail
   }
   edit(card.get());
   if (row.AccountId == kLocalBook && row.Etag.empty() && row.MergeTag != kStaysHere)
-    row.AccountId = FindBook(card->GetMembers());
+    row.AccountId = FindBook(card->GetMembers(), kLocalBook);
   vcard::WriteVCard(*card, &row.Raw);
-  row.Status = kToBeUploaded;
+  row.Status = entity::kCardToBeUploaded;
   return storage->SaveContact(&row, true) && ReadStoredContact(group, stored);
 }
 
-bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored) {
-  entity::ContactDetail card(kGroup);
+bool CreateGroupCard(const std::string& name, const std::set<std::string>& members, StoredContacts* stored,
+                     int64_t book) {
+  entity::ContactDetail card(entity::kContactGroup);
   const std::string uid = platform::NewGuid();
   card.SetUid(uid);
   card.SetFormattedName(name);
   card.SetName(name);
   card.SetKind("group");
   for (const std::string& member : members) card.AddMember(member);
-  entity::VCard row{.AccountId = FindBook(members), .Status = kToBeUploaded, .Type = kGroup, .Href = uid + ".vcf"};
+  entity::VCard row{.AccountId = FindBook(members, book),
+                    .Status = entity::kCardToBeUploaded,
+                    .Type = entity::kContactGroup,
+                    .Href = uid + ".vcf"};
   vcard::WriteVCard(card, &row.Raw);
   return storage::ContactsStorage::GetInstance()->SaveContact(&row, true) && ReadStoredContact(row.CID, stored);
 }
 
+std::string EnsureContactUid(int64_t contact, StoredContacts* stored) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  entity::VCard row;
+  if (!storage->vcard_provider() || !storage->vcard_provider()->GetVCard(contact, &row)) return "";
+  const auto card = storage->MakeContactDetail(&row);
+  if (!card || !card->uid.value.empty()) return card ? card->uid.value : "";
+  card->SetUid(platform::NewGuid());
+  vcard::WriteVCard(*card, &row.Raw);
+  row.Status = entity::kCardToBeUploaded;
+  return storage->SaveContact(&row, true) && ReadStoredContact(contact, stored) ? card->uid.value : "";
+}
+
 void AddGroupMember(const std::string& uid, entity::ContactDetail* card) {
-  if (std::ranges::find(card->members, uid, &entity::ContactDetailItem::value) == card->members.end()) {
+  if (!uid.empty() && std::ranges::find(card->members, uid, &entity::ContactDetailItem::value) == card->members.end()) {
     card->AddMember(uid);
   }
 }

@@ -11,7 +11,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/notify/delegates.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/exit_manager.h"
@@ -27,9 +27,6 @@ namespace {
 
 using entity::ContactDetail;
 using Edit = std::function<void(ContactDetail* card)>;
-
-constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
-constexpr uint8_t kToBeUploaded = 1;          // …::Status
 
 void TellContactsChanged() {
   notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
@@ -70,8 +67,8 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
   storage::ContactExProvider* const provider = storage::ContactsStorage::GetInstance()->contact_ex_provider();
   std::vector<entity::ContactEx> groups, contacts;
   std::vector<std::pair<int64_t, std::string>> addresses;
-  if (!provider || !provider->GetContactsByType(kGroup, &groups) || !provider->GetAllContacts(&contacts) ||
-      !provider->GetContactEmails(&addresses)) {
+  if (!provider || !provider->GetContactsByType(entity::kContactGroup, &groups) ||
+      !provider->GetAllContacts(&contacts) || !provider->GetContactEmails(&addresses)) {
     LOG(ERROR) << "Read address book failed.";
     return book;
   }
@@ -81,7 +78,7 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
   std::map<int64_t, std::vector<std::string>> emails;
   for (auto& [cid, address] : addresses) emails[cid].push_back(std::move(address));
   for (entity::ContactEx& row : contacts) {
-    if (row.Uid.empty() || !accounts.contains(row.AccountId)) continue;
+    if (!accounts.contains(row.AccountId)) continue;
     const auto info = std::make_shared<ContactInfo>();
     info->pinyin = GetNamePinyin(row.Name);
     info->emails = std::move(emails[row.CID]);
@@ -99,9 +96,9 @@ StoredContacts ReadAddressBook(const std::set<int64_t>& accounts) {
 
 // New cards.
 
-StoredContacts StoreNewGroup(const std::string& name, const std::set<std::string>& members) {
+StoredContacts StoreNewGroup(const std::string& name, const std::set<std::string>& members, int64_t book) {
   StoredContacts stored;
-  CreateGroupCard(name, members, &stored);
+  CreateGroupCard(name, members, &stored, book);
   return stored;
 }
 
@@ -115,7 +112,10 @@ bool CopyContact(storage::ContactsStorage* storage, int64_t cid, StoredContacts*
   card->SetUid(uid);
   card->grouping = {};
   card->others.clear();  // they are the other book's
-  row = {.AccountId = row.AccountId, .Status = kToBeUploaded, .Type = kPersonal, .Href = uid + ".vcf"};
+  row = {.AccountId = row.AccountId,
+         .Status = entity::kCardToBeUploaded,
+         .Type = entity::kPersonalContact,
+         .Href = uid + ".vcf"};
   vcard::WriteVCard(*card, &row.Raw);
   return storage->SaveContact(&row, false) && ReadStoredContact(row.CID, stored);
 }
@@ -159,9 +159,10 @@ void GroupFactory::CreateGroupAndContact(std::function<void()> done) {
       });
 }
 
-void GroupFactory::CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created) {
+void GroupFactory::CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created,
+                               int64_t book) {
   shared::PostTaskForResult(
-      shared::QX_DB, [name, members = std::move(members)] { return StoreNewGroup(name, members); },
+      shared::QX_DB, [name, members = std::move(members), book] { return StoreNewGroup(name, members, book); },
       [created = std::move(created)](const StoredContacts& stored) {
         const GroupInfoPtr group = stored.groups.empty() ? nullptr : stored.groups.front();
         if (group) {
@@ -189,6 +190,28 @@ void GroupFactory::AddMembers(int64_t cid, std::set<std::string> members) {
   EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
                  for (const std::string& member : members) AddGroupMember(member, card);
                }}});
+}
+
+void GroupFactory::AddContacts(int64_t cid, std::set<int64_t> contacts) {
+  const auto add = [cid, contacts = std::move(contacts)] {
+    StoredContacts stored;
+    std::set<std::string> uids;
+    for (const int64_t contact : contacts) uids.insert(EnsureContactUid(contact, &stored));
+    const bool added = EditGroupCard(
+        cid,
+        [&uids](ContactDetail* card) {
+          for (const std::string& uid : uids) AddGroupMember(uid, card);
+        },
+        &stored);
+    if (!added) LOG(ERROR) << "Group was not changed, cid=" << cid;
+    return stored;
+  };
+  shared::PostTaskForResult(shared::QX_DB, add, [](const StoredContacts& stored) {
+    if (!stored.contacts.empty()) ContactFactory::UpdateContactViews({}, stored.contacts);
+    if (stored.groups.empty()) return;
+    ContactFactory::UpdateGroups({}, stored.groups);
+    TellContactsChanged();
+  });
 }
 
 void GroupFactory::DelMembers(int64_t cid, std::set<std::string> members) {

@@ -19,11 +19,14 @@ class GroupFactory {
   static void EnsureGroupAndContact();  // unless it has been read: for whoever proposes groups or lists contacts
 
   using CreatedCallback = std::function<void(int64_t cid, const GroupInfoPtr& group)>;  // 0 and null: it failed
-  static void CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created = {});
+  // book: as in GetBookForImport.
+  static void CreateGroup(const std::string& name, std::set<std::string> members, CreatedCallback created = {},
+                          int64_t book = -1);
   static void ModifyGroup(int64_t cid, const std::string& name);
   static void RemoveGroup(int64_t cid);  // its members stay
 
   static void AddMembers(int64_t cid, std::set<std::string> members);
+  static void AddContacts(int64_t cid, std::set<int64_t> contacts);  // by their cids; one without a UID gets one
   static void DelMembers(int64_t cid, std::set<std::string> members);
   // `before`: the members that the user saw. Those that came or went since then do so still.
   static void SetMembers(int64_t cid, std::set<std::string> before, std::set<std::string> members);

@@ -57,9 +57,10 @@ void MakeRows(Contacts* contacts) {
     return key(a) != key(b) ? key(a) < key(b) : a.Date > b.Date;
   });
   contacts->erase(std::ranges::unique(*contacts, {}, key).begin(), contacts->end());
-  std::string index_letter;
   for (MatchContactResult& contact : *contacts) {
-    shared::PinyinTranslator::GetInstance()->Translate(contact.Name, &contact.Pinyin, &contact.Initial, &index_letter);
+    shared::NameSpelling spelling = shared::SpellName(contact.Name);
+    contact.Pinyin = std::move(spelling.full);
+    contact.Initial = std::move(spelling.initials);
   }
 }
 

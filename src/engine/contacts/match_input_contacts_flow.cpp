@@ -25,10 +25,11 @@ ContactMatches ReadCollected(storage::ContactAddressProvider* provider, const st
 
 void ReadAddressBooks(const storage::ContactsStorage& storage, const std::string& text, const Accounts& accounts,
                       MatchCandidates* found) {
-  constexpr uint8_t kPersonal = 1;
   storage::ContactViewProvider* const views = storage.contact_view_provider();
   if (!views) return;
-  const auto book = [found](uint8_t type) { return type == kPersonal ? &found->personal : &found->others; };
+  const auto book = [found](entity::ContactKind type) {
+    return type == entity::kPersonalContact ? &found->personal : &found->others;
+  };
 
   std::vector<entity::ContactExData> names;
   storage.contact_ex_provider()->MatchContacts(text, false, 0, &names);

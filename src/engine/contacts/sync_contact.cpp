@@ -11,8 +11,6 @@
 namespace qx {
 namespace {
 
-constexpr int kGroup = 3;  // ContactEx::ContactType
-
 // As an editor writes it, so that only what differs counts as changed.
 std::string Rewrite(const std::string& text) {
   entity::ContactDetail detail;
@@ -51,7 +49,7 @@ bool ReadStoredContact(int64_t cid, StoredContacts* stored) {
   const auto info = std::make_shared<ContactInfo>();
   entity::ContactEx& row = info->contact;
   if (!provider || !provider->GetByCid(cid, &row)) return false;
-  if (row.ContactType == kGroup) {
+  if (row.ContactType == entity::kContactGroup) {
     entity::VCard card;
     if (!storage->vcard_provider()->GetVCard(cid, &card)) return false;
     const auto detail = storage->MakeContactDetail(&card);

@@ -5,7 +5,9 @@
 #include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/access_token.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
 void SyncContactFlow::Start(DoneCallback done) {
@@ -31,7 +33,10 @@ void SyncContactFlow::DoGetToken() {
 
 void SyncContactFlow::DoUplink() {
   const auto context = MakeContext(false);
-  uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) { DoDownlink(false); });
+  uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) {
+    refused_ = uplink_->refused();
+    DoDownlink(uplinked_again_);
+  });
   uplink_->Start();
 }
 
@@ -43,11 +48,26 @@ void SyncContactFlow::DoDownlink(bool enterprise) {
 
 void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error) {
   if (!first_error_) first_error_ = error;
-  enterprise ? Finish(first_error_) : DoDownlink(true);
+  if (enterprise) return Finish(first_error_);
+  lost_ = downlink_->lost();
+  if (error || !downlink_->CallsForUplink()) return DoDownlink(true);
+  uplinked_again_ = true;
+  DoUplink();
+}
+
+ContactSyncProblem SyncContactFlow::FindProblem(const shared::ErrorPtr& error) const {
+  constexpr uint32_t kNoAnswer = -1, kUnauthorized = 401;
+  const bool no_token = error && error->category == shared::Error::kLogic;
+  if (error && (no_token || error->code == kUnauthorized)) return {.kind = ContactSyncProblem::kLogin};
+  if (error) return {.kind = error->code == kNoAnswer ? ContactSyncProblem::kNoAnswer : ContactSyncProblem::kOther};
+  if (lost_ > 0) return {.kind = ContactSyncProblem::kLostCards, .cards = lost_};
+  if (refused_ > 0) return {.kind = ContactSyncProblem::kRefusedCard, .contact = refused_};
+  return {};
 }
 
 void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
   if (completed()) return;
+  tell_problem_(cache::GetAccount(account_id_) ? FindProblem(error) : ContactSyncProblem());
   uplink_.reset();
   downlink_.reset();
   for (const DoneCallback& done : std::exchange(callbacks_, {})) done(error);
@@ -59,7 +79,8 @@ void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
 
 // Without a server the host is empty, and every step ends at once.
 std::shared_ptr<const ContactSyncContext> SyncContactFlow::MakeContext(bool enterprise) const {
-  ContactSyncParam param = {.account_id = account_id_, .enterprise = enterprise, .access_token = access_token_};
+  ContactSyncParam param = {
+      .account_id = account_id_, .enterprise = enterprise, .access_token = access_token_, .restore = restore_};
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
   if (const auto server = !config ? nullptr : enterprise ? config->EPContactConfig : config->ContactConfig) {
     param.user = config->GetUserName();
@@ -75,8 +96,29 @@ std::shared_ptr<const ContactSyncContext> SyncContactFlow::MakeContext(bool ente
 
 void SyncContactFlowScheduler::Sync(int64_t account, DoneCallback done) {
   SyncContactFlow* flow = flows_.Find(account);
-  if (!flow) flow = flows_.Add(account, std::make_shared<SyncContactFlow>(account));
+  if (!flow) {
+    const auto tell_problem = [this, account](const ContactSyncProblem& problem) { SetProblem(account, problem); };
+    flow = flows_.Add(account, std::make_shared<SyncContactFlow>(account, restored_.erase(account) > 0, tell_problem));
+  }
   flow->Start(std::move(done));
+}
+
+void SyncContactFlowScheduler::Restore(int64_t account) {
+  restored_.insert(account);
+}
+
+void SyncContactFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncContactFlow"));
+  restored_.erase(account.id);
+  SetProblem(account.id, {});
+}
+
+void SyncContactFlowScheduler::SetProblem(int64_t account, const ContactSyncProblem& problem) {
+  const auto known = problems_.find(account);
+  if (problem == (known == problems_.end() ? ContactSyncProblem() : known->second)) return;
+  problems_[account] = problem;
+  if (problem.kind == ContactSyncProblem::kNone) problems_.erase(account);
+  notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
 }
 
 void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
@@ -85,6 +127,19 @@ void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
     if (done) done(error);
   };
   FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, complete);
+}
+
+const std::map<int64_t, ContactSyncProblem>& SyncContactService::GetProblems() {
+  return FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->problems();
+}
+
+void SyncContactService::RestoreAndSync(int64_t account, DoneCallback done) {
+  auto* const scheduler = FlowManager::GetInstance()->Get<SyncContactFlowScheduler>();
+  scheduler->Restore(account);
+  // One that runs already may have listed the server before.
+  scheduler->Sync(account, [account, done = std::move(done)](const shared::ErrorPtr&) {
+    shared::PostTaskToMain([=] { SyncAccount(account, done); });
+  });
 }
 
 void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/contacts/contact_util.h"
+#include "engine/contacts/contact_merger.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/log.h"
 
@@ -10,14 +10,13 @@ namespace qx {
 namespace {
 
 constexpr size_t kFetchAtOnce = 50, kSaveAtOnce = 200;
-constexpr uint8_t kToBeUploaded = 1;  // entity::VCard::Status
 
 }  // namespace
 
 void SyncDownlinkContactFlow::Start() {
   LOG(INFO) << "Contact downlink start," << ToText(*context_->param);
   if (context_->param->host.empty()) return Finish(nullptr);
-  context_->param->path.empty() ? DoFindAddressBook() : DoGetCtag();
+  context_->param->path.empty() ? DoFindAddressBook() : DoGetState();
 }
 
 void SyncDownlinkContactFlow::Run(ContactSyncRequests::Request request) {
@@ -30,16 +29,24 @@ DoneCallback SyncDownlinkContactFlow::Then(std::function<void()> next) {
 }
 
 void SyncDownlinkContactFlow::DoFindAddressBook() {
+  was_located_ = true;
   locator_ = std::make_unique<AddressBookLocator>(
-      context_->param, Then([this] { context_->SaveConfig(Then([this] { DoGetCtag(); })); }));
+      context_->param, Then([this] { context_->SaveConfig(Then([this] { DoGetState(); })); }));
   locator_->Start();
 }
 
-void SyncDownlinkContactFlow::DoGetCtag() {
-  Run(context_->requests.GetCtag([this](const std::string& ctag, const shared::ErrorPtr& error) {
+void SyncDownlinkContactFlow::DoGetState() {
+  Run(context_->requests.GetState([this](const carddav::BookState& state, const shared::ErrorPtr& error) {
+    const bool gone = error ? error->code == 404 || error->code == 410 : state.is_other_thing;
+    if (gone && !was_located_) {
+      LOG(WARNING) << "Contact downlink," << ToText(*context_->param) << ", the address book has moved";
+      context_->param->path.clear();
+      return DoFindAddressBook();
+    }
     if (error) return Finish(error);
-    if (ctag.empty()) return Finish(MakeContactSyncError(4, " Can not find CARDDAV:getctag"));
-    new_ctag_ = ctag;
+    if (gone) return Finish(MakeContactSyncError(0, "There is no address book"));
+    if (state.ctag.empty()) return Finish(MakeContactSyncError(4, " Can not find CARDDAV:getctag"));
+    new_ctag_ = state.ctag;
     DoListLocalCards();
   }));
 }
@@ -77,11 +84,19 @@ void SyncDownlinkContactFlow::DoListServerCards() {
 
 void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
   Cards changed;
+  Ids gone;
+  size_t known = 0;
   for (entity::VCard& card : local_) {
     const auto listed = cards.extract(webdav::DecodeHref(card.Href));
     if (!listed) {
-      (card.Status == kToBeUploaded ? readded_ : deleted_).push_back(card.CID);
-    } else if (listed.mapped().etag.empty()) {
+      (card.Status == entity::kCardToBeUploaded  ? readded_
+       : card.Status == entity::kCardToBeDeleted ? deleted_
+                                                 : gone)
+          .push_back(card.CID);
+      continue;
+    }
+    ++known;
+    if (listed.mapped().etag.empty()) {
       complete_ = false;
     } else if (listed.mapped().etag != card.Etag) {
       card.Href = listed.mapped().href;
@@ -89,18 +104,35 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
     }
   }
   local_.clear();
+  TakeGoneCards(std::move(gone), known);
   for (auto& [key, card] : cards) {
     if (card.etag.empty()) {
       complete_ &= card.status == 200;  // or it is no card
       continue;
     }
     to_fetch_.push_back({.AccountId = context_->param->account_id,
-                         .Type = static_cast<uint8_t>(context_->param->enterprise ? 2 : 1),
+                         .Type = context_->param->enterprise ? entity::kEnterpriseContact : entity::kPersonalContact,
                          .Href = std::move(card.href)});
   }
   std::ranges::move(changed, std::back_inserter(to_fetch_));
   changed_any_ = !to_fetch_.empty() || !deleted_.empty();
   DoNext();
+}
+
+// A server that misses nearly all of the user's cards has lost them, or is another one; the few that it knows were
+// added since. What lies here is all that is left then, and the user is asked.
+void SyncDownlinkContactFlow::TakeGoneCards(Ids cards, size_t known) {
+  constexpr size_t kFew = 3, kTimesAsMany = 4;
+  if (cards.size() <= kFew || cards.size() < kTimesAsMany * known || context_->param->enterprise) {
+    deleted_.insert(deleted_.end(), cards.begin(), cards.end());
+  } else if (context_->param->restore) {
+    readded_.insert(readded_.end(), cards.begin(), cards.end());
+  } else {
+    LOG(ERROR) << "Contact downlink," << ToText(*context_->param) << ", the server has lost " << cards.size()
+               << " cards; they stay here";
+    lost_ = cards.size();
+    complete_ = false;  // it is asked again
+  }
 }
 
 void SyncDownlinkContactFlow::DoNext() {
@@ -160,6 +192,7 @@ void SyncDownlinkContactFlow::DoDelete() {
 }
 
 void SyncDownlinkContactFlow::DoReadd() {
+  readded_any_ = true;
   context_->cards.ReaddVCards(std::exchange(readded_, {}), Then([this] { DoNext(); }));
 }
 
@@ -173,12 +206,13 @@ void SyncDownlinkContactFlow::DoSaveCtag() {
 }
 
 void SyncDownlinkContactFlow::DoMerge() {
-  if (!changed_any_ || context_->param->enterprise) return Finish(nullptr);
-  LOG(INFO) << "Contact downlink merge.";
-  storage::ContactUtil::MergeContacts(weak_.Bind([this](const Ids& removed, const Ids& merged, const Ids& groups) {
-    LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
-    Finish(nullptr);
-  }));
+  if (changed_any_ && !context_->param->enterprise) {
+    LOG(INFO) << "Contact downlink merge.";
+    storage::ContactMerger::MergeContacts([](const Ids& removed, const Ids& merged, const Ids& groups) {
+      LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
+    });
+  }
+  Finish(nullptr);
 }
 
 void SyncDownlinkContactFlow::Finish(const shared::ErrorPtr& error) {

@@ -19,18 +19,23 @@ class SyncDownlinkContactFlow {
       : context_(std::move(context)), done_(std::move(done)) {}
   void Start();  // once
 
+  // At its end.
+  size_t lost() const { return lost_; }  // those that the server has lost; they stay here
+  // There may be something to be uploaded: it is known where to, or edits of both sides were joined.
+  bool CallsForUplink() const { return was_located_ || changed_any_ || readded_any_; }
+
  private:
   using Cards = std::vector<entity::VCard>;
   using Ids = std::vector<int64_t>;
 
   // The steps, in the order in which they run.
   void DoFindAddressBook();
-  void DoGetCtag();
-  void DidGetCtag(const std::string& ctag);
+  void DoGetState();  // of a book that is known; one that has gone from its path is looked for again
   void DoListLocalCards();
   void DoQueryServerCards();
   void DoListServerCards();
   void DidListServerCards(carddav::Cards cards);
+  void TakeGoneCards(Ids cards, size_t known);
   void DoNext();
   void DoFetch();
   void DidFetch(Cards asked, const carddav::Cards& cards);
@@ -38,7 +43,7 @@ class SyncDownlinkContactFlow {
   void DoDelete();
   void DoReadd();
   void DoSaveCtag();
-  void DoMerge();
+  void DoMerge();  // duplicates, for which nobody waits
   void Finish(const shared::ErrorPtr& error);
 
   void Run(ContactSyncRequests::Request request);
@@ -57,7 +62,8 @@ class SyncDownlinkContactFlow {
   size_t next_ = 0;        // in to_fetch_
   Ids deleted_, readded_;  // contact ids of cards that the server has no more
   bool complete_ = true;   // the server gave every card that it lists
-  bool changed_any_ = false;
+  size_t lost_ = 0;
+  bool was_located_ = false, changed_any_ = false, readded_any_ = false;
   platform::WeakBinder weak_;
 };
 

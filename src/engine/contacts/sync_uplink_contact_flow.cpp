@@ -9,8 +9,8 @@
 namespace qx {
 namespace {
 
-constexpr uint8_t kToBeUploaded = 1, kDeleted = 2;  // entity::VCard::Status
 constexpr uint32_t kUidIsTaken = 515, kUnauthorized = 401, kNoAnswer = -1;
+constexpr uint32_t kChangedThere = 412;  // both sides are joined next
 
 // Another UID, or the first one, also in the frame of a card that lacks it.
 std::string WithUid(const std::string& text, const std::string& uid) {
@@ -22,12 +22,15 @@ std::string WithUid(const std::string& text, const std::string& uid) {
   return card;
 }
 
-// Servers refuse a card without its frame or its UID.
+// Servers refuse a card without its frame or its UID, and an edited one whose UID reads otherwise than before: former
+// versions have escaped its colons.
 void Repair(entity::VCard* card) {
   if (card->Href.empty()) card->Href = platform::NewGuid() + ".vcf";  // else it would replace the whole address book
   constexpr uint32_t kWhole = vcard::kBegin | vcard::kVersion | vcard::kUid | vcard::kEnd;
   entity::ContactDetail detail;
-  if (!vcard::ReadLines(card->Raw, &detail) || (detail.flags & kWhole) == kWhole) return;
+  if (!vcard::ReadLines(card->Raw, &detail)) return;
+  const bool escaped = std::ranges::any_of(detail.lines, [](const std::string& line) { return line.contains("\\:"); });
+  if ((detail.flags & kWhole) == kWhole && !escaped) return;
   card->Raw = WithUid(card->Raw, detail.uid.value.empty() ? platform::NewGuid() : detail.uid.value);
 }
 
@@ -36,9 +39,9 @@ void Repair(entity::VCard* card) {
 void SyncUplinkContactFlow::Start() {
   LOG(INFO) << "Contact uplink start," << ToText(*context_->param);
   if (context_->param->host.empty() || context_->param->path.empty()) return Finish();
-  context_->cards.GetLocalContacts(kToBeUploaded, weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) {
-    DidReadChanged(std::move(cards), error);
-  }));
+  context_->cards.GetLocalContacts(
+      entity::kCardToBeUploaded,
+      weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) { DidReadChanged(std::move(cards), error); }));
 }
 
 void SyncUplinkContactFlow::DidReadChanged(Cards cards, const shared::ErrorPtr& error) {
@@ -77,6 +80,8 @@ void SyncUplinkContactFlow::DidUpload(const entity::VCard& card, const std::stri
     renamed.Href = uid + ".vcf";
     renamed.Etag.clear();
     uploads_.push_back(std::move(renamed));
+  } else if (error->code != kChangedThere) {
+    refused_ = card.CID;
   }
   DoUpload();
 }
@@ -111,9 +116,9 @@ void SyncUplinkContactFlow::StoreUpload(entity::VCard card) {
 }
 
 void SyncUplinkContactFlow::DoReadDeleted() {
-  context_->cards.GetLocalContacts(kDeleted, weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) {
-    DidReadDeleted(std::move(cards), error);
-  }));
+  context_->cards.GetLocalContacts(
+      entity::kCardToBeDeleted,
+      weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) { DidReadDeleted(std::move(cards), error); }));
 }
 
 void SyncUplinkContactFlow::DidReadDeleted(Cards cards, const shared::ErrorPtr& error) {

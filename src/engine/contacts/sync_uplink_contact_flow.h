@@ -17,6 +17,8 @@ class SyncUplinkContactFlow {
   SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, DoneCallback done)
       : context_(std::move(context)), done_(std::move(done)) {}
   void Start();  // once; it never answers with an error
+  // At its end: the contact id of a card that the server does not take as it is; 0: none.
+  int64_t refused() const { return refused_; }
 
  private:
   using Cards = std::vector<entity::VCard>;  // the last one is the next
@@ -41,7 +43,8 @@ class SyncUplinkContactFlow {
   const DoneCallback done_;
   ContactSyncRequests::Request request_;
   Cards uploads_, deletes_;
-  std::string edited_;         // text of the next upload as it is stored
+  std::string edited_;  // text of the next upload as it is stored
+  int64_t refused_ = 0;
   std::set<int64_t> renamed_;  // contact ids of cards that got another UID in this run
   platform::WeakBinder weak_;
 };

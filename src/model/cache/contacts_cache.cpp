@@ -1,12 +1,15 @@
 #include "model/cache/contacts_cache.h"
 
+#include <algorithm>
+#include <functional>
+#include <iterator>
+
 #include "model/notify/notification_center.h"
 
 namespace cache {
 namespace {
 
 // ContactEx::ContactType
-constexpr int kPersonal = 1, kEnterprise = 2;
 
 template <class Map, class Key>
 auto Find(const Map& map, const Key& key) -> typename Map::mapped_type {
@@ -75,12 +78,13 @@ void ContactsCache::ReplaceContactViews(std::map<std::string, entity::ContactVie
   if (!removed.empty()) contacts->Notify(&Observer::OnContactViewsRemoved, removed);
 }
 
-qx::ContactInfoPtr ContactsCache::GetContact(std::string_view uid) const {
-  return Find(contacts_, uid);
+qx::ContactInfoPtr ContactsCache::FindContactById(int64_t cid) const {
+  return Find(contacts_, cid);
 }
 
-qx::ContactInfoPtr ContactsCache::FindContactById(int64_t cid) const {
-  return Find(contacts_by_cid_, cid);
+qx::ContactInfoPtr ContactsCache::GetContact(std::string_view uid) const {
+  const auto found = by_uid_.find(uid);
+  return found == by_uid_.end() ? nullptr : FindContactById(*found->second.begin());
 }
 
 qx::ContactInfos ContactsCache::GetContactsOfAccount(int64_t account_id) const {
@@ -88,14 +92,15 @@ qx::ContactInfos ContactsCache::GetContactsOfAccount(int64_t account_id) const {
 }
 
 qx::ContactInfos ContactsCache::GetLocalContactViews() const {
-  return Select(contacts_, [](const qx::ContactInfo& info) { return info.contact.ContactType == kPersonal; });
+  return Select(contacts_,
+                [](const qx::ContactInfo& info) { return info.contact.ContactType == entity::kPersonalContact; });
 }
 
 qx::ContactInfos ContactsCache::GetEnterpriseContactViews(int64_t account_id,
                                                           const std::set<std::string>& addresses) const {
   return Select(contacts_, [&](const qx::ContactInfo& info) {
-    return info.contact.ContactType == kEnterprise && info.contact.AccountId == account_id && !info.emails.empty() &&
-           addresses.contains(info.emails.front());
+    return info.contact.ContactType == entity::kEnterpriseContact && info.contact.AccountId == account_id &&
+           !info.emails.empty() && addresses.contains(info.emails.front());
   });
 }
 
@@ -105,23 +110,23 @@ void ContactsCache::AddContacts(const qx::ContactInfos& contacts) {
 
 void ContactsCache::SetContact(const qx::ContactInfoPtr& contact) {
   RemoveContacts({contact});
-  contacts_[contact->contact.Uid] = contact;
-  contacts_by_cid_[contact->contact.CID] = contact;
+  contacts_[contact->contact.CID] = contact;
+  if (!contact->contact.Uid.empty()) by_uid_[contact->contact.Uid].insert(contact->contact.CID);
 }
 
 void ContactsCache::RemoveContacts(const qx::ContactInfos& contacts) {
   for (const qx::ContactInfoPtr& contact : contacts) {
-    const auto cached = contacts_.find(contact->contact.Uid);
-    if (cached == contacts_.end()) continue;
-    const auto by_cid = contacts_by_cid_.find(cached->second->contact.CID);
-    if (by_cid != contacts_by_cid_.end() && by_cid->second == cached->second) contacts_by_cid_.erase(by_cid);
-    contacts_.erase(cached);
+    const auto cached = contacts_.extract(contact->contact.CID);
+    const auto same = cached ? by_uid_.find(cached.mapped()->contact.Uid) : by_uid_.end();
+    if (same == by_uid_.end()) continue;
+    same->second.erase(cached.key());
+    if (same->second.empty()) by_uid_.erase(same);
   }
 }
 
 void ContactsCache::ResetContacts(const qx::ContactInfos& contacts) {
   contacts_.clear();
-  contacts_by_cid_.clear();
+  by_uid_.clear();
   AddContacts(contacts);
 }
 
@@ -170,9 +175,10 @@ qx::ContactInfos ContactsCache::GetGroupContactViews(std::string_view group_uid)
 ContactsCache::NamesAndAddresses ContactsCache::GetGroupContacts(std::string_view group_uid,
                                                                  bool main_addresses_only) const {
   NamesAndAddresses people;
+  std::set<std::string_view> addresses;
   for (const qx::ContactInfoPtr& member : GetGroupContactViews(group_uid)) {
     for (const std::string& address : member->emails) {
-      people.emplace_back(member->contact.Name, address);
+      if (addresses.insert(address).second) people.emplace_back(member->contact.Name, address);
       if (main_addresses_only) break;
     }
   }
@@ -185,7 +191,8 @@ bool ContactsCache::GroupHasMailAddress(std::string_view group_uid) const {
 
 qx::ContactCounts ContactsCache::GetContactCounts() const {
   qx::ContactCounts counts;
-  for (const auto& [uid, info] : contacts_) counts.local_contacts += info->contact.ContactType == kPersonal;
+  for (const auto& [cid, info] : contacts_)
+    counts.local_contacts += info->contact.ContactType == entity::kPersonalContact;
   for (const auto& [cid, group] : groups_) counts.groups[cid] = GetMembers(group).size();
   return counts;
 }
@@ -194,7 +201,13 @@ qx::ContactInfos ContactsCache::GetMembers(const qx::GroupInfoPtr& group) const 
   qx::ContactInfos members;
   if (!group) return members;
   for (const std::string& uid : group->members) {
-    if (const qx::ContactInfoPtr member = GetContact(uid)) members.push_back(member);
+    const auto found = by_uid_.find(uid);
+    if (found == by_uid_.end()) continue;
+    qx::ContactInfos same;
+    for (const int64_t cid : found->second) same.push_back(FindContactById(cid));
+    const auto is_own = [&](const auto& one) { return one->contact.AccountId == group->account_id; };
+    if (std::ranges::any_of(same, is_own)) std::erase_if(same, std::not_fn(is_own));
+    std::ranges::move(same, std::back_inserter(members));
   }
   return members;
 }

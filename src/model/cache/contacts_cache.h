@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -31,9 +30,9 @@ class ContactsCache {
   // Tells the observers what differs.
   void ReplaceContactViews(std::map<std::string, entity::ContactView> views);
 
-  // Contacts, in the order of their UIDs.
-  qx::ContactInfoPtr GetContact(std::string_view uid) const;  // null: none
+  // Contacts, in the order of their ids. One card may lie in two address books, and another has no UID at all.
   qx::ContactInfoPtr FindContactById(int64_t cid) const;      // null: none
+  qx::ContactInfoPtr GetContact(std::string_view uid) const;  // the first with this UID; null: none
   qx::ContactInfos GetContactsOfAccount(int64_t account_id) const;
   qx::ContactInfos GetLocalContactViews() const;  // of the personal address books
   // Enterprise contacts whose main address is one of these.
@@ -54,7 +53,7 @@ class ContactsCache {
   void RemoveGroups(const qx::GroupInfos& groups);
   void ResetGroups(const qx::GroupInfos& groups);
 
-  // The members of a group that are there.
+  // The members of a group that are there: those of its own address book before their likes in others.
   qx::ContactInfos GetGroupContactViews(std::string_view group_uid) const;
   using NamesAndAddresses = std::vector<std::pair<std::string, std::string>>;
   NamesAndAddresses GetGroupContacts(std::string_view group_uid, bool main_addresses_only) const;
@@ -65,9 +64,9 @@ class ContactsCache {
   qx::ContactInfos GetMembers(const qx::GroupInfoPtr& group) const;
 
   ContactViews views_;
-  std::map<std::string, qx::ContactInfoPtr, std::less<>> contacts_;  // by UID
-  std::unordered_map<int64_t, qx::ContactInfoPtr> contacts_by_cid_;
-  std::map<int64_t, qx::GroupInfoPtr> groups_;  // by cid
+  std::map<int64_t, qx::ContactInfoPtr> contacts_;                // by cid
+  std::map<std::string, std::set<int64_t>, std::less<>> by_uid_;  // their cids
+  std::map<int64_t, qx::GroupInfoPtr> groups_;                    // by cid
 };
 
 }  // namespace cache

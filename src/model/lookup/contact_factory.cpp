@@ -3,7 +3,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/ascii.h"
 #include "shared/thread_manager.h"
@@ -111,10 +111,6 @@ void ContactFactory::UpdateContactViews(const std::vector<int64_t>& removed, con
   for (const int64_t cid : removed) {
     if (const ContactInfoPtr cached = cache->FindContactById(cid)) remember(*gone.emplace_back(cached));
   }
-  for (const ContactInfoPtr& contact : changed) {  // with another UID it is another one for the cache
-    const ContactInfoPtr cached = cache->FindContactById(contact->contact.CID);
-    if (cached && cached->contact.Uid != contact->contact.Uid) remember(*gone.emplace_back(cached));
-  }
   cache->RemoveContacts(gone);
   if (!gone.empty()) Notify(&Observer::OnContactsRemoved, gone);
 
@@ -122,7 +118,7 @@ void ContactFactory::UpdateContactViews(const std::vector<int64_t>& removed, con
     const auto info = std::make_shared<ContactInfo>(*contact);
     info->pinyin = GetNamePinyin(info->contact.Name);
     remember(*info);
-    if (const ContactInfoPtr cached = cache->GetContact(info->contact.Uid)) {
+    if (const ContactInfoPtr cached = cache->FindContactById(info->contact.CID)) {
       remember(*cached);
       cache->SetContact(info);
       Notify(&Observer::OnContactChanged, info);

@@ -3,7 +3,7 @@
 // Whoever changes cards in contacts.db does it through ContactsStorage and hands the result to ContactFactory, which
 // mends the cache, tells the observers and reads the views again: for each address the contact under whose name it is
 // shown. The views are in the cache from the start (ReloadContactViews), contacts and groups once a window needs them
-// (GroupFactory::EnsureGroupAndContact); storage::ContactUtil::MergeContacts looks for duplicates among those. Cards
+// (GroupFactory::EnsureGroupAndContact); storage::ContactMerger::MergeContacts looks for duplicates among those. Cards
 // are merged as text (vcard::MergeCards), because a record has no room for all that a card may say. Of two titles,
 // organisations or notes a record shows the last; the earlier ones travel in its field others, so an edit starts from
 // the record that was read.

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "platform/base/ascii.h"
 
 namespace qx {
@@ -30,7 +30,7 @@ size_t GetRank(const std::string& text, const MatchContactResult& match) {
 void ProposeAddressBook(const std::string& text, AddressBookMatches book, Addresses* proposed, ContactMatches* all) {
   RemoveDuplicateMatches(&book.by_name);
   RankMatches(text, true, &book.by_name);
-  ContactUtil::SortByName(&book.by_address);
+  ContactOrder::SortByName(&book.by_address);
   for (ContactMatches* matches : {&book.by_name, &book.by_address}) {
     for (MatchContactResult& match : *matches) {
       if (proposed->insert(match.Email).second) all->push_back(std::move(match));
@@ -81,7 +81,7 @@ void RankMatches(const std::string& text, bool sort, ContactMatches* matches) {
   for (MatchContactResult& match : *matches) ranks[GetRank(text, match)].push_back(std::move(match));
   matches->clear();
   for (ContactMatches& rank : ranks) {
-    if (sort) ContactUtil::SortByName(&rank);
+    if (sort) ContactOrder::SortByName(&rank);
     Append(matches, std::move(rank));
   }
 }

@@ -66,8 +66,8 @@ std::string CurrentUserPrincipalBody() {
   return PropfindBody("<D:current-user-principal/>");
 }
 
-std::string CtagBody() {
-  return PropfindBody(std::string("<C:getctag xmlns:C=\"") + kCalendarServerNamespace + "\"/>");
+std::string StateBody() {
+  return PropfindBody(std::string("<D:resourcetype/><C:getctag xmlns:C=\"") + kCalendarServerNamespace + "\"/>");
 }
 
 std::string EtagBody() {
@@ -106,8 +106,14 @@ std::string AddressbookResponseSerializer::Read(const Responses& responses) cons
   return "";
 }
 
-std::string CtagResponseSerializer::Read(const Responses& responses) const {
-  return FindProperty(responses, "getctag", [](const Element& ctag) { return ctag.text; });
+BookState StateResponseSerializer::Read(const Responses& responses) const {
+  BookState state;
+  for (const webdav::MultistatusResponse& response : responses) {
+    if (state.ctag.empty()) state.ctag = response.GetText("getctag");
+    const Element* const type = response.Find("resourcetype");
+    state.is_other_thing |= response.status == 404 || (type && !shared::xml::FindElement(*type, "addressbook"));
+  }
+  return state;
 }
 
 Cards EtagListResponseSerializer::Read(const Responses& responses) const {

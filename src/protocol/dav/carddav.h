@@ -12,7 +12,7 @@ namespace carddav {
 std::string PropfindBody(const std::string& properties);
 std::string AddressbookHomeSetBody();
 std::string CurrentUserPrincipalBody();
-std::string CtagBody();  // it changes with whatever changes in the address book
+std::string StateBody();
 std::string EtagBody();
 std::string EtagQueryBody();  // for REPORT: some servers answer it ten times faster
 std::string ResourceTypeBody();
@@ -35,8 +35,14 @@ struct AddressbookHomeSetResponseSerializer : webdav::XMLResponseSerializer<std:
 struct AddressbookResponseSerializer : webdav::XMLResponseSerializer<std::string> {  // the first address book
   std::string Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
 };
-struct CtagResponseSerializer : webdav::XMLResponseSerializer<std::string> {
-  std::string Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
+
+// What lies at the path of an address book.
+struct BookState {
+  std::string ctag;             // it changes with whatever changes in the address book; "": the server does not say it
+  bool is_other_thing = false;  // no address book any more
+};
+struct StateResponseSerializer : webdav::XMLResponseSerializer<BookState> {
+  BookState Read(const std::vector<webdav::MultistatusResponse>& responses) const override;
 };
 
 // path: of the address book, to its last "/". What lies elsewhere is left out.

@@ -4,7 +4,7 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "platform/crypto/crypto.h"
+#include "protocol/dav/digest_login.h"
 #include "shared/text.h"
 
 namespace webdav {
@@ -25,7 +25,7 @@ void AuthRequestSerializer::Serialize(Fetcher* fetcher) const {
   RequestSerializer::Serialize(fetcher);
   switch (auth_kind) {
     case AuthKind::kBasic:
-      fetcher->AddHeader("Authorization: Basic " + platform::crypto::Base64Encode(user + ":" + password));
+      fetcher->AddHeader("Authorization: " + MakeAuthorization(fetcher->url(), method, user, password));
       break;
     case AuthKind::kBearer:
       fetcher->AddHeader("Authorization: Bearer " + access_token);
@@ -109,22 +109,30 @@ std::string CurrentUserPrincipalResponseSerializer::Read(const std::vector<Multi
 
 WebDavRequest::WebDavRequest(std::shared_ptr<const RequestSerializer> request,
                              std::shared_ptr<const ResponseSerializer> response, Answer answer)
-    : request_(std::move(request)),
-      response_(std::move(response)),
-      answer_(std::move(answer)),
-      fetch_((request_->https ? "https://" : "http://") + request_->host + request_->path, request_->method) {}
+    : request_(std::move(request)), response_(std::move(response)), answer_(std::move(answer)) {}
 
 void WebDavRequest::Start() {
-  fetch_.SetUseSystemProxy(platform::CommandLine::ForProcess().Has("webdav-use-system-proxy"));
-  fetch_.SetFetcherSetupCallback([this](Fetcher* fetcher) {
+  Fetch((request_->https ? "https://" : "http://") + request_->host + request_->path);
+}
+
+void WebDavRequest::Fetch(const std::string& url) {
+  fetch_ = std::make_unique<http::URLRequest>(url, request_->method);
+  fetch_->SetUseSystemProxy(platform::CommandLine::ForProcess().Has("webdav-use-system-proxy"));
+  fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) {
     fetcher->SetStayEncrypted(true);
     request_->Serialize(fetcher);
   });
-  fetch_.SetCompletionCallback([this](Fetcher* fetcher) { OnFetchComplete(fetcher); });
-  fetch_.Start();
+  fetch_->SetCompletionCallback([this](Fetcher* fetcher) { OnFetchComplete(fetcher); });
+  fetch_->Start();
 }
 
 void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
+  constexpr int kUnauthorized = 401;
+  const std::string url = fetcher->url(), host = request_->host;  // it may have led elsewhere on this server
+  if (fetcher->code() == kUnauthorized && url.contains("://" + host + "/") && !std::exchange(challenged_, true) &&
+      request_->HasLogin() && TakeChallenges(url, fetcher->GetHeaders("WWW-Authenticate"))) {
+    return Fetch(url);
+  }
   const Answer answer = answer_;  // it may destroy this request
   answer(fetcher, response_->IsSuccess(*fetcher) ? nullptr : response_->MakeError(*fetcher));
 }

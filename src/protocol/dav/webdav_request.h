@@ -20,6 +20,7 @@ using http::Method;
 struct RequestSerializer {
   virtual ~RequestSerializer() = default;
   virtual void Serialize(http::Fetcher* fetcher) const;  // headers and body
+  virtual bool HasLogin() const { return false; }        // with a password
 
   Method method = Method::kGet;
   bool https = true;
@@ -32,6 +33,7 @@ enum class AuthKind { kBasic = 0, kBearer = 1, kCloud = 2 };
 
 struct AuthRequestSerializer : RequestSerializer {
   void Serialize(http::Fetcher* fetcher) const override;
+  bool HasLogin() const override { return auth_kind == AuthKind::kBasic; }
 
   AuthKind auth_kind = AuthKind::kBasic;
   std::string user, password;                                               // kBasic
@@ -133,12 +135,14 @@ class WebDavRequest {
   WebDavRequest(std::shared_ptr<const RequestSerializer> request, std::shared_ptr<const ResponseSerializer> response,
                 Answer answer);
   static shared::ErrorPtr MakeUnreadableError(const http::Fetcher& fetcher);
+  void Fetch(const std::string& url);
   void OnFetchComplete(http::Fetcher* fetcher);
 
   const std::shared_ptr<const RequestSerializer> request_;
   const std::shared_ptr<const ResponseSerializer> response_;
   const Answer answer_;
-  http::URLRequest fetch_;
+  std::unique_ptr<http::URLRequest> fetch_;
+  bool challenged_ = false;  // the server wants the login in another form
 };
 
 // What an "Allow" names, as bits. Other methods, and names in lower case, have none.

@@ -252,6 +252,11 @@ bool CalendarProvider::MarkEventDirty(int64_t event_id, bool dirty) {
   return RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), dirty, event_id, event_id);
 }
 
+bool CalendarProvider::ForgetUpload(int64_t event_id) {
+  return RunWith(events_->PrepareUpdate({"HRef", "ETag", "Dirty"}, "WHERE " + kSeries).get(), "", "", true, event_id,
+                 event_id);
+}
+
 bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
   return connection_->RunInSavepoint([&] {
     const StatementPtr statement = connection_->Prepare(

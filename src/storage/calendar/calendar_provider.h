@@ -92,6 +92,7 @@ class CalendarProvider {
   bool GetDirtyEvents(const std::vector<int64_t>& calendar_ids, std::map<int64_t, DirtyEvents>* by_calendar);
   // After an upload. `uploaded` is the event as it was sent.
   bool SetUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
+  bool ForgetUpload(int64_t event_id);  // it goes up again as a new one, with its exceptions
 
   // Alerts.
   bool GenerateAlerts(int64_t from, int64_t to);  // of all events that ring then; one that was put off stays

@@ -7,7 +7,6 @@ namespace storage {
 namespace {
 
 constexpr int kName = 1, kEmail = 3;  // MimeId
-constexpr int kGroup = 3;             // ContactType
 
 }  // namespace
 
@@ -50,7 +49,7 @@ bool ContactExProvider::GetUidsByType(bool groups, std::map<int64_t, std::string
   uids_by_cid->clear();
   const StatementPtr statement = table_->PrepareSelect({"CID", "Uid"}, "WHERE (ContactType=?)=?");
   const bool read =
-      statement && BindValues(statement.get(), 0, kGroup, groups) &&
+      statement && BindValues(statement.get(), 0, entity::kContactGroup, groups) &&
       ReadRows(statement.get(), [&](const Statement& row) { uids_by_cid->emplace(row.GetInt64(0), row.GetText(1)); });
   if (!read) uids_by_cid->clear();
   return read;
@@ -92,7 +91,8 @@ bool ContactExProvider::MatchContacts(const std::string& text, bool groups, int 
   return values_->ReadRecords(
       "WHERE MimeId=? AND (ContactType=?)=? AND (Data1 LIKE ?4 ESCAPE '\\' OR Data2 LIKE ?4 ESCAPE '\\' OR "
       "Data3 LIKE ?5 ESCAPE '\\') ORDER BY Timestamp DESC LIMIT ?6",
-      names, kName, kGroup, groups, MakeContainsPattern(text), MakePrefixPattern(text), limit > 0 ? limit : -1);
+      names, kName, entity::kContactGroup, groups, MakeContainsPattern(text), MakePrefixPattern(text),
+      limit > 0 ? limit : -1);
 }
 
 bool ContactExProvider::Insert(entity::ContactEx* contact) {

@@ -33,14 +33,14 @@ ContactRows MakeContactRows(const entity::VCard& vcard, const entity::ContactDet
   contact.CID = vcard.CID;
   contact.AccountId = vcard.AccountId;
   contact.Name = GetDisplayName(detail);
-  contact.ContactType = static_cast<uint8_t>(detail.type);
+  contact.ContactType = detail.type;
   contact.Starred = detail.marked.value == "1";
   contact.InComplete = detail.IsNameFromAddress();
   contact.Grouping = detail.grouping.value;
   contact.Timestamp = platform::NowSeconds();
   contact.Uid = detail.uid.value;
-  std::string pinyin, initials;
-  shared::PinyinTranslator::GetInstance()->Translate(contact.Name, &pinyin, &initials, &contact.NameIndex);
+  shared::NameSpelling spelling = shared::SpellName(contact.Name);
+  contact.NameIndex = spelling.index_letter;
 
   const auto add = [&](MimeId kind, std::string value, std::string second = {}) {
     if (value.empty() && second.empty()) return;
@@ -52,8 +52,8 @@ ContactRows MakeContactRows(const entity::VCard& vcard, const entity::ContactDet
                            .Timestamp = contact.Timestamp});
   };
   add(kName, contact.NameIndex, contact.Name);
-  rows.values.front().Data[2] = std::move(initials);
-  rows.values.front().Data[3] = std::move(pinyin);
+  rows.values.front().Data[2] = std::move(spelling.initials);
+  rows.values.front().Data[3] = std::move(spelling.full);
   for (const entity::ContactDetailItem& tel : detail.tels) add(kPhone, tel.value);
   for (const entity::ContactDetailItem& email : detail.emails) add(kEmail, email.value);
   for (const entity::ContactPostalAddress& address : detail.addresses) add(kAddress, FormatContactAddress(address));

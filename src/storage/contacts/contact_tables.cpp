@@ -106,8 +106,6 @@ constexpr RecordColumn<QunMember> kMemberColumns[] = {
     MapColumn<QunMember, &QunMember::Pinyin>("Pinyin", "TEXT"),
 };
 
-constexpr int kPersonal = 1;
-
 }  // namespace
 
 VCardTable::VCardTable(Connection2* connection) : RecordTable(connection, "VCard", kVCardColumns) {}
@@ -123,7 +121,7 @@ bool ContactExTable::CreateTable() {
 }
 
 bool ContactExTable::Upgrade20To30() {
-  return AddColumn("Uid TEXT") && RunWith(PrepareDelete("WHERE ContactType=?").get(), kPersonal);
+  return AddColumn("Uid TEXT") && RunWith(PrepareDelete("WHERE ContactType=?").get(), entity::kPersonalContact);
 }
 
 ContactExDataTable::ContactExDataTable(Connection2* connection)
@@ -139,7 +137,7 @@ bool ContactExDataTable::CreateTable() {
 }
 
 bool ContactExDataTable::Upgrade20To30() {
-  return RunWith(PrepareDelete("WHERE ContactType=?").get(), kPersonal);
+  return RunWith(PrepareDelete("WHERE ContactType=?").get(), entity::kPersonalContact);
 }
 
 ContactViewTable::ContactViewTable(Connection2* connection) : RecordTable(connection, "contact_view", kViewColumns) {}
@@ -171,8 +169,9 @@ bool QunMemberTable::CreateTable() {
   return CreateColumns() && CreateIndex({"QunAddress", "Email"});
 }
 
-uint8_t ContactKindFromCode(int64_t code) {
-  return code >= 1 && code <= 3 ? static_cast<uint8_t>(code) : 0;
+entity::ContactKind ContactKindFromCode(int64_t code) {
+  return code >= entity::kPersonalContact && code <= entity::kContactGroup ? static_cast<entity::ContactKind>(code)
+                                                                           : entity::kNoContactKind;
 }
 
 std::string EscapeLikePattern(std::string_view text, char escape) {
@@ -198,7 +197,7 @@ bool DetachAccounts(const Table& table, const std::string& type_column, const st
   return std::ranges::all_of(account_ids, [&](int64_t id) {
     return RunWith(
         table.PrepareUpdate({account_column}, "WHERE " + type_column + "=? AND " + account_column + "=?").get(),
-        kNoAccount, kPersonal, id);
+        kNoAccount, entity::kPersonalContact, id);
   });
 }
 

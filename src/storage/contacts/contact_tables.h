@@ -79,7 +79,7 @@ class QunMemberTable final : public RecordTable<entity::QunMember> {
   bool CreateTable() override;
 };
 
-uint8_t ContactKindFromCode(int64_t code);  // 1 personal, 2 enterprise, 3 group; 0 for any other
+entity::ContactKind ContactKindFromCode(int64_t code);  // none for one that is not known
 
 // For LIKE: the text as such.
 std::string EscapeLikePattern(std::string_view text, char escape);

@@ -21,8 +21,6 @@ namespace {
 
 constexpr int kCachePages = 500;
 constexpr int kVersion = 4;
-constexpr uint8_t kToBeUploaded = 1, kDeleted = 2;  // VCard::Status
-constexpr int kGroup = 3;                           // ContactEx::ContactType
 constexpr int64_t kNoAccount = -1;
 
 template <class Provider>
@@ -130,7 +128,7 @@ bool ContactsStorage::Upgrade36To442(int* version) {
 std::unique_ptr<entity::ContactDetail> ContactsStorage::MakeContactDetail(entity::VCard* vcard) const {
   auto detail = std::make_unique<entity::ContactDetail>(ContactKindFromCode(vcard->Type));
   if (!vcard::ReadLines(vcard->Raw, detail.get())) return nullptr;
-  if (detail->type == 3) vcard->Type = 3;
+  if (detail->type == entity::kContactGroup) vcard->Type = entity::kContactGroup;
   return detail;
 }
 
@@ -175,7 +173,7 @@ bool ContactsStorage::DeleteContacts(const std::vector<int64_t>& cids, bool forc
              std::string etag;
              vcard_provider_->GetEtag(cid, &etag);
              return (etag.empty() || force ? vcard_provider_->DeleteByCid(cid)
-                                           : vcard_provider_->SetStatus(cid, kDeleted)) &&
+                                           : vcard_provider_->SetStatus(cid, entity::kCardToBeDeleted)) &&
                     DeleteContactRows(cid);
            });
          });
@@ -183,7 +181,7 @@ bool ContactsStorage::DeleteContacts(const std::vector<int64_t>& cids, bool forc
 
 bool ContactsStorage::DetachSharedGroups(int64_t account_id) {
   std::vector<entity::ContactEx> groups;
-  if (!contact_ex_provider_->GetContactsByType(kGroup, &groups)) return false;
+  if (!contact_ex_provider_->GetContactsByType(entity::kContactGroup, &groups)) return false;
   for (const entity::ContactEx& group : groups) {
     entity::VCard card;
     if (group.AccountId != account_id || !vcard_provider_->GetVCard(group.CID, &card)) continue;
@@ -197,7 +195,7 @@ bool ContactsStorage::DetachSharedGroups(int64_t account_id) {
     card.AccountId = kNoAccount;
     card.Href = detail->uid.value + ".vcf";
     card.Etag.clear();
-    card.Status = kToBeUploaded;
+    card.Status = entity::kCardToBeUploaded;
     if (!SaveContact(&card, false) || !vcard_provider_->SetBase(card.CID, "")) return false;
   }
   return true;

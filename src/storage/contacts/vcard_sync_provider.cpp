@@ -4,12 +4,6 @@
 #include "storage/contacts/contact_tables.h"
 
 namespace storage {
-namespace {
-
-constexpr uint8_t kToBeUploaded = 1, kDeleted = 2;
-
-}  // namespace
-
 VCardSyncProvider::VCardSyncProvider(Connection2* connection)
     : connection_(connection),
       table_(std::make_unique<VCardTable>(connection)),
@@ -23,13 +17,15 @@ bool VCardSyncProvider::Initialize() {
 
 bool VCardSyncProvider::GetVCard(int64_t cid, entity::VCard* vcard) {
   std::vector<entity::VCard> found;
-  if (!table_->ReadRecords("WHERE CID=? AND Status<>?", &found, cid, kDeleted) || found.empty()) return false;
+  if (!table_->ReadRecords("WHERE CID=? AND Status<>?", &found, cid, entity::kCardToBeDeleted) || found.empty())
+    return false;
   *vcard = std::move(found.front());
   return true;
 }
 
-bool VCardSyncProvider::GetVCardsOfAccount(int64_t account_id, bool enterprise, std::optional<uint8_t> status,
-                                           bool with_text, std::vector<entity::VCard>* vcards) {
+bool VCardSyncProvider::GetVCardsOfAccount(int64_t account_id, bool enterprise,
+                                           std::optional<entity::CardStatus> status, bool with_text,
+                                           std::vector<entity::VCard>* vcards) {
   vcards->clear();
   Columns columns = table_->columns();
   if (!with_text) std::ranges::replace(columns, "Raw", "''");
@@ -59,7 +55,7 @@ bool VCardSyncProvider::Save(entity::VCard* vcard) {
 }
 
 bool VCardSyncProvider::KeepBase(const entity::VCard& card) {
-  if (card.Status != kToBeUploaded) return SetBase(card.CID, "");
+  if (card.Status != entity::kCardToBeUploaded) return SetBase(card.CID, "");
   const StatementPtr keep = bases_->PrepareStatement(
       "INSERT OR IGNORE INTO VCardBase SELECT CID,Raw FROM VCard WHERE CID=? AND Status=0 AND Etag<>''");
   return RunWith(keep.get(), card.CID);
@@ -90,7 +86,7 @@ bool VCardSyncProvider::SetEtag(int64_t cid, const std::string& etag) {
   return RunWith(table_->PrepareUpdateByKey({"Etag"}).get(), etag, cid);
 }
 
-bool VCardSyncProvider::SetStatus(int64_t cid, uint8_t status) {
+bool VCardSyncProvider::SetStatus(int64_t cid, entity::CardStatus status) {
   return RunWith(table_->PrepareUpdateByKey({"Status"}).get(), status, cid);
 }
 
@@ -113,10 +109,10 @@ bool VCardSyncProvider::DetachAccounts(const std::set<int64_t>& account_ids) {
                account_ids,
                [&](int64_t id) {
                  return RunWith(table_->PrepareDelete("WHERE Type=1 AND AccountId=? AND Status=?").get(), id,
-                                kDeleted) &&
+                                entity::kCardToBeDeleted) &&
                         DeleteBases(id) &&
                         RunWith(table_->PrepareUpdate({"Status", "Etag"}, "WHERE Type=1 AND AccountId=?").get(),
-                                kToBeUploaded, "", id);
+                                entity::kCardToBeUploaded, "", id);
                }) &&
            storage::DetachAccounts(*table_, "Type", "AccountId", account_ids);
   });

@@ -20,11 +20,11 @@ class VCardSyncProvider {  // table VCard
   explicit VCardSyncProvider(Connection2* connection);
   ~VCardSyncProvider();
   bool Initialize();
-  bool GetVCard(int64_t cid, entity::VCard* vcard);  // not one with Status 2; false: none
-  // enterprise: Type 2, else Types 1 and 3. Without status: all. Without text: Raw stays empty.
-  bool GetVCardsOfAccount(int64_t account_id, bool enterprise, std::optional<uint8_t> status, bool with_text,
+  bool GetVCard(int64_t cid, entity::VCard* vcard);  // not one that was deleted here; false: none
+  // enterprise: only such ones, else personal ones and groups. Without status: all. Without text: Raw stays empty.
+  bool GetVCardsOfAccount(int64_t account_id, bool enterprise, std::optional<entity::CardStatus> status, bool with_text,
                           std::vector<entity::VCard>* vcards);
-  bool GetUnprocessedRows(std::vector<entity::VCardPtr>* vcards);  // Type 1, ProcessFlag 0
+  bool GetUnprocessedRows(std::vector<entity::VCardPtr>* vcards);  // personal ones, ProcessFlag 0
   bool HasUnprocessedRows();
   // CID 0: new, sets it; else updates the row. One that was in step remembers its text when it is edited.
   bool Save(entity::VCard* vcard);
@@ -33,7 +33,7 @@ class VCardSyncProvider {  // table VCard
   bool SetBase(int64_t cid, const std::string& text);
   bool GetEtag(int64_t cid, std::string* etag);
   bool SetEtag(int64_t cid, const std::string& etag);
-  bool SetStatus(int64_t cid, uint8_t status);
+  bool SetStatus(int64_t cid, entity::CardStatus status);
   bool SetProcessed(int64_t cid);
   bool DeleteByCid(int64_t cid);
   bool DeleteByAccount(int64_t account_id);

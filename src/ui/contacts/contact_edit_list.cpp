@@ -5,6 +5,7 @@
 #include "platform/window/offered_data.h"
 #include "shared/address_text.h"
 #include "shared/thread_manager.h"
+#include "ui/framework/render.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/toast/toast_window.h"
@@ -16,6 +17,7 @@ struct KindTexts {
   const char *label, *prompt;
   int limit;  // 0: none
 };
+constexpr const char* kTools[] = {"btn_write", "btn_copy", "btn_add", "btn_del"};
 constexpr KindTexts kTexts[] = {{"STRID_CONTACT_LABEL_EMAIL", "STRID_CONTACT_PROMPT_EMAIL", 0},
                                 {"STRID_CONTACT_LABEL_PHONE", "STRID_CONTACT_PROMPT_PHONE", 20},
                                 {"STRID_CONTACT_LABEL_ADDRESS", "STRID_CONTACT_PROMPT_ADDRESS", 0}};
@@ -122,8 +124,14 @@ void ContactEditItem::UpdateLook() {
   const bool usable = !GetText().empty() && !wrong_;
   FindSubControl("box_normal")->SetVisible(editing_ || (hot && usable));
   FindSubControl("box_error")->SetVisible(!editing_ && wrong_);
-  for (const char* name : {"btn_copy", "btn_write"}) {
-    FindSubControl(name)->SetVisible(!editing_ && kind_ == ContactEditKind::kEmail);
+  // The buttons never cover the text; in a narrow card the first ones find room.
+  constexpr int kTool = 28, kBesideText = 106 + 24;
+  const int text = MeasureText(GetText(), edit_->GetFont(), platform::kTextSingleLine).width;
+  int room = editing_ ? std::size(kTools) : (GetWidth() - Scale(kBesideText) - text) / Scale(kTool);
+  for (const char* const name : kTools) {
+    const bool changes = name == kTools[2] || name == kTools[3];
+    const bool wanted = changes ? !read_only_ : !editing_ && kind_ == ContactEditKind::kEmail;
+    FindSubControl(name)->SetVisible(wanted && room-- > 0);
   }
   SetBkImage(hot ? "file='../public/contact/ev_hotbk.svg' corner='4,4,4,4'" : "");
   edit_->SetBkImage(hot && !read_only_ ? "file='../public/contact/edit0.svg' corner='4,4,4,4'" : "");

@@ -3,19 +3,21 @@
 
 #include <algorithm>
 
+#include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
-#include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/window/window.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
+#include "ui/contacts/group_chips.h"
 #include "ui/contacts/group_chooser.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
@@ -28,9 +30,6 @@ namespace ui {
 namespace {
 
 constexpr int kPortraitKind = 4, kLongestNote = 1000;
-constexpr uint8_t kPersonal = 1, kEnterprise = 2;  // entity::VCard::Type
-constexpr uint8_t kToBeUploaded = 1;
-constexpr int64_t kLocalBook = -1;
 
 std::string JoinParts(std::initializer_list<std::string_view> parts, std::string_view between) {
   std::string text;
@@ -68,12 +67,31 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactDetailIt
   return values;
 }
 
+constexpr char kBetweenParts[] = " / ";
+constexpr std::string entity::ContactPostalAddress::*kAddressParts[] = {
+    &entity::ContactPostalAddress::country,  &entity::ContactPostalAddress::region,
+    &entity::ContactPostalAddress::locality, &entity::ContactPostalAddress::postal_code,
+    &entity::ContactPostalAddress::street,   &entity::ContactPostalAddress::extended,
+    &entity::ContactPostalAddress::po_box};
+
+std::string ToOneLine(std::string text) {
+  std::ranges::replace(text, '\n', ' ');
+  return text;
+}
+
+std::vector<std::string> GetShownParts(const entity::ContactPostalAddress& line) {
+  std::vector<std::string> parts;
+  for (const auto part : kAddressParts) {
+    if (!(line.*part).empty()) parts.push_back(ToOneLine(line.*part));
+  }
+  return parts;
+}
+
 std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAddress>& lines) {
   std::vector<ContactEditValue> values;
   for (size_t i = 0; i < lines.size(); ++i) {
-    const entity::ContactPostalAddress& line = lines[i];
-    std::string text = JoinParts({line.country, line.region, line.locality, line.street}, " / ");
-    if (text.empty()) text = JoinParts({line.postal_code, line.extended, line.po_box}, " / ");
+    std::string text;
+    for (const std::string& part : GetShownParts(lines[i])) text += (text.empty() ? "" : kBetweenParts) + part;
     if (!text.empty()) values.push_back({text, static_cast<int>(i)});
   }
   return values;
@@ -82,11 +100,25 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
 void SetText(const std::string& text, entity::ContactDetailItem* line) {
   line->value = text;
 }
+// While the text has as many parts as before, each goes back to where it came from.
 void SetText(const std::string& text, entity::ContactPostalAddress* line) {
-  const bool shown = !(line->country + line->region + line->locality + line->street).empty();
-  if (!shown) line->postal_code = line->extended = line->po_box = "";  // then it was these that were edited
-  line->country = line->region = line->locality = "";
-  line->street = text;
+  std::vector<std::string> parts;
+  for (size_t begin = 0; begin <= text.size();) {
+    const size_t end = std::min(text.find(kBetweenParts, begin), text.size());
+    parts.emplace_back(Trim(std::string_view(text).substr(begin, end - begin)));
+    begin = end + std::size(kBetweenParts) - 1;
+  }
+  const bool same = parts.size() == GetShownParts(*line).size();
+  size_t next = 0;
+  for (const auto part : kAddressParts) {
+    std::string& value = line->*part;
+    if (!same) {
+      value = part == &entity::ContactPostalAddress::street ? text : "";
+    } else if (!value.empty()) {
+      if (ToOneLine(value) != parts[next]) value = parts[next];  // else it keeps its line breaks
+      ++next;
+    }
+  }
 }
 
 // A line keeps its kind (at home, at work) when its text changes, and all of it when it does not.
@@ -105,7 +137,9 @@ std::vector<Line> ApplyValues(const std::vector<ContactEditValue>& values, const
 }  // namespace
 
 void ContactEditView::DoInit() {
-  BuildBoxFromXmlCached(this, "contact/edit_view.xml");
+  BuildBoxFromXmlCached(this, "contact/edit_view.xml", [](const std::string& element) -> Control* {
+    return element == "GroupChips" ? new GroupChips : nullptr;
+  });
   auto* const values = Find<Box>("multi_item");
   values->Add(emails_ = new ContactEditList(ContactEditKind::kEmail));
   values->Add(phones_ = new ContactEditList(ContactEditKind::kPhone));
@@ -138,6 +172,15 @@ void ContactEditView::AttachFields() {
       return true;
     });
   }
+  // Tab leads from the name to this button. Who types there means the company.
+  Find<Button>("btn_company")->AttachEvent(kEventChar, [this](const EventArgs& args) {
+    if (args.key <= ' ') return true;
+    std::string typed;
+    shared::AppendCharacter(static_cast<char32_t>(args.key), &typed);
+    OpenCompany();
+    Find<RichEdit>("rch_company")->ReplaceSel(typed, true);
+    return true;
+  });
   AttachBubbledEvent(kEventKillFocus, [this](const EventArgs&) {
     // Later, when it is known who has the focus now.
     shared::PostTaskToMain(load_.ToWeakCallback([this] { OnFocusLeft(); }));
@@ -203,7 +246,7 @@ void ContactEditView::Reset(const entity::ContactView& contact) {
   contact_ = contact;
   row_ = {};
   original_.clear();
-  card_ = entity::ContactDetail(kPersonal);
+  card_ = entity::ContactDetail(entity::kPersonalContact);
   loading_ = true;
   modified_ = false;
 }
@@ -241,10 +284,11 @@ void ContactEditView::LoadNew(const entity::ContactView& contact) {
 void ContactEditView::ShowCard() {
   loading_ = true;
   loaded_ = card_;
-  const bool read_only = contact_.ContactType == kEnterprise;
+  const bool read_only = contact_.ContactType == entity::kEnterpriseContact;
   shown_ = {GetCardName(card_), card_.org.organization, card_.org.unit, card_.title.value,
             ToOneKindOfLineEnds(card_.note.value)};
   Find<RichEdit>("re_name")->SetText(shown_.name);
+  Find<RichEdit>("re_name")->SetToolTipText(shown_.name);
   Find<RichEdit>("rch_company")->SetText(shown_.company);
   Find<RichEdit>("rch_department")->SetText(shown_.department);
   Find<RichEdit>("rch_title")->SetText(shown_.title);
@@ -290,20 +334,15 @@ void ContactEditView::OpenCompany() {
 }
 
 void ContactEditView::ShowGroups() {
-  const bool stored = contact_.CID > 0 && !card_.uid.value.empty() && contact_.ContactType != kEnterprise;
+  const bool stored =
+      contact_.CID > 0 && !card_.uid.value.empty() && contact_.ContactType != entity::kEnterpriseContact;
   FindSubControl("box_group")->SetVisible(stored);
   if (!stored) return;
   std::vector<std::string> names;
-  for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
+  for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     if (group->members.contains(card_.uid.value)) names.push_back(group->name);
   }
-  std::ranges::stable_sort(names, qx::CompareNames);
-  std::string text;
-  for (const std::string& name : names) text += (text.empty() ? "" : "，") + name;
-  auto* const button = Find<Button>("btn_group");
-  button->SetText(text.empty() ? GetStringById("STRID_CONTACT_PROMPT_GROUP") : text);
-  button->SetStateTextColor(kStateNormal, text.empty() ? "richedit_prompt" : "textdefaultcolor");
-  button->SetToolTipText(text);
+  Find<GroupChips>("btn_group")->SetNames(std::move(names));
 }
 
 void ContactEditView::ShowPortrait() {
@@ -346,14 +385,11 @@ void ContactEditView::Save(std::function<void(int64_t cid)> done) {
   }
   FillCard(texts);
   if (is_new) {
-    row_ = {.AccountId = contact_.AccountId, .Type = kPersonal, .Href = card_.uid.value + ".vcf"};
+    row_ = {.AccountId = contact_.AccountId, .Type = entity::kPersonalContact, .Href = card_.uid.value + ".vcf"};
   }
   vcard::WriteVCard(card_, &row_.Raw);
-  row_.Status = kToBeUploaded;
-  // The cloud account has the contacts of accounts that cannot keep them.
-  if (cache::GetAppCloudCache()->HasAnyBinding() && !cache::HasContactServer(row_.AccountId)) {
-    row_.AccountId = kLocalBook;
-  }
+  row_.Status = entity::kCardToBeUploaded;
+  row_.AccountId = qx::GetBookForNewContact(row_.AccountId);
   modified_ = false;
   saving_ = true;
   const auto did_save = load_.ToWeakCallback([this, is_new](int64_t cid) { DidSave(cid, is_new); });

@@ -2,9 +2,11 @@
 
 #include <charconv>
 
+#include "engine/contacts/address_books.h"
 #include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_order.h"
 #include "model/notify/notification_center.h"
 #include "platform/files/path.h"
 #include "ui/base/async_modal_runner.h"
@@ -109,7 +111,7 @@ void ContactImportWindow::ShowGroupMenu() {
     items.push_back({.separator = true});
   }
   add(kNoGroup, all);
-  for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
+  for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     if (group->name != all) add(std::to_string(group->cid), group->name);
   }
   items.push_back({.separator = true});
@@ -132,7 +134,7 @@ void ContactImportWindow::Import() {
   FindControl("box_content")->SetEnabled(false);
   import_ = std::make_unique<qx::ContactImport>(
       [this](const shared::ErrorPtr& error, int64_t imported, int64_t failed) { DidImport(error, imported, failed); },
-      [this](const std::function<void(int64_t)>& go_on) { AskGroup(go_on); });
+      [this](const std::function<void(int64_t)>& go_on) { AskGroup(go_on); }, qx::GetBookForImport(GetShownAccount()));
   if (kind_ == ContactFileKind::kVCard) return import_->ImportVCF(paths_);
   import_->ImportCSV(paths_.front(),
                      [this](const std::vector<std::string>& columns, std::function<void(std::vector<int>)> go_on) {
@@ -148,7 +150,9 @@ void ContactImportWindow::AskGroup(const std::function<void(int64_t group)>& go_
   for (const qx::GroupInfoPtr& group : cache::GetContactsCache()->GetAllGroups()) {
     if (group->name == name) return go_on(group->cid);
   }
-  qx::GroupFactory::CreateGroup(name, {}, [go_on](int64_t created, const qx::GroupInfoPtr&) { go_on(created); });
+  qx::GroupFactory::CreateGroup(
+      name, {}, [go_on](int64_t created, const qx::GroupInfoPtr&) { go_on(created); },
+      qx::GetBookForImport(GetShownAccount()));
 }
 
 void ContactImportWindow::DidImport(const shared::ErrorPtr& error, int64_t imported, int64_t failed) {

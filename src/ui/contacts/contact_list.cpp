@@ -46,6 +46,9 @@ class ContactMetaItem final : public ContactListRow {
 
  private:
   void DoInit() override { BuildBoxFromXmlCached(this, "main_window/contacts/contact_meta_item.xml"); }
+  Label* GetNameLabel() const override {
+    return Find<Label>(Find("search_box")->IsVisible() ? "search_name" : "display_name");
+  }
   int64_t cid_ = 0;
 };
 
@@ -65,7 +68,10 @@ void ContactMetaList::SetRows(ContactRows rows, bool searching, int64_t selected
   if (!selects_first_) return SetSelected({});
   const int wanted = FindRow(selected), row = wanted < 0 ? FindContactRow(0, 1) : wanted;
   SetSelected(row < 0 ? std::vector<int64_t>() : std::vector{(*rows_)[row].contact->contact.CID});
-  if (wanted >= 0) EnsureVisible(wanted, false);
+  if (wanted >= 0) {
+    Refresh();  // now that there are elements again, it knows how far it scrolls
+    EnsureVisible(wanted, false);
+  }
   callbacks_.selected();
 }
 

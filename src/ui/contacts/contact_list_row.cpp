@@ -1,5 +1,6 @@
 #include "ui/contacts/contact_list_row.h"
 
+#include "ui/framework/render.h"
 #include "ui/framework/window.h"
 
 namespace ui {
@@ -9,6 +10,12 @@ bool ContactListRow::Activate() {
 }
 
 void ContactListRow::HandleMessage(const EventArgs& args) {
+  if (args.type == kEventMouseEnter) {
+    const Label* const label = GetNameLabel();
+    const int width =
+        MeasureText(label->GetText(), GetWindow()->GetFont(label->GetFont()), platform::kTextSingleLine).width;
+    SetToolTipText(width > label->GetWidth() ? label->GetText() : "");
+  }
   if (args.type == kEventContextMenu) {
     GetWindow()->SendEvent(this, kEventMenu);
   } else {

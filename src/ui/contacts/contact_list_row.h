@@ -14,6 +14,7 @@ class ContactListRow : public OptionBox {
 
  protected:
   bool IsTabStop() const override { return false; }
+  virtual Label* GetNameLabel() const = 0;  // a name that is cut has a tip
   template <class T = Control>
   T* Find(const char* name) const {
     return static_cast<T*>(FindSubControl(name));

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 
 namespace ui {
 
@@ -19,7 +19,7 @@ ContactRows GroupByLetter(const qx::ContactInfos& contacts) {
   rows.reserve(contacts.size() + buckets.size());
   for (int i = 0; i <= kLetters; ++i) {
     if (buckets[i].empty()) continue;
-    qx::ContactUtil::SortByName(&buckets[i]);
+    qx::ContactOrder::SortByName(&buckets[i]);
     rows.push_back({.text = i < kLetters ? std::string(1, static_cast<char>('A' + i)) : "#"});
     for (const qx::MatchContactResult& one : buckets[i]) {
       rows.push_back({.text = one.Name, .contact = contacts[one.LocalId]});

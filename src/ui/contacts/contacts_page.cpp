@@ -26,7 +26,6 @@
 namespace ui {
 namespace {
 
-constexpr uint8_t kPersonal = 1;
 constexpr int kLeastColumn = 180, kLeastRight = 400, kSplitter = 4;
 
 }  // namespace
@@ -46,6 +45,11 @@ void ContactsPage::DoInit() {
     OnSearchText();
     return true;
   });
+  // Who has typed a name goes on among the results.
+  search_->AttachEvent(kEventKeyDown, [this](const EventArgs& args) {
+    if (args.key == platform::kKeyDown && !list_->IsEmpty()) list_->SetFocus();
+    return true;
+  });
   InitLists();
   InitColumns();
   edit_ = new ContactEditView;
@@ -55,8 +59,12 @@ void ContactsPage::DoInit() {
   UpdateButtons();
   ObserveContacts();
 
+  ShowSyncProblem();
+
   constexpr int64_t kRepairMs = 30'000;
-  ContactsRepair::GetInstance()->Prepare();
+  ContactsRepair::GetInstance()->Prepare(ToWeakCallback([this] {
+    if (entered_) Repair();
+  }));
   repair_timer_.Start(kRepairMs, [this] { Repair(); });
 }
 
@@ -82,7 +90,11 @@ void ContactsPage::InitLists() {
 }
 
 void ContactsPage::ObserveContacts() {
-  contacts_.OnContactsChanged = contacts_.OnGroupsChanged = [this] { ReloadSoon(); };
+  contacts_.OnGroupsChanged = [this] { ReloadSoon(); };
+  contacts_.OnContactsChanged = [this] {
+    ShowSyncProblem();
+    ReloadSoon();
+  };
   contacts_.OnContactsAdded = contacts_.OnContactsRemoved = [this](const qx::ContactInfos&) { ReloadSoon(); };
   contacts_.OnContactChanged = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
   contacts_.OnGroupsAdded = contacts_.OnGroupsRemoved = [this](const qx::GroupInfos&) { ReloadSoon(); };
@@ -157,7 +169,8 @@ void ContactsPage::ShowGroup(bool anew) {
   const cache::ContactsCache* const cache = cache::GetContactsCache();
   qx::ContactInfos contacts =
       group.kind == ContactGroupInfo::kGroup ? cache->GetGroupContactViews(group.uid) : cache->GetLocalContactViews();
-  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != kPersonal; });
+  std::erase_if(contacts,
+                [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != entity::kPersonalContact; });
   shared::PostTaskForResult(
       shared::QX_MISC, [contacts = std::move(contacts)] { return GroupByLetter(contacts); },
       ToWeakCallback([this](ContactRows rows) { DidSort(std::move(rows)); }));
@@ -274,7 +287,7 @@ void ContactsPage::NewContact() {
   groups_->Select({.kind = ContactGroupInfo::kAll});
   UpdateButtons();
   ShowRight("box_edit_view");
-  edit_->LoadNew({.CID = -1, .AccountId = account, .ContactType = kPersonal});
+  edit_->LoadNew({.CID = -1, .AccountId = account, .ContactType = entity::kPersonalContact});
 }
 
 // It is listed a moment later. The user may have gone on to another one.

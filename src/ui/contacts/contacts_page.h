@@ -9,6 +9,7 @@
 // and edited (contact_edit_view.h). It follows the contacts cache; what comes in one burst is shown once.
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -87,7 +88,12 @@ class ContactsPage final : public ContactsTabPage {
   void AddToGroup(const std::string& uid);
   void LeaveGroup();
   void ShowHistory();
+
+  // The server; contacts_page_sync.cpp.
   void SyncContacts();  // of all accounts
+  void ShowSyncProblem();
+  void SolveSyncProblem();
+  std::shared_ptr<void> TurnRefresh();  // until the last copy is gone
 
   const ContactGroupInfo& GetShownGroup() const;
   Point GetPlaceBelow(const char* button) const;
@@ -102,6 +108,8 @@ class ContactsPage final : public ContactsTabPage {
   RichEdit* search_ = nullptr;
   LoadingState* refresh_ = nullptr;
   Box *letter_ = nullptr, *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
+
+  int64_t problem_account_ = 0;  // whose trouble with its server is shown; 0: there is none
 
   bool entered_ = false, loaded_ = false;
   bool creating_ = false;  // the contact that is edited is not stored yet

@@ -2,9 +2,7 @@
 
 #include "engine/contacts/group_factory.h"
 #include "engine/contacts/sync_contact.h"
-#include "engine/contacts/sync_contact_flow.h"
 #include "engine/usage/statistics.h"
-#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "platform/window/screen.h"
@@ -21,7 +19,6 @@
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/contact_group_menu.h"
-#include "ui/utils/loading_state.h"
 
 namespace ui {
 namespace {
@@ -73,6 +70,8 @@ bool ContactsPage::OnClick(const std::string& name) {
     search_->SetText("");
   } else if (name == "btn_refresh") {
     SyncContacts();
+  } else if (name == "btn_sync_problem") {
+    SolveSyncProblem();
   }
   return true;
 }
@@ -178,10 +177,11 @@ void ContactsPage::CreateGroup() {
 
 void ContactsPage::AddToGroup(const std::string& uid) {
   const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(uid);
-  const std::set<std::string> members = GetUids(list_->GetSelection());
-  if (!group || members.empty() || GetShownGroup().uid == uid) return;
-  qx::GroupFactory::AddMembers(group->cid, members);
-  CountIfSeveral("stat_contact_multi_add_to_group_count", members.size());
+  std::set<int64_t> contacts;
+  for (const qx::ContactInfoPtr& contact : list_->GetSelection()) contacts.insert(contact->contact.CID);
+  if (!group || contacts.empty() || GetShownGroup().uid == uid) return;
+  CountIfSeveral("stat_contact_multi_add_to_group_count", contacts.size());
+  qx::GroupFactory::AddContacts(group->cid, std::move(contacts));
 }
 
 void ContactsPage::LeaveGroup() {
@@ -196,12 +196,17 @@ void ContactsPage::LeaveGroup() {
 // Contacts.
 
 void ContactsPage::DeleteSelectedContacts() {
+  const qx::ContactInfos selection = list_->GetSelection();
   std::vector<int64_t> cids;
-  for (const qx::ContactInfoPtr& contact : list_->GetSelection()) cids.push_back(contact->contact.CID);
+  for (const qx::ContactInfoPtr& contact : selection) cids.push_back(contact->contact.CID);
   if (cids.empty()) return;
+  const std::string question =
+      cids.size() == 1
+          ? FormatString(GetStringById("STRID_CONTACT_MSGBOX_QUERY_DELETE"), selection.front()->contact.Name)
+          : FormatString(GetStringById("STRID_CONTACT_MSGBOX_QUERY_DELETE_SEVERAL"), static_cast<int>(cids.size()));
   CountIfSeveral("stat_contact_multi_delete_count", cids.size());
-  Ask(GetWindow()->GetHandle(), "STRID_TIPS", GetStringById("STRID_CONTACT_MSGBOX_QUERY_DELETE"),
-      "STRID_CONTACT_MSGBOX_CONFIRM_DELETE", [cids] { qx::SyncContact::Delele(cids, {}); });
+  Ask(GetWindow()->GetHandle(), "STRID_TIPS", question, "STRID_CONTACT_MSGBOX_CONFIRM_DELETE",
+      [cids] { qx::SyncContact::Delele(cids, {}); });
 }
 
 void ContactsPage::ShowHistory() {
@@ -210,16 +215,6 @@ void ContactsPage::ShowHistory() {
   qx::Statistics::IncreaseCount("op_correspondences_from_contact_wnd");
   const qx::ContactInfo& contact = *selection.front();
   ShowCorrespondencesWindow(contact.contact.Name, {contact.emails.begin(), contact.emails.end()});
-}
-
-// Every callback holds `end`; the last one that goes ends the turning.
-void ContactsPage::SyncContacts() {
-  if (refresh_->IsRefreshing()) return;
-  refresh_->StartRefreshing();
-  const std::shared_ptr<void> end(nullptr, ToWeakCallback([this](void*) { refresh_->StopRefreshing(); }));
-  for (const int64_t account : cache::GetAccountIds()) {
-    qx::SyncContactService::SyncAccount(account, [end](const shared::ErrorPtr&) {});
-  }
 }
 
 }  // namespace ui

@@ -37,13 +37,14 @@ bool RepairSome() {
 
 }  // namespace
 
-void ContactsRepair::Prepare() {
+void ContactsRepair::Prepare(std::function<void()> pending) {
   const auto look = [] {
     storage::VCardSyncProvider* const provider = ContactsStorage::GetInstance()->vcard_provider();
     return provider && provider->HasUnprocessedRows();
   };
-  shared::PostTaskForResult(shared::QX_DB, look, weak_.Bind([this](bool needed) {
+  shared::PostTaskForResult(shared::QX_DB, look, weak_.Bind([this, pending = std::move(pending)](bool needed) {
     if (needed && state_ == kNotNeeded) SetPending();
+    if (pending && IsPending()) pending();
   }));
 }
 

@@ -13,7 +13,7 @@ class ContactsRepair {
  public:
   static ContactsRepair* GetInstance() { return platform::Lazy<ContactsRepair>::Get(); }
 
-  void Prepare();  // pending when there are such cards
+  void Prepare(std::function<void()> pending = {});  // calls back when there are such cards
   void SetPending() { state_ = kPending; }
   bool IsPending() const { return state_ == kPending; }
   bool IsRunning() const { return state_ == kRunning; }

@@ -5,7 +5,7 @@
 #include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "ui/contacts/group_window.h"
 #include "ui/framework/label.h"
 
@@ -25,8 +25,7 @@ GroupChooser::GroupChooser(std::string contact_uid)
 
 void GroupChooser::InitWindow() {
   auto* const list = FindControl<Box>("group_list");
-  qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
-  std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
+  const qx::GroupInfos groups = qx::GetSortedGroups();
   for (const qx::GroupInfoPtr& group : groups) {
     auto* const box = new CheckBox;
     list->Add(box);

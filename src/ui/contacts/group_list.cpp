@@ -4,7 +4,7 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "ui/contacts/contact_list_row.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
@@ -46,6 +46,7 @@ class ContactGroupItem final : public ContactListRow {
   const ContactGroupInfo& group() const { return group_; }
 
  private:
+  Label* GetNameLabel() const override { return Find<Label>("display_name"); }
   void DoInit() override {
     BuildBoxFromXmlCached(this, "main_window/contacts/contact_group_item.xml");
     for (const EventType type : {kEventMouseEnter, kEventMouseLeave}) {
@@ -77,9 +78,7 @@ ContactGroupInfos MakeContactGroups() {
       {.kind = ContactGroupInfo::kAll, .name = "所有联系人", .count = counts.local_contacts},
       {.kind = ContactGroupInfo::kHeading, .name = "分组"},
   };
-  qx::GroupInfos stored = cache->GetAllGroups();
-  std::ranges::stable_sort(stored, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
-  for (const qx::GroupInfoPtr& group : stored) {
+  for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     const auto count = counts.groups.find(group->cid);
     groups.push_back({.kind = ContactGroupInfo::kGroup,
                       .uid = group->uid,

@@ -5,8 +5,8 @@
 #include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
 #include "shared/thread_manager.h"
+#include "ui/contacts/contact_list_rows.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
@@ -18,7 +18,6 @@ namespace ui {
 namespace {
 
 constexpr int kRowHeight = 30;
-constexpr uint8_t kPersonal = 1;
 
 class MemberRow final : public Box {
  public:
@@ -122,21 +121,9 @@ class ChosenMembersList final : public VListBox2 {
 };
 
 GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts) {
-  constexpr int kLetters = 26;
-  std::vector<const qx::ContactInfo*> buckets[kLetters + 1];  // behind the letters all others
-  for (const qx::ContactInfoPtr& contact : contacts) {
-    const std::string& index = contact->contact.NameIndex;
-    const bool letter = index.size() == 1 && index[0] >= 'A' && index[0] <= 'Z';
-    buckets[letter ? index[0] - 'A' : kLetters].push_back(contact.get());
-  }
   GroupMemberEntries entries;
-  for (int i = 0; i <= kLetters; ++i) {
-    if (buckets[i].empty()) continue;
-    std::ranges::stable_sort(buckets[i], [](const qx::ContactInfo* a, const qx::ContactInfo* b) {
-      return std::tie(a->pinyin, a->contact.Name) < std::tie(b->pinyin, b->contact.Name);
-    });
-    entries.push_back({i < kLetters ? std::string(1, static_cast<char>('A' + i)) : "#", ""});
-    for (const qx::ContactInfo* contact : buckets[i]) entries.push_back({contact->contact.Name, contact->contact.Uid});
+  for (const ContactRow& row : GroupByLetter(contacts)) {
+    entries.push_back({row.text, row.contact ? row.contact->contact.Uid : ""});
   }
   return entries;
 }
@@ -163,7 +150,7 @@ void GroupMembersWindow::InitWindow() {
   FindControl<Box>("contact_box")->Add(list_);
   FindControl("btn_gm_ok")->SetEnabled(false);
   qx::ContactInfos contacts = cache::GetContactsCache()->GetLocalContactViews();
-  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != kPersonal; });
+  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.Uid.empty(); });
   shared::PostTaskForResult(
       shared::QX_MISC,
       [contacts = std::move(contacts)] {

@@ -1,5 +1,6 @@
 #include "ui/contacts/group_window.h"
 
+#include "engine/contacts/address_books.h"
 #include "engine/contacts/group_factory.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -9,6 +10,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -83,7 +85,8 @@ void GroupWindow::Confirm() {
   }
   name_->SetEnabled(false);  // a second Return would make a second group
   qx::GroupFactory::CreateGroup(name, members_,
-                                ToWeakCallback([this](int64_t, const qx::GroupInfoPtr& group) { DidCreate(group); }));
+                                ToWeakCallback([this](int64_t, const qx::GroupInfoPtr& group) { DidCreate(group); }),
+                                qx::GetBookForImport(GetShownAccount()));
 }
 
 void GroupWindow::DidCreate(const qx::GroupInfoPtr& group) {

@@ -234,6 +234,8 @@ void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
     SetMultiLine(on);
   } else if (name == "readonly") {
     SetReadOnly(on);
+  } else if (name == "endellipsis") {
+    align_ |= on ? platform::kTextEllipsis : 0;  // of one line, while it has not the focus
   } else if (name == "password") {
     SetPassword(on);
   } else if (name == "number") {

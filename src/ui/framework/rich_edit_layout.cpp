@@ -162,6 +162,10 @@ void RichEdit::PaintStatusImage(platform::Canvas* canvas) {
 
 void RichEdit::PaintText(platform::Canvas* canvas) {
   if (!read_only_ && !composing_ && GetTextLength() == 0) PaintPrompt(canvas);
+  if ((align_ & platform::kTextEllipsis) && !multi_line_ && !IsFocused() && text_size_.width > view_.width()) {
+    return RenderText(canvas, view_, GetText(), GetColorByName(text_color_), GetFont(),
+                      platform::kTextSingleLine | platform::kTextVCenter | platform::kTextEllipsis);
+  }
   engine_.Paint(canvas, view_, scroll_);
   PaintCaret(canvas);
 }

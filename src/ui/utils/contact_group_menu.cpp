@@ -1,10 +1,6 @@
 #include "ui/utils/contact_group_menu.h"
 
-#include <algorithm>
-
-#include "model/cache/cache_manager.h"
-#include "model/cache/contacts_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 
 namespace ui {
 
@@ -14,9 +10,7 @@ MenuItems BuildContactGroupMenu(bool with_none, const GroupChosen& chosen) {
   if (with_none) {
     items.push_back({.menu_name = kNone, .text_id = "STRID_GROUP_NOT", .chosen = [=] { chosen(kNone); }});
   }
-  qx::GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
-  std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return qx::CompareNames(a->name, b->name); });
-  for (const qx::GroupInfoPtr& group : groups) {
+  for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     items.push_back({.menu_name = group->uid, .text = group->name, .chosen = [=] { chosen(group->uid); }});
   }
   return items;

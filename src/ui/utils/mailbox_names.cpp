@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
 #include "platform/base/ascii.h"

@@ -47,6 +47,14 @@ class SyncCalendarFlowTest : public testing::Test {
     return error ? static_cast<int64_t>(error->code) : -1;
   }
 
+  void FillCalendar() {
+    for (const char* uid : {"a", "b", "c", "d"}) {
+      server_.Put(kWork + uid + ".ics", MakeFile(uid, "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
+    }
+    ASSERT_EQ(Sync(), -1);
+    ASSERT_EQ(Show().size(), 4u);
+  }
+
   template <class Work>
   void Change(Work work) {
     ASSERT_TRUE(client_->OnDb([&] { return work(storage::GetCalendarProvider()); }));
@@ -272,6 +280,31 @@ TEST_F(SyncCalendarFlowTest, WhatIsRefusedStopsNothingElse) {
   faults.clear();
   EXPECT_EQ(Sync(), -1);
   EXPECT_NE(ReadServer("full"), "");
+}
+
+TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
+  FillCalendar();
+  const auto empty = [&] {
+    for (const std::string& path : server_.List(kWork)) server_.Delete(path);
+  };
+  empty();
+  ASSERT_EQ(Sync(), -1);
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 4u);
+  EXPECT_EQ(server_.List(kWork).size(), 4u);
+  empty();
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 0u) << "a second time it is meant";
+}
+
+TEST_F(SyncCalendarFlowTest, AServerThatHasLostAllCalendarsGetsThemAgain) {
+  FillCalendar();
+  server_.Delete(kWork);
+  server_.AddCalendar("/anna/new/", "New");
+  ASSERT_EQ(Sync(), -1);
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 4u);
+  EXPECT_EQ(server_.List(kWork).size(), 4u);
 }
 
 TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {

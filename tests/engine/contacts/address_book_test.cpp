@@ -1,5 +1,5 @@
 #include "engine/accounts/account_life_span.h"
-#include "engine/contacts/contact_util.h"
+#include "engine/contacts/contact_merger.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
@@ -7,7 +7,7 @@
 #include "model/cache/contacts_cache.h"
 #include "model/cache/drq_contacts_cache.h"
 #include "model/lookup/contact_factory.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/notify/delegates.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/vcard_sync_provider.h"
@@ -132,10 +132,10 @@ TEST_F(AddressBookTest, DuplicatesBecomeOneInStoreGroupsAndCache) {
   for (const int64_t cid : others) cache_->SetContact(ReadInfo(cid));
   cache_->SetGroup(std::make_shared<GroupInfo>(GroupInfo{"g", "Team", -1, group, {"a", "b", "u1"}}));
 
-  const auto first = client_.Expect<storage::ContactUtil::MergeCallback>();
-  const auto second = client_.Expect<storage::ContactUtil::MergeCallback>();
-  storage::ContactUtil::MergeContacts(first);
-  storage::ContactUtil::MergeContacts(second);
+  const auto first = client_.Expect<storage::ContactMerger::MergeCallback>();
+  const auto second = client_.Expect<storage::ContactMerger::MergeCallback>();
+  storage::ContactMerger::MergeContacts(first);
+  storage::ContactMerger::MergeContacts(second);
   EXPECT_EQ(first.Wait(), std::tuple(Ids{uploaded, only_here}, Ids{kept}, Ids{group}));
   EXPECT_EQ(second.Wait(), first.Wait());
 
@@ -150,8 +150,8 @@ TEST_F(AddressBookTest, DuplicatesBecomeOneInStoreGroupsAndCache) {
   EXPECT_FALSE(cache_->GetContact("a"));
 
   // Who is behind the store changes nothing.
-  const auto stale = client_.Expect<storage::ContactUtil::MergeCallback>();
-  storage::ContactUtil::BatchMergeContacts({{{kept, uploaded, others[1], group}, {group}}}, stale);
+  const auto stale = client_.Expect<storage::ContactMerger::MergeCallback>();
+  storage::ContactMerger::BatchMergeContacts({{{kept, uploaded, others[1], group}, {group}}}, stale);
   EXPECT_EQ(stale.Wait(), std::tuple(Ids{}, Ids{}, Ids{}));
 }
 
@@ -166,8 +166,8 @@ TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {
   const int64_t group = SaveCard(team + "\r\nX-QX-ADDRESSBOOK-MEMBER:u52");
   SaveCard(team, account_);  // of another address book, whose UIDs are its own
 
-  const auto merged = client_.Expect<storage::ContactUtil::MergeCallback>();
-  storage::ContactUtil::BatchMergeContacts(duplicates, merged);
+  const auto merged = client_.Expect<storage::ContactMerger::MergeCallback>();
+  storage::ContactMerger::BatchMergeContacts(duplicates, merged);
   size_t cards_meanwhile = 0;
   shared::PostTaskToDb([&] {
     std::vector<entity::VCard> cards;
@@ -190,8 +190,8 @@ TEST_F(AddressBookTest, AllClientsKeepTheSameOfTwoCards) {
     ASSERT_TRUE(client_.OnDb([&] { return Storage()->SaveContact(&card, true); }));
     cids.push_back(card.CID);
   }
-  const auto merged = client_.Expect<storage::ContactUtil::MergeCallback>();
-  storage::ContactUtil::BatchMergeContacts({{cids}}, merged);
+  const auto merged = client_.Expect<storage::ContactMerger::MergeCallback>();
+  storage::ContactMerger::BatchMergeContacts({{cids}}, merged);
   EXPECT_EQ(merged.Wait(), std::tuple(Ids{cids[0]}, Ids{cids[1]}, Ids{}));
 }
 
@@ -204,11 +204,11 @@ TEST_F(AddressBookTest, ContactsWithoutAServerMoveIntoTheCloudAccount) {
   });
   const int64_t moving = SaveContact("Bo", {"bo@x"}, account_);
   SaveContact("Cy", {"cy@x"}, served);
-  ContactUtil::ConvertToCloud();
+  MoveContactsToCloud();
   EXPECT_EQ(ReadCards(account_).size(), 1u);
 
   cache::GetAppCloudCache()->SetBinding(1, {.openid = "bound"});
-  ContactUtil::ConvertToCloud();
+  MoveContactsToCloud();
   ASSERT_EQ(Views(), "bo@x=Bo cy@x=Cy ");
   EXPECT_EQ(cache_->GetContactView("bo@x")->AccountId, -1);
   EXPECT_EQ(ReadCards(-1)[moving].Status, 1);

@@ -1,9 +1,9 @@
+#include "engine/contacts/contact_merger.h"
 #include "engine/contacts/contact_search.h"
-#include "engine/contacts/contact_util.h"
 #include "engine/search/search_manager.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "storage/contacts/qun_providers.h"
 #include "storage/search/match_expression.h"
 #include "tests/engine/contacts/contact_fixture.h"
@@ -48,7 +48,7 @@ TEST_F(CompletionTest, ProposesEachAddressOnceInTheOrderOfItsSources) {
   EXPECT_EQ(Match(""), " | ");
 
   const auto forgotten = client_.Expect<std::function<void()>>();
-  storage::ContactUtil::DeleteContact("lily@r", true, true, forgotten);
+  storage::ForgetCollectedAddress("lily@r", true, true, forgotten);
   forgotten.Wait();
   EXPECT_EQ(Match("lily"), " | Lina <lily@r>");
 }
@@ -75,7 +75,7 @@ TEST_F(CompletionTest, NamesHaveTheirOrder) {
     for (const char* email : {"a", "b"}) expected.push_back({.Name = name, .Email = email});
   }
   matches.assign(expected.rbegin(), expected.rend());
-  ContactUtil::SortByName(&matches);
+  ContactOrder::SortByName(&matches);
   EXPECT_EQ(ToText(matches), ToText(expected));
 
   const std::vector<std::string> groups = {"", "阿", "B", "b", "ba", "b2", "李", "Z", "1", "#"};

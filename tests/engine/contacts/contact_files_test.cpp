@@ -31,7 +31,7 @@ TEST(ContactFilesTest, CardsOfOtherProgramsAreReadAsTheirAuthorsMeant) {
       {"BEGIN:VCARD\r\nFN:\xE6\xB2\r\n \x88\xE9\x9D\x92\r\nEMAIL:a@b.example\r\nEND:VCARD", "沈青|沈青||a@b.example"},
       {"\xEF\xBB\xBF"
        "BEGIN:VCARD\nVERSION:4.0\nTEL;VALUE=uri:tel:+86-10\nEMAIL:ann@b.example\nEND:VCARD",
-       "ann|ann||ann@b.example|VALUE=uri=+86-10"}};
+       "ann|ann||ann@b.example|=+86-10"}};
   for (const auto& [bytes, expected] : kCases) {
     const qx::ContactFile file = qx::ReadContactCards(bytes);
     ASSERT_EQ(file.contacts.size(), 1u) << expected;
@@ -50,7 +50,7 @@ TEST(ContactFilesTest, ABrokenCardCostsOnlyItselfAndGroupsAreNoPeople) {
 
 TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   using namespace qx;
-  entity::ContactDetail card(1);
+  entity::ContactDetail card(entity::kPersonalContact);
   ASSERT_TRUE(
       ReadContactRecord({"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road", "Mobile"},
                         {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField,
@@ -68,11 +68,11 @@ TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
       {{"Ann", "", "", "Lee"}, "Ann Lee|Lee|Ann"},
       {{"Harbour Press", "", "", ""}, "Harbour Press|Harbour Press|"}};
   for (const auto& [values, expected] : kNames) {
-    entity::ContactDetail named(1);
+    entity::ContactDetail named(entity::kPersonalContact);
     EXPECT_TRUE(ReadContactRecord(values, names, &named));
     EXPECT_EQ(Describe(named), expected);
   }
-  entity::ContactDetail empty(1);
+  entity::ContactDetail empty(entity::kPersonalContact);
   EXPECT_FALSE(ReadContactRecord({"", "x"}, {kNameField, kNoField}, &empty));
 }
 
@@ -87,8 +87,9 @@ TEST(ContactFilesTest, ColumnsAreKnownByTheirNames) {
         kPositionField, kAddressField, kAddressField, kNextAddressField, kAddressField, kNoField, kTelephoneField,
         kEmailField, kNoField, kNoteField}},
       {{"Name Prefix", "Phonetic First Name", "Organization Name", "Organization Title", "E-mail 1 - Value",
-        "Address 1 - Label", "Address 1 - City", "Address 2 - City"},
-       {kNoField, kNoField, kCompanyField, kPositionField, kEmailField, kNoField, kAddressField, kNextAddressField}},
+        "Address 1 - Label", "Address 1 - Formatted", "Address 1 - City", "Address 2 - City"},
+       {kNoField, kNoField, kCompanyField, kPositionField, kEmailField, kNoField, kNoField, kAddressField,
+        kNextAddressField}},
       {{"姓", "名", "单位", "职务", "电子邮件地址", "移动电话", "商务地址 街道", "住宅地址 国家/地区", "国家"},
        {kFamilyNameField, kGivenNameField, kCompanyField, kPositionField, kEmailField, kTelephoneField, kAddressField,
         kNextAddressField, kAddressField}}};

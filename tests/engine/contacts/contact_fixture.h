@@ -14,10 +14,11 @@ namespace test {
 // A client with one account, and ways into its contacts.db.
 class ContactTest : public testing::Test {
  protected:
-  enum Type : uint8_t { kPersonal = 1, kEnterprise, kGroup };
+  static constexpr entity::ContactKind kPersonal = entity::kPersonalContact, kEnterprise = entity::kEnterpriseContact,
+                                       kGroup = entity::kContactGroup;
   static storage::ContactsStorage* Storage() { return storage::ContactsStorage::GetInstance(); }
 
-  int64_t SaveCard(const std::string& lines, int64_t account = -1, Type type = kPersonal,
+  int64_t SaveCard(const std::string& lines, int64_t account = -1, entity::ContactKind type = kPersonal,
                    const std::string& etag = {}) {
     entity::VCard card = {.AccountId = account, .Type = type, .Etag = etag};
     card.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\n" + lines + "\r\nEND:VCARD\r\n";
@@ -25,7 +26,7 @@ class ContactTest : public testing::Test {
     return card.CID;
   }
   int64_t SaveContact(const std::string& name, const std::vector<std::string>& emails, int64_t account = -1,
-                      Type type = kPersonal) {
+                      entity::ContactKind type = kPersonal) {
     std::string lines = "FN:" + name + "\r\nUID:u" + std::to_string(++last_uid_);
     for (const std::string& email : emails) lines += "\r\nEMAIL:" + email;
     return SaveCard(lines, account, type);

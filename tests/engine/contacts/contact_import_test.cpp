@@ -56,6 +56,19 @@ TEST_F(ContactImportTest, TheGroupsOfAFileComeWithTheirMembers) {
   EXPECT_THAT(Groups(), ElementsAre("Club: Ann", "Friends: Ann Bob Cid", "Ships, boats: Ann"));
 }
 
+TEST_F(ContactImportTest, AFileThatComesTwiceMakesNobodyTwice) {
+  const std::string ann = "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.example\nTEL:1\nCATEGORIES:Friends\n", end = "END:VCARD\n";
+  const std::string bob = "BEGIN:VCARD\nFN:Bob\nTEL:2\nEND:VCARD\n";  // without an address
+  Import(ann + end + bob);
+  Import(ann + "TEL:3\n" + end + bob + "BEGIN:VCARD\nFN:Ann\nEMAIL:other@x.example\nEND:VCARD\n");
+  EXPECT_THAT(Groups(), ElementsAre("Friends: Ann"));
+  std::vector<entity::VCard> cards;
+  client_.OnDb([&] { return Storage()->vcard_provider()->GetVCardsOfAccount(-1, false, std::nullopt, true, &cards); });
+  std::erase_if(cards, [](const entity::VCard& card) { return card.Type != kPersonal; });
+  ASSERT_EQ(cards.size(), 3u);
+  EXPECT_THAT(cards[0].Raw, testing::AllOf(testing::HasSubstr("TEL:1"), testing::HasSubstr("TEL:3")));
+}
+
 // Each column would be a row of a window.
 TEST_F(ContactImportTest, ATableOfCountlessColumnsIsRefusedBeforeAnyoneIsAsked) {
   const std::string path = profile_.path() + "/wide.csv";

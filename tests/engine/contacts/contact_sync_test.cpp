@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -7,6 +8,7 @@
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "entity/settings.h"
+#include "entity/vcard.h"
 #include "entity/vcard_lines.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -57,8 +59,11 @@ class ContactSyncTest : public test::ContactTest {
   }
   // What the user's editor hands in.
   int64_t SaveHere(int64_t cid, const std::string& uid, const std::string& lines) {
-    const auto card = std::make_shared<entity::VCard>(
-        entity::VCard{.CID = cid, .AccountId = account_, .Status = 1, .Type = 1, .Href = uid + ".vcf"});
+    const auto card = std::make_shared<entity::VCard>(entity::VCard{.CID = cid,
+                                                                    .AccountId = account_,
+                                                                    .Status = entity::kCardToBeUploaded,
+                                                                    .Type = kPersonal,
+                                                                    .Href = uid + ".vcf"});
     card->Raw = MakeCard(uid, lines);
     const auto saved = client_.Expect<std::function<void(int64_t)>>();
     SyncContact::Modify(card, saved);
@@ -78,11 +83,16 @@ class ContactSyncTest : public test::ContactTest {
   }
   // "uid=name …", as windows show them.
   std::string Contacts() const {
-    std::string text;
+    std::set<std::string> texts;
     for (const ContactInfoPtr& info : cache_->GetContactsOfAccount(account_)) {
-      text += info->contact.Uid + "=" + info->contact.Name + " ";
+      texts.insert(info->contact.Uid + "=" + info->contact.Name + " ");
     }
-    return text;
+    return std::accumulate(texts.begin(), texts.end(), std::string());
+  }
+  ContactSyncProblem GetProblem() const {
+    const auto& problems = SyncContactService::GetProblems();
+    const auto found = problems.find(account_);
+    return found == problems.end() ? ContactSyncProblem() : found->second;
   }
   int64_t CidOf(const std::string& uid) const { return cache_->GetContact(uid)->contact.CID; }
   size_t CountRequests(const std::string& method) const {
@@ -104,8 +114,6 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig->path, Path());
   EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid ");
   EXPECT_EQ(cache_->GetContactView("ann@x")->Name, "Ann");
-
-  EXPECT_EQ(Sync(), nullptr);
   EXPECT_THAT(server_.Get(Path("c.vcf")), HasSubstr("EMAIL:cid@x"));
   EXPECT_EQ(ReadHere(cid).Status, 0);
 
@@ -114,7 +122,7 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   edited.insert(edited.find("END:VCARD"), "TEL:1\r\n");
   const auto card = std::make_shared<entity::VCard>(ReadHere(CidOf("a")));
   card->Raw = edited;
-  card->Status = 1;
+  card->Status = entity::kCardToBeUploaded;
   const auto saved = client_.Expect<std::function<void(int64_t)>>();
   SyncContact::Modify(card, saved);
   saved.Wait();
@@ -137,6 +145,91 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   const size_t reports = CountRequests("REPORT");
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
+}
+
+// Judged by the reader on which the server stands.
+TEST_F(ContactSyncTest, AnotherReaderFindsInOurCardsWhatTheUserWrote) {
+  PutThere("urn:uuid:4fbe", "FN:Ada\r\nN:Byron;Ada;Augusta,King;;\r\nORG:Frame\\, Light;Print\\; Web");
+  ASSERT_EQ(Sync(), nullptr);
+  const auto card = std::make_shared<entity::VCard>(ReadHere(CidOf("urn:uuid:4fbe")));
+  entity::ContactDetail detail;
+  ASSERT_TRUE(vcard::ReadLines(card->Raw, &detail));
+  detail.SetNote("At 10:30; see https://x.example/a,b\nC:\\new");
+  detail.AddAddress({.street = "1; left", .locality = "Town, old", .country = "UK"});
+  vcard::WriteVCard(detail, &card->Raw);
+  card->Raw.replace(card->Raw.find("UID:urn:uuid:"), 13, "UID:urn\\:uuid\\:");  // a former version has waited with it
+  card->Status = entity::kCardToBeUploaded;
+  const auto saved = client_.Expect<std::function<void(int64_t)>>();
+  SyncContact::Modify(card, saved);
+  saved.Wait();
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(GetProblem(), ContactSyncProblem());
+
+  const std::string file = profile_.path() + "/there.vcf";
+  test::WriteText(file, server_.Get(Path("urn:uuid:4fbe.vcf")));
+  const std::string program =
+      "import sys, vobject; c = vobject.readOne(open(sys.argv[1], newline='').read()); a = c.adr.value; "
+      "print(c.uid.value, c.n.value.additional, c.org.value, c.note.value, a.street, a.city, a.country, sep='|')";
+  FILE* const output = popen(("/usr/bin/python3 -c \"" + program + "\" '" + file + "'").c_str(), "r");
+  std::string read;
+  for (char buffer[4096]; const size_t size = fread(buffer, 1, sizeof buffer, output);) read.append(buffer, size);
+  EXPECT_EQ(pclose(output), 0);
+  EXPECT_EQ(read,
+            "urn:uuid:4fbe|['Augusta', 'King']|['Frame, Light', 'Print; Web']|"
+            "At 10:30; see https://x.example/a,b\nC:\\new|1; left|Town, old|UK\n");
+}
+
+TEST_F(ContactSyncTest, AServerThatHasLostItsCardsGetsThemFromTheUser) {
+  for (const char* uid : {"a", "b", "c", "d", "e"}) PutThere(uid, "FN:" + std::string(uid) + "\r\nN:;;;;");
+  ASSERT_EQ(Sync(), nullptr);
+  for (const std::string& path : server_.List(Path())) server_.Delete(path);
+  SaveHere(0, "new", "FN:new\r\nN:;;;;");
+  const std::string all = "a=a b=b c=c d=d e=e new=new ";
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Sync(), nullptr);
+    EXPECT_EQ(Contacts(), all);
+    EXPECT_EQ(GetProblem(), (ContactSyncProblem{.kind = ContactSyncProblem::kLostCards, .cards = 5}));
+  }
+  const auto restored = client_.Expect<DoneCallback>();
+  SyncContactService::RestoreAndSync(account_, restored);
+  restored.Wait();
+  EXPECT_EQ(server_.List(Path()).size(), 6u);
+  EXPECT_EQ(GetProblem(), ContactSyncProblem());
+
+  // The whole address book has gone, and there is another one.
+  server_.Delete(Path());
+  server_.AddAddressBook("/anna%40example.org/other/");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig->path, "/anna%40example.org/other/");
+  EXPECT_EQ(Contacts(), all);
+  server_.Delete("/anna%40example.org/other/");
+  EXPECT_NE(Sync(), nullptr);
+  EXPECT_EQ(GetProblem().kind, ContactSyncProblem::kOther);
+  EXPECT_EQ(Contacts(), all);
+}
+
+TEST_F(ContactSyncTest, WhatKeepsACardFromItsServerIsKnown) {
+  ASSERT_EQ(Sync(), nullptr);
+  const int64_t cid = SaveHere(0, "a", "FN:Ann\r\nN:;;;;\r\nN:Lee;;;;");  // the server wants one name
+  const int64_t good = SaveHere(0, "b", "FN:Bob\r\nN:;;;;");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(ReadHere(good).Status, entity::kCardInStep);
+  EXPECT_EQ(GetProblem(), (ContactSyncProblem{.kind = ContactSyncProblem::kRefusedCard, .contact = cid}));
+  SaveHere(cid, "a", "FN:Ann\r\nN:;;;;");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(GetProblem(), ContactSyncProblem());
+
+  SetServer("127.0.0.1:1", Path());
+  EXPECT_NE(Sync(), nullptr);
+  EXPECT_EQ(GetProblem().kind, ContactSyncProblem::kNoAnswer);
+  SetServer(server_.address(), Path());
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto imap = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    imap->pass = "old";
+    info->config.IMAPServerConfig = imap;
+  });
+  EXPECT_NE(Sync(), nullptr);
+  EXPECT_EQ(GetProblem().kind, ContactSyncProblem::kLogin);
 }
 
 TEST_F(ContactSyncTest, TheServerIsFoundByTheAddress) {
@@ -194,7 +287,7 @@ TEST_F(ContactSyncTest, AGroupThatTheServerCannotKeepStaysHere) {
     entity::VCard card;
     Storage()->vcard_provider()->GetVCard(group, &card);
     card.Href = "g.vcf";
-    card.Status = 1;
+    card.Status = entity::kCardToBeUploaded;
     return Storage()->vcard_provider()->Save(&card);
   });
   EXPECT_EQ(Sync(), nullptr);
@@ -265,7 +358,6 @@ TEST_F(ContactSyncTest, AConflictLosesNoField) {
 
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(Contacts(), "a=Ann b=Bob c=Cid d=Dan ");  // what somebody still works on is not deleted
-  EXPECT_EQ(Sync(), nullptr);
   const std::string there = server_.Get(Path("a.vcf"));
   for (const char* line : {"TEL:1", "TEL:2", "EMAIL:ann@x", "mine", "theirs", "TITLE:Chef"}) {
     EXPECT_THAT(there, HasSubstr(line));
@@ -288,7 +380,7 @@ TEST_F(ContactSyncTest, AnOpenEditorDoesNotUndoWhatOthersChanged) {
   PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:0\r\nTEL:1\r\nTEL:2\r\nTITLE:Cook");
   ASSERT_EQ(Sync(), nullptr);
   card->Raw = MakeCard("a", "FN:Ann\r\nN:;Ann;;;\r\nTEL:1\r\nTITLE:Chef");
-  card->Status = 1;
+  card->Status = entity::kCardToBeUploaded;
   const auto saved = client_.Expect<std::function<void(int64_t)>>();
   SyncContact::Modify(card, saved, original);
   saved.Wait();

@@ -6,6 +6,7 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
+#include "platform/crypto/crypto.h"
 #include "shared/version.h"
 #include "tests/peers/radicale.h"
 
@@ -88,6 +89,43 @@ TEST_F(WebDavRequestTest, SpeaksWithARealServer) {
   EXPECT_EQ(Ask<OptionsResponseSerializer>(wrong), std::nullopt);
   EXPECT_EQ(error_->code, 401u);
   EXPECT_EQ(error_->category, shared::Error::kNet);
+}
+
+// The example of RFC 7616 in a server's place: it computes what the client should say from what it says of itself.
+TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
+  std::vector<std::string> logins;
+  int nonce = 1;
+  test::HttpServer server([&](const test::HttpRequest& request) {
+    const std::string login = logins.emplace_back(request.Header("authorization"));
+    const auto get = [&](const std::string& name) {
+      const size_t begin = login.find(" " + name + "=") + name.size() + 2;
+      const std::string value = login.substr(begin, login.find(',', begin) - begin);
+      return value.starts_with('"') ? value.substr(1, value.size() - 2) : value;
+    };
+    const auto hash = [](const std::string& text) {
+      return platform::crypto::HashHex(platform::crypto::HashKind::kMd5, text);
+    };
+    if (login.starts_with("Digest ") && get("nonce") == std::to_string(nonce) && get("uri") == request.target) {
+      const std::string expected = hash(hash("me:Baikal, \"home\":säcret:1") + ":" + get("nonce") + ":" + get("nc") +
+                                        ":" + get("cnonce") + ":auth:" + hash(request.method + ":" + request.target));
+      if (get("response") == expected) return test::HttpAnswer{204};
+    }
+    return test::HttpAnswer{
+        .code = 401,
+        .headers = {"WWW-Authenticate: Digest realm=\"Baikal, \\\"home\\\"\",qop=\"auth\",nonce=\"" +
+                    std::to_string(nonce) + "\",opaque=\"o\""}};
+  });
+  const std::string address = "127.0.0.1:" + std::to_string(server.port());
+  const auto remove = Make<AuthRequestSerializer>(Method::kDelete, address, "/a");
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), true);
+  EXPECT_EQ(logins.size(), 2u);
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), true);
+  EXPECT_EQ(logins.size(), 3u) << "it knows by now what the server wants";
+  ++nonce;
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), true);
+  remove->password = "other";
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), std::nullopt);
+  EXPECT_EQ(error_->code, 401u);
 }
 
 TEST_F(WebDavRequestTest, AnErrorPageIsNoAnswer) {

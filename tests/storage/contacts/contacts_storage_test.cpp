@@ -28,7 +28,9 @@ class ContactsStorageTest : public testing::Test {
   }
 
   static entity::VCard MakeCard(const std::string& lines, int64_t account_id = 7) {
-    return {.AccountId = account_id, .Type = 1, .Raw = "BEGIN:VCARD\nVERSION:3.0\n" + lines + "\nEND:VCARD\n"};
+    return {.AccountId = account_id,
+            .Type = entity::kPersonalContact,
+            .Raw = "BEGIN:VCARD\nVERSION:3.0\n" + lines + "\nEND:VCARD\n"};
   }
   int64_t Save(const std::string& lines, int64_t account_id = 7) {
     entity::VCard card = MakeCard(lines, account_id);
@@ -108,7 +110,7 @@ TEST_F(ContactsStorageTest, DeletedAndDetached) {
   EXPECT_TRUE(view.empty());
 
   ASSERT_TRUE(contacts_->DetachAccounts({7, 8}));
-  ASSERT_TRUE(cards->GetVCardsOfAccount(-1, false, 1, true, &rows));
+  ASSERT_TRUE(cards->GetVCardsOfAccount(-1, false, entity::kCardToBeUploaded, true, &rows));
   ASSERT_EQ(rows.size(), 1u);  // the deleted one does not come back
   EXPECT_EQ(rows[0].CID, other);
   EXPECT_EQ(rows[0].Etag, "");

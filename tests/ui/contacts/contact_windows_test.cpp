@@ -41,7 +41,7 @@ class ContactWindowsTest : public test::WindowTest {
   ContactWindowsTest() : account_(AddAccount("anna@example.org")), host_(test::HostWindow::Open()) {}
 
   int64_t SaveCard(const std::string& text) {
-    entity::VCard card{.AccountId = -1, .Type = 1, .Raw = text};
+    entity::VCard card{.AccountId = -1, .Type = entity::kPersonalContact, .Raw = text};
     EXPECT_TRUE(client_.OnDb([&] { return ContactsStorage::GetInstance()->SaveContact(&card, true); }));
     return card.CID;
   }
@@ -80,7 +80,9 @@ class ContactWindowsTest : public test::WindowTest {
 TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
   const int64_t cid = SaveCard(kCard);
   LoadAddressBook();
-  ui::ShowContactWindow({.CID = cid, .AccountId = -1, .ContactType = 1, .email = "qinghe@beian-print.example"}, true);
+  ui::ShowContactWindow(
+      {.CID = cid, .AccountId = -1, .ContactType = entity::kPersonalContact, .email = "qinghe@beian-print.example"},
+      true);
   auto* const window = test::FindOpen<ui::ContactWindow>();
   ASSERT_TRUE(window);
   ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(window, "re_name") == "沈青禾"; }));
@@ -94,13 +96,14 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
     static_cast<ui::RichEdit*>(static_cast<ui::Box*>(rows->GetItemAt(row))->FindSubControl("re_text"))->SetText(text);
   };
   type_value(0, 0, "qinghe@");  // not an address any more, which is no reason to lose the one that was
-  type_value(2, 1, "Hill 2");
+  type_value(2, 0, "中国 / 上海 / 200000 / 北岸路 8 号");
+  type_value(2, 1, "10115 / Hill 2");
   test::Click(window, "btn_confirm");
   ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
   const std::string card = ReadCard(cid);
   for (const char* line :
        {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example", "EMAIL:old address",
-        "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国", "ADR:;;Hill 2;;;10115;", "ADR:;;;;;90000;", "X-PET:cat"}) {
+        "ADR;TYPE=WORK:;;北岸路 8 号;上海;;200000;中国", "ADR:;;Hill 2;;;10115;", "ADR:;;;;;90000;", "X-PET:cat"}) {
     EXPECT_THAT(card, HasSubstr(line));
   }
 }
@@ -139,7 +142,7 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
   static_cast<ui::Box*>(host_->GetRoot())->Add(view);
   std::vector<int64_t> selected;
   view->SetCreatedCallback([&](int64_t cid) { selected.push_back(cid); });
-  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = 1});
+  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = entity::kPersonalContact});
   const auto contacts = [] { return cache::GetContactsCache()->GetLocalContactViews(); };
   const auto edit = [&](const char* list_item, int row) {
     auto* const lists = static_cast<ui::Box*>(view->FindSubControl("multi_item"));
@@ -161,7 +164,7 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
 
   // The user goes to another contact while a new one is still being stored, and has typed on.
   const entity::ContactView first = view->GetContact();
-  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = 1, .Name = "Ann"});
+  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = entity::kPersonalContact, .Name = "Ann"});
   view->Save();
   static_cast<ui::RichEdit*>(view->FindSubControl("re_note"))->SetText("plays chess");
   view->Load(first);
@@ -288,6 +291,35 @@ TEST_F(ContactWindowsTest, WhoeverWritesAMailIsOfferedTheGroupsAtOnce) {
   EXPECT_EQ(recipients.GetContacts(to)[0].address, "ann@example.com");
 }
 
+// "wl" stands at the end of the group's initials, too.
+TEST_F(ContactWindowsTest, AMailToOneDoesNotGoToAGroupThatOnlyHoldsTheLetters) {
+  SaveContact("王磊", "wang");
+  SaveContact("安溪", "ann");
+  for (const auto& [uid, name] : {std::pair("g", "印刷与物流"), {"h", "安溪读书会"}}) {
+    SaveCard("BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + std::string(uid) + "\r\nFN:" + name +
+             "\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:ann\r\n"
+             "X-QX-ADDRESSBOOK-MEMBER:wang\r\nEND:VCARD\r\n");
+  }
+  struct Delegate : ui::ContactEditDelegate {
+    void OnContactCountChanged(int, ui::RichEdit*) override {}
+  } delegate;
+  ui::ContactEdit recipients(&delegate);
+  auto* const window = test::HostWindow::Open(R"(<VBox><RichEdit name="to" class="normal" height="30" /></VBox>)");
+  auto* const to = window->FindControl<ui::RichEdit>("to");
+  recipients.Attach(to);
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("印刷与物流") != nullptr; }));
+  to->SetFocus();
+  for (const auto& [typed, count] : {std::pair("wl", 1), {"axd", 2}}) {
+    test::act::Type(typed);
+    ASSERT_TRUE(test::RunUntil([] {
+      const auto* const proposals = test::FindOpen<ui::MatchInputWindow>();
+      return proposals && proposals->IsShown();
+    }));
+    test::act::Press(platform::kKeyReturn);
+    ASSERT_TRUE(test::RunUntil([&] { return recipients.GetContactCount(to) == count; })) << typed;
+  }
+}
+
 TEST_F(ContactWindowsTest, ATableIsImportedAsItsColumnsSay) {
   EXPECT_THAT(ui::GuessContactFields({"Name", "Mobile", "E-mail", "Home Address"}), ElementsAre(1, 6, 5, 7));
   EXPECT_THAT(ui::GuessContactFields({"First Name", "Last Name", "公司", "Company"}),
@@ -323,7 +355,7 @@ TEST_F(ContactWindowsTest, CardsOfAnEarlierVersionAreReadAgainAndABrokenOneDoesN
     auto* const provider = ContactsStorage::GetInstance()->vcard_provider();
     for (int i = 0; i < 600; ++i) {
       const std::string number = std::to_string(i);
-      entity::VCard card{.AccountId = -1, .Type = 1, .ProcessFlag = 0};
+      entity::VCard card{.AccountId = -1, .Type = entity::kPersonalContact, .ProcessFlag = 0};
       if (i != 3)
         card.Raw = "BEGIN:VCARD\r\nFN:a\r\nUID:u" + number + "\r\nEMAIL:" + number + "@a.example\r\nEND:VCARD";
       EXPECT_TRUE(provider->Save(&card));

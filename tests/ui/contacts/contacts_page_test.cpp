@@ -29,7 +29,7 @@ class ContactsPageTest : public test::MainWindowTest {
       auto* const storage = storage::ContactsStorage::GetInstance();
       return storage->ExecuteInTransaction([&] {
         return std::ranges::all_of(people, [&](const auto& one) {
-          entity::VCard card{.AccountId = -1, .Type = 1};
+          entity::VCard card{.AccountId = -1, .Type = entity::kPersonalContact};
           card.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + one.second + "\r\nFN:" + one.first +
                      "\r\nEMAIL:" + one.second + "\r\nEND:VCARD\r\n";
           return storage->SaveContact(&card, false);
@@ -153,6 +153,58 @@ TEST_F(ContactsPageTest, KeysAloneMakeAndFindAContact) {
   test::act::Press(platform::kKeyEscape);
   EXPECT_TRUE(WaitFor({"Z", "Zoe Winter"}));
   EXPECT_TRUE(platform::IsVisible(handle()));
+}
+
+TEST_F(ContactsPageTest, WhatIsTypedBehindTheNameIsTheCompany) {
+  OpenTab();
+  test::act::Press('N', {.ctrl = true});
+  test::act::Type("Zoe");
+  test::act::Press(platform::kKeyTab);
+  test::act::Type("Frame");
+  EXPECT_EQ(test::TextOf(window_, "rch_company"), "Frame");
+  test::act::Press(platform::kKeyTab);
+  test::act::Type("Light");
+  test::act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(window_, "btn_company") == "Frame / Light"; }));
+}
+
+TEST_F(ContactsPageTest, TheSearchLeadsToItsResultsAndBackToTheContactAmongAll) {
+  People people;
+  for (char letter = 'A'; letter <= 'Z'; ++letter) {
+    for (int i = 0; i < 5; ++i) {
+      people.emplace_back(letter + std::string("nn ") + std::to_string(i), letter + std::to_string(i) + "@x.example");
+    }
+  }
+  people.emplace_back("Jürgen Groß", "jg@x.example");
+  Save(people);
+  OpenTab();
+  ASSERT_TRUE(WaitForCard("Ann 0"));
+  window_->FindControl<ui::RichEdit>("re_search_contact")->SetFocus();
+  test::act::Type("jurgen");
+  ASSERT_TRUE(WaitFor({"Jürgen Groß"}, "search_name"));
+  Search("gross");
+  ASSERT_TRUE(WaitFor({"Jürgen Groß"}, "search_name"));
+  Search("xnn");
+  ASSERT_TRUE(WaitFor({"Xnn 0", "Xnn 1", "Xnn 2", "Xnn 3", "Xnn 4"}, "search_name"));
+  test::act::Press(platform::kKeyDown);
+  EXPECT_TRUE(list_->IsFocused());
+  test::act::Press(platform::kKeyDown);
+  ASSERT_TRUE(WaitForCard("Xnn 1"));
+  test::act::Press(platform::kKeyEscape);
+  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(GetShown(), "Xnn 1") == 1; }));
+  test::act::Settle();
+  for (ui::Control* row : list_->GetVisibleElements()) {
+    if (static_cast<ui::Label*>(static_cast<ui::Box*>(row)->FindSubControl("display_name"))->GetText() != "Xnn 1")
+      continue;
+    const ui::Rect seen = platform::Intersect(row->GetPosWithScrollOffset(), list_->GetPos());
+    EXPECT_EQ(seen.height(), row->GetHeight());
+  }
+
+  test::act::Press('A', {.ctrl = true});
+  test::act::Press(platform::kKeyDelete);
+  auto* const box = test::FindOpen<ui::MsgBox>();
+  ASSERT_TRUE(box);
+  EXPECT_EQ(test::TextOf(box, "subject"), "删除选中的131位联系人？");
 }
 
 TEST_F(ContactsPageTest, TenThousandContactsStayFluid) {

@@ -44,7 +44,11 @@ class ComposePartsTest : public WindowTest {
   }
   static void AddContact(int64_t cid, const std::string& name, std::vector<std::string> emails) {
     auto contact = std::make_shared<qx::ContactInfo>();
-    contact->contact = {.CID = cid, .AccountId = -1, .Name = name, .ContactType = 1, .Uid = "u" + std::to_string(cid)};
+    contact->contact = {.CID = cid,
+                        .AccountId = -1,
+                        .Name = name,
+                        .ContactType = entity::kPersonalContact,
+                        .Uid = "u" + std::to_string(cid)};
     contact->emails = std::move(emails);
     cache::GetContactsCache()->AddContacts({contact});
   }

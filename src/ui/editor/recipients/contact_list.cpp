@@ -1,6 +1,6 @@
 #include "ui/editor/recipients/contact_list.h"
 
-#include "engine/contacts/contact_util.h"
+#include "engine/contacts/contact_merger.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
@@ -93,7 +93,7 @@ class MailWriteContactNode final : public ButtonBox {
 };
 
 void DeleteRecentContact(const std::string& address) {
-  storage::ContactUtil::DeleteContact(address, true, true, [] {});
+  storage::ForgetCollectedAddress(address, true, true, [] {});
   qx::Statistics::IncreaseCount("op_writemail_delete_recent_contact");
 }
 

@@ -12,9 +12,8 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/cache/mail_qun_cache.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "shared/collation.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_address_provider.h"
 
@@ -69,11 +68,8 @@ MailWriteContactModel::Sections MakeSections(const qx::ContactMatches& recent) {
     }
     sections.push_back(MakeSection(kMailGroupSection, "", groups));
   }
-  qx::GroupInfos groups = contacts.GetAllGroups();
-  std::ranges::stable_sort(groups,
-                           [](const auto& a, const auto& b) { return shared::CompareChinese(a->name, b->name) < 0; });
   std::unordered_set<std::string> grouped;
-  for (const qx::GroupInfoPtr& group : groups) {
+  for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     grouped.insert(group->members.begin(), group->members.end());
     sections.push_back(MakeSection(group->uid, group->name, GetPeople(contacts.GetGroupContactViews(group->uid))));
   }
@@ -105,7 +101,7 @@ void MailWriteContactSection::SortMembers() {
   for (size_t i = 0; i < members.size(); ++i) {
     names.push_back({.LocalId = static_cast<int64_t>(i), .Name = members[i].name});
   }
-  qx::ContactUtil::SortByName(&names);
+  qx::ContactOrder::SortByName(&names);
   std::vector<Member> in_order;
   for (const auto& name : names) in_order.push_back(std::move(members[static_cast<size_t>(name.LocalId)]));
   members = std::move(in_order);

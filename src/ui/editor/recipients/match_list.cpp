@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/address_text.h"
 #include "ui/framework/window_builder.h"
@@ -112,7 +112,8 @@ void MatchList::AddMailGroups(std::vector<entity::QunProfile> groups) {
   std::ranges::stable_sort(groups,
                            [](const auto& a, const auto& b) { return qx::CompareNamesPinyinLast(a.Name, b.Name); });
   AddLabel("LABEL_MAIL_QUN", "STRID_MW_MATCH_MAIL_QUN");
-  for (const entity::QunProfile& group : groups) AddRow({{.Name = group.Name, .Email = group.Address}});
+  for (const entity::QunProfile& group : groups)
+    AddRow({.contact = {.Name = group.Name, .Email = group.Address}, .is_mail_group = true});
 }
 
 void MatchList::AddGroups(const qx::GroupSearch::Groups& groups) {
@@ -158,13 +159,19 @@ void MatchList::DeleteRow(MatchItem* row) {
 
 void MatchList::SelectFor(const std::string& typed) {
   const bool is_address = !shared::GetMailUser(typed).empty();
-  for (int i = 0; i < list_->GetCount(); ++i) {
+  int best = -1, best_rank = 3;
+  for (int i = 0; i < list_->GetCount() && best_rank > 0; ++i) {
     const auto* const row = dynamic_cast<MatchItem*>(list_->GetItemAt(i));
-    if (!row || (is_address && row->GetChoice().contact.Email != typed)) continue;
-    list_->SelectItem(i, false, false);
-    return;
+    if (!row) continue;
+    const MatchChoice& choice = row->GetChoice();
+    if (is_address && choice.contact.Email != typed) continue;
+    const bool begins = is_address || choice.contact.Email.starts_with(typed) ||
+                        qx::NameBeginsWith(choice.group ? choice.group->Name : choice.contact.Name, typed);
+    const int rank = begins ? 0 : choice.group || choice.is_mail_group ? 2 : 1;
+    if (rank < best_rank) best = i;
+    best_rank = std::min(rank, best_rank);
   }
-  SelectNone();
+  list_->SelectItem(best, false, false);
 }
 
 void MatchList::Move(int step) {

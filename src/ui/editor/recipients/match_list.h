@@ -15,6 +15,7 @@ struct MatchChoice {
   qx::MatchContactResult contact;
   qx::GroupSearch::Groups::value_type group;  // null: it is one address
   bool recent = false;
+  bool is_mail_group = false;
 };
 
 class MatchItem final : public ListContainerElement {
@@ -50,7 +51,9 @@ class MatchList {
   void ShowAddresses(const std::vector<std::string>& addresses);
   void Clear() { list_->RemoveAll(); }
 
-  // None when the text is an address itself, but no row has it: who typed it whole means nobody else.
+  // The first row that begins with the text, else the first person: a mail to one must not go to many because their
+  // group has the letters somewhere in its name. None when the text is an address itself, but no row has it: who typed
+  // it whole means nobody else.
   void SelectFor(const std::string& typed);
   void SelectNone() { list_->SelectItem(-1, false, false); }
   void Move(int step);    // past the headings

@@ -12,6 +12,8 @@ namespace qx {
 
 // Any thread.
 std::string GetNamePinyin(const std::string& name);  // in full; a name without Chinese characters is its own
+// Also by its pinyin or its initials, whatever the letter case and the accents.
+bool NameBeginsWith(const std::string& name, const std::string& text);
 // The order of groups: an empty name, letters in any case and Chinese by its pinyin, digits, the rest.
 bool CompareNames(const std::string& a, const std::string& b);
 // The order of contacts. The first byte that differs decides: what is not printable ASCII comes first, by the pinyin of
@@ -23,19 +25,20 @@ bool CompareNamesPinyinLast(const std::string& a, const std::string& b);
 enum class NameKind { kNamed, kUserNamed, kBare };
 NameKind GetNameKind(std::string_view name, std::string_view address);
 
-class ContactUtil {
- public:
+struct ContactOrder {
   // CompareNamesPinyinLast, then the address. Any thread.
   static bool CompareByName(const MatchContactResult& a, const MatchContactResult& b);
   static void SortByName(std::vector<MatchContactResult>* matches);  // stable
-
-  // Ids of personal contacts that are the same person twice. A wrong merge cannot be undone, so account, name and all
-  // addresses have to agree.
-  static std::vector<std::vector<int64_t>> FindDuplicates(const ContactInfos& contacts);
-  // Moves the contacts of accounts without a contact server into the address book of the cloud account, when there is
-  // one. UI thread.
-  static void ConvertToCloud();
 };
+
+GroupInfos GetSortedGroups();  // of the contacts cache, by CompareNames. UI thread
+
+// Ids of personal contacts that are the same person twice. A wrong merge cannot be undone, so account, name and all
+// addresses have to agree.
+std::vector<std::vector<int64_t>> FindDuplicateContacts(const ContactInfos& contacts);
+// Moves the contacts of accounts without a contact server into the address book of the cloud account, when there is
+// one. UI thread.
+void MoveContactsToCloud();
 
 // Reads the contact views of all active accounts again and fills the contacts cache. Calls during a reading lead to one
 // more after it. UI thread.

@@ -1,4 +1,4 @@
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 
 #include <algorithm>
 #include <tuple>
@@ -21,7 +21,6 @@
 namespace qx {
 namespace {
 
-constexpr uint8_t kPersonal = 1;  // type of a contact and of its card
 constexpr int64_t kCloudAccount = -1;
 
 enum ByteClass { kForeign, kLetter, kDigit, kSymbol };
@@ -72,7 +71,7 @@ bool DetachPersonalContacts(std::set<int64_t> accounts) {
   std::erase_if(accounts, [&](int64_t account) {
     std::vector<entity::VCard> cards;
     storage->vcard_provider()->GetVCardsOfAccount(account, false, std::nullopt, false, &cards);
-    return std::ranges::find(cards, kPersonal, &entity::VCard::Type) == cards.end();
+    return std::ranges::find(cards, entity::kPersonalContact, &entity::VCard::Type) == cards.end();
   });
   if (storage->DetachAccounts(accounts)) return !accounts.empty();
   LOG(ERROR) << "Convert contacts to cloud failed.";
@@ -116,6 +115,13 @@ std::string GetNamePinyin(const std::string& name) {
   return shared::PinyinTranslator::GetInstance()->Translate(name, &full, &initials, &index_letter) ? full : name;
 }
 
+bool NameBeginsWith(const std::string& name, const std::string& text) {
+  const std::string typed = platform::ToLowerAscii(text);
+  const shared::NameSpelling spelling = shared::SpellName(name);
+  return std::ranges::any_of(std::initializer_list<std::string>{name, spelling.full, spelling.initials},
+                             [&](const std::string& one) { return platform::ToLowerAscii(one).starts_with(typed); });
+}
+
 bool CompareNames(const std::string& a, const std::string& b) {
   const auto spell = [](const std::string& name) {
     const bool plain = std::ranges::all_of(name, [](char c) { return ClassifyByte(c) != kForeign; });
@@ -143,11 +149,11 @@ NameKind GetNameKind(std::string_view name, std::string_view address) {
   return name == address.substr(0, at == address.npos ? 0 : at) ? NameKind::kUserNamed : NameKind::kNamed;
 }
 
-bool ContactUtil::CompareByName(const MatchContactResult& a, const MatchContactResult& b) {
+bool ContactOrder::CompareByName(const MatchContactResult& a, const MatchContactResult& b) {
   return SortedMatch(a) < SortedMatch(b);
 }
 
-void ContactUtil::SortByName(std::vector<MatchContactResult>* matches) {
+void ContactOrder::SortByName(std::vector<MatchContactResult>* matches) {
   const std::vector<SortedMatch> keys(matches->begin(), matches->end());
   std::vector<size_t> order(keys.size());
   for (size_t i = 0; i < order.size(); ++i) order[i] = i;
@@ -158,7 +164,13 @@ void ContactUtil::SortByName(std::vector<MatchContactResult>* matches) {
   *matches = std::move(sorted);
 }
 
-std::vector<std::vector<int64_t>> ContactUtil::FindDuplicates(const ContactInfos& contacts) {
+GroupInfos GetSortedGroups() {
+  GroupInfos groups = cache::GetContactsCache()->GetAllGroups();
+  std::ranges::stable_sort(groups, [](const auto& a, const auto& b) { return CompareNames(a->name, b->name); });
+  return groups;
+}
+
+std::vector<std::vector<int64_t>> FindDuplicateContacts(const ContactInfos& contacts) {
   std::map<std::tuple<int64_t, std::string_view, std::set<std::string>>, std::vector<int64_t>> people;
   for (const ContactInfoPtr& info : contacts) {
     const std::string_view name = shared::TrimAscii(info->contact.Name);
@@ -166,7 +178,7 @@ std::vector<std::vector<int64_t>> ContactUtil::FindDuplicates(const ContactInfos
     for (const std::string& email : info->emails) {
       if (!email.empty()) emails.insert(platform::ToLowerAscii(email));
     }
-    if (info->contact.ContactType != kPersonal || name.empty() || emails.empty()) continue;
+    if (info->contact.ContactType != entity::kPersonalContact || name.empty() || emails.empty()) continue;
     people[{info->contact.AccountId, name, std::move(emails)}].push_back(info->contact.CID);
   }
   std::vector<std::vector<int64_t>> duplicates;
@@ -177,7 +189,7 @@ std::vector<std::vector<int64_t>> ContactUtil::FindDuplicates(const ContactInfos
   return duplicates;
 }
 
-void ContactUtil::ConvertToCloud() {
+void MoveContactsToCloud() {
   if (!cache::GetAppCloudCache()->HasAnyBinding()) return;
   std::set<int64_t> accounts;
   for (const int64_t account : cache::GetAccountIds()) {

@@ -1,13 +1,14 @@
-#include "engine/contacts/contact_util.h"
+#include "engine/contacts/contact_merger.h"
 
 #include <deque>
 #include <map>
 
+#include "engine/contacts/address_books.h"
 #include "entity/vcard.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
-#include "model/lookup/contact_util.h"
+#include "model/lookup/contact_order.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -18,10 +19,6 @@
 
 namespace storage {
 namespace {
-
-constexpr uint8_t kPersonal = 1, kGroup = 3;  // entity::VCard::Type
-constexpr uint8_t kToBeUploaded = 1;          // …::Status
-constexpr int64_t kLocalBook = -1;
 
 struct Card {
   entity::VCard row;
@@ -45,7 +42,7 @@ Card ReadCard(ContactsStorage* storage, int64_t cid) {
 
 bool SaveCard(ContactsStorage* storage, std::string text, Card* card) {
   card->row.Raw = std::move(text);
-  card->row.Status = kToBeUploaded;
+  card->row.Status = entity::kCardToBeUploaded;
   card->detail = storage->MakeContactDetail(&card->row);
   return card->detail && storage->SaveContact(&card->row, false);
 }
@@ -55,7 +52,7 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   std::vector<Card> cards;
   for (const int64_t cid : std::set(cids.begin(), cids.end())) {
     Card card = ReadCard(storage, cid);
-    if (!card.detail || card.row.Type != kPersonal) continue;
+    if (!card.detail || card.row.Type != entity::kPersonalContact) continue;
     if (cards.empty() || card.row.AccountId == cards.front().row.AccountId) cards.push_back(std::move(card));
   }
   // Other clients merge the same cards. If each kept another one, both would be deleted.
@@ -79,7 +76,7 @@ Memberships ReadMemberships(ContactsStorage* storage) {
 bool ReplaceMembers(ContactsStorage* storage, int64_t cid, const std::set<std::string>& old_uids,
                     const std::string& uid, Merged* merged) {
   Card group = ReadCard(storage, cid);
-  if (!group.detail || group.row.Type != kGroup) return true;
+  if (!group.detail || group.row.Type != entity::kContactGroup) return true;
   const auto is_replaced = [&](const entity::ContactDetailItem& member) { return old_uids.contains(member.value); };
   if (std::ranges::none_of(group.detail->members, is_replaced)) return true;
   entity::ContactEx row;
@@ -104,7 +101,7 @@ bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, co
     texts.push_back(cards[i].row.Raw);
     old_uids.insert(cards[i].detail->uid.value);
     merged->removed.push_back(cards[i].row.CID);
-    for (const int64_t account : {kept.row.AccountId, kLocalBook}) {  // its groups hold contacts of all accounts
+    for (const int64_t account : {kept.row.AccountId, qx::kLocalBook}) {  // its groups hold contacts of all accounts
       const auto named = memberships.find({account, cards[i].detail->uid.value});
       if (named != memberships.end()) groups.insert(named->second.begin(), named->second.end());
     }
@@ -141,7 +138,7 @@ std::vector<DuplicateContacts> FindCachedDuplicates() {
   const cache::ContactsCache* const cache = cache::GetContactsCache();
   std::vector<DuplicateContacts> duplicates;
   std::map<std::string_view, size_t> index_by_uid;
-  for (std::vector<int64_t>& cids : qx::ContactUtil::FindDuplicates(cache->GetLocalContactViews())) {
+  for (std::vector<int64_t>& cids : qx::FindDuplicateContacts(cache->GetLocalContactViews())) {
     for (const int64_t cid : cids) {
       if (const qx::ContactInfoPtr info = cache->FindContactById(cid)) {
         index_by_uid[info->contact.Uid] = duplicates.size();
@@ -162,7 +159,7 @@ std::vector<DuplicateContacts> FindCachedDuplicates() {
 // program waiting. UI thread.
 class BatchMerge : public std::enable_shared_from_this<BatchMerge> {
  public:
-  BatchMerge(const std::vector<DuplicateContacts>& duplicates, ContactUtil::MergeCallback callback)
+  BatchMerge(const std::vector<DuplicateContacts>& duplicates, ContactMerger::MergeCallback callback)
       : waiting_(duplicates.begin(), duplicates.end()), callback_(std::move(callback)) {}
 
   void DoMerge() {
@@ -191,15 +188,14 @@ class BatchMerge : public std::enable_shared_from_this<BatchMerge> {
   }
 
   std::deque<DuplicateContacts> waiting_;
-  const ContactUtil::MergeCallback callback_;
+  const ContactMerger::MergeCallback callback_;
   std::vector<int64_t> removed_, kept_;
   std::set<int64_t> groups_;
 };
 
 }  // namespace
 
-void ContactUtil::DeleteContact(const std::string& address, bool from_local, bool from_recent,
-                                std::function<void()> done) {
+void ForgetCollectedAddress(const std::string& address, bool from_local, bool from_recent, std::function<void()> done) {
   const auto remove = [=] {
     if (address.empty() || !(from_local || from_recent)) return;
     ContactsStorage* const storage = ContactsStorage::GetInstance();
@@ -214,11 +210,11 @@ void ContactUtil::DeleteContact(const std::string& address, bool from_local, boo
   });
 }
 
-void ContactUtil::BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback) {
+void ContactMerger::BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback) {
   std::make_shared<BatchMerge>(duplicates, std::move(callback))->DoMerge();
 }
 
-void ContactUtil::MergeContacts(MergeCallback callback) {
+void ContactMerger::MergeContacts(MergeCallback callback) {
   struct Waiters {
     std::vector<MergeCallback> callbacks;  // none: no merge runs
   };

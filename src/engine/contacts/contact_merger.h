@@ -13,12 +13,13 @@ struct DuplicateContacts {
   std::set<int64_t> groups;       // contact ids of the groups that hold any of them
 };
 
-// Changes of contacts.db. UI thread; they write on QX_DB and answer once.
-class ContactUtil {
- public:
-  // Forgets an address that was collected from mail. The address book keeps it.
-  static void DeleteContact(const std::string& address, bool from_local, bool from_recent, std::function<void()> done);
+// These write on QX_DB and answer once. UI thread.
 
+// An address that was collected from mail. The address book keeps it.
+void ForgetCollectedAddress(const std::string& address, bool from_local, bool from_recent, std::function<void()> done);
+
+class ContactMerger {
+ public:
   // Merges each set into one of its contacts, wholly or not at all, and mends the contacts cache. Answers with contact
   // ids: removed, kept and changed, changed groups.
   using MergeCallback = std::function<void(const std::vector<int64_t>& removed, const std::vector<int64_t>& merged,
