@@ -51,7 +51,7 @@ class MailReadViewTest : public test::WindowTest {
     window_->SetPos({0, 0, 900, 700});
     view_ = new MailReadView;
     window_->FindControl<Box>("root")->Add(view_);
-    view_->Start({.on_mail_selected = [this](const entity::MailKey& mail) { selected_ = mail; }});
+    view_->Start({.on_mail_selected = [this](const entity::MailKey& mail, bool) { selected_ = mail; }});
   }
 
   entity::MailMetaPtr Store(const std::string& subject, const std::string& html, const std::string& topic = "") {

@@ -22,7 +22,7 @@ void RunOn(shared::ThreadIndex thread, const std::function<void()>& call) {
   const platform::PlainLoop loop;
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
   shared::PostTask(thread, call);
-  test::RunUntil([] { return false; });
+  test::RunUntil([] { return false; }, 100000);  // the stack that is told first takes its time
 }
 
 TEST(ChecksTest, ABreachEndsATestAndSaysWhatIsWrong) {
