@@ -80,6 +80,14 @@ platform::CalendarTime ZoneRules::ToWallClock(int64_t seconds) const {
 bool ZoneRules::DiffersFrom(const platform::TimeZone& zone, const platform::CalendarTime& start, bool repeats) const {
   constexpr int64_t kWeek = 7 * 86'400, kYear = 366 * 86'400;
   const int64_t first = FromWallClock(start);
+  // Many makers write only what holds on the day of writing.
+  const auto is_known = [&](const Change& only) {
+    for (int64_t time = first - kYear / 2; time < first + kYear / 2; time += kWeek) {
+      if (zone.GetOffset(time) == only.to) return true;
+    }
+    return false;
+  };
+  if (changes_.size() == 1 && is_known(changes_.front())) return false;
   const bool says_all = has_rule_without_end_ || changes_.size() == 1;
   const int64_t end = says_all ? first + kYear : std::min(first, changes_.back().time) + kYear;
   if (first >= end) return false;

@@ -20,7 +20,7 @@ class ZoneRules {
   int64_t FromWallClock(const platform::CalendarTime& time) const;  // as the functions in ical_zone.h
   platform::CalendarTime ToWallClock(int64_t seconds) const;
   // Whether an event has another hour by these rules than by those of the computer. Some files list the changes of a
-  // few years only: what they do not say is not compared.
+  // few years only, or half of the year: what they do not say is not compared.
   bool DiffersFrom(const platform::TimeZone& zone, const platform::CalendarTime& start, bool repeats) const;
 
  private:

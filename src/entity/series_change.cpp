@@ -26,6 +26,12 @@ int64_t CountDay(const CalendarTime& day) {
   return platform::FromUtc({.year = day.year, .month = day.month, .day = day.day}) / 1000 / kDay;
 }
 
+// By the clock of its zone; of whole days the day.
+CalendarTime ReadClock(const ical::Event& series, int64_t time) {
+  return series.AllDay ? platform::ToUtc(ical::GetDayNumber(time) * kDay * 1000)
+                       : ical::ToWallClock(time, series.TimeZone);
+}
+
 // "2TU", "-1TU" or "TU" of the day on which it stood, with the same meaning for the other one.
 std::string MoveWeekday(std::string_view item, const CalendarTime& from, const CalendarTime& to) {
   if (!item.ends_with(kWeekdays[from.weekday % 7])) return std::string(item);
@@ -70,21 +76,39 @@ std::set<EventInstance> ListOccurrences(ical::Event series, int64_t until) {
   return GetInstances(series, {series.DTStart, until}, {});
 }
 
+bool HasWeekday(const RecurrenceRule& rule, int weekday) {
+  return std::ranges::find(rule.days, weekday, &RecurrenceRule::Weekday::day) != rule.days.end();
+}
+
+// Where a series has several days of the week, one of them may have moved. The others stay what they are.
+std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRule& old_rule, const ical::Event& after,
+                                  const RecurrenceRule& rule, int64_t start) {
+  const CalendarTime time = ReadClock(before, start);
+  int64_t day = CountDay(time);
+  if (!HasWeekday(rule, time.weekday)) {
+    const auto is_new = [&](const RecurrenceRule::Weekday& one) { return !HasWeekday(old_rule, one.day); };
+    const auto moved = std::ranges::find_if(rule.days, is_new);
+    if (moved == rule.days.end()) return std::nullopt;
+    const auto place = [&](int weekday) { return (weekday - rule.week_start + 7) % 7; };
+    day += place(moved->day) - place(time.weekday);
+  }
+  for (const EventInstance& one : ListOccurrences(after, start + 8 * kDay)) {
+    if (CountDay(ReadClock(after, one.start)) == day) return one.start;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
   const std::string zone = series->AllDay ? "" : series->TimeZone;
-  const auto read = [&](int64_t time) {
-    return series->AllDay ? platform::ToUtc(ical::GetDayNumber(time) * kDay * 1000) : ical::ToWallClock(time, zone);
-  };
   const int64_t length = series->GetDurationSeconds();
-  const CalendarTime old_time = read(from), new_time = read(to);
-  CalendarTime first = read(series->DTStart);
+  const CalendarTime old_time = ReadClock(*series, from), new_time = ReadClock(*series, to);
+  const int days = static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  CalendarTime first = ReadClock(*series, series->DTStart);
   const std::optional<RecurrenceRule> rule = ical::ParseRecurrenceRule(series->RRule);
-  const bool others_stay = rule && rule->days.size() > 1 && rule->frequency == RecurrenceRule::kWeekly;
-  if (!others_stay || first.weekday == old_time.weekday) {
-    first.day += static_cast<int>(CountDay(new_time) - CountDay(old_time));
-  }
+  const bool others_stay = rule && rule->days.size() > 1 && rule->frequency == RecurrenceRule::kWeekly && days % 7 != 0;
+  if (!others_stay || (first.weekday == old_time.weekday && days < 0)) first.day += days;
   first.hour = new_time.hour;
   first.minute = new_time.minute;
   first.second = new_time.second;
@@ -115,11 +139,15 @@ std::optional<int64_t> FindOccurrence(const ical::Event& before, const ical::Eve
     const std::set<EventInstance> now = ListOccurrences(after, start + 1);
     return now.contains({.start = start}) ? std::optional(start) : std::nullopt;
   }
+  if (rule->frequency == RecurrenceRule::kWeekly && rule->days.size() > 1) {
+    return FindInWeek(before, *old_rule, after, *rule, start);
+  }
   const std::set<EventInstance> old = ListOccurrences(before, start + 1);
   const auto found = old.find({.start = start});
   if (found == old.end()) return std::nullopt;
   constexpr int64_t kReach = 400 * kDay;
-  const std::set<EventInstance> now = ListOccurrences(after, std::max(start, after.DTStart) + kReach);
+  const int64_t later = std::max<int64_t>(after.DTStart - before.DTStart, 0);
+  const std::set<EventInstance> now = ListOccurrences(after, start + later + kReach);
   const auto place = static_cast<size_t>(std::distance(old.begin(), found));
   return place < now.size() ? std::optional(std::next(now.begin(), static_cast<ptrdiff_t>(place))->start)
                             : std::nullopt;

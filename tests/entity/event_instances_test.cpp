@@ -6,6 +6,7 @@
 
 #include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
+#include "entity/series_change.h"
 #include "platform/base/time.h"
 #include "tests/support/test_support.h"
 
@@ -55,6 +56,42 @@ TEST_F(EventInstancesTest, RepeatByTheClockOfAZoneThatOnlyTheInvitationExplains)
   ical::Calendar sent;
   ASSERT_TRUE(sent.Parse(calendar.ToICalString()));
   EXPECT_EQ(List(*sent.events.at(0), "20250301", "20250501"), expected) << calendar.ToICalString();
+}
+
+// "Change all": what was taken out of a series or changed in it is known by its start, and goes along.
+TEST_F(EventInstancesTest, OccurrencesAreFoundAgainInAMovedSeries) {
+  struct Move {
+    const char *lines, *from, *to, *first;
+    std::vector<std::pair<const char*, const char*>> found;
+  };
+  const Move moves[] = {
+      // Of several days only Monday moves; Wednesday of the first week is still there.
+      {"DTSTART:20250303T090000Z\nRRULE:FREQ=WEEKLY;BYDAY=MO,WE",
+       "20250310T090000Z",
+       "20250314T100000Z",
+       "20250305T100000Z",
+       {{"20250305T090000Z", "20250305T100000Z"}, {"20250310T090000Z", "20250314T100000Z"}}},
+      {"DTSTART:20250303T090000Z\nRRULE:FREQ=WEEKLY",
+       "20250303T090000Z",
+       "20270305T090000Z",
+       "20270305T090000Z",
+       {{"20260302T090000Z", "20280303T090000Z"}, {"20260303T090000Z", ""}}},
+      {"DTSTART;VALUE=DATE:20250303\nRRULE:FREQ=DAILY;INTERVAL=2",
+       "20250305",
+       "20250304",
+       "20250302",
+       {{"20250307", "20250306"}}},
+  };
+  for (const Move& move : moves) {
+    const ical::Event before = Parse(move.lines);
+    ical::Event after = before;
+    MoveSeries(Time(move.from), Time(move.to), &after);
+    EXPECT_EQ(after.DTStart, Time(move.first)) << after.RRule;
+    for (const auto& [old, now] : move.found) {
+      const std::optional<int64_t> found = FindOccurrence(before, after, Time(old));
+      EXPECT_EQ(found ? ical::FormatUtc(*found) : "", *now ? ical::FormatUtc(Time(now)) : "") << old;
+    }
+  }
 }
 
 TEST_F(EventInstancesTest, RepeatAsDateutilSays) {

@@ -223,6 +223,19 @@ TEST_F(ICalTest, TheComputersRulesHoldUnlessTheFileHasOthers) {
   }
 }
 
+// Some makers write the offset of the day of writing, and nothing of the other half of the year.
+TEST_F(ICalTest, AFileThatKnowsOnlyWinterDoesNotAbolishSummer) {
+  for (const char* offset : {"+0100", "+0200"}) {
+    const std::string half = std::string("BEGIN:VTIMEZONE\nTZID:Europe/Berlin\nBEGIN:STANDARD\n") +
+                             "DTSTART:19700101T000000\nTZOFFSETFROM:" + offset + "\nTZOFFSETTO:" + offset +
+                             "\nEND:STANDARD\nEND:VTIMEZONE\n";
+    const EventPtr event = ParseOne(
+        "BEGIN:VEVENT\nUID:z\nDTSTART;TZID=Europe/Berlin:20250701T030000\nRRULE:FREQ=WEEKLY\nEND:VEVENT\n", half);
+    EXPECT_EQ(event->DTStart, kJuly);
+    EXPECT_EQ(event->TimeZone, "Europe/Berlin") << "a series keeps its hour in winter";
+  }
+}
+
 // Every zone in which a clock is put reads the same for others as here.
 TEST_F(ICalTest, WrittenZonesSayWhatTheComputerKnows) {
   for (const char* name : {"America/New_York", "America/Santiago", "Africa/Cairo", "Asia/Jerusalem", "Asia/Gaza",

@@ -70,11 +70,14 @@ int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event) {
 Json MakeBefore(int64_t account, const ical::Event& event) {
   Json json = Json::MakeObject();
   const std::string text = shared::CalendarAppStorage(account).GetBefore(event);
+  if (text.empty()) return json;
   const std::vector<std::string_view> lines = shared::SplitAndTrim(text, '\n');
-  const std::pair<const char*, std::string> now[] = {
+  std::pair<const char*, std::string> now[] = {
       {"time", shared::FormatEventTime(event)}, {"location", event.Location}, {"subject", event.Summary}};
   for (size_t i = 0; i < std::size(now) && i < lines.size(); ++i) {
-    if (lines[i] != now[i].second) json.Set(now[i].first, std::string(lines[i]));
+    auto& [name, value] = now[i];
+    std::ranges::replace(value, '\n', ' ');
+    if (lines[i] != shared::TrimAscii(value)) json.Set(name, std::string(lines[i]));
   }
   return json;
 }

@@ -68,7 +68,7 @@ void CalendarLookWindow::OnClick(const std::string& name) {
 }
 
 void CalendarLookWindow::Delete() {
-  if (!event_.IsRecurring()) {
+  if (!event_.IsRecurring() && !event_.and_following) {
     Close(1);
     if (!CalendarUtil::RemoveInPage(event_.Id)) DeleteWholeEvent(event_.Id);
     return;

@@ -5,6 +5,8 @@
 
 #include "engine/usage/statistics.h"
 #include "entity/ical_event_text.h"
+#include "entity/ical_recurrence.h"
+#include "entity/ical_zone.h"
 #include "entity/series_change.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -80,6 +82,22 @@ void Delete(int64_t event, int64_t start) {
   });
 }
 
+int64_t CountDay(int64_t time) {
+  platform::CalendarTime day = platform::ToLocal(time * 1000);
+  day.hour = day.minute = day.second = day.millisecond = 0;
+  return platform::FromUtc(day) / 86'400'000;
+}
+
+std::string MoveLastTime(const std::string& until, const ical::Event& before, const ical::Event& series) {
+  const std::optional<ical::RecurrenceRule> rule = ical::ParseRecurrenceRule(series.RRule);
+  const bool others_stay = rule && rule->days.size() > 1;  // none of them is lost
+  if (others_stay && series.DTStart < before.DTStart) return until;
+  const int64_t last = ical::ParseTimeText(until, series.TimeZone).value_or(0);
+  if (until.contains('T')) return ical::FormatUtc(last + series.DTStart - before.DTStart);
+  const int64_t day = CountDay(last) + CountDay(series.DTStart) - CountDay(before.DTStart);
+  return ical::FormatDate(platform::ToUtc(day * 86'400'000));
+}
+
 // The end of a rule and the days that were taken out of it move along with the series.
 void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
   constexpr std::string_view kUntil = "UNTIL=";
@@ -88,16 +106,16 @@ void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
     return at == rule.npos ? "" : rule.substr(at + kUntil.size(), rule.find(';', at) - at - kUntil.size());
   };
   if (const std::string until = get_until(series->RRule); !until.empty() && until == get_until(before.RRule)) {
-    const int64_t last = ical::ParseTimeText(until, series->TimeZone).value_or(0) + series->DTStart - before.DTStart;
-    const bool is_date = !until.contains('T');
     series->RRule.replace(series->RRule.find(kUntil) + kUntil.size(), until.size(),
-                          is_date ? ical::FormatDate(platform::ToLocal(last * 1000)) : ical::FormatUtc(last));
+                          MoveLastTime(until, before, *series));
   }
   std::vector<std::string> excluded;
   for (const std::string& date : series->ExDate) {
-    const std::optional<int64_t> time = ical::ParseTimeText(date, before.TimeZone);
+    const std::optional<int64_t> time = ical::ParseTimeText(date, before.AllDay ? "" : before.TimeZone);
     const std::optional<int64_t> now = time ? shared::FindOccurrence(before, *series, *time) : std::nullopt;
-    if (now) excluded.push_back(ical::FormatUtc(*now));
+    if (!now) continue;
+    excluded.push_back(series->AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(*now) * 86'400'000))
+                                      : ical::FormatUtc(*now));
   }
   series->ExDate = std::move(excluded);
 }

@@ -213,8 +213,10 @@ void EventDraft::Write(bool whole_series, ical::Event* event) const {
   event->ExDate = event_.ExDate;
   event->TimeZone = event_.TimeZone;
   if (!is_series) {
-    event->DTStart = start;
-    event->DTEnd = end;
+    // One that stands for those behind it, too, was perhaps shown as one of them.
+    const int64_t ahead = event_.and_following ? shown_start_ - event_.DTStart : 0;
+    event->DTStart = start - ahead;
+    event->DTEnd = end - ahead;
   } else if (times_changed_) {
     event->DTStart = event_.DTStart;
     event->DTEnd = event_.DTStart + end - start;

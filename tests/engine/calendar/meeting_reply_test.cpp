@@ -95,8 +95,9 @@ class MeetingReplyFlowTest : public testing::Test {
     });
   }
 
-  int ReadCard(int64_t mail, const char* value) {
-    return shared::JsonRead(client_->OnDb([&] { return LoadMeetingCard(account_, mail, kUser); })).Get(value, -1);
+  int ReadCard(int64_t mail, const char* value) { return ReadCard(mail).Get(value, -1); }
+  shared::Json ReadCard(int64_t mail) {
+    return shared::JsonRead(client_->OnDb([&] { return LoadMeetingCard(account_, mail, kUser); }));
   }
 
   const test::TemporaryFolder profile_;
@@ -111,6 +112,7 @@ TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   EXPECT_EQ(ReadCard(invitation, "status"), 1);                                          // open
   ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
   EXPECT_EQ(CountEvents(), 1u);
+  EXPECT_EQ(shared::JsonWrite(*ReadCard(invitation).Find("before")), "{}") << "nobody has changed it";
   EXPECT_EQ(ReadCard(invitation, "status"), 2);
   ASSERT_TRUE(Reply(invitation, MeetingReply::kDecline));
   EXPECT_EQ(CountEvents(), 0u);

@@ -267,6 +267,14 @@ TEST_F(CalendarTest, TheLengthStaysWhenTheBeginIsMoved) {
   draft.ChangeDate(true, {.year = 2026, .month = 5, .day = 20});
   EXPECT_EQ(std::pair(draft.end().day, draft.end().hour), std::pair(22, 11));
 
+  // A change for all days behind one was opened a week later.
+  ical::Event following = event;
+  following.and_following = true;
+  draft.Load(following, At(5, 21, 9), At(5, 21, 12));
+  draft.ChangeTime(true, false, 10, 0);
+  draft.Write(false, &following);
+  EXPECT_EQ(std::pair(following.DTStart, following.DTEnd), std::pair(At(5, 14, 10), At(5, 14, 13)));
+
   ui::CalendarEditWindow* const window = Edit(event.Id, 0, 0);
   auto* const begin = window->FindControl<ui::TimeBox>("begin_time");
   begin->FindSubControl("re_time")->SetFocus();
