@@ -12,7 +12,7 @@
 namespace storage {
 namespace {
 
-constexpr int kBatchMails = 50;
+constexpr int kBatchMails = 200;  // each waits twice for the disk
 constexpr size_t kBatchBytes = 8 << 20;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr int64_t kRetryMs = 10 * 60'000;
