@@ -11,6 +11,7 @@
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "model/lookup/search_index_util.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -62,7 +63,7 @@ class HeldMove final : public RevocableMove {
         [account = account_, hold = std::exchange(hold_, nullptr)](const std::vector<storage::ServerPlace>& places) {
           cache::TakeRemoteIds(account, places);  // the folder may have been rebuilt meanwhile
         });
-    ShowWhereTheyWere(moves);
+    ShowWhereTheyWere(moves, before);
   }
 
  private:
@@ -92,31 +93,38 @@ class HeldMove final : public RevocableMove {
     return {};
   }
 
-  // As if the server had refused it: what the user did to the mail since starts from where it was.
+  // As if the server had refused it: what the user did to the mail since starts from where it was. The mail may have
+  // been there before, and the server may not know that yet: it is the last one.
   static bool TakeBackMove(storage::AccountStorage* storage, const entity::SyncInfo& move) {
     Changes queued;
     if (!storage->sync_provider()->ReadByMail(move.MailId, &queued)) return false;
     std::erase_if(queued, [&](const entity::SyncInfo& change) {
-      return change.Type != entity::kMoveMail || change.Mailbox != move.Mailbox ||
-             change.MailboxDest != move.MailboxDest;
+      return change.Type != entity::kMoveMail || change.MailboxDest != move.MailboxDest;
     });
     if (queued.empty()) return storage::RestoreRefusedMoves(storage, {move});  // the server has nothing of that mail
-    return storage::RestoreRefusedMoves(storage, {queued.front()}) &&
-           storage->sync_provider()->RemoveSyncInfos({queued.front().LocalId});
+    return storage::RestoreRefusedMoves(storage, {queued.back()}) &&
+           storage->sync_provider()->RemoveSyncInfos({queued.back().LocalId});
   }
 
-  // Those that have gone for good meanwhile stay away.
-  void ShowWhereTheyWere(const Changes& moves) const {
-    entity::MailMetas back;
-    for (const entity::SyncInfo& move : moves) {
-      const entity::MailMetaPtr mail =
-          cache::ChangeCachedRecord({account_, move.MailId}, [&](entity::MailMeta* cached) {
-            cached->Mailbox = move.Mailbox;
-            cached->RemoteId = move.RemoteId;
-          });
-      if (mail) back.push_back(mail);
+  // Those that have gone for good meanwhile stay away. Of what no list has, as it was deleted in a window of its own,
+  // the search has to hear all the same.
+  void ShowWhereTheyWere(const Changes& moves, const entity::MailMetas& before) const {
+    entity::MailMetas back, unlisted;
+    for (size_t i = 0; i < moves.size(); ++i) {
+      const auto put_back = [&move = moves[i]](entity::MailMeta* mail) {
+        mail->Mailbox = move.Mailbox;
+        mail->RemoteId = move.RemoteId;
+      };
+      if (const entity::MailMetaPtr mail = cache::ChangeCachedRecord({account_, moves[i].MailId}, put_back)) {
+        back.push_back(mail);
+      } else {
+        const auto copy = std::make_shared<entity::MailMeta>(*before[i]);
+        put_back(copy.get());
+        unlisted.push_back(copy);
+      }
     }
     MailUtil::HandleMovedMails(account_, back);
+    search::SearchIndexUtil::MoveIndex(account_, unlisted);
     MailboxUtil::GetMailboxUnreads(account_);
   }
 

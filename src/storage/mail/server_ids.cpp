@@ -163,7 +163,7 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
     return true;
   }
   entity::Mailbox source;
-  storage->mailbox_provider()->GetMailbox(move.Mailbox, &source);
+  if (!storage->mailbox_provider()->GetMailbox(move.Mailbox, &source)) return true;  // gone: nobody would see it there
   return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&
          storage->mailmeta_provider()->SetRemoteId(move.MailId, move.RemoteId);
 }

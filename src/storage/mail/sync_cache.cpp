@@ -174,15 +174,14 @@ bool SyncCache::IsHeld(int64_t mail_id) const {
 }
 
 void SyncCache::Withdraw(const Changes& moves) {
-  for (const entity::SyncInfo& move : moves) {
-    for (ReplayOrder* const queue : {&written_, &writing_}) {
-      queue->ForMail(move.MailId, [&](ReplayOrder::Iterator entry) {
-        const entity::SyncInfo& change = entry->second;
-        const bool is_this = change.Type == entity::kMoveMail && change.MailboxDest == move.MailboxDest;
-        if (is_this) queue->Take(entry->first);
-      });
-    }
-  }
+  const auto take_last = [](ReplayOrder* queue, const entity::SyncInfo& move) {
+    ReplayOrder::Iterator last = queue->end();
+    queue->ForMail(move.MailId, [&](ReplayOrder::Iterator entry) {
+      if (entry->second.Type == entity::kMoveMail && entry->second.MailboxDest == move.MailboxDest) last = entry;
+    });
+    return last != queue->end() && queue->Take(last->first);
+  };
+  for (const entity::SyncInfo& move : moves) take_last(&writing_, move) || take_last(&written_, move);
 }
 
 void SyncCache::GetBatch(Changes* batch, size_t most) {

@@ -1,6 +1,9 @@
 #include "engine/uplink/revocable_move.h"
 
 #include "engine/uplink/sync_mail.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 
 namespace {
@@ -50,6 +53,42 @@ TEST_F(RevocableMoveTest, WhatIsTakenBackIsAsItWasButForWhatTheUserDidToItSince)
   qx::SyncMail::MarkFlagged({Find("INBOX", "b")});  // behind it
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(Stored("INBOX"), "a. b*");
+}
+
+TEST_F(RevocableMoveTest, OnlyTheLastOfSeveralMovesIsTakenBack) {
+  Start("a");
+  const auto first = Move("a", false);
+  qx::MarkMoved({Find("Work", "a")}, "INBOX");
+  const auto last = Move("a", false);
+  last->TakeBack();
+  first->End();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work"), "a|w.");
+  EXPECT_EQ(OnServer("INBOX") + "|" + OnServer("Work"), "a|w.");
+}
+
+TEST_F(RevocableMoveTest, AMailGoesBackToWhereItWasWhateverTheWindowThoughtOfIt) {
+  Start("a");
+  const entity::MailMetaPtr opened = Find("INBOX", "a");
+  qx::MarkMoved({opened}, "Work");
+  const auto move = qx::RevocableMove::Begin({opened}, "Trash");
+  EXPECT_EQ(Stored("Trash"), "a");
+  move->TakeBack();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work") + "|" + Stored("Trash"), "|a w.|");
+  EXPECT_EQ(OnServer("INBOX") + "|" + OnServer("Work") + "|" + OnServer("Trash"), "|a w.|");
+}
+
+TEST_F(RevocableMoveTest, AMailStaysInSightWhenItsFolderIsGoneBeforeItIsTakenBack) {
+  Start("a");
+  const auto move = qx::RevocableMove::Begin({Find("Work", "w")}, "INBOX");
+  EXPECT_TRUE(client_->OnDb([this] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
+    entity::Mailbox work;
+    return storage->mailbox_provider()->GetMailbox("Work", &work) && storage->RemoveMailbox(work);
+  }));
+  move->TakeBack();
+  EXPECT_EQ(Stored("INBOX"), "a w.");
 }
 
 TEST_F(RevocableMoveTest, ItHappensAlsoWhenTheClientEndsBefore) {
