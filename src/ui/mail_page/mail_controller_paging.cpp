@@ -286,17 +286,19 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
   constexpr int kFirstPage = 50;
   const bool is_long = more_available_ && model_->GetCount() >= kFirstPage && GetOldestTime() != INT64_MAX;
   const int64_t oldest = is_long ? GetOldestTime() : 0;
-  entity::MailMetas taken;
-  std::ranges::copy_if(mails, std::back_inserter(taken), [&](const entity::MailMetaPtr& mail) {
+  entity::MailMetas taken, others;
+  const auto is_taken = [&](const entity::MailMetaPtr& mail) {
     if (mail->ReceivedDate < oldest) return false;
     if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
     if (mail->Mailbox == key.mailbox.Id) return Matches(key.filter, *mail);
     return !sent.empty() && mail->Mailbox == sent && key.filter == MailListKey::kAll;
-  });
+  };
+  std::ranges::partition_copy(mails, std::back_inserter(taken), std::back_inserter(others), is_taken);
   if (taken.empty()) return;
   if (starred_view || !IsConversationMode()) return MergeMails(taken);
   if (!conversations) return MergeConversations(taken);
-  MergeMails(model_->SelectRelevant(qx::ListSessionService::GroupNewMails(key.mailbox, taken, *conversations)));
+  others.insert(others.end(), conversations->begin(), conversations->end());
+  MergeMails(model_->SelectRelevant(qx::ListSessionService::GroupNewMails(key.mailbox, taken, others)));
 }
 
 void MailController::MergeConversations(const entity::MailMetas& mails) {

@@ -183,6 +183,20 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   EXPECT_EQ(SubjectOf(0), "whole 0") << "all that its row shows was told with it";
 }
 
+TEST_F(MailControllerTest, AConversationThatComesInIsWholeAlsoWithWhatIsOlderThanTheShownPage) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", 300);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  entity::MailMetas moved = Store(entity::kInbox, "question", 1, -200 * kHour, "moved here");
+  moved.push_back(Store(entity::kInbox, "answer", 1, kHour, "moved here").front());
+  const entity::MailMetas none;
+  controller_->OnNewMails(account_, moved, &none);
+  EXPECT_EQ(SubjectOf(0), "answer 0");
+  const entity::MailMetas shown = controller_->GetModel()->GetAllMetas();
+  EXPECT_EQ(std::ranges::count_if(shown, [](const entity::MailMetaPtr& mail) { return mail->Topicid == "moved here"; }),
+            2);
+}
+
 TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
   UseAccount(AddAccount("lin@a.example"));
   Store(entity::kInbox, "inbox", 200);
