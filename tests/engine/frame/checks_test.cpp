@@ -5,6 +5,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service.h"
+#include "platform/base/check_stack.h"
 #include "platform/base/run_loop.h"
 #include "storage/app/main_storage.h"
 #include "storage/search/search_storage.h"
@@ -18,11 +19,12 @@ struct Job final : MissionComplete {
 };
 
 void RunOn(shared::ThreadIndex thread, const std::function<void()>& call) {
+  platform::ends_with_stack = false;
   const platform::ExitManager exit_manager;
   const platform::PlainLoop loop;
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
   shared::PostTask(thread, call);
-  test::RunUntil([] { return false; }, 100000);  // the stack that is told first takes its time
+  test::RunUntil([] { return false; });
 }
 
 TEST(ChecksTest, ABreachEndsATestAndSaysWhatIsWrong) {
