@@ -235,7 +235,7 @@ void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
   } else if (name == "readonly") {
     SetReadOnly(on);
   } else if (name == "endellipsis") {
-    align_ |= on ? platform::kTextEllipsis : 0;  // of one line, while it has not the focus
+    if (on) align_ |= platform::kTextEllipsis;  // of one line, while it has not the focus
   } else if (name == "password") {
     SetPassword(on);
   } else if (name == "number") {
