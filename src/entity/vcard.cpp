@@ -196,7 +196,7 @@ void Writer::PutContact(const ContactDetail& contact) {
 std::map<std::string, const std::string*> GetOtherWords(const ContactDetail& contact) {
   std::map<std::string, const std::string*> words;
   for (const std::string& line : contact.lines) {
-    if (line.starts_with("X-QX-") || line.contains("\\:")) continue;  // ours, the latter a fault of former versions
+    if (line.contains("\\:")) continue;  // a fault of former versions
     ContactDetail alone;
     Writer writer;
     if (TakeLine(ParseLine(line), &alone)) writer.PutContact(alone);
@@ -220,7 +220,8 @@ bool ReadLines(std::string_view text, ContactDetail* contact) {
     }
     const size_t others = contact->others.size();
     if (!TakeLine(std::move(line), contact)) return false;
-    if (contact->others.size() == others) contact->lines.push_back(text_of_line);
+    const bool ours = text_of_line.starts_with("X-QX-");  // a group's members, who may be many
+    if (!ours && contact->others.size() == others) contact->lines.push_back(text_of_line);
   }
   return !lines.empty();
 }

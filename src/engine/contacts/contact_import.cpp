@@ -149,21 +149,22 @@ void StoreSome(Storing* storing) {
   int64_t failed = 0;
   const bool committed = storage::ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
     for (size_t i = storing->next; i < end; ++i) failed += !StoreContact(contacts[i], storing, &some);
-    if (storing->group <= 0 || some.contacts.empty()) return true;
-    const ContactInfos members = some.contacts;
-    storing->stored.groups.clear();
-    const bool joined = EditGroupCard(
-        storing->group,
-        [&](entity::ContactDetail* card) {
-          for (const ContactInfoPtr& member : members) AddGroupMember(member->contact.Uid, card);
-        },
-        &storing->stored);
-    if (!joined) LOG(ERROR) << "Import contacts: the group is gone";  // they are not
     return true;
   });
   storing->file->failed += committed ? failed : static_cast<int64_t>(end - storing->next);
   if (committed) std::ranges::move(some.contacts, std::back_inserter(storing->stored.contacts));
   storing->next = end;
+}
+
+// Once for all of them: its card is as long as the file.
+void JoinGroup(Storing* storing) {
+  if (storing->group <= 0 || storing->stored.contacts.empty()) return;
+  std::set<std::string> members;
+  for (const ContactInfoPtr& contact : storing->stored.contacts) members.insert(contact->contact.Uid);
+  const auto add = [&members](entity::ContactDetail* card) { AddGroupMembers(members, card); };
+  if (!EditGroupCard(storing->group, add, &storing->stored)) {
+    LOG(ERROR) << "Import contacts: the group is gone";  // they are not
+  }
 }
 
 // Those of the file. One whose name is known gains the new members.
@@ -191,9 +192,7 @@ void StoreGroups(Storing* storing) {
     std::erase_if(members, [&](const std::string& uid) { return !imported.contains(uid); });
     const auto group = known.find(name);
     if (members.empty() || (group != known.end() && group->second == storing->group)) continue;  // it has them all
-    const auto add = [&members](entity::ContactDetail* card) {
-      for (const std::string& member : members) AddGroupMember(member, card);
-    };
+    const auto add = [&members](entity::ContactDetail* card) { AddGroupMembers(members, card); };
     const bool stored = group == known.end() ? CreateGroupCard(name, members, &storing->stored, storing->book)
                                              : EditGroupCard(group->second, add, &storing->stored);
     if (!stored) LOG(ERROR) << "Import contacts: a group was not stored";
@@ -205,7 +204,9 @@ void Store(const std::shared_ptr<Storing>& storing) {
       shared::QX_DB,
       [storing] {
         StoreSome(storing.get());
-        if (storing->next == storing->file->contacts.size()) StoreGroups(storing.get());
+        if (storing->next < storing->file->contacts.size()) return;
+        JoinGroup(storing.get());
+        StoreGroups(storing.get());
       },
       [storing] {
         if (storing->next < storing->file->contacts.size()) return Store(storing);

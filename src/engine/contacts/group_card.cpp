@@ -1,7 +1,5 @@
 #include "engine/contacts/group_card.h"
 
-#include <algorithm>
-
 #include "entity/vcard.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
@@ -78,10 +76,10 @@ std::string EnsureContactUid(int64_t contact, StoredContacts* stored) {
   return storage->SaveContact(&row, true) && ReadStoredContact(contact, stored) ? card->uid.value : "";
 }
 
-void AddGroupMember(const std::string& uid, entity::ContactDetail* card) {
-  if (!uid.empty() && std::ranges::find(card->members, uid, &entity::ContactDetailItem::value) == card->members.end()) {
-    card->AddMember(uid);
-  }
+void AddGroupMembers(std::set<std::string> uids, entity::ContactDetail* card) {
+  uids.erase("");
+  for (const entity::ContactDetailItem& member : card->members) uids.erase(member.value);
+  for (const std::string& uid : uids) card->AddMember(uid);
 }
 
 void RemoveGroupMember(const std::string& uid, entity::ContactDetail* card) {

@@ -29,7 +29,7 @@ bool CreateGroupCard(const std::string& name, const std::set<std::string>& membe
 // "": it cannot be read. QX_DB.
 std::string EnsureContactUid(int64_t contact, StoredContacts* stored);
 
-void AddGroupMember(const std::string& uid, entity::ContactDetail* card);  // once
+void AddGroupMembers(std::set<std::string> uids, entity::ContactDetail* card);  // each once
 void RemoveGroupMember(const std::string& uid, entity::ContactDetail* card);
 
 }  // namespace qx

@@ -187,9 +187,7 @@ void GroupFactory::RemoveGroup(int64_t cid) {
 }
 
 void GroupFactory::AddMembers(int64_t cid, std::set<std::string> members) {
-  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) {
-                 for (const std::string& member : members) AddGroupMember(member, card);
-               }}});
+  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) { AddGroupMembers(members, card); }}});
 }
 
 void GroupFactory::AddContacts(int64_t cid, std::set<int64_t> contacts) {
@@ -198,11 +196,7 @@ void GroupFactory::AddContacts(int64_t cid, std::set<int64_t> contacts) {
     std::set<std::string> uids;
     for (const int64_t contact : contacts) uids.insert(EnsureContactUid(contact, &stored));
     const bool added = EditGroupCard(
-        cid,
-        [&uids](ContactDetail* card) {
-          for (const std::string& uid : uids) AddGroupMember(uid, card);
-        },
-        &stored);
+        cid, [&uids](ContactDetail* card) { AddGroupMembers(uids, card); }, &stored);
     if (!added) LOG(ERROR) << "Group was not changed, cid=" << cid;
     return stored;
   };
@@ -234,7 +228,7 @@ void GroupFactory::SetMembers(int64_t cid, std::set<std::string> before, std::se
 
 void GroupFactory::MemberChange(const std::string& member, std::set<int64_t> joined, std::set<int64_t> left) {
   std::map<int64_t, Edit> edits;
-  for (const int64_t cid : joined) edits[cid] = [member](ContactDetail* card) { AddGroupMember(member, card); };
+  for (const int64_t cid : joined) edits[cid] = [member](ContactDetail* card) { AddGroupMembers({member}, card); };
   for (const int64_t cid : left) edits[cid] = [member](ContactDetail* card) { RemoveGroupMember(member, card); };
   if (!edits.empty()) EditGroups(std::move(edits));
 }

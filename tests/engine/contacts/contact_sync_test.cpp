@@ -309,7 +309,7 @@ TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {
   };
   const auto add = [&](int64_t group, const std::string& member) {
     StoredContacts stored;
-    const auto edit = [&](entity::ContactDetail* card) { AddGroupMember(member, card); };
+    const auto edit = [&](entity::ContactDetail* card) { AddGroupMembers({member}, card); };
     EXPECT_TRUE(client_.OnDb([&] { return EditGroupCard(group, edit, &stored); }));
   };
   const int64_t friends = create("Friends", {}), mixed = create("Mixed", {"a", "u1"});
