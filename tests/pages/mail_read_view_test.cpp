@@ -490,7 +490,7 @@ TEST_F(MailReadViewTest, SurvivesItsRenderer) {
   for (int moment = 0; moment < 3; ++moment) {
     Show({moment % 2 ? other : mail});
     Pause(moment * 20);
-    ASSERT_GT(test::KillRenderers(), 0);
+    ASSERT_TRUE(test::RunUntil([] { return test::KillRenderers() > 0; }));  // it may only be starting
     EXPECT_TRUE(Shows(moment % 2 ? "Dear Bert" : "Dear Anna")) << moment;
   }
 }
