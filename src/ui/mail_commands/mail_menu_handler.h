@@ -58,7 +58,7 @@ class MailMenuHandler {
   static void ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown);
   static void ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
                                  StatFrom from, CollectionKind kind, const std::string& rule_key);
-  // The items of the first two, as a JSON list.
+  // The items of the first two.
   static MenuItems BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
   static MenuItems BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
   static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones

@@ -98,7 +98,8 @@ TEST(PollNotificationLimitTest, AnAccountLivesOnOneConnection) {
     const auto listed = client.Expect<ListMailCallback>();
     ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 3, listed);
     EXPECT_FALSE(std::get<0>(listed.Wait())) << shared::ToText(std::get<0>(listed.Wait()));
-    EXPECT_EQ(client.ReadStoredMails(account, "INBOX").size(), count);
+    // The answer may be that of a listing which had asked before.
+    EXPECT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == count; })) << count;
   }
 }
 
