@@ -95,7 +95,11 @@ void MailToolBar::ReadSelection() {
   const entity::MailMetaPtr shown = std::exchange(selection_.shown, nullptr);
   if (rows.size() > 1 && selection_.rows == rows) return;  // a copy of very many takes long
   selection_ = {.model = controller_->GetModel(), .rows = rows};
-  for (const MailInfoPtr& row : rows) selection_.count += row->children ? row->children->size() : 1;
+  for (const MailInfoPtr& row : rows) {  // of several rows so many as deleting them would take
+    selection_.count += !row->children     ? 1
+                        : rows.size() == 1 ? row->children->size()
+                                           : std::ranges::count(*row->children, true, &MailInfo::is_here);
+  }
   if (rows.size() > 1) {
     selection_.type = kSeveralRows;
   } else if (!rows.empty()) {
