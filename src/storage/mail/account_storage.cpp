@@ -7,6 +7,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/thread_check.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_files.h"
@@ -161,6 +162,7 @@ LoadedAccounts& GetLoadedAccounts() {
 }
 
 AccountStorage* GetAccountStorage(int64_t account_id) {
+  shared::CheckThread(shared::QX_DB);
   const auto found = GetLoadedAccounts().find(account_id);
   return found == GetLoadedAccounts().end() ? nullptr : found->second.get();
 }

@@ -51,7 +51,7 @@ TEST(ChecksTest, ABreachEndsATestAndSaysWhatIsWrong) {
        },
        "who waits for the flow that runs would never hear"},
   };
-  for (const auto& [thread, call, message] : cases) EXPECT_DEATH(RunOn(thread, call), message);
+  for (const auto& [thread, call, message] : cases) EXPECT_DEATH(RunOn(thread, call), message) << message;
 }
 
 }  // namespace
