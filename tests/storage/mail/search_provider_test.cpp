@@ -25,9 +25,10 @@ class SearchProviderTest : public AccountFixture {
     AccountFixture::TearDown();
   }
   void Start() {
+    const AccountStorage* const opened = storage();  // from then on it belongs to QX_DB
     ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
     shared::PostTaskToSearch([] { SearchStorageManager::GetInstance()->MarkInitialized(); });
-    SearchStorageManager::GetInstance()->AsyncAdd(storage()->account(), storage()->folder());
+    SearchStorageManager::GetInstance()->AsyncAdd(opened->account(), opened->folder());
   }
   static void Stop() {
     shared::PostTaskToSearch([] { SearchStorageManager::GetInstance()->Close(); });
@@ -150,8 +151,8 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
 TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   int answers = 0;
+  SearchProvider* const provider = GetSearchProvider(account_id_);
   const auto ask = [&] {
-    SearchProvider* provider = GetSearchProvider(account_id_);
     provider->SearchMailIds(MatchWordPrefixes({"a"}), [&](const auto& found) { answers += found.empty(); });
     provider->SearchInScope(MatchWordPrefixes({"a"}), {1}, [&](const auto& found) { answers += found.empty(); });
   };
@@ -178,12 +179,12 @@ TEST_F(SearchProviderTest, ADamagedIndexIsMadeAnewWhileTheClientRuns) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(Save("mail one") && Save("mail two"));
   const Subjects all = {{1, "mail one"}, {2, "mail two"}};
+  const std::string path = storage()->folder() + "/search.db";
   Start();
   ExpectToFind("mail", all);
   Connection2 other;
   other.set_journal_mode(Connection2::kWal);
-  ASSERT_TRUE(other.Open(storage()->folder() + "/search.db", Connection2::kFail) &&
-              other.Execute("UPDATE Search_data SET block=x'FF00FF00FF'"));
+  ASSERT_TRUE(other.Open(path, Connection2::kFail) && other.Execute("UPDATE Search_data SET block=x'FF00FF00FF'"));
   other.Close();
   EXPECT_EQ(Find("mail"), Subjects());
   ExpectToFind("mail", all);
