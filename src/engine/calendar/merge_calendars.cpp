@@ -13,8 +13,19 @@ using ical::EventPtr;
 
 constexpr char kNoToken[] = "^{@QXCalendar}.NoSyncID$";  // the server knows the calendar, and we no token of it
 
+std::set<int64_t>& GetRestored() {  // calendars; QX_DB
+  struct Restored {
+    std::set<int64_t> calendars;
+  };
+  return platform::Lazy<Restored>::Get()->calendars;
+}
+
 bool RunInTransaction(const std::function<bool()>& work) {
-  return storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work);
+  const std::set<int64_t> restored = GetRestored();
+  if (storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work))
+    return true;
+  GetRestored() = restored;  // else the next run would take the loss for the user's will
+  return false;
 }
 
 // For calendars to which their server gives none.
@@ -46,13 +57,6 @@ bool ReadStates(int64_t calendar, StatesByHref* states) {
   if (!storage::GetCalendarProvider()->GetEventSyncStates(calendar, &stored)) return false;
   for (auto& [href, state] : stored) states->emplace(webdav::DecodeHref(href), std::move(state));
   return true;
-}
-
-std::set<int64_t>& GetRestored() {  // calendars; QX_DB
-  struct Restored {
-    std::set<int64_t> calendars;
-  };
-  return platform::Lazy<Restored>::Get()->calendars;
 }
 
 bool IsLoss(int64_t calendar, size_t gone, size_t known) {

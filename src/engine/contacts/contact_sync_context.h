@@ -83,6 +83,7 @@ class ContactSyncVCardDefaultStorage {
   // For good. One that the user has edited since is to be uploaded as a new one instead.
   void DeleteVCards(const Ids& contacts, std::function<void(const Ids& deleted, const shared::ErrorPtr&)> done) const;
   void ReaddVCards(const Ids& contacts, DoneCallback done) const;  // they are to be uploaded as new ones
+  void ForgetEtags(const Ids& contacts, DoneCallback done) const;  // the server has lost them
 
  private:
   const int64_t account_;

@@ -157,6 +157,11 @@ void ContactSyncVCardDefaultStorage::ReaddVCards(const Ids& contacts, DoneCallba
   Change(readd, 9, "Readd VCARD failure.", std::move(done));
 }
 
+void ContactSyncVCardDefaultStorage::ForgetEtags(const Ids& contacts, DoneCallback done) const {
+  Change([contacts](ContactsStorage* storage) { return storage->ClearEtags(contacts); }, 9, "Keep VCARD failure.",
+         std::move(done));
+}
+
 void ContactSyncContext::SaveConfig(DoneCallback done) const {
   cache::SetContactConfigPath(param->account_id, param->enterprise, param->path);
   cache::SetContactConfigCtag(param->account_id, param->enterprise, param->ctag);

@@ -66,7 +66,8 @@ void SyncDownlinkContactFlow::DoQueryServerCards() {
   Run(context_->requests.QueryEtags([this](carddav::Cards cards, const shared::ErrorPtr& error) {
     cards.erase("");
     const bool has_all = std::ranges::all_of(local_, [&](const entity::VCard& card) {
-      return card.Etag.empty() || cards.contains(webdav::DecodeHref(card.Href));
+      const bool is_new = card.Etag.empty() && card.Status != entity::kCardInStep;
+      return is_new || cards.contains(webdav::DecodeHref(card.Href));
     });
     error || cards.empty() || !has_all ? DoListServerCards() : DidListServerCards(std::move(cards));
   }));
@@ -83,16 +84,16 @@ void SyncDownlinkContactFlow::DoListServerCards() {
 }
 
 void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
-  Cards changed;
-  Ids gone;
+  Cards changed, gone;
   size_t known = 0;
   for (entity::VCard& card : local_) {
     const auto listed = cards.extract(webdav::DecodeHref(card.Href));
     if (!listed) {
-      (card.Status == entity::kCardToBeUploaded  ? readded_
-       : card.Status == entity::kCardToBeDeleted ? deleted_
-                                                 : gone)
-          .push_back(card.CID);
+      if (card.Status == entity::kCardInStep) {
+        gone.push_back(std::move(card));
+      } else {
+        (card.Status == entity::kCardToBeUploaded ? readded_ : deleted_).push_back(card.CID);
+      }
       continue;
     }
     ++known;
@@ -120,19 +121,21 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
 }
 
 // A server that misses nearly all of the user's cards has lost them, or is another one; the few that it knows were
-// added since. What lies here is all that is left then, and the user is asked.
-void SyncDownlinkContactFlow::TakeGoneCards(Ids cards, size_t known) {
+// added since. What lies here is all that is left then, and the user is asked. Until he has answered such a card has no
+// etag: by then the server may know many others.
+void SyncDownlinkContactFlow::TakeGoneCards(const Cards& cards, size_t known) {
   constexpr size_t kFew = 3, kTimesAsMany = 4;
-  if (cards.size() <= kFew || cards.size() < kTimesAsMany * known || context_->param->enterprise) {
-    deleted_.insert(deleted_.end(), cards.begin(), cards.end());
-  } else if (context_->param->restore) {
-    readded_.insert(readded_.end(), cards.begin(), cards.end());
-  } else {
-    LOG(ERROR) << "Contact downlink," << ToText(*context_->param) << ", the server has lost " << cards.size()
-               << " cards; they stay here";
-    lost_ = cards.size();
-    complete_ = false;  // it is asked again
+  const size_t gone = std::ranges::count_if(cards, [](const entity::VCard& card) { return !card.Etag.empty(); });
+  const bool is_loss = was_located_ || (gone > kFew && gone >= kTimesAsMany * known);
+  for (const entity::VCard& card : cards) {
+    const bool lost = !context_->param->enterprise && (is_loss || card.Etag.empty());
+    (!lost ? deleted_ : context_->param->restore ? readded_ : lost_cards_).push_back(card.CID);
   }
+  if (lost_cards_.empty()) return;
+  LOG(ERROR) << "Contact downlink," << ToText(*context_->param) << ", the server has lost " << lost_cards_.size()
+             << " cards; they stay here";
+  lost_ = lost_cards_.size();
+  complete_ = false;  // it is asked again
 }
 
 void SyncDownlinkContactFlow::DoNext() {
@@ -141,6 +144,7 @@ void SyncDownlinkContactFlow::DoNext() {
   if (!all_fetched) return DoFetch();
   if (!deleted_.empty()) return DoDelete();
   if (!readded_.empty()) return DoReadd();
+  if (!lost_cards_.empty()) return DoKeep();
   DoSaveCtag();
 }
 
@@ -194,6 +198,10 @@ void SyncDownlinkContactFlow::DoDelete() {
 void SyncDownlinkContactFlow::DoReadd() {
   readded_any_ = true;
   context_->cards.ReaddVCards(std::exchange(readded_, {}), Then([this] { DoNext(); }));
+}
+
+void SyncDownlinkContactFlow::DoKeep() {
+  context_->cards.ForgetEtags(std::exchange(lost_cards_, {}), Then([this] { DoNext(); }));
 }
 
 void SyncDownlinkContactFlow::DoSaveCtag() {

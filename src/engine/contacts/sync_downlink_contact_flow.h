@@ -35,13 +35,14 @@ class SyncDownlinkContactFlow {
   void DoQueryServerCards();
   void DoListServerCards();
   void DidListServerCards(carddav::Cards cards);
-  void TakeGoneCards(Ids cards, size_t known);
+  void TakeGoneCards(const Cards& cards, size_t known);
   void DoNext();
   void DoFetch();
   void DidFetch(Cards asked, const carddav::Cards& cards);
   void DoSave();
   void DoDelete();
   void DoReadd();
+  void DoKeep();  // what the server has lost
   void DoSaveCtag();
   void DoMerge();  // duplicates, for which nobody waits
   void Finish(const shared::ErrorPtr& error);
@@ -56,12 +57,12 @@ class SyncDownlinkContactFlow {
   ContactSyncRequests::Request request_;
 
   std::string new_ctag_;
-  Cards local_;            // without text
-  Cards to_fetch_;         // new and changed ones; CID 0: new
-  Cards fetched_;          // not saved yet
-  size_t next_ = 0;        // in to_fetch_
-  Ids deleted_, readded_;  // contact ids of cards that the server has no more
-  bool complete_ = true;   // the server gave every card that it lists
+  Cards local_;                         // without text
+  Cards to_fetch_;                      // new and changed ones; CID 0: new
+  Cards fetched_;                       // not saved yet
+  size_t next_ = 0;                     // in to_fetch_
+  Ids deleted_, readded_, lost_cards_;  // contact ids of cards that the server has no more
+  bool complete_ = true;                // the server gave every card that it lists
   size_t lost_ = 0;
   bool was_located_ = false, changed_any_ = false, readded_any_ = false;
   platform::WeakBinder weak_;

@@ -135,9 +135,9 @@ bool TakeChallenges(const std::string& address, const std::vector<std::string>& 
     if (!parameters || !GetHashKind(*parameters)) continue;
     if (!best || GetHashKind(*parameters) == HashKind::kSha256) best = std::move(parameters);
   }
-  if (!best) return false;
   Challenges* const challenges = platform::Lazy<Challenges>::Get();
   const std::lock_guard lock(challenges->mutex);
+  if (!best) return challenges->by_server.erase(GetServer(*url)) > 0;  // it takes the password now
   challenges->by_server[GetServer(*url)] = {.parameters = std::move(*best)};
   return true;
 }

@@ -13,6 +13,7 @@
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/window/window.h"
+#include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "storage/contacts/contacts_storage.h"
@@ -95,6 +96,39 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
     if (!text.empty()) values.push_back({text, static_cast<int>(i)});
   }
   return values;
+}
+
+// Other programs sort by the family name and address people by the given one. While the name is made of the same parts,
+// each gets what was typed in its place.
+bool ChangeNameParts(const std::string& shown, const std::string& typed, entity::ContactName* name) {
+  using Parts = std::vector<std::string*>;
+  for (const auto& [between, all] : {std::pair(std::string(" "), Parts{&name->prefix, &name->given, &name->additional,
+                                                                       &name->family, &name->suffix}),
+                                     std::pair(std::string(), Parts{&name->family, &name->additional, &name->given}),
+                                     std::pair(std::string(", "), Parts{&name->family, &name->given})}) {
+    Parts parts;
+    std::string whole;
+    for (std::string* const part : all) {
+      if (part->empty()) continue;
+      whole += (parts.empty() ? "" : between) + *part;
+      parts.push_back(part);
+    }
+    if (whole != shown || parts.empty()) continue;
+    std::string_view rest = typed;
+    size_t first = 0, last = parts.size();
+    for (; last - first > 1 && rest.starts_with(*parts[first] + between); ++first) {
+      rest.remove_prefix(parts[first]->size() + between.size());
+    }
+    for (; last - first > 1 && rest.ends_with(between + *parts[last - 1]); --last) {
+      rest.remove_suffix(parts[last - 1]->size() + between.size());
+    }
+    const std::vector<std::string_view> words =
+        last - first == 1 ? std::vector{Trim(rest)} : shared::SplitAndTrim(rest, between == ", " ? ',' : ' ');
+    if (words.size() != last - first) return false;
+    for (const std::string_view word : words) *parts[first++] = word;
+    return true;
+  }
+  return false;
 }
 
 void SetText(const std::string& text, entity::ContactDetailItem* line) {
@@ -416,7 +450,8 @@ void ContactEditView::FillCard(const Texts& texts) {
     loading_ = false;
   }
   if (name != shown_.name || card_.fn.value.empty()) card_.SetFormattedName(name);
-  if (name != shown_.name || card_.n.name.empty()) card_.SetName(name);
+  const bool renamed = name != shown_.name;
+  if (card_.n.name.empty() || (renamed && !ChangeNameParts(shown_.name, name, &card_.n))) card_.SetName(name);
   if (texts.company != shown_.company || texts.department != shown_.department) {
     card_.SetOrganization(texts.company, texts.department);
   }

@@ -190,11 +190,21 @@ TEST_F(ContactSyncTest, AServerThatHasLostItsCardsGetsThemFromTheUser) {
     EXPECT_EQ(Contacts(), all);
     EXPECT_EQ(GetProblem(), (ContactSyncProblem{.kind = ContactSyncProblem::kLostCards, .cards = 5}));
   }
+  // He has not answered yet, and goes on with a book that is no longer empty.
+  PutThere("d", "FN:d\r\nN:;;;;");  // it comes back from elsewhere
+  SaveHere(0, "newer", "FN:newer\r\nN:;;;;");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Sync(), nullptr);
+    EXPECT_EQ(Contacts(), all + "newer=newer ");
+    EXPECT_EQ(GetProblem().cards, 4u);
+  }
   const auto restored = client_.Expect<DoneCallback>();
   SyncContactService::RestoreAndSync(account_, restored);
   restored.Wait();
-  EXPECT_EQ(server_.List(Path()).size(), 6u);
+  EXPECT_EQ(server_.List(Path()).size(), 7u);
   EXPECT_EQ(GetProblem(), ContactSyncProblem());
+  DeleteHere(CidOf("newer"));
+  EXPECT_EQ(Sync(), nullptr);
 
   // The whole address book has gone, and there is another one.
   server_.Delete(Path());
@@ -202,6 +212,7 @@ TEST_F(ContactSyncTest, AServerThatHasLostItsCardsGetsThemFromTheUser) {
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig->path, "/anna%40example.org/other/");
   EXPECT_EQ(Contacts(), all);
+  EXPECT_EQ(GetProblem().cards, 6u);
   server_.Delete("/anna%40example.org/other/");
   EXPECT_NE(Sync(), nullptr);
   EXPECT_EQ(GetProblem().kind, ContactSyncProblem::kOther);

@@ -108,6 +108,29 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
   }
 }
 
+TEST_F(ContactWindowsTest, AnEditedNameKeepsItsParts) {
+  LoadAddressBook();
+  for (const auto& [formatted, name, typed, expected] : std::vector<std::array<const char*, 4>>{
+           {"沈青禾", "沈;青禾;;;", "沈青和", "沈;青和;;;"},
+           {"欧阳晴", "欧阳;晴;;;", "王晴", "王;晴;;;"},
+           {"Dr. Ada Byron", "Byron;Ada;;Dr.;", "Dr. Ada Byron King", "Byron King;Ada;;Dr.;"},
+           {"Ada Byron", "Byron;Ada;;;", "Eve Moss", "Moss;Eve;;;"},
+           {"Ada Byron", "Byron;Ada;;;", "Ada", "Ada;;;;"},
+           {"Print shop", ";Print shop;;;", "Copy shop", ";Copy shop;;;"},
+           {"Byron, Ada", "Byron;Ada;;;", "Moss, Eve", "Moss;Eve;;;"},
+           {"Countess", "Byron;Ada;;;", "Lady Ada", "Lady Ada;;;;"}}) {
+    const int64_t cid = SaveCard("BEGIN:VCARD\r\nVERSION:3.0\r\nUID:a\r\nFN:" + std::string(formatted) +
+                                 "\r\nN:" + name + "\r\nEND:VCARD\r\n");
+    ui::ShowContactWindow({.CID = cid, .AccountId = -1, .ContactType = entity::kPersonalContact, .email = "a@x"}, true);
+    auto* const window = test::FindOpen<ui::ContactWindow>();
+    ASSERT_TRUE(window && test::RunUntil([&] { return test::TextOf(window, "re_name") == formatted; }));
+    Type(window, "re_name", typed);
+    test::Click(window, "btn_confirm");
+    ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
+    EXPECT_THAT(ReadCard(cid), HasSubstr("\r\nN:" + std::string(expected) + "\r\n")) << typed;
+  }
+}
+
 TEST_F(ContactWindowsTest, TenThousandCardsAreImportedIntoAGroup) {
   constexpr int kCards = 10'000;
   std::string cards;
