@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <numeric>
 
 #include "platform/base/ascii.h"
 #include "shared/charset.h"
@@ -155,6 +156,12 @@ std::string Answer(const std::string& name) {
   return name == "Big5" ? "big5" : name;
 }
 
+// Also of the marks and the Latin letters among it.
+size_t CountHighBytesOfChinese(const size_t (&counts)[256]) {
+  constexpr int kFirst = 0x4E, kLast = 0x9F;
+  return std::accumulate(counts + kFirst, counts + kLast + 1, counts[0] + counts[0x30] + counts[0xFF]);
+}
+
 }  // namespace
 
 std::string FindUtf16(std::string_view bytes, std::string_view label) {
@@ -178,8 +185,14 @@ std::string FindUtf16(std::string_view bytes, std::string_view label) {
     if (zeros < 2 || counts[1 - high][0] * 2 > zeros || repeated[high] < repeated[1 - high] * 2) return {};
     if (IsUtf8(bytes)) return {};
   }
-  const bool says_big = platform::EqualsIgnoringCase(label, "utf-16be");
-  const bool is_big = says_big ? repeated[0] * 2 > repeated[1] : repeated[0] > repeated[1] * 2;
+  // The high bytes of Chinese repeat hardly more often. But they are few different ones.
+  if (repeated[0] <= repeated[1] * 2 && repeated[1] <= repeated[0] * 2) {
+    for (int i = 0; i < 2; ++i) repeated[i] = CountHighBytesOfChinese(counts[i]);
+  }
+  // What the label says of the order counts, unless the text contradicts it.
+  const int for_big = platform::EqualsIgnoringCase(label, "utf-16be") ? 2 : 1;
+  const int for_little = platform::EqualsIgnoringCase(label, "utf-16le") ? 2 : 1;
+  const bool is_big = repeated[0] * for_big > repeated[1] * for_little;
   return is_big ? "utf-16be" : "utf-16le";
 }
 

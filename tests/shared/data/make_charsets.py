@@ -85,7 +85,7 @@ for label in ("utf-8", "gb2312", "iso-8859-1", "Shift_JIS"):
     add(label, "iso2022_jp", LONG["ja"])
 
 # Units of 16 bits: with a mark, without one, in the order that the label denies, and under another label.
-for text in ("Dear all,\u00a0see you", LONG["zh"], LONG["ru"], "N,胜利 2024"):
+for text in ("Dear all,\u00a0see you", LONG["zh"], LONG["zh"][:20], "你好，附件已收到，谢谢。", LONG["ru"], "N,胜利 2024"):
     for codec in ("utf_16_le", "utf_16_be"):
         rows.append(("utf-16", text.encode(codec).hex(), text))
         rows.append(("iso-8859-1", ("\ufeff" + text).encode(codec).hex(), text))
