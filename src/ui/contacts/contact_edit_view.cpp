@@ -98,22 +98,26 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
   return values;
 }
 
-// Other programs sort by the family name and address people by the given one. While the name is made of the same parts,
-// each gets what was typed in its place.
+// Other programs sort by the family name and address people by the given one. While the name shows the same parts, each
+// gets what was typed in its place, and those that it does not show stay.
 bool ChangeNameParts(const std::string& shown, const std::string& typed, entity::ContactName* name) {
   using Parts = std::vector<std::string*>;
-  for (const auto& [between, all] : {std::pair(std::string(" "), Parts{&name->prefix, &name->given, &name->additional,
-                                                                       &name->family, &name->suffix}),
-                                     std::pair(std::string(), Parts{&name->family, &name->additional, &name->given}),
-                                     std::pair(std::string(", "), Parts{&name->family, &name->given})}) {
+  const std::pair<std::string, Parts> kOrders[] = {
+      {" ", {&name->prefix, &name->given, &name->additional, &name->family, &name->suffix}},
+      {"", {&name->family, &name->additional, &name->given}},
+      {", ", {&name->family, &name->given}}};
+  for (const auto& [between, order] : kOrders) {
     Parts parts;
-    std::string whole;
-    for (std::string* const part : all) {
-      if (part->empty()) continue;
-      whole += (parts.empty() ? "" : between) + *part;
+    std::string left = shown + between;
+    for (std::string* const part : order) {
+      if (part->empty() || !left.starts_with(*part + between)) continue;
+      left.erase(0, part->size() + between.size());
       parts.push_back(part);
     }
-    if (whole != shown || parts.empty()) continue;
+    const auto is_shown = [&](std::string* part) {
+      return part->empty() || std::ranges::find(parts, part) != parts.end();
+    };
+    if (parts.empty() || !left.empty() || !is_shown(&name->family) || !is_shown(&name->given)) continue;
     std::string_view rest = typed;
     size_t first = 0, last = parts.size();
     for (; last - first > 1 && rest.starts_with(*parts[first] + between); ++first) {

@@ -113,7 +113,7 @@ TEST_F(ContactWindowsTest, AnEditedNameKeepsItsParts) {
   for (const auto& [formatted, name, typed, expected] : std::vector<std::array<const char*, 4>>{
            {"沈青禾", "沈;青禾;;;", "沈青和", "沈;青和;;;"},
            {"欧阳晴", "欧阳;晴;;;", "王晴", "王;晴;;;"},
-           {"Dr. Ada Byron", "Byron;Ada;;Dr.;", "Dr. Ada Byron King", "Byron King;Ada;;Dr.;"},
+           {"Dr. Ada Byron", "Byron;Ada;Augusta;Dr.;", "Dr. Ada Byron King", "Byron King;Ada;Augusta;Dr.;"},
            {"Ada Byron", "Byron;Ada;;;", "Eve Moss", "Moss;Eve;;;"},
            {"Ada Byron", "Byron;Ada;;;", "Ada", "Ada;;;;"},
            {"Print shop", ";Print shop;;;", "Copy shop", ";Copy shop;;;"},
