@@ -127,14 +127,19 @@ void SyncDownlinkContactFlow::TakeGoneCards(const Cards& cards, size_t known) {
   constexpr size_t kFew = 3, kTimesAsMany = 4;
   const size_t gone = std::ranges::count_if(cards, [](const entity::VCard& card) { return !card.Etag.empty(); });
   const bool is_loss = was_located_ || (gone > kFew && gone >= kTimesAsMany * known);
+  size_t contacts = 0;
   for (const entity::VCard& card : cards) {
-    const bool lost = !context_->param->enterprise && (is_loss || card.Etag.empty());
-    (!lost ? deleted_ : context_->param->restore ? readded_ : lost_cards_).push_back(card.CID);
+    if (context_->param->enterprise || (!is_loss && !card.Etag.empty())) {
+      deleted_.push_back(card.CID);
+      continue;
+    }
+    (context_->param->restore ? readded_ : lost_cards_).push_back(card.CID);
+    contacts += card.Type != entity::kContactGroup;
   }
   if (lost_cards_.empty()) return;
   LOG(ERROR) << "Contact downlink," << ToText(*context_->param) << ", the server has lost " << lost_cards_.size()
              << " cards; they stay here";
-  lost_ = lost_cards_.size();
+  lost_ = std::max<size_t>(contacts, 1);
   complete_ = false;  // it is asked again
 }
 

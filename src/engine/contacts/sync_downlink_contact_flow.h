@@ -20,7 +20,7 @@ class SyncDownlinkContactFlow {
   void Start();  // once
 
   // At its end.
-  size_t lost() const { return lost_; }  // those that the server has lost; they stay here
+  size_t lost() const { return lost_; }  // contacts that the server has lost; they stay here
   // There may be something to be uploaded: it is known where to, or edits of both sides were joined.
   bool CallsForUplink() const { return was_located_ || changed_any_ || readded_any_; }
 

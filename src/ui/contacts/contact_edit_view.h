@@ -29,6 +29,7 @@ class ContactEditView final : public VBox {
   void Save(std::function<void(int64_t cid)> done = {});
 
   const entity::ContactView& GetContact() const { return contact_; }
+  bool HasFocusInside() const;
 
  private:
   struct Texts {  // as the fields have them
@@ -59,7 +60,6 @@ class ContactEditView final : public VBox {
   void DidSave(int64_t cid, bool is_new);
 
   void WriteMail(const std::string& address);
-  bool HasFocusInside() const;
   template <class T>
   T* Find(const char* name) const {
     return static_cast<T*>(FindSubControl(name));

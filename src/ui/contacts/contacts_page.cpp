@@ -126,9 +126,9 @@ void ContactsPage::EndEditing() {
 }
 
 bool ContactsPage::LeaveField() {
-  const bool typing = dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl());
-  if (!typing && !IsSearching()) return false;
-  if (!typing || search_->IsFocused()) search_->SetText("");
+  const bool editing = edit_->HasFocusInside(), typing = search_->IsFocused();
+  if (!editing && !typing && !IsSearching()) return false;
+  if (!editing) search_->SetText("");
   GetWindow()->SetFocus(list_);
   return true;
 }
