@@ -11,6 +11,8 @@
 #include "ui/calendar/event_bubble.h"
 #include "ui/calendar/event_changes.h"
 #include "ui/fields/drop_down_field.h"
+#include "ui/fields/form_fields.h"
+#include "ui/fields/time_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -61,6 +63,7 @@ void CalendarBubble::OnClick(const std::string& name) {
 // What could not be stored comes back in the dialog.
 void CalendarBubble::Save() {
   if (std::exchange(done_, true)) return;
+  FinishTyping(this);
   const ical::Event event = form_->GetEvent(true);
   SaveEvent(event, event.CalendarId, [event](bool saved) {
     if (saved) return;
@@ -88,6 +91,7 @@ void CalendarBubble::OnDropDown(bool open) {
 }
 
 bool CalendarBubble::OnKey(const platform::KeyEvent& event) {
+  if (TimeBox::HasOpenList(*this)) return ArrowWindow::OnKey(event);
   if (IsSavingKey(*this, event)) {
     Save();
     return true;
@@ -142,6 +146,7 @@ void CalendarEditWindow::OnClick(const std::string& name) {
 
 void CalendarEditWindow::Save() {
   if (saving_) return;
+  FinishTyping(this);
   if (event_.Id > 0 && !form_->IsModified()) return Close(1);
   if (event_.Id <= 0 || !event_.IsRecurring()) return SaveAs(kNoChoice);
   ShowRecurrenceChoice(GetHandle(), true, ToWeakCallback([this](RecurrenceAnswer answer) {
@@ -166,6 +171,7 @@ void CalendarEditWindow::DidSave(bool saved) {
 }
 
 bool CalendarEditWindow::OnKey(const platform::KeyEvent& event) {
+  if (TimeBox::HasOpenList(*this)) return WindowEx::OnKey(event);
   if (IsSavingKey(*this, event)) {
     Save();
     return true;

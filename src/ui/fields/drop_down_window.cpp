@@ -20,9 +20,9 @@ DropDownWindow::DropDownWindow() {
   SetShownWhenLocked(true);
 }
 
-bool DropDownWindow::CreateFor(WindowId parent, const Rect& field) {
+bool DropDownWindow::CreateFor(WindowId parent, const Rect& field, bool takes_focus) {
   const Rect corner{field.left, field.bottom, field.left + 1, field.bottom + 1};
-  return Create({.kind = WindowOptions::kTool, .owner = parent, .rect = corner});
+  return Create({.kind = WindowOptions::kTool, .owner = parent, .takes_focus = takes_focus, .rect = corner});
 }
 
 // With its shadow inside the work area, or the window manager would move it.

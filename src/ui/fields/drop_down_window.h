@@ -20,7 +20,7 @@ class DropDownWindow : public WindowEx {
   void OnShow(bool shown) override;
 
  protected:
-  bool CreateFor(WindowId parent, const Rect& field);  // `field`: on the screen
+  bool CreateFor(WindowId parent, const Rect& field, bool takes_focus = true);  // `field`: on the screen
   void ShowBeside(const Rect& field, Size size, bool below, int gap);
   int GetGap() const { return ScaleInt(2); }  // between a field and what drops from it
 };

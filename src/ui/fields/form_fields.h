@@ -9,8 +9,12 @@
 namespace ui {
 
 class Control;
+class Window;
 
 // For the CreateControl of a form whose skin has the elements "ComboBox", "DateBox" or "TimeBox". Null: another one.
 Control* CreateFormField(const std::string& element);
+
+// The field with the focus takes what was typed into it, as when it is left: before a form is read upon a key.
+void FinishTyping(Window* window);
 
 }  // namespace ui

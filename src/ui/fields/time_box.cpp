@@ -24,6 +24,7 @@ std::optional<int> ReadNumberBelow(std::string_view text, int limit) {
 
 TimeBox::~TimeBox() {
   if (window_) window_->RemoveMessageFilter(this);
+  CloseList();
 }
 
 void TimeBox::DoInit() {
@@ -91,34 +92,88 @@ void TimeBox::TakeTypedTime() {
 }
 
 void TimeBox::OnEditKillFocus() {
+  CloseList();
+  const bool typed = edit_->GetText() != GetTimeText(all_day_, hour_, minute_);
   TakeTypedTime();
-  edit_->SetMouseEnabled(open_);
+  edit_->SetMouseEnabled(false);
   SetMouseEnabled(IsEnabled());
-  TellTime();
+  if (typed) TellTime();
+}
+
+// The list, which has no focus: what happens in the window is for it, or closes it.
+
+bool TimeBox::HasOpenList(const Window& window) {
+  const Control* const focus = window.GetFocusControl();
+  const auto* const box = focus ? dynamic_cast<const TimeBox*>(focus->GetParent()) : nullptr;
+  return box && box->list_;
+}
+
+bool TimeBox::OnPointer(const platform::PointerEvent& event) {
+  using platform::PointerEvent;
+  if (event.type == PointerEvent::kDown || event.type == PointerEvent::kDoubleClick) CloseList();
+  return false;
+}
+
+bool TimeBox::OnWheel(const platform::WheelEvent&) {
+  CloseList();
+  return false;
+}
+
+bool TimeBox::OnText(const platform::TextEvent&) {
+  CloseList();
+  return false;
 }
 
 bool TimeBox::OnKey(const platform::KeyEvent& event) {
-  if (!event.down || event.key != platform::kKeyDown || !(edit_->IsFocused() || IsFocused())) return false;
-  TakeTypedTime();  // the list opens there
-  Activate();
-  return true;
+  if (!event.down || !(edit_->IsFocused() || IsFocused())) return false;
+  if (!list_) {
+    if (event.key != platform::kKeyDown) return false;
+    TakeTypedTime();  // the list opens there
+    Activate();
+    return true;
+  }
+  switch (event.key) {
+    case platform::kKeyShift:
+    case platform::kKeyCtrl:
+    case platform::kKeyAlt:
+    case platform::kKeyCapsLock:
+    case platform::kKeyNumLock:
+      return false;
+    case platform::kKeyEscape:
+      CloseList();
+      return true;
+    case platform::kKeyDown:
+    case platform::kKeyUp:
+    case platform::kKeyPageDown:
+    case platform::kKeyPageUp:
+    case platform::kKeyHome:
+    case platform::kKeyEnd:
+    case platform::kKeyReturn:
+    case platform::kKeySpace:
+      if (event.modifiers == platform::Modifiers()) return list_->OnKey(event);
+      break;
+    default:
+      break;
+  }
+  CloseList();
+  return false;
 }
-
-// The list.
 
 bool TimeBox::Activate() {
   if (open_ || !edit_ || !IsActivatable()) return false;
-  if (!NotifyDropDown(true)) return true;
+  const WeakFlag alive = GetWeakFlag();
+  edit_->SetFocus();
+  if (alive.expired() || !NotifyDropDown(true)) return true;
+  edit_->SetSelAll();
   open_ = true;
   SetState(kStatePushed);
-  rest_.Stop();
-  edit_->SetMouseEnabled(true);
   const int slot = minute_ % 30 == 0 ? hour_ * 2 + minute_ / 30 : -1;
   auto* const chooser = new TimeChooser({.all_day_option = all_day_option_,
                                          .first_slot = first_slot_,
                                          .selected_slot = all_day_ ? kAllDaySlot : slot,
                                          .scroll_slot = all_day_ ? all_day_scroll_slot_ : hour_ * 2},
                                         ToWeakCallback([this](int picked) { DidPick(picked); }));
+  list_ = chooser;
   chooser->AttachWindowClose([closed = ToWeakCallback([this] { DidCloseChooser(); })](const EventArgs&) {
     shared::PostTaskToMain(closed);
     return true;
@@ -127,7 +182,12 @@ bool TimeBox::Activate() {
   return true;
 }
 
+void TimeBox::CloseList() {
+  if (const WeakReference<TimeChooser> list = std::exchange(list_, {})) list->Close(1);
+}
+
 void TimeBox::DidPick(int slot) {
+  list_ = {};
   const WeakFlag alive = GetWeakFlag();
   slot == kAllDaySlot ? SetTime(true, hour_, minute_) : SetTime(false, slot / 2, slot % 2 * 30);
   edit_->SetFocus();
@@ -137,10 +197,9 @@ void TimeBox::DidPick(int slot) {
 }
 
 void TimeBox::DidCloseChooser() {
-  constexpr int64_t kRestMs = 100;
+  list_ = {};
   open_ = false;
   if (IsEnabled()) SetState(kStateNormal);
-  rest_.Start(kRestMs, [this] { edit_->SetMouseEnabled(edit_->IsFocused()); });
   NotifyDropDown(false);
 }
 

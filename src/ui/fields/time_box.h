@@ -9,12 +9,13 @@
 namespace ui {
 
 class RichEdit;
+class TimeChooser;
 
 // A time of the day, or "all day": picked from half hours or typed. At rest the box takes the pointer, and a click
-// opens the list; from then on, and while it has the focus, the edit does. There the down key opens the list.
+// opens the list; the edit has the focus then, and whoever types closes the list. The down key opens it again.
 class TimeBox : public FormField, private IUIMessageFilter {
  public:
-  // After a pick, after Return, and whenever the edit loses the focus; also when nothing changed.
+  // After a pick, after Return, and when something was typed and the edit loses the focus; also when it is no time.
   using TimeChangedCallback = std::function<void(const std::string& name, bool all_day, int hour, int minute)>;
 
   ~TimeBox() override;
@@ -33,12 +34,19 @@ class TimeBox : public FormField, private IUIMessageFilter {
 
   bool Activate() override;
 
+  // Whether the keys lead through a list now. A window whose own keys go first asks for that.
+  static bool HasOpenList(const Window& window);
+
  protected:
   void DoInit() override;
   bool IsTabStop() const override { return false; }  // its edit is one
 
  private:
+  bool OnPointer(const platform::PointerEvent& event) override;
+  bool OnWheel(const platform::WheelEvent& event) override;
   bool OnKey(const platform::KeyEvent& event) override;
+  bool OnText(const platform::TextEvent& event) override;
+  void CloseList();
   void DidPick(int slot);
   void DidCloseChooser();
   void OnEditKillFocus();
@@ -52,8 +60,8 @@ class TimeBox : public FormField, private IUIMessageFilter {
   int first_slot_ = 0, all_day_scroll_slot_ = -1;
   Point chooser_offset_;
   TimeChangedCallback time_changed_;
-  bool open_ = false;
-  platform::Timer rest_;  // the edit keeps the pointer for the press that closed the list
+  WeakReference<TimeChooser> list_;  // null also while it closes
+  bool open_ = false;                // until it is gone
 };
 
 }  // namespace ui

@@ -10,7 +10,7 @@ namespace ui {
 // A slot is a half hour of the day: 0 is 00:00, 47 is 23:30.
 constexpr int kTimeSlots = 48, kAllDaySlot = 50;
 
-// The list of a TimeBox.
+// The list of a TimeBox, which keeps the focus, hands over the keys that lead through the list, and closes it.
 class TimeChooser final : public DropDownList {
  public:
   struct Options {

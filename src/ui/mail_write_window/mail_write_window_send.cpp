@@ -4,6 +4,7 @@
 #include "platform/base/time.h"
 #include "shared/utf8.h"
 #include "ui/base/windows_manager.h"
+#include "ui/fields/form_fields.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
@@ -15,6 +16,7 @@
 namespace ui {
 
 void MailWriteWindow::SendByUser() {
+  FinishTyping(this);
   agreed_.clear();
   steps_.Request(WriteSteps::kSend);
 }

@@ -356,6 +356,38 @@ TEST_F(FieldsTest, ATimeIsPickedFromHalfHours) {
   EXPECT_EQ(told_.back(), "time 0 8:5");
 }
 
+// Whoever has clicked the time goes on as he likes.
+TEST_F(FieldsTest, AnOpenListTakesNoTypingAway) {
+  using namespace platform;
+  const std::tuple<const char*, std::function<void()>, const char*> kCases[] = {
+      {"typed", [] { act::Type("9:15"); }, "09:15"},
+      {"a digit is taken off",
+       [] { act::Press(kKeyEnd, {.shift = true}), act::Press(kKeyBackspace), act::Type("7:20"); }, "07:20"},
+      {"composed", [] { act::Compose("xia", "下午"), act::Type("3:05"); }, "15:05"},
+      {"pasted", [] { SetClipboard({.text = "21:45"}), act::Press('V', {.ctrl = true}); }, "21:45"},
+      {"picked", [] { act::Press(kKeyDown), act::Press(kKeyReturn); }, "11:00"},
+      {"left alone", [] { act::Press(kKeyEscape); }, "10:30"},
+  };
+  for (const auto& [name, act, shown] : kCases) {
+    SCOPED_TRACE(name);
+    time_->SetTime(false, 10, 30);
+    Open(time_);
+    act();
+    AwaitClosed();
+    EXPECT_EQ(GetFocusedWindow(), host_->GetHandle());
+    act::Press(kKeyTab);
+    EXPECT_EQ(TextOf(host_, "re_time"), shown);
+    EXPECT_EQ(host_->GetFocusControl(), host_->FindControl("other"));
+  }
+  Open(time_);
+  act::Press(kKeyTab);
+  AwaitClosed();
+  EXPECT_EQ(host_->GetFocusControl(), host_->FindControl("other"));
+  Open(time_);
+  Click(host_, "other");
+  AwaitClosed();
+}
+
 TEST_F(FieldsTest, AllDayStandsBeforeTheFirstSlot) {
   time_->SetAllDayOption(true);
   time_->SetFirstSlot(16);
