@@ -63,6 +63,7 @@ Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool transl
   Json json;
   json.Set("order", MakeMailSortKey(meta));
   json.Set("date", FormatDateTime(meta.ReceivedDate / 1000));
+  json.Set("now", FormatDateTime(platform::NowSeconds()));
   json.Set("subject", meta.Subject);
   json.Set("starred", meta.Starred);
   json.Set("atMe", meta.IsAtMe());

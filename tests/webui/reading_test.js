@@ -43,6 +43,16 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
 });
 
+page("what day it is, and when a mail came, native code knows", viewer, { answers: quiet }, async () => {
+  const now = "2026-05-14 23:50:00";
+  const dates = ["2026-05-14 00:20:00", "2026-05-13 23:40:00", "2025-04-05 02:30:00"];
+  webui("showMail", set(dates.map((date, i) => mail(String(3 - i), { date, now }))));
+  same(
+    [...document.querySelectorAll("time")].map(one => one.textContent),
+    ["今天 0:20", "昨天 23:40", "2025年4月5日 2:30"],
+  );
+});
+
 page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("3", { unread: true }), mail("2", { unread: true }), mail("1", { unread: true })]));
   const read = () => calls("markFlag").map(one => [one.mailId, one.unread]);

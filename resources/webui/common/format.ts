@@ -1,31 +1,36 @@
 const two = (value: number) => String(value).padStart(2, "0");
 const weekdays = ["星期日", "星期一", "星期二", "星期三", "星期四", "星期五", "星期六"];
 
-// "2026-5-14 10:42:00", in local time; null for anything else.
-export function parseLocal(text: string): Date | null {
+// What the clock of this computer shows is known to native code alone: the browser's zones may be older ones. It comes as
+// text, "2026-5-14 10:42:00", and is kept as if that were the time of Greenwich. Null for anything else.
+function fromClock(text: string): Date | null {
   const [year, month, day, hour = 0, minute = 0, second = 0] = (text.match(/\d+/g) ?? []).map(Number);
-  return day ? new Date(year, month - 1, day, hour, minute, second) : null;
+  return day ? new Date(Date.UTC(year, month - 1, day, hour, minute, second)) : null;
 }
+let ahead = 0;
+export const setNow = (text: string) => void (ahead = (fromClock(text)?.getTime() ?? Date.now()) - Date.now());
 
-const dayNumber = (date: Date) => Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / 864e5);
+const dayNumber = (date: Date) => Math.floor(date.getTime() / 864e5);
+const monthAndDay = (date: Date) => `${date.getUTCMonth() + 1}月${date.getUTCDate()}日`;
+const clockText = (date: Date) => `${date.getUTCHours()}:${two(date.getUTCMinutes())}`;
 
 // 今天 10:42, 昨天 17:26, 5月8日 9:30, 2024年12月1日 8:00
-export function whenText(text: string, now = new Date()): string {
-  const date = parseLocal(text);
+export function whenText(text: string): string {
+  const date = fromClock(text);
   if (!date) return text;
-  const clock = `${date.getHours()}:${two(date.getMinutes())}`;
+  const now = new Date(Date.now() + ahead);
+  const clock = clockText(date);
   const ago = dayNumber(now) - dayNumber(date);
   if (ago === 0) return `今天 ${clock}`;
   if (ago === 1) return `昨天 ${clock}`;
-  const day = `${date.getMonth() + 1}月${date.getDate()}日`;
-  return date.getFullYear() === now.getFullYear() ? `${day} ${clock}` : `${date.getFullYear()}年${day} ${clock}`;
+  const year = date.getUTCFullYear();
+  return `${year === now.getUTCFullYear() ? "" : `${year}年`}${monthAndDay(date)} ${clock}`;
 }
 
 export function fullTime(text: string): string {
-  const date = parseLocal(text);
+  const date = fromClock(text);
   return date
-    ? `${date.getFullYear()}年${date.getMonth() + 1}月${date.getDate()}日 ${weekdays[date.getDay()]} ` +
-        `${date.getHours()}:${two(date.getMinutes())}`
+    ? `${date.getUTCFullYear()}年${monthAndDay(date)} ${weekdays[date.getUTCDay()]} ${clockText(date)}`
     : text;
 }
 

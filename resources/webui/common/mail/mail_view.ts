@@ -3,7 +3,7 @@ import { ask, askJson, tell } from "../bridge";
 import { AD_TAIL } from "../config";
 import { el, icon, portrait, setPhoto } from "../dom";
 import { mailFrame, openLink } from "../foreign";
-import { fullTime, whenText } from "../format";
+import { fullTime, setNow, whenText } from "../format";
 import type { Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
@@ -54,6 +54,7 @@ export class MailView {
     this.receipt = mail.readReceiptStatus ?? 0;
     this.files = new AttachmentList(this.ids, () => this.mayOpenFile());
     this.element.tabIndex = -1;
+    if (mail.now) setNow(mail.now);
     this.draw();
   }
 
@@ -77,6 +78,7 @@ export class MailView {
 
   setHead(mail: Partial<Mail>): void {
     this.mail = { ...this.mail, ...mail, ...this.ids };
+    if (mail.now) setNow(mail.now);
     if (mail.readReceiptStatus) this.receipt = mail.readReceiptStatus;
     this.draw();
     if (this.open) this.drawNotices();

@@ -10,6 +10,7 @@ export interface Ids {
 export interface Mail extends Ids {
   order?: string | number;
   date: string;
+  now?: string; // what the clock shows
   subject: string;
   starred?: boolean;
   unread?: boolean;
