@@ -117,6 +117,9 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("description", event.Description);
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
+  const bool by_organizer =
+      organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, mail->meta->Froms.mail);
+  json.Set("byOrganizer", by_organizer);
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, event, own_address));
   json.Set("replies", MakeReplies(replies));

@@ -142,8 +142,10 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, 
   if (!provider_ || events.empty()) return false;
   return RunInTransaction([&] {
     std::vector<EventPtr> stored;
-    if (!FindMeeting(events.front()->Uid, &stored)) return false;
+    std::string uid = events.front()->Uid;
+    if (!FindMeetingOf(events.front()->GetOrganizerEmail(), &uid, &stored)) return false;
     for (const EventPtr& event : events) {
+      event->Uid = uid;
       if (clear_attendees) ClearPeople(event.get());
       if (event->TimeStamp == 0) event->TimeStamp = platform::NowSeconds();  // the same mail is no change
       const EventPtr old = FindTarget(stored, event->RecurrenceID);
@@ -221,7 +223,11 @@ bool CalendarAppStorage::RemoveEvent(const std::string& text) {
   ical::Calendar calendar;
   if (!provider_ || !calendar.Parse(text) || calendar.events.empty()) return false;
   const Event& event = *calendar.events.front();
-  return RunInTransaction([&] { return Remove(event.Uid, event.RecurrenceID); });
+  return RunInTransaction([&] {
+    std::vector<EventPtr> stored;
+    std::string uid = event.Uid;
+    return FindMeetingOf(event.GetOrganizerEmail(), &uid, &stored) && Remove(uid, event.RecurrenceID);
+  });
 }
 
 // Null: the calendar does not have it, has it newer, or it is somebody else's.
@@ -236,9 +242,9 @@ EventPtr CalendarAppStorage::FindChanged(const MeetingChange& change, const std:
 bool CalendarAppStorage::RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed) {
   *removed = 0;
   int count = 0;
-  const auto apply = [&](const MeetingChange& change) {
+  const auto apply = [&](MeetingChange change) {
     std::vector<EventPtr> stored;
-    if (!FindMeeting(change.uid, &stored)) return false;
+    if (!FindMeetingOf(change.organizer, &change.uid, &stored)) return false;
     if (!FindChanged(change, stored)) return true;
     ++count;
     return change.invitation.empty() ? Remove(change.uid, change.recurrence_id) : ChangeMeeting(change, stored);
@@ -253,6 +259,7 @@ bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::v
   const std::vector<EventPtr> events = ReadMeeting(change.invitation, true);
   if (events.empty()) return true;
   for (const EventPtr& event : events) {
+    event->Uid = change.uid;
     const EventPtr old = FindTarget(stored, event->RecurrenceID);
     if (!old) continue;
     const bool has_people = !old->Organizer.empty();
@@ -269,7 +276,8 @@ bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::v
 
 std::string CalendarAppStorage::GetBefore(const Event& invitation) {
   std::vector<EventPtr> stored;
-  if (!provider_ || !FindMeeting(invitation.Uid, &stored)) return {};
+  std::string uid = invitation.Uid;
+  if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), &uid, &stored)) return {};
   const EventPtr event = FindTarget(stored, invitation.RecurrenceID);
   return event && event->sequence == invitation.sequence ? GetLine(*event, kBeforeLine) : "";
 }
@@ -283,6 +291,16 @@ bool CalendarAppStorage::FindMeeting(const std::string& uid, std::vector<EventPt
   }
   events->insert(events->end(), local.begin(), local.end());
   return true;
+}
+
+// A stranger may know the Uid of somebody else's meeting: what the user answers him is about another one, with a Uid of
+// its own here.
+bool CalendarAppStorage::FindMeetingOf(const std::string& organizer, std::string* uid, Events* events) {
+  if (!FindMeeting(*uid, events)) return false;
+  const std::string known = events->empty() ? "" : GetOrganizer(*events->front());
+  if (known.empty() || organizer.empty() || platform::EqualsIgnoringCase(known, organizer)) return true;
+  *uid += "-" + platform::ToLowerAscii(organizer);
+  return FindMeeting(*uid, events);
 }
 
 bool CalendarAppStorage::Remove(const std::string& uid, int64_t recurrence_id) {

@@ -49,7 +49,8 @@ class CalendarAppStorage {
   bool Store(const Events& events, const Events& stored);
   bool ChangeMeeting(const MeetingChange& change, const Events& stored);
   void KeepAlarms(const ical::Event& stored, ical::Event* event);
-  bool FindMeeting(const std::string& uid, std::vector<ical::EventPtr>* events);
+  bool FindMeeting(const std::string& uid, Events* events);
+  bool FindMeetingOf(const std::string& organizer, std::string* uid, Events* events);
   bool Remove(const std::string& uid, int64_t recurrence_id);
   bool ReplaceSeries(const std::vector<ical::EventPtr>& events);
 

@@ -66,6 +66,19 @@ TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
   }
 }
 
+// Whatever the user answers to somebody who knows its Uid.
+TEST_F(MeetingMailsTest, AStrangersInvitationIsAnotherMeeting) {
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  std::string forged = MakeCalendar("REQUEST", "DTSTAMP:20250202T000000Z\nDTSTART:20250304T030000Z\nSEQUENCE:3");
+  forged.replace(forged.find("boss@"), 5, "evil@");
+  ASSERT_TRUE(Answer(2, forged));
+  EXPECT_EQ(CountInMarch(), 4u);
+  ASSERT_TRUE(Answer(1, forged));
+  EXPECT_EQ(CountInMarch(), 5u);
+  ASSERT_TRUE(Answer(2, forged));
+  EXPECT_EQ(CountInMarch(), 4u);
+}
+
 TEST_F(MeetingMailsTest, ChangesOfOneOccurrence) {
   const std::string second = "RECURRENCE-ID:20250310T090000Z\nDTSTAMP:20250203T000000Z\nSEQUENCE:2\n";
   std::string invitation = MakeCalendar("REQUEST", series_);

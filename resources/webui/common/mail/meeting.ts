@@ -16,6 +16,7 @@ export interface Meeting {
   description?: string;
   organizer?: Person;
   isOrganizer: boolean;
+  byOrganizer?: boolean; // false: somebody else has sent the mail
   attendees?: Person[];
   status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
@@ -39,16 +40,19 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
   const person = (one: Person) => nameOf({ mail: one.email, name: one.name });
   const { replies, attendees = [], before = {} } = meeting;
   const old = (text?: string) => (text ? [el("s.hint", null, text), " "] : []);
+  const forged = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== 1;
   const over = meeting.method === "cancel" || meeting.update === 1;
-  const note = over
-    ? "会议已取消"
-    : meeting.update === 2
-      ? "会议已更改，以较新的邀请为准"
-      : meeting.expired
-        ? "会议已结束"
-        : Object.keys(before).length && !meeting.isOrganizer
-          ? "发起人更改了这次会议"
-          : "";
+  const note = forged
+    ? "不是发起人发来的取消通知，日历没有更改"
+    : over
+      ? "会议已取消"
+      : meeting.update === 2
+        ? "会议已更改，以较新的邀请为准"
+        : meeting.expired
+          ? "会议已结束"
+          : Object.keys(before).length && !meeting.isOrganizer
+            ? "发起人更改了这次会议"
+            : "";
   const card = el(
     "section",
     { className: "meeting", "aria-label": "会议" },
