@@ -19,7 +19,7 @@ bool IsSameDay(const platform::CalendarTime& a, const platform::CalendarTime& b)
 }  // namespace
 
 int GetEventSpanKind(const ical::Event& event) {
-  if (event.IsRecurring()) return 0;
+  if (event.IsRecurring() || event.and_following) return 0;
   const int64_t start = event.DTStart, end = event.GetEndTime();
   if (event.AllDay) return ical::GetDayNumber(end) - ical::GetDayNumber(start) > 1 ? 1 : 2;
   const platform::CalendarTime first = platform::ToLocal(start * 1000);
@@ -41,6 +41,7 @@ Json CalendarEventToJson(const ical::Event& event, const std::string& untitled) 
   Json json;
   json.Set("eventId", Json::Number(event.Id));
   json.Set("calendarId", Json::Number(event.CalendarId));
+  if (event.OriginalID != 0) json.Set("seriesId", Json::Number(event.OriginalID));
   json.Set("subject", event.Summary.empty() ? untitled : event.Summary);
   json.Set("dttimestamp", FormatUtcTime(event.TimeStamp));
   constexpr int32_t kCancelled = 3, kNeedsAction = 1;

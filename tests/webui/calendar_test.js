@@ -93,6 +93,15 @@ page("a single event that goes can be brought back", path, { answers: native }, 
   same(calls("deleteEvent"), [], "gone before its time: events");
   dispatchEvent(new Event("pagehide"));
   same(calls("deleteEvent"), [{ eventId: 9, originalStartTime: "0" }]);
+
+  const start = seconds(clock(9));
+  webui("notify_removeEvent", { eventId: 5, start }); // one of a series, which native code has asked about
+  ok(!shown("onerror"), "it is still there");
+  await click(".undo button");
+  await until(() => shown("onerror"));
+  webui("notify_removeEvent", { eventId: 5, start });
+  dispatchEvent(new Event("pagehide"));
+  same(calls("deleteEvent").at(-1), { eventId: 5, originalStartTime: start, asked: true });
 });
 
 page("news and choices ask for events anew", path, { answers: native }, async () => {

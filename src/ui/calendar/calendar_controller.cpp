@@ -65,10 +65,12 @@ void CalendarController::Notify(const char* name, const std::string& argument) {
   ExecuteScript(WebUICall(name, argument), kDefaultWebReadyKey);
 }
 
-bool CalendarController::NotifyRemoveEvent(int64_t event) {
+bool CalendarController::NotifyRemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series) {
   if (!IsWebReady(kDefaultWebReadyKey)) return false;
   shared::Json json;
   json.Set("eventId", shared::Json::Number(event));
+  if (whole_series) json.Set("whole", true);
+  if (occurrence_start > 0) json.Set("start", std::to_string(occurrence_start));
   Notify("notify_removeEvent", shared::JsonWrite(json));
   return true;
 }
@@ -143,12 +145,13 @@ void CalendarController::EditEvent(int64_t event, int64_t start, int64_t end, co
   ShowEventEditWindowEx(event, start, end);
 }
 
-void CalendarController::DeleteEvent(int64_t event, int64_t original_start, const qx::JsQueryPtr& callback) {
+void CalendarController::DeleteEvent(int64_t event, int64_t original_start, bool asked,
+                                     const qx::JsQueryPtr& callback) {
   callback->Success("");
   if (original_start <= 0) return DeleteWholeEvent(event);
+  if (asked) return DeleteOccurrence(event, original_start);
   ShowRecurrenceChoice(GetMainWindow()->GetHandle(), false, [event, original_start](int answer) {
-    if (answer == kOnlyThis) DeleteOccurrence(event, original_start);
-    if (answer == kWholeSeries) DeleteWholeEvent(event);
+    if (answer != kNoChoice) RemoveWithWayBack(event, original_start, answer == kWholeSeries);
   });
 }
 

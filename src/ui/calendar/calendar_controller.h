@@ -35,7 +35,7 @@ class CalendarController final : public WebViewController<CalendarView> {
   void NewEvent(int64_t calendar, int64_t date, const qx::JsQueryPtr& callback);
   void LookEvent(int x, int y, int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
   void EditEvent(int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
-  void DeleteEvent(int64_t event, int64_t original_start, const qx::JsQueryPtr& callback);
+  void DeleteEvent(int64_t event, int64_t original_start, bool asked, const qx::JsQueryPtr& callback);
   void OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, bool all_day,
                    const qx::JsQueryPtr& callback);
 
@@ -52,7 +52,7 @@ class CalendarController final : public WebViewController<CalendarView> {
   void NotifyCreateEvent() { Notify("notify_createEvent"); }
   void NotifyQueryCalendars() { Notify("notify_queryCalendars"); }  // and the events
   void NotifyQueryCalendarEvents() { Notify("notify_queryCalendarEvents"); }
-  bool NotifyRemoveEvent(int64_t event);  // a single one, which it brings back when asked to. False: it is not there
+  bool NotifyRemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series);  // false: it is not there
   void NotifyRefreshTime() { Notify("notify_refreshTime"); }
 
  private:

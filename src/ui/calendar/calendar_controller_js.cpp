@@ -118,7 +118,7 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
        [](CalendarController* self, const Json& params, const qx::JsQueryPtr& callback) {
          const int64_t event = GetId(params, "eventId");
          if (event < 1) return false;
-         self->DeleteEvent(event, GetTime(params, "originalStartTime"), callback);
+         self->DeleteEvent(event, GetTime(params, "originalStartTime"), params.Get("asked", false), callback);
          return true;
        }},
       {"editEvent",

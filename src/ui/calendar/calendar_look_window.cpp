@@ -70,14 +70,14 @@ void CalendarLookWindow::OnClick(const std::string& name) {
 void CalendarLookWindow::Delete() {
   if (!event_.IsRecurring() && !event_.and_following) {
     Close(1);
-    if (!CalendarUtil::RemoveInPage(event_.Id)) DeleteWholeEvent(event_.Id);
+    RemoveWithWayBack(event_.Id, 0, false);
     return;
   }
   asking_ = true;
   ShowRecurrenceChoice(GetHandle(), false, ToWeakCallback([this](RecurrenceAnswer answer) {
-                         if (answer == kOnlyThis) DeleteOccurrence(event_.Id, occurrence_start_);
-                         if (answer == kWholeSeries) DeleteWholeEvent(event_.Id);
                          Close(1);
+                         if (answer == kNoChoice) return;
+                         RemoveWithWayBack(event_.Id, occurrence_start_, answer == kWholeSeries);
                        }));
 }
 

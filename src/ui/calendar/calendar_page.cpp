@@ -71,8 +71,8 @@ void CalendarPage::NewEvent() {
   if (view_) view_->GetController()->NotifyCreateEvent();
 }
 
-bool CalendarPage::RemoveEvent(int64_t event) {
-  return view_ && view_->GetController()->NotifyRemoveEvent(event);
+bool CalendarPage::RemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series) {
+  return view_ && view_->GetController()->NotifyRemoveEvent(event, occurrence_start, whole_series);
 }
 
 void CalendarPage::RefreshTime() {

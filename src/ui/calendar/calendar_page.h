@@ -33,10 +33,10 @@ class CalendarPage final : public TabPage {
   CalendarView* GetView() const { return view_; }  // null: there is none now
 
   void NewEvent();
-  void SyncCalendars();             // asks the servers, and turns the button until all have answered
-  bool RemoveEvent(int64_t event);  // a single one, for a while with a way back. False: the page is not there
-  void RefreshTime();               // the day or the time is another
-  void Reload();                    // the calendars are others
+  void SyncCalendars();  // asks the servers, and turns the button until all have answered
+  bool RemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series);  // see CalendarUtil::RemoveInPage
+  void RefreshTime();                                                            // the day or the time is another
+  void Reload();                                                                 // the calendars are others
   void ReloadEvents();
 
   void OnEnter() override { InitCalendarView(); }

@@ -103,9 +103,9 @@ void RefreshCalendarEvents() {
   if (CalendarPage* page = GetPage()) page->ReloadEvents();
 }
 
-bool RemoveInPage(int64_t event) {
+bool RemoveInPage(int64_t event, int64_t occurrence_start, bool whole_series) {
   CalendarPage* const page = GetPage();
-  return page && page->RemoveEvent(event);
+  return page && page->RemoveEvent(event, occurrence_start, whole_series);
 }
 
 void RefreshCalendarList() {

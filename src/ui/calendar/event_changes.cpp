@@ -65,8 +65,11 @@ void Delete(int64_t event, int64_t start) {
     ical::Event stored{.Id = event};
     CalendarProvider* const provider = storage::GetCalendarProvider();
     if (provider && !provider->GetEvent(&stored)) return 0;  // another window was faster
-    const int mode = start == 0 && stored.IsRecurring() ? 0 : 1;
-    if (!shared::DeleteEventInstance(event, mode, start)) return std::nullopt;
+    const bool is_series = stored.IsRecurring() || stored.and_following;
+    const int64_t whole = stored.and_following ? stored.OriginalID : event;
+    if (!shared::DeleteEventInstance(start == 0 ? whole : event, start == 0 && is_series ? 0 : 1, start)) {
+      return std::nullopt;
+    }
     return stored.CalendarId;
   };
   shared::PostTaskForResult(shared::QX_DB, remove, [=](std::optional<int64_t> calendar) {
@@ -205,6 +208,10 @@ void DeleteWholeEvent(int64_t event) {
 
 void DeleteOccurrence(int64_t event, int64_t start) {
   Delete(event, start);
+}
+
+void RemoveWithWayBack(int64_t event, int64_t start, bool whole_series) {
+  if (!CalendarUtil::RemoveInPage(event, start, whole_series)) Delete(event, whole_series ? 0 : start);
 }
 
 }  // namespace ui

@@ -17,7 +17,9 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done);
 // The occurrence of a series that began at `start` becomes what `event` says; the others stay.
 void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, StoredCallback done);
 
-void DeleteWholeEvent(int64_t event);
+void DeleteWholeEvent(int64_t event);  // of a series also what was changed in it
 void DeleteOccurrence(int64_t event, int64_t start);
+// The same, but for a while the user can take it back. The start: 0 of an event that is no series.
+void RemoveWithWayBack(int64_t event, int64_t start, bool whole_series);
 
 }  // namespace ui

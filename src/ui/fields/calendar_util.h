@@ -92,8 +92,9 @@ std::string GetAccountName(const entity::AccountMeta& account);
 enum RefreshMask { kRefreshEvents = 1, kRefreshReminders = 2, kRefreshAll = 255 };
 void Refresh(int mask);
 void RefreshCalendarEvents();
-void RefreshCalendarList();        // and the events
-bool RemoveInPage(int64_t event);  // a single one, which it brings back when asked to. False: the page is not there
+void RefreshCalendarList();  // and the events
+// The page takes it away, and has it deleted unless the user brings it back. False: the page is not there.
+bool RemoveInPage(int64_t event, int64_t occurrence_start, bool whole_series);
 void NotifySettingsCalendars();
 void ReloadCalendars();  // from the database: other parts have changed them
 void SetCalendarVisible(int64_t calendar, bool visible);

@@ -165,8 +165,9 @@ function toInput(events: Events): EventInput[] {
   return (Object.entries(events) as [keyof Events, Events["normal"]][]).flatMap(([kind, list]) =>
     list.flatMap(item => {
       const calendar = findCalendar(item.calendarId);
-      if (!calendar?.select || item.eventId === removed?.id) return [];
+      if (!calendar?.select) return [];
       return item.instances.flatMap(([startDate, endDate, start, end]) => {
+        if (isRemoved(item.eventId, item.seriesId, seconds(startDate))) return [];
         const allDay = start.length === 10;
         const [from, to] = [fromClock(start), fromClock(end)];
         const length = to.getTime() - from.getTime();
@@ -190,6 +191,7 @@ function toInput(events: Events): EventInput[] {
           backgroundColor: tint(calendar.color, long ? 0.2 : 0.12),
           extendedProps: {
             eventId: item.eventId,
+            seriesId: item.seriesId,
             startDate: seconds(startDate),
             endDate: seconds(endDate),
             repeats: kind === "repeat",
@@ -334,31 +336,52 @@ function drawSide(): void {
   side.scrollTop = top;
 }
 
-// Native code asks which days of a series are meant. A single event goes at once, so it waits here for a while.
-let removed: { id: number; bar: HTMLElement; timer: number } | null = null;
+// What is deleted goes from sight, and a while later for good.
+interface Removal {
+  eventId: number; // of a whole series, that of the series
+  start?: string; // of one occurrence
+  whole?: boolean;
+}
+let removed: (Removal & { bar: HTMLElement; timer: number }) | null = null;
+
+const isRemoved = (eventId: number, seriesId: number | undefined, start: string) =>
+  removed !== null &&
+  (removed.whole
+    ? [eventId, seriesId].includes(removed.eventId)
+    : eventId === removed.eventId && (!removed.start || removed.start === start));
+
+const deleteEvent = ({ eventId, start }: Removal) =>
+  event("deleteEvent", { eventId, originalStartTime: start ?? "0", ...(start && { asked: true }) }).catch(
+    () => void readEvents(),
+  );
 
 function endRemoval(remove: boolean): void {
   if (!removed) return;
-  const { id, bar, timer } = removed;
-  clearTimeout(timer);
-  bar.remove();
-  if (remove) void event("deleteEvent", { eventId: id, originalStartTime: "0" }).catch(() => void readEvents());
+  clearTimeout(removed.timer);
+  removed.bar.remove();
+  if (remove) void deleteEvent(removed);
   removed = null;
   if (!remove) void readEvents();
 }
 
-function removeEvent(one: EventApi): void {
-  if (one.extendedProps.repeats) {
-    void event("deleteEvent", { eventId: idOf(one), originalStartTime: one.extendedProps.startDate }).catch(() => {});
-    return;
-  }
+function removeWithWayBack(what: Removal, title: string): void {
   endRemoval(true);
   const undo = el("button", { className: "link", onclick: () => endRemoval(false) }, "撤销");
-  const bar = el("div", { className: "undo", role: "status" }, el("span.one", null, `已删除“${one.title}”`), undo);
-  removed = { id: idOf(one), bar, timer: setTimeout(() => endRemoval(true), 5000) };
-  one.remove();
+  const bar = el("div", { className: "undo", role: "status" }, el("span.one", null, `已删除“${title}”`), undo);
+  removed = { ...what, bar, timer: setTimeout(() => endRemoval(true), 5000) };
+  for (const one of grid.getEvents()) {
+    const { eventId, seriesId, startDate } = one.extendedProps;
+    if (isRemoved(eventId, seriesId, startDate)) one.remove();
+  }
   document.body.append(bar);
   undo.focus();
+}
+
+// Native code asks which days of a series are meant.
+function removeEvent(one: EventApi): void {
+  const { eventId, repeats, startDate } = one.extendedProps;
+  if (!repeats) return removeWithWayBack({ eventId }, one.title);
+  void event("deleteEvent", { eventId, originalStartTime: startDate }).catch(() => {});
 }
 addEventListener("pagehide", () => endRemoval(true));
 
@@ -382,10 +405,12 @@ expose({
     notify_queryCalendars: () => void readCalendars(),
     notify_queryCalendarEvents: () => void readEvents(),
     notify_refreshTime: () => void readSetting(),
-    notify_removeEvent: ({ eventId }) => {
+    notify_removeEvent: ({ eventId, start, whole }) => {
       const one = grid.getEvents().find(shown => idOf(shown) === Number(eventId));
-      if (one) removeEvent(one);
-      else void event("deleteEvent", { eventId: Number(eventId), originalStartTime: "0" }).catch(() => {});
+      const series: number | undefined = whole ? one?.extendedProps.seriesId : undefined;
+      const what: Removal = { eventId: series ?? Number(eventId), start: whole ? undefined : start, whole };
+      if (one) removeWithWayBack(what, one.title);
+      else void deleteEvent(what);
     },
     setAccountCalendarLoading: ({ accountId }) => {
       busy.add(String(accountId));

@@ -28,8 +28,9 @@ export interface Setting {
   enableChineseFestival: boolean;
   now: string; // what the clock shows
 }
-interface Item {
+export interface Item {
   eventId: number;
+  seriesId?: number; // in which it is a change
   calendarId: number;
   subject: string;
   cancelled?: boolean;
