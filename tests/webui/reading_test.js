@@ -53,6 +53,31 @@ page("what day it is, and when a mail came, native code knows", viewer, { answer
   );
 });
 
+page("a text keeps to the pane, and only its table is wider", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  const frame = await until(() => document.querySelector("iframe"));
+  const text = await until(() => frame.contentDocument?.getElementById("text"));
+  const room = () => document.querySelector(".body").clientWidth;
+  await until(() => frame.clientWidth > room(), "the room for the table");
+  await until(() => text.clientWidth <= room(), "a text as wide as the pane");
+  ok(text.clientHeight > 30, "the text has one line");
+});
+
+page("the mail beside the one that is read is there at once", viewer, { answers: quiet }, async () => {
+  const [first, next] = ["1", "2"].map(id => mail(id, { content: body("wide") }));
+  webui("showMail", set([first]));
+  webui("prepareMails", set([next]));
+  await until(() => calls("layOut").length === 2, "the next mail");
+  const frame = document.querySelector("[data-ahead] iframe");
+  const text = frame.contentDocument;
+  same(opened(), ["1"]);
+  webui("showMail", set([next]));
+  same([frame.contentDocument === text, !frame.closest("[data-ahead]")], [true, true], "the same text");
+  same(opened(), ["1", "2"]);
+  webui("showMail", set([first]));
+  same(document.querySelectorAll("article:not([data-ahead])").length, 1);
+});
+
 page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("3", { unread: true }), mail("2", { unread: true }), mail("1", { unread: true })]));
   const read = () => calls("markFlag").map(one => [one.mailId, one.unread]);

@@ -136,6 +136,17 @@ page("a mail is printed whole, from the page itself", "/pages/viewer/print.html"
   same(calls("onWebReady"), [{}, { accountId: "1", mailId: "5" }]);
 });
 
+page("all of a wide table is on the sheet", "/pages/viewer/print.html", {}, async () => {
+  webui("showMail", { sessionType: 1, title: "", user: "", mails: [mail("5", { content: body.replace("hostile", "wide") })] });
+  const { shadowRoot } = document.querySelector(".text");
+  const table = await until(() => shadowRoot.querySelector("table"));
+  dispatchEvent(new Event("beforeprint"));
+  const sheet = document.querySelector(".sheet").getBoundingClientRect();
+  const right = one => one.getBoundingClientRect().right * getComputedStyle(one).zoom; // it counts in its own pixels
+  ok(right(table) <= sheet.right + 1, "the table is cut");
+  ok(right(shadowRoot.querySelector("p")) <= sheet.right + 1, "the text is cut");
+});
+
 for (const [index, action] of [
   [1, "changeSkin"],
   [10, "tavikLogin"],

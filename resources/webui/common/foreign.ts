@@ -196,19 +196,22 @@ function fixHeights(inside: Document): void {
 }
 
 // What is as wide as the frame and has edges besides would be too wide at any width: it gets less room inside. Else the
-// frame becomes as wide as its text.
+// text keeps to its place, and what is wider sticks out.
 function fitWidth(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
   const excess = () => (inside.scrollingElement ?? root).scrollWidth - frame.clientWidth;
   if (excess() <= 1) return;
   const side = getComputedStyle(inside.body ?? root).direction === "rtl" ? "left" : "right";
+  frame.style.width = "100%"; // a picture has come since it was wider
+  root.style.removeProperty(side);
   const inset = (width: number) => root.style.setProperty(side, `${width}px`, "important");
   inset(excess());
   if (excess() <= 1) return;
   root.style.removeProperty(side);
   frame.parentElement!.classList.add("wide"); // may have more room then
-  frame.style.width = `${frame.clientWidth + excess()}px`;
-  if (excess() > 1) inset(excess());
+  const place = frame.clientWidth;
+  frame.style.width = `${place + excess()}px`;
+  inset(frame.clientWidth - place);
 }
 
 // As high as its content, and as wide where that is wider than its place.

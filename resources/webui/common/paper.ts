@@ -1,7 +1,9 @@
-// What of a page is printed, and whether it has come.
+// A mail as it is printed, for the preview and for paper: who has sent it to whom, and all of its text.
 import { el } from "./dom";
 import { quote } from "./foreign";
+import { fullTime } from "./format";
 import { replacePicture } from "./mail/read";
+import type { Address, Mail } from "./mail/types";
 
 export type Arrival = "coming" | "missing" | "there";
 
@@ -16,8 +18,8 @@ const isMissing = (picture: HTMLImageElement) =>
   (/^cid:/i.test(picture.getAttribute("src")!) ||
     (picture.offsetWidth > 2 && picture.offsetHeight > 2)); // one that shows nothing counts who reads
 
-export function arrivalOfPictures(places: ParentNode[]): Arrival {
-  const pictures = places.flatMap(place => [...place.querySelectorAll<HTMLImageElement>("img[src]")]);
+export function arrivalOfPictures(sheets: Sheet[]): Arrival {
+  const pictures = sheets.flatMap(sheet => [...sheet.text.querySelectorAll<HTMLImageElement>("img[src]")]);
   for (const picture of pictures) picture.loading = "eager"; // paper is not scrolled
   if (pictures.some(picture => !picture.complete)) return "coming";
   return pictures.some(isMissing) ? "missing" : "there";
@@ -28,57 +30,95 @@ const paperStyle =
   ":host { transform: translate(0) } " +
   "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
 const laidOut = 'font: medium/normal Arial, "Noto Sans CJK SC", sans-serif';
-const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif';
+const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif; overflow-wrap: break-word';
+const plainLines = ":host > div:not([dir]), :host > div > div:not([dir]) { unicode-bidi: plaintext }";
 // As browsers have it in a text without a document type.
 const oldTables =
   ":where(table) { font-size: medium; font-weight: normal; font-style: normal; " +
   "line-height: normal; white-space: normal; text-align: start }";
 
-function styleFor(inside: Document): string {
-  const type = inside.documentElement.classList.contains("laid-out") ? laidOut : plain;
-  return `:host { ${type} } ${inside.compatMode === "BackCompat" ? oldTables : ""} ${paperStyle}`;
-}
+const usualWidth = 718; // between the margins of the usual sheet
+// Native code says how much room the chosen sheet has.
+const roomOnSheet = () => Number(document.documentElement.dataset.sheet) || usualWidth;
 
-const unseen = "position: absolute; width: 100%; height: 0; overflow: hidden; visibility: hidden";
+// Who "我" is, a sheet does not know.
+const people = (list: Address[] = []) =>
+  list.map(({ name, mail }) => (name && name !== "我" ? `${name} <${mail}>` : mail)).join("、");
 
-// A frame would be cut where a sheet ends: while the page prints, a copy of its content stands in its place. The copy
-// loads its pictures anew, for which printing does not wait, so it is made when somebody asks for them.
-export function printable(frames: () => Iterable<HTMLIFrameElement>) {
-  const copies = new Map<HTMLIFrameElement, HTMLElement>();
-  const prepare = () => {
-    for (const frame of frames()) {
-      const inside = frame.contentDocument;
-      if (!inside?.body || copies.has(frame)) continue;
-      const copy = el("div", { style: unseen });
-      const text = quote(inside.documentElement.outerHTML, inside.compatMode === "BackCompat");
-      copy.attachShadow({ mode: "open" }).append(el("style", null, styleFor(inside)), text);
-      frame.after(copy);
-      copies.set(frame, copy);
-    }
-  };
-  const end = () => {
-    for (const [frame, copy] of copies) {
-      frame.hidden = false;
-      copy.remove();
-    }
-    copies.clear();
-  };
-  addEventListener("beforeprint", () => {
-    prepare();
-    for (const [frame, copy] of copies) {
-      copy.style.cssText = "";
-      frame.hidden = true;
-    }
-  });
-  addEventListener("afterprint", end);
-  const getPictures = () => {
-    prepare();
-    return arrivalOfPictures([...copies.values()].map(copy => copy.shadowRoot!));
-  };
-  // One that has come since the copy was made.
-  const setPicture = (frame: HTMLIFrameElement, id: string, url: string) => {
-    const copy = copies.get(frame);
-    if (copy) replacePicture(copy.shadowRoot!, id, url);
-  };
-  return { getPictures, setPicture, end };
+export class Sheet {
+  readonly element = el("section", { className: "sheet" });
+  readonly text: ShadowRoot;
+  private readonly head = el("div.head");
+  private readonly meeting = el("div");
+  private readonly place = el("div.text");
+  private frame = 0;
+
+  constructor(mail: Mail, files: string[] = []) {
+    this.text = this.place.attachShadow({ mode: "open" });
+    this.text.addEventListener("load", () => this.fitSoon(), true); // pictures
+    this.element.append(this.head, this.meeting, this.place);
+    this.setHead(mail, files);
+  }
+
+  setHead(mail: Mail, files: string[]): void {
+    const lines = [
+      ["发件人", people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : [])],
+      ["时间", fullTime(mail.date)],
+      ["收件人", people(mail.to)],
+      ["抄送", people(mail.cc)],
+      ["密送", people(mail.bcc)],
+      ["附件", files.join("、")],
+    ];
+    this.head.replaceChildren(
+      ...lines
+        .filter(([, value]) => value)
+        .map(([label, value]) => el("div", null, el("span", null, label), el("p", null, value))),
+    );
+  }
+
+  setMeeting(card: Node): void {
+    this.meeting.replaceChildren(card);
+  }
+
+  // Of a whole document.
+  setText(html: string): void {
+    const source = new DOMParser().parseFromString(html, "text/html");
+    const byOldRules = source.compatMode === "BackCompat";
+    const type = source.documentElement.classList.contains("laid-out") ? laidOut : plain;
+    const style = el("style", null, `:host { ${type} } ${type === plain ? plainLines : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`);
+    source.querySelector("style[data-own]")?.remove(); // mail.css
+    this.text.replaceChildren(style, quote(source.documentElement.outerHTML, byOldRules));
+  }
+
+  // In place of a text.
+  setNote(note: string): void {
+    this.text.replaceChildren(note ? el("p", null, note) : "");
+  }
+
+  setPicture(id: string, url: string): void {
+    replacePicture(this.text, id, url);
+  }
+
+  private fitSoon(): void {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.fit();
+    });
+  }
+
+  // What is wider than the sheet is made smaller: a table alone, where that is enough.
+  fit(): void {
+    const room = roomOnSheet();
+    this.element.style.width = `${room}px`;
+    const text = this.text.lastElementChild as HTMLElement | null;
+    if (!text) return;
+    const tables = [...text.querySelectorAll("table")].filter(table => !table.parentElement!.closest("table"));
+    for (const { style } of [text, ...tables]) style.removeProperty("zoom");
+    const shrink = ({ style }: HTMLElement, width: number) => {
+      if (width > room + 1) style.setProperty("zoom", String((0.97 * room) / width)); // lines are thicker on paper
+    };
+    const widths = tables.map(table => table.offsetWidth);
+    tables.forEach((table, i) => shrink(table, widths[i]));
+    shrink(text, text.scrollWidth);
+  }
 }

@@ -23,12 +23,23 @@ export class AttachmentList {
   readonly element = el("div", { className: "files", role: "list", "aria-label": "附件", hidden: true });
   private files = new Map<string, File>();
   private timer = 0;
+  private unfolded = false;
+  private readonly more = el("button", { className: "t small" });
+  private readonly all = el("button", { className: "t small" }, icon("download", "i14"), "全部保存");
 
   // mayOpen asks before a file of a doubtful mail is opened or saved.
   constructor(
     private readonly ids: Ids,
     private readonly mayOpen: () => Promise<boolean>,
   ) {
+    this.more.onclick = () => {
+      this.unfolded = !this.unfolded;
+      this.fold();
+    };
+    this.all.onclick = async () => {
+      if (await this.mayOpen()) this.tell("saveAllAttachments");
+    };
+    new ResizeObserver(() => this.files.size && this.fold()).observe(this.element);
     this.element.addEventListener("dragstart", event => {
       event.preventDefault(); // native code drags the files themselves
       const dragged = [...this.files.values()].filter(file => file.card.contains(event.target as Node));
@@ -47,16 +58,23 @@ export class AttachmentList {
     for (const data of list.filter(one => one.type !== 1))
       this.files.set(data.id, this.makeCard(data, states.get(data.id)));
     const listed = [...this.files.values()];
-    this.element.replaceChildren(...listed.map(file => file.card));
-    if (listed.filter(file => file.data.type === 2).length > 1) {
-      const all = el("button", { className: "t small all" }, icon("download", "i14"), "全部保存");
-      all.onclick = async () => {
-        if (await this.mayOpen()) this.tell("saveAllAttachments");
-      };
-      this.element.append(all);
-    }
+    this.all.hidden = listed.filter(file => file.data.type === 2).length < 2;
+    this.element.replaceChildren(...listed.map(file => file.card), el("div.all", null, this.more, this.all));
     this.element.hidden = !listed.length;
+    this.fold();
     this.watch();
+  }
+
+  // The text comes into sight below two rows.
+  private fold(): void {
+    const columns = getComputedStyle(this.element).gridTemplateColumns.split(" ").length;
+    const cards = [...this.files.values()].map(file => file.card);
+    const room = cards.length > 2 * columns ? 2 * columns : cards.length;
+    cards.forEach((card, i) => (card.hidden = i >= room && !this.unfolded));
+    this.more.hidden = room === cards.length;
+    this.more.textContent = this.unfolded ? "收起" : `还有${cards.length - room}个附件`;
+    this.more.setAttribute("aria-expanded", String(this.unfolded));
+    this.more.parentElement!.hidden = this.more.hidden && this.all.hidden;
   }
 
   setStates(list: { attachmentId: string | number; status: number }[]): void {

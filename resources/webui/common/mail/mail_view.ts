@@ -4,7 +4,7 @@ import { AD_TAIL } from "../config";
 import { el, icon, portrait, setPhoto } from "../dom";
 import { mailFrame, openLink } from "../foreign";
 import { fullTime, setNow, whenText } from "../format";
-import type { Arrival } from "../paper";
+import { Sheet, type Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
 import { read, replacePicture } from "./read";
@@ -62,7 +62,7 @@ export class MailView {
     return this.options.active !== false;
   }
 
-  setOpen(open: boolean): void {
+  setOpen(open: boolean, ahead = false): void {
     if (open === this.open) return;
     this.open = open;
     this.isNew = false;
@@ -72,6 +72,7 @@ export class MailView {
     this.element.append(this.notices, ...(this.calendar ? [this.calendar] : []), this.files.element, this.body);
     this.drawNotices();
     const url = this.shown || this.mail.content;
+    if (ahead) return;
     if (url) this.setContent(url);
     else this.showWaiting();
   }
@@ -108,6 +109,25 @@ export class MailView {
 
   startDownload(id: string): void {
     this.files.startDownload(id);
+  }
+
+  // Its text is laid out before anybody reads it, so nobody outside may learn of that.
+  prepare(): void {
+    this.setOpen(true, true);
+    if (this.mail.content) this.setContent(`${this.mail.content}?ahead=1`);
+  }
+
+  // Now it is read. What was left out comes.
+  show(): void {
+    const inside = this.frame?.contentDocument;
+    const url = this.mail.content;
+    if (!url || this.shown !== `${url}?ahead=1`) return;
+    if (!this.stands || !inside || inside.documentElement.classList.contains("held")) return this.setContent(url);
+    this.shown = url;
+    for (const picture of inside.querySelectorAll<HTMLImageElement>("img[data-held]")) {
+      picture.src = picture.dataset.held!;
+      picture.removeAttribute("data-held");
+    }
   }
 
   // It is there, or on its way.
@@ -241,6 +261,23 @@ export class MailView {
     return this.frame && this.open ? [this.frame] : [];
   }
 
+  get name(): string {
+    return shownName(this.mail.from ?? this.mail.sender, this.mail);
+  }
+
+  // For paper. Null: its text is not here, or it is folded.
+  makeSheet(): Sheet | null {
+    const inside = this.frame?.contentDocument;
+    if (!this.open || !inside?.body) return null;
+    const sheet = new Sheet(
+      this.mail,
+      this.attached.filter(one => one.type !== 1).map(one => one.name),
+    );
+    if (this.calendar) sheet.setMeeting(this.calendar.cloneNode(true));
+    sheet.setText((inside.compatMode === "BackCompat" ? "" : "<!doctype html>") + inside.documentElement.outerHTML);
+    return sheet;
+  }
+
   // A spinner only when it takes long enough to be noticed.
   private showWaiting(): void {
     clearTimeout(this.waiting);
@@ -259,7 +296,7 @@ export class MailView {
     const { mail, open } = this;
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
     const from = mail.from ?? mail.sender;
-    const name = shownName(from, mail);
+    const name = this.name;
     const time = el("time", { className: "num", title: fullTime(mail.date) }, whenText(mail.date));
     const disc = portrait(name, this.photo, open ? 40 : 28);
     if (!from && !mail.date)
@@ -324,7 +361,7 @@ export class MailView {
       null,
       disc,
       el("div", { className: "grow" }, el("div.from", null, sender, address, by), recipients(mail)),
-      el("div.side", null, time, this.active ? this.tools() : null),
+      el("div.side", null, el("span", null, answered(mail), time), this.active ? this.tools() : null),
     );
     if (this.options.onToggle) {
       who.addEventListener("click", event => {
@@ -370,6 +407,23 @@ export class MailView {
         ),
       );
     }
+    if (mail.asText) {
+      list.push(
+        el(
+          "div",
+          { className: "notice", role: "status" },
+          icon("exclamation-triangle", "i14"),
+          el("span", { className: "grow" }, "这封邮件的排版曾使程序失去响应，所以只显示文字"),
+          this.active
+            ? el(
+                "button",
+                { className: "link", onclick: () => tell("ui.readMailEvent", { showAsSent: this.ids }) },
+                "按原样显示",
+              )
+            : null,
+        ),
+      );
+    }
     if (mail.timedMail)
       list.push(el("div.notice", null, icon("clock", "i14"), `定时邮件，将在${whenText(mail.date)}发出`));
     if (mail.requestReadReceipt) list.push(this.receiptNotice());
@@ -411,6 +465,12 @@ export class MailView {
     );
     return answer?.continue === true;
   }
+}
+
+// What the user has done with it.
+function answered({ replied, forwarded }: Mail): HTMLElement | null {
+  const text = replied && forwarded ? "已回复并转发" : replied ? "已回复" : forwarded ? "已转发" : "";
+  return text ? el("span.answered", null, icon(replied ? "reply" : "forward", "i12"), text) : null;
 }
 
 export const markFlag = (ids: Ids, flag: object) => ask("ui.readMailEvent", { markFlag: { ...ids, ...flag } });

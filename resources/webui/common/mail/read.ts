@@ -18,6 +18,14 @@ export function replacePicture(inside: ParentNode, id: string, url: string): voi
     }
   };
   const wanted = plain(id.replace(/^<|>$/g, ""));
+  const link = (css: string) =>
+    css.replace(/cid:([^"')\s]+)/gi, (all, written: string) => (plain(written) === wanted ? url : all));
+  for (const element of inside.querySelectorAll("[style*='cid:' i]")) {
+    element.setAttribute("style", link(element.getAttribute("style")!));
+  }
+  for (const style of inside.querySelectorAll("style")) {
+    if (/cid:/i.test(style.textContent!)) style.textContent = link(style.textContent!);
+  }
   for (const name of ["src", "background"]) {
     for (const element of inside.querySelectorAll(`[${name}^="cid:" i]`)) {
       if (plain(element.getAttribute(name)!.slice(4)) === wanted) element.setAttribute(name, url);

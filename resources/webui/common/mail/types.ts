@@ -35,6 +35,9 @@ export interface Mail extends Ids {
   forceHideMenu?: boolean;
   contentReady?: boolean;
   showReplyAll?: boolean;
+  replied?: boolean;
+  forwarded?: boolean;
+  asText?: boolean; // its own layout has stopped the page before
   files?: string[]; // names, for paper
 }
 export interface MailSet {
@@ -42,6 +45,7 @@ export interface MailSet {
   title: string;
   user: string;
   mails: Mail[];
+  total?: number; // with those that come later
 }
 export interface Attachment {
   id: string;
@@ -58,6 +62,6 @@ export interface Attachment {
 }
 
 export const keyOf = (ids: { accountId: string | number; mailId: string | number }) => `${ids.accountId}+${ids.mailId}`;
-export const nameOf = (address?: Address) => address?.name?.trim() || address?.mail.split("@")[0] || "未知发件人";
+export const nameOf = (address?: Address) => address?.name?.trim() || address?.mail.split("@")[0] || "（无发件人）";
 export const isFake = (mail: Mail) =>
   !mail.closeSysFake && (mail.viduduzeTag ?? []).some(tag => tag.includes("%st_sys_fake%"));

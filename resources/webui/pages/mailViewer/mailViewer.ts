@@ -4,7 +4,9 @@ import { byId, el, fill, icon } from "../../common/dom";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
-import { printable, type Paper } from "../../common/paper";
+import type { Paper } from "../../common/paper";
+import { Ahead } from "./ahead";
+import { Sheets } from "./sheets";
 
 declare global {
   interface Window {
@@ -19,6 +21,10 @@ const page = byId("page");
 const title = el("h1");
 const marks = el("div.marks");
 const list = el("div.mails");
+// A subject of many lines shows three, and all of them after a click.
+title.addEventListener("click", () => {
+  if (!getSelection()?.toString()) title.classList.toggle("long");
+});
 const end = el("div", { className: "end", "aria-live": "polite" });
 
 let set: MailSet = { sessionType: 0, title: "", user: "", mails: [] };
@@ -81,6 +87,7 @@ function open(view: MailView, chosen = false): void {
 }
 
 function toggle(view: MailView): void {
+  if (views.length < 2) return;
   if (view.open) {
     view.setOpen(false);
     if (!views.some(one => one.open)) select();
@@ -108,6 +115,10 @@ function add(mails: Mail[], isNew = false): void {
   drawMarks();
 }
 
+const makeView = (mail: Mail) =>
+  new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3, onToggle: toggle });
+const ahead = new Ahead(list, makeView, () => views[0]?.ids);
+
 function insert(mails: Mail[], isNew = false): void {
   for (const mail of mails) {
     const known = find(mail);
@@ -115,10 +126,7 @@ function insert(mails: Mail[], isNew = false): void {
       known.setHead(mail);
       continue;
     }
-    const view = new MailView(mail, {
-      showSubject: set.sessionType === 2 || set.sessionType === 3,
-      onToggle: set.mails.length + mails.length > 1 ? toggle : undefined,
-    });
+    const view = makeView(mail);
     view.isNew = isNew;
     if (isNew) view.setHead({});
     const next = views.findIndex(one => compare(mail, one.mail) < 0);
@@ -137,6 +145,7 @@ const fullBatch = () => views.length >= Math.floor(innerHeight / foldedHeight);
 
 function drawMarks(): void {
   const first = views[0]?.mail;
+  if (title.textContent !== set.title) title.className = "long";
   title.textContent = set.title || "(无主题)";
   document.title = title.textContent;  // names what is printed
   if (!first) return marks.replaceChildren();
@@ -173,15 +182,22 @@ function drawMarks(): void {
 function show(document: MailSet): void {
   clearTimeout(timer);
   paper.end();
+  const before = set.sessionType === document.sessionType && views.length === 1 ? views[0] : null;
   [queue, coming, views] = [[], "", []];
   set = document;
   mayLoadMore = set.mails.length > 0;
   loadingMore = false;
-  list.replaceChildren();
-  fill(page, el("header", null, title, marks), list, end);
-  // First the newest: its text is on its way while the others are made and the page finds its layout.
   const mails = [...set.mails].sort(compare);
-  insert(mails.slice(0, 1));
+  if (before?.open && before.arrival === "there") ahead.keep(before);
+  const ready = mails[0] && ahead.take(mails[0]);
+  if (ready) views.push(ready);
+  for (const child of [...list.children] as HTMLElement[]) {
+    if (child !== ready?.element && child.dataset.ahead === undefined) child.remove();
+  }
+  end.replaceChildren();
+  if (!list.isConnected) fill(page, el("header", null, title, marks), list, end);
+  // First the newest: its text is on its way while the others are made and the page finds its layout.
+  if (!ready) insert(mails.slice(0, 1));
   if (views[0]) open(views[0]);
   insert(mails.slice(1));
   drawMarks();
@@ -209,11 +225,26 @@ function remove(ids: Ids[]): void {
   const gone = new Set(ids.map(keyOf));
   const wasOpen = views.some(view => view.open && gone.has(keyOf(view.ids)));
   for (const view of views) if (gone.has(keyOf(view.ids))) view.element.remove();
+  if (set.total) set.total -= ids.length;
   views = views.filter(view => !gone.has(keyOf(view.ids)));
   queue = queue.filter(view => !gone.has(keyOf(view.ids)));
   drawMarks();
   if (wasOpen && views[0] && !views.some(view => view.open)) open(views[0]);
   void loadMoreIfNear();
+}
+
+// In which something was found. They count as read no more than before.
+async function openFound(ids: Ids[]): Promise<void> {
+  const found = ids.map(find).filter((view): view is MailView => !!view && !view.open);
+  for (const view of found) {
+    view.setOpen(true);
+    report(view);
+  }
+  const patience = Date.now() + 5000;
+  while (found.some(view => view.open && view.arrival === "coming") && Date.now() < patience) {
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  if (found.length) tell("ui.readMailEvent", { mailsOpened: {} });
 }
 
 // Up and down go from mail to mail while a mail, not its text, has the focus.
@@ -225,7 +256,7 @@ function moveFocus(event: KeyboardEvent): void {
   views[at + step].element.querySelector<HTMLElement>("button")!.focus();
 }
 
-const paper = printable(() => views.flatMap(view => view.frames()));
+const paper = new Sheets(() => ({ title: title.textContent!, views }));
 
 // Folded mails are printed as they are shown.
 function getPaper(): Paper {
@@ -244,11 +275,17 @@ expose({
     ...calls.webui,
     showMail: show,
     addMails: (document: MailSet) => {
-      set = { ...set, title: document.title || set.title };
+      set = { ...set, title: document.title || set.title, total: document.total };
       add(document.mails);
     },
-    appendNewMail: (document: MailSet & { appendType: number }) => add(document.mails, document.appendType === 0),
+    appendNewMail: (document: MailSet & { appendType: number }) => {
+      set.total = document.total;
+      add(document.mails, document.appendType === 0);
+    },
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
+    prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
+    openMails: ({ mailIds }: { mailIds: Ids[] }) => void openFound(mailIds),
+    turnPage: (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40)),
     reselectSelMail: () => select(views.find(one => one.open)),
     resetLoadMoreStatus: () => {
       mayLoadMore = true;
@@ -260,7 +297,8 @@ expose({
     ...calls.window,
     resetInlineAttachment: (id: string, url: string, accountId: string, mailId: string) => {
       calls.window.resetInlineAttachment(id, url, accountId, mailId);
-      for (const frame of find({ accountId, mailId })?.frames() ?? []) paper.setPicture(frame, id, url);
+      const view = find({ accountId, mailId });
+      if (view) paper.setPicture(view, id, url);
     },
     updateMailStatus: (list: (Ids & Partial<Mail>)[]) => {
       calls.window.updateMailStatus(list);
@@ -270,7 +308,7 @@ expose({
       set.title = text;
       drawMarks();
     },
-    endPaper: paper.end,
+    endPaper: () => paper.end(),
   },
   webApp: {
     getPaper,

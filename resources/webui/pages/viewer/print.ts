@@ -1,49 +1,24 @@
 // One mail as it is printed: all of it unfolded, and its body in the page itself, since a frame would be cut.
 import { expose, ready } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
-import { quote } from "../../common/foreign";
-import { fullTime } from "../../common/format";
 import { meetingCard, type Meeting } from "../../common/mail/meeting";
-import { read, replacePicture } from "../../common/mail/read";
-import { keyOf, type Address, type Ids, type Mail, type MailSet } from "../../common/mail/types";
-import { arrivalOfPictures, type Paper } from "../../common/paper";
+import { read } from "../../common/mail/read";
+import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+import { arrivalOfPictures, Sheet, type Paper } from "../../common/paper";
 
 type AnyIds = { accountId: string | number; mailId: string | number };
 
 const title = el("h1"),
-  head = el("div.head"),
-  meeting = el("div"),
-  waiting = el("div", { className: "waiting", hidden: true }, el("span.spin"), "正在收取"),
-  text = el("div.text"),
-  style = el("link", { rel: "stylesheet", href: "/common/mail.css" });
-const body = text.attachShadow({ mode: "open" });
-body.append(style);
-let mail: Mail | null = null;
-let reading = 1, // how much is on its way into the page: first the style of texts
+  waiting = el("div", { className: "waiting", hidden: true }, el("span.spin"), "正在收取");
+let mail: Mail | null = null,
+  sheet: Sheet | null = null;
+let reading = 0, // how much is on its way into the page
   bodies = 0,
   answered = false, // native code knows no newer text
+  hasText = false,
   failed = false;
 const pictures = new Map<string, string>();
 const isShown = (ids: AnyIds) => mail !== null && keyOf(ids) === keyOf(mail);
-
-const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("、");
-
-function draw(): void {
-  if (!mail) return;
-  const lines: [string, string][] = [
-    ["发件人", people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : [])],
-    ["时间", fullTime(mail.date)],
-    ["收件人", people(mail.to)],
-    ["抄送", people(mail.cc)],
-    ["密送", people(mail.bcc)],
-    ["附件", (mail.files ?? []).join("、")],
-  ];
-  head.replaceChildren(
-    ...lines
-      .filter(([, value]) => value)
-      .map(([label, value]) => el("div", null, el("span", null, label), el("p", null, value))),
-  );
-}
 
 async function during(work: Promise<void>): Promise<void> {
   ++reading;
@@ -54,36 +29,28 @@ async function during(work: Promise<void>): Promise<void> {
 async function setBody(url: string): Promise<void> {
   const own = ++bodies;
   const html = await read(url).catch(() => "");
-  if (own !== bodies) return; // a newer text is on its way
-  if (html) showBody(quote(html));
-  else fail();
-}
-
-function clearBody(): void {
-  while (style.nextSibling) style.nextSibling.remove();
-}
-
-function showBody(content: HTMLElement): void {
-  waiting.hidden = true;
+  if (own !== bodies || !sheet) return; // a newer text is on its way
+  if (!html) return fail();
+  waiting.hidden = hasText = true;
   failed = false;
-  clearBody();
-  body.append(content);
-  for (const [id, picture] of pictures) replacePicture(body, id, picture);
+  sheet.setText(html);
+  for (const [id, picture] of pictures) sheet.setPicture(id, picture);
+  sheet.fit();
 }
 
 function fail(): void {
-  showBody(el("p", null, "这封邮件没有收取下来"));
-  failed = true;
+  waiting.hidden = failed = true;
+  sheet?.setNote("这封邮件没有收取下来");
 }
 
 function getPaper(): Paper {
-  const text = !mail || !answered || reading ? "coming" : failed ? "missing" : "there";
-  return { text, pictures: text === "there" ? arrivalOfPictures([body]) : "coming" };
+  const text = !sheet || !answered || reading ? "coming" : failed ? "missing" : "there";
+  return { text, pictures: text === "there" ? arrivalOfPictures([sheet!]) : "coming" };
 }
 
 async function setMeeting(url: string, ids: Ids): Promise<void> {
   const card = await read(url);
-  if (card) meeting.replaceChildren(meetingCard(ids, JSON.parse(card) as Meeting, false));
+  if (card) sheet?.setMeeting(meetingCard(ids, JSON.parse(card) as Meeting, false));
 }
 
 const setTitle = (value: string) => {
@@ -93,7 +60,7 @@ const setTitle = (value: string) => {
 
 const setHead = (value: Partial<Mail>) => {
   mail = { ...mail!, ...value, accountId: mail!.accountId, mailId: mail!.mailId };
-  draw();
+  sheet!.setHead(mail, mail.files ?? []);
 };
 
 expose({
@@ -102,12 +69,13 @@ expose({
       [mail] = set.mails;
       if (!mail) return;
       pictures.clear();
-      answered = failed = false;
+      answered = failed = hasText = false;
       ++bodies; // the text of another mail comes too late
-      clearBody();
+      sheet = new Sheet(mail, mail.files);
+      sheet.fit();
       waiting.hidden = !!mail.content;
       setTitle(set.title || mail.subject || "(无主题)");
-      draw();
+      byId("page").replaceChildren(title, sheet.element, waiting);
       if (mail.content) void during(setBody(mail.content));
       ready({ accountId: mail.accountId, mailId: mail.mailId });
     },
@@ -131,18 +99,18 @@ expose({
     resetInlineAttachment: (id: string, url: string, accountId: string, mailId: string) => {
       if (!isShown({ accountId, mailId })) return;
       pictures.set(id, url);
-      replacePicture(body, id, url);
+      sheet?.setPicture(id, url);
     },
     setLoadFailed: (accountId: number, mailId: number) => {
       if (!isShown({ accountId, mailId })) return;
       answered = true;
-      if (body.lastChild === style) fail();
+      if (!hasText) fail();
     },
     resetTitle: setTitle,
     endPaper: () => {},
   },
   webApp: { getPaper },
 });
-style.onload = style.onerror = () => --reading;
-byId("page").append(title, head, meeting, waiting, text);
+byId("page").className = "sheets";
+addEventListener("beforeprint", () => sheet?.fit());
 ready();

@@ -1,0 +1,75 @@
+// The mails that are probably read next. Their texts are laid out behind the one that is read, so that turning to them
+// shows them at once. A frame that moves in the page loads anew, so they stand where they will be shown.
+import { tell } from "../../common/bridge";
+import { MailView } from "../../common/mail/mail_view";
+import { keyOf, type Ids, type Mail } from "../../common/mail/types";
+
+const restMs = 30; // the text that is read comes first
+
+export class Ahead {
+  private readonly views = new Map<string, MailView>();
+  private wanted: Mail[] = [];
+  private timer = 0;
+  private isUsed = false;
+
+  constructor(
+    private readonly list: HTMLElement,
+    private readonly makeView: (mail: Mail) => MailView,
+    private readonly getShown: () => Ids | undefined,
+  ) {}
+
+  prepare(mails: Mail[]): void {
+    this.isUsed = true;
+    this.wanted = mails.filter(mail => mail.content && !mail.asText);
+    const keys = new Set(this.wanted.map(keyOf));
+    for (const [key, view] of this.views) {
+      if (keys.has(key)) continue;
+      view.element.remove();
+      this.views.delete(key);
+    }
+    this.goOn();
+  }
+
+  // Null: it is not ready.
+  take(mail: Mail): MailView | null {
+    clearTimeout(this.timer);
+    this.wanted = [];
+    const key = keyOf(mail);
+    const view = this.views.get(key);
+    if (!view || view.arrival !== "there") return null;
+    this.views.delete(key);
+    delete view.element.dataset.ahead;
+    view.setHead(mail);
+    view.show();
+    return view;
+  }
+
+  // What was just read is near, too, where mails are read in a row.
+  keep(view: MailView): void {
+    if (!this.isUsed) return;
+    view.element.dataset.ahead = "";
+    this.views.set(keyOf(view.ids), view);
+  }
+
+  // One after the other. Native code knows which of them the page is busy with, should it never end.
+  private goOn(): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      const coming = [...this.views.values()].find(view => view.arrival === "coming");
+      const next = this.wanted.find(mail => !this.views.has(keyOf(mail)));
+      if (coming) return this.goOn();
+      if (!next) return this.tell(this.getShown());
+      this.tell(next);
+      const view = this.makeView(next);
+      this.views.set(keyOf(next), view);
+      view.element.dataset.ahead = "";
+      this.list.append(view.element);
+      view.prepare();
+      this.goOn();
+    }, restMs);
+  }
+
+  private tell(ids?: Ids): void {
+    if (ids) tell("ui.readMailEvent", { layOut: { accountId: ids.accountId, mailId: ids.mailId } });
+  }
+}
