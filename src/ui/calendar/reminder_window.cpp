@@ -80,11 +80,13 @@ void ReminderItem::DoInit() {
   });
 }
 
+// Above the window: that lies over all others, and would hide it.
 void ReminderItem::ShowMenu() {
   const Rect button = FindSubControl("bb_delay")->GetPosWithScrollOffset();
   auto* const menu = new MenuEx;
-  const Point below = platform::ToScreen(GetWindow()->GetHandle(), {button.left, button.bottom + Scale(3)});
-  if (!menu->Init("calendar/reminder.xml", below)) return;
+  const Point above = {platform::ToScreen(GetWindow()->GetHandle(), {button.left, 0}).x,
+                       GetWindow()->GetPos().top - Scale(3)};
+  if (!menu->Init("calendar/reminder.xml", above, MenuEx::kUpward)) return;
   menu->SetCallback([delay = delay_](const std::string& name, const std::string&) {
     shared::PostTaskToMain([delay, name] { delay(name); });
   });
