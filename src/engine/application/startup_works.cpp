@@ -29,6 +29,8 @@
 #include "storage/account/cleaners.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
 
 namespace qx {
 namespace {
@@ -104,6 +106,11 @@ void SettleMovedData() {
   platform::WorkerPool::Post([in_use] { SettleBrokenMove(in_use); });
 }
 
+void SpellNames() {
+  auto* const provider = storage::ContactsStorage::GetInstance()->contact_ex_provider();
+  if (provider && !provider->SpellNames()) LOG(ERROR) << "Names of contacts were not spelled";
+}
+
 }  // namespace
 
 void DispatchStartupWorks() {
@@ -116,6 +123,7 @@ void DispatchStartupWorks() {
   shared::PostTaskToDb(SettleMovedData);
   storage::RunAccountCleaner(25'000);
   storage::RunMailboxCleaner(30'000);
+  shared::PostDelayedTask(shared::QX_DB, SpellNames, 35'000);
   ReloadContactViews();
   OAuthSwitchStatus::GetInstance()->Refresh();
   StartSchedules(services);

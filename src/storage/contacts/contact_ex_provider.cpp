@@ -1,5 +1,6 @@
 #include "storage/contacts/contact_ex_provider.h"
 
+#include "shared/pinyin.h"
 #include "storage/base/for_each.h"
 #include "storage/contacts/contact_tables.h"
 
@@ -93,6 +94,20 @@ bool ContactExProvider::MatchContacts(const std::string& text, bool groups, int 
       "Data3 LIKE ?5 ESCAPE '\\') ORDER BY Timestamp DESC LIMIT ?6",
       names, kName, entity::kContactGroup, groups, MakeContainsPattern(text), MakePrefixPattern(text),
       limit > 0 ? limit : -1);
+}
+
+bool ContactExProvider::SpellNames() {
+  std::vector<std::pair<int64_t, std::string>> names;
+  const StatementPtr select = values_->PrepareSelect(
+      {"LocalId", "Data1"}, "WHERE MimeId=? AND IFNULL(Data3,'')='' AND Data1 GLOB '*[À-ɏḀ-ỿ]*'");
+  const bool read = select && select->BindInt64(0, kName) && ReadRows(select.get(), [&](const Statement& row) {
+                      names.emplace_back(row.GetInt64(0), row.GetText(1));
+                    });
+  const StatementPtr update = values_->PrepareUpdate({"Data2", "Data3"}, "WHERE LocalId=?");
+  return read && ForEachInSavepoint(connection_, update.get(), names, [&](const auto& name) {
+           const shared::NameSpelling spelling = shared::SpellName(name.second);
+           return RunWith(update.get(), spelling.initials, spelling.full, name.first);
+         });
 }
 
 bool ContactExProvider::Insert(entity::ContactEx* contact) {

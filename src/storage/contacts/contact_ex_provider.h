@@ -32,6 +32,7 @@ class ContactExProvider {  // table ContactEx; reads ContactExData for names and
   bool GetEmailsByCid(int64_t cid, std::vector<std::string>* emails);
   // Name rows (MimeId 1), newest first; limit 0: all.
   bool MatchContacts(const std::string& text, bool groups, int limit, std::vector<entity::ContactExData>* names);
+  bool SpellNames();  // Latin ones that former versions have stored, so that "jurgen" finds Jürgen
   bool Insert(entity::ContactEx* contact);
   bool DeleteByCid(int64_t cid);
   bool DeleteByAccount(int64_t account_id);

@@ -124,10 +124,11 @@ void ContactEditItem::UpdateLook() {
   const bool usable = !GetText().empty() && !wrong_;
   FindSubControl("box_normal")->SetVisible(editing_ || (hot && usable));
   FindSubControl("box_error")->SetVisible(!editing_ && wrong_);
-  // The buttons never cover the text; in a narrow card the first ones find room.
+  // The buttons never cover a text that is shown whole; in a narrow card the first ones find room.
   constexpr int kTool = 28, kBesideText = 106 + 24;
   const int text = MeasureText(GetText(), edit_->GetFont(), platform::kTextSingleLine).width;
-  int room = editing_ ? std::size(kTools) : (GetWidth() - Scale(kBesideText) - text) / Scale(kTool);
+  const int free = GetWidth() - Scale(kBesideText) - text;
+  int room = editing_ || free < 0 ? std::size(kTools) : free / Scale(kTool);
   for (const char* const name : kTools) {
     const bool changes = name == kTools[2] || name == kTools[3];
     const bool wanted = changes ? !read_only_ : !editing_ && kind_ == ContactEditKind::kEmail;

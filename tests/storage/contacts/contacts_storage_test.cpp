@@ -94,6 +94,28 @@ TEST_F(ContactsStorageTest, CardsAreReadAndFound) {
   EXPECT_FALSE(contacts_->RebuildContact(&card));
 }
 
+TEST_F(ContactsStorageTest, NamesOfFormerVersionsAreFoundWithoutTheirAccents) {
+  ASSERT_TRUE(contacts_->Initialize());
+  Save("FN:Jürgen Groß\nORG:Inn;Büro");
+  contacts_->Close();
+  {
+    Connection2 former;
+    ASSERT_TRUE(former.Open(folder_ / "contacts.db"));
+    ASSERT_TRUE(former.Execute("UPDATE ContactExData SET Data2='', Data3='' WHERE Data1 LIKE 'J%'"));
+  }
+  ASSERT_TRUE(contacts_->Initialize());
+  const auto find = [this](const char* text) {
+    std::vector<entity::ContactExData> found;
+    EXPECT_TRUE(contacts_->contact_ex_provider()->MatchContacts(text, false, 0, &found));
+    return found.size();
+  };
+  EXPECT_EQ(find("jurgen"), 0u);
+  EXPECT_TRUE(contacts_->contact_ex_provider()->SpellNames());
+  EXPECT_EQ(find("jurgen"), 1u);
+  EXPECT_EQ(find("gross"), 1u);
+  EXPECT_EQ(find("buro"), 0u);
+}
+
 TEST_F(ContactsStorageTest, DeletedAndDetached) {
   ASSERT_TRUE(contacts_->Initialize());
   const int64_t known = Save("FN:a\nEMAIL:a@b.c"), unknown = Save("FN:b\nEMAIL:b@b.c"), other = Save("FN:c", 8);
