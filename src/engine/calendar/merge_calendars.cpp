@@ -2,6 +2,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 
@@ -13,18 +14,25 @@ using ical::EventPtr;
 
 constexpr char kNoToken[] = "^{@QXCalendar}.NoSyncID$";  // the server knows the calendar, and we no token of it
 
-std::set<int64_t>& GetRestored() {  // calendars; QX_DB
-  struct Restored {
-    std::set<int64_t> calendars;
+// What a server got again.
+struct Restoration {
+  int64_t time = 0;     // seconds
+  bool listed = false;  // it has shown it since
+};
+using Restorations = std::map<int64_t, Restoration>;  // by calendar
+
+Restorations& GetRestorations() {  // QX_DB
+  struct All {
+    Restorations restorations;
   };
-  return platform::Lazy<Restored>::Get()->calendars;
+  return platform::Lazy<All>::Get()->restorations;
 }
 
 bool RunInTransaction(const std::function<bool()>& work) {
-  const std::set<int64_t> restored = GetRestored();
+  const Restorations before = GetRestorations();
   if (storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work))
     return true;
-  GetRestored() = restored;  // else the next run would take the loss for the user's will
+  GetRestorations() = before;  // else the next run would take the loss for the user's will
   return false;
 }
 
@@ -61,12 +69,16 @@ bool ReadStates(int64_t calendar, StatesByHref* states) {
 
 bool IsLoss(int64_t calendar, size_t gone, size_t known) {
   constexpr size_t kFew = 3, kTimesAsMany = 4;
-  return gone > kFew && gone >= kTimesAsMany * known && !GetRestored().contains(calendar);
+  constexpr int64_t kMeantSeconds = 24 * 60 * 60;
+  const auto restored = GetRestorations().find(calendar);
+  const bool is_meant = restored != GetRestorations().end() && restored->second.listed &&
+                        platform::NowSeconds() - restored->second.time < kMeantSeconds;
+  return gone > kFew && gone >= kTimesAsMany * known && !is_meant;
 }
 
 bool PutUpAgain(int64_t calendar, const StatesByHref& events) {
   LOG(ERROR) << "The server has lost " << events.size() << " events of calendar " << calendar << "; they go up again";
-  GetRestored().insert(calendar);
+  GetRestorations()[calendar] = {.time = platform::NowSeconds()};
   return std::ranges::all_of(
       events, [](const auto& entry) { return storage::GetCalendarProvider()->ForgetUpload(entry.second.event_id); });
 }
@@ -209,6 +221,8 @@ std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& cal
       if (!node || (!node.mapped().dirty && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
     }
     std::erase_if(stored, [](const auto& entry) { return entry.second.dirty; });
+    const auto restored = GetRestorations().find(calendar.id);
+    if (restored != GetRestorations().end() && known > stored.size()) restored->second.listed = true;
     if (calendar.takes_events && IsLoss(calendar.id, stored.size(), known)) return PutUpAgain(calendar.id, stored);
     return std::ranges::all_of(
         stored, [](const auto& entry) { return storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id); });

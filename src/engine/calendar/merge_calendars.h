@@ -28,8 +28,8 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
                                                            const std::set<int64_t>& stale);
 
 // Events that the server has no more go. But one that has lost nearly all of them, or all of the user's calendars, gets
-// them again, once in a run of the program: who empties a calendar a second time means it. The answer: those that have
-// to be fetched, by the hrefs of the server.
+// them again: who empties it once more on the same day means it. The answer: those that have to be fetched, by the
+// hrefs of the server.
 std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& calendar,
                                                       const std::map<std::string, std::string>& etags);
 

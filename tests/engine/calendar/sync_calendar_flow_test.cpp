@@ -289,9 +289,16 @@ TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
   };
   empty();
   ASSERT_EQ(Sync(), -1);
+  // It takes them, and has lost them again before it shows any.
+  for (const char* uid : {"a", "b", "c", "d"}) {
+    const ical::Event event = Find(uid);
+    Change([&](storage::CalendarProvider* provider) { return provider->SetUploaded(event, event.Uid + ".ics", "e"); });
+  }
+  server_.Put(kWork + "new.ics", MakeFile("new", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
   ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(Show().size(), 4u);
-  EXPECT_EQ(server_.List(kWork).size(), 4u);
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 5u);
+  EXPECT_EQ(server_.List(kWork).size(), 5u);
   empty();
   ASSERT_EQ(Sync(), -1);
   EXPECT_EQ(Show().size(), 0u) << "a second time it is meant";
