@@ -148,10 +148,15 @@ bool TimeBox::OnKey(const platform::KeyEvent& event) {
     case platform::kKeyPageUp:
     case platform::kKeyHome:
     case platform::kKeyEnd:
+      if (event.modifiers != platform::Modifiers()) break;
+      led_ = true;
+      return list_->OnKey(event);
     case platform::kKeyReturn:
     case platform::kKeySpace:
-      if (event.modifiers == platform::Modifiers()) return list_->OnKey(event);
-      break;
+      if (event.modifiers != platform::Modifiers()) break;
+      if (led_) return list_->OnKey(event);
+      if (!event.repeated) CloseList();  // the time need not be one of the half hours
+      return true;
     default:
       break;
   }
@@ -166,6 +171,7 @@ bool TimeBox::Activate() {
   if (alive.expired() || !NotifyDropDown(true)) return true;
   edit_->SetSelAll();
   open_ = true;
+  led_ = false;
   SetState(kStatePushed);
   const int slot = minute_ % 30 == 0 ? hour_ * 2 + minute_ / 30 : -1;
   auto* const chooser = new TimeChooser({.all_day_option = all_day_option_,

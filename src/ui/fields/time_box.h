@@ -62,6 +62,7 @@ class TimeBox : public FormField, private IUIMessageFilter {
   TimeChangedCallback time_changed_;
   WeakReference<TimeChooser> list_;  // null also while it closes
   bool open_ = false;                // until it is gone
+  bool led_ = false;                 // the keys have led to a row
 };
 
 }  // namespace ui

@@ -365,12 +365,13 @@ TEST_F(FieldsTest, AnOpenListTakesNoTypingAway) {
        [] { act::Press(kKeyEnd, {.shift = true}), act::Press(kKeyBackspace), act::Type("7:20"); }, "07:20"},
       {"composed", [] { act::Compose("xia", "下午"), act::Type("3:05"); }, "15:05"},
       {"pasted", [] { SetClipboard({.text = "21:45"}), act::Press('V', {.ctrl = true}); }, "21:45"},
-      {"picked", [] { act::Press(kKeyDown), act::Press(kKeyReturn); }, "11:00"},
-      {"left alone", [] { act::Press(kKeyEscape); }, "10:30"},
+      {"picked", [] { act::Press(kKeyDown), act::Press(kKeyReturn); }, "10:30"},
+      {"left alone", [] { act::Press(kKeyEscape); }, "10:35"},
+      {"confirmed", [] { act::Press(kKeyReturn); }, "10:35"},
   };
   for (const auto& [name, act, shown] : kCases) {
     SCOPED_TRACE(name);
-    time_->SetTime(false, 10, 30);
+    time_->SetTime(false, 10, 35);
     Open(time_);
     act();
     AwaitClosed();
