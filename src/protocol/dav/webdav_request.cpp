@@ -4,6 +4,7 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/http/url.h"
 #include "protocol/dav/digest_login.h"
 #include "shared/text.h"
 
@@ -13,6 +14,16 @@ namespace {
 using http::Fetcher;
 
 constexpr char kErrorDomain[] = "WebDav HTTP";
+
+std::string MakeAddress(const RequestSerializer& request) {
+  return (request.https ? "https://" : "http://") + request.host + request.path;
+}
+
+bool IsSameServer(const std::string& a, const std::string& b) {
+  const auto one = platform::http::Url::Parse(a), other = platform::http::Url::Parse(b);
+  return one && other && one->scheme() == other->scheme() && one->host() == other->host() &&
+         one->port() == other->port();
+}
 
 }  // namespace
 
@@ -112,7 +123,7 @@ WebDavRequest::WebDavRequest(std::shared_ptr<const RequestSerializer> request,
     : request_(std::move(request)), response_(std::move(response)), answer_(std::move(answer)) {}
 
 void WebDavRequest::Start() {
-  Fetch((request_->https ? "https://" : "http://") + request_->host + request_->path);
+  Fetch(MakeAddress(*request_));
 }
 
 void WebDavRequest::Fetch(const std::string& url) {
@@ -128,9 +139,10 @@ void WebDavRequest::Fetch(const std::string& url) {
 
 void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
   constexpr int kUnauthorized = 401;
-  const std::string url = fetcher->url(), host = request_->host;  // it may have led elsewhere on this server
-  if (fetcher->code() == kUnauthorized && url.contains("://" + host + "/") && !std::exchange(challenged_, true) &&
-      request_->HasLogin() && TakeChallenges(url, fetcher->GetHeaders("WWW-Authenticate"))) {
+  const std::string url = fetcher->url();  // it may have led elsewhere on this server
+  if (fetcher->code() == kUnauthorized && IsSameServer(url, MakeAddress(*request_)) &&
+      !std::exchange(challenged_, true) && request_->HasLogin() &&
+      TakeChallenges(url, fetcher->GetHeaders("WWW-Authenticate"))) {
     return Fetch(url);
   }
   const Answer answer = answer_;  // it may destroy this request

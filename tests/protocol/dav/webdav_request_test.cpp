@@ -123,6 +123,8 @@ TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
   EXPECT_EQ(logins.size(), 3u) << "it knows by now what the server wants";
   ++nonce;
   EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), true);
+  remove->host = "LocalHost:" + std::to_string(server.port());  // as users type it
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), true);
   remove->password = "other";
   EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), std::nullopt);
   EXPECT_EQ(error_->code, 401u);
