@@ -106,6 +106,7 @@ bool ChangeNameParts(const std::string& shown, const std::string& typed, entity:
       {" ", {&name->prefix, &name->given, &name->additional, &name->family, &name->suffix}},
       {"", {&name->family, &name->additional, &name->given}},
       {", ", {&name->family, &name->given}}};
+  for (std::string* const part : kOrders[0].second) std::ranges::replace(*part, ',', ' ');  // a list of names
   for (const auto& [between, order] : kOrders) {
     Parts parts;
     std::string left = shown + between;

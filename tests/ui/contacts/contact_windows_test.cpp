@@ -114,6 +114,7 @@ TEST_F(ContactWindowsTest, AnEditedNameKeepsItsParts) {
            {"沈青禾", "沈;青禾;;;", "沈青和", "沈;青和;;;"},
            {"欧阳晴", "欧阳;晴;;;", "王晴", "王;晴;;;"},
            {"Dr. Ada Byron", "Byron;Ada;Augusta;Dr.;", "Dr. Ada Byron King", "Byron King;Ada;Augusta;Dr.;"},
+           {"Ada Augusta King Byron", "Byron;Ada;Augusta,King;;", "Eve Augusta King Byron", "Byron;Eve;Augusta King;;"},
            {"Ada Byron", "Byron;Ada;;;", "Eve Moss", "Moss;Eve;;;"},
            {"Ada Byron", "Byron;Ada;;;", "Ada", "Ada;;;;"},
            {"Print shop", ";Print shop;;;", "Copy shop", ";Copy shop;;;"},
