@@ -37,7 +37,9 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   json.Set("transferredSize", Json::Number(static_cast<int64_t>(attachment.TransferredSize)));
   json.Set("transferred", attachment.Size == attachment.TransferredSize && HasWholeFile(attachment));
   if (const auto* huge = dynamic_cast<const entity::HugeMailAttachment*>(&attachment)) {
-    json.Set("hugeExpiredDate", huge->HudgeAttachExpiredDate);
+    const int64_t end = huge->HudgeAttachExpiredDate;
+    json.Set("hugeExpiredDate", end);
+    if (end > 0) json.Set("hugeExpiredClock", FormatDateTime(end));
     json.Set("hugeLink", huge->HudgeAttachUrl);
     json.Set("hugeType", huge->huge_type);
   }

@@ -34,12 +34,12 @@ export function fullTime(text: string): string {
     : text;
 }
 
-// An hour of the day on which something ends: "6月3日 到期".
-export function expiryText(seconds: number | string | undefined, now = new Date()): string {
-  const end = Number(seconds);
+// The day on which something ends, "6月3日到期"; the clock: of that moment, else it is guessed by the browser's zone.
+export function expiryText(seconds: number | string | undefined, clock = ""): string {
+  const end = Number(seconds) * 1000;
   if (!end || end < 0) return "";
-  const date = new Date(end * 1000);
-  if (date <= now) return "已过期";
-  const year = date.getFullYear() === now.getFullYear() ? "" : `${date.getFullYear()}年`;
-  return `${year}${date.getMonth() + 1}月${date.getDate()}日到期`;
+  if (end <= Date.now()) return "已过期";
+  const date = fromClock(clock) ?? new Date(end - new Date(end).getTimezoneOffset() * 6e4);
+  const year = date.getUTCFullYear();
+  return `${year === new Date().getFullYear() ? "" : `${year}年`}${monthAndDay(date)}到期`;
 }

@@ -143,7 +143,7 @@ export class AttachmentList {
     const parts = [
       file.data.type === 3 ? "云附件" : "",
       size ? sizeText(size) : "",
-      file.data.type === 3 ? expiryText(file.data.hugeExpiredDate) : "",
+      file.data.type === 3 ? expiryText(file.data.hugeExpiredDate, file.data.hugeExpiredClock) : "",
     ];
     if (state === State.kFetching) parts[1] = size ? `${sizeText(done)} / ${sizeText(size)}` : "正在下载";
     if (state === State.kFailed) parts.splice(0, 3, "下载失败，点击重试");

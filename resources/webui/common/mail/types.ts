@@ -58,6 +58,7 @@ export interface Attachment {
   transferred?: boolean;
   transferredSize?: number;
   hugeExpiredDate?: number | string;
+  hugeExpiredClock?: string; // what the clock shows then
   hugeLink?: string;
 }
 
