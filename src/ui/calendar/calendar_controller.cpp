@@ -35,6 +35,10 @@ CalendarController::CalendarController(CalendarView* view) : WebViewController(v
   };
 }
 
+CalendarController::~CalendarController() {
+  EndWaitingRemoval();
+}
+
 // The page.
 
 void CalendarController::InitController() {
@@ -58,6 +62,7 @@ void CalendarController::OnRendererGone() {
   constexpr int64_t kPauseMs = 10'000;
   const int64_t now = platform::TicksMs(), delay = now - std::exchange(last_crash_, now) < kPauseMs ? kPauseMs : 0;
   LOG(WARNING) << "The calendar has lost its renderer";
+  EndWaitingRemoval();
   shared::PostDelayedTask(shared::QX_MAIN, ToWeakCallback([this] { LoadPage(); }), delay);
 }
 
@@ -148,11 +153,22 @@ void CalendarController::EditEvent(int64_t event, int64_t start, int64_t end, co
 void CalendarController::DeleteEvent(int64_t event, int64_t original_start, bool asked,
                                      const qx::JsQueryPtr& callback) {
   callback->Success("");
+  if (original_start <= 0 || asked) waiting_event_ = 0;
   if (original_start <= 0) return DeleteWholeEvent(event);
   if (asked) return DeleteOccurrence(event, original_start);
   ShowRecurrenceChoice(GetMainWindow()->GetHandle(), false, [event, original_start](int answer) {
     if (answer != kNoChoice) RemoveWithWayBack(event, original_start, answer == kWholeSeries);
   });
+}
+
+void CalendarController::SetWaitingRemoval(int64_t event, int64_t original_start) {
+  waiting_event_ = event;
+  waiting_start_ = original_start;
+}
+
+void CalendarController::EndWaitingRemoval() {
+  const int64_t event = std::exchange(waiting_event_, 0);
+  if (event != 0) waiting_start_ > 0 ? DeleteOccurrence(event, waiting_start_) : DeleteWholeEvent(event);
 }
 
 // Whatever comes of it, the page reads anew: it has already moved the event.

@@ -21,6 +21,7 @@ namespace ui {
 class CalendarController final : public WebViewController<CalendarView> {
  public:
   explicit CalendarController(CalendarView* view);
+  ~CalendarController() override;
 
   void InitController();  // the browser is there
   void OnJsEventHandler(const std::string& params, const qx::JsQueryPtr& callback);
@@ -36,6 +37,8 @@ class CalendarController final : public WebViewController<CalendarView> {
   void LookEvent(int x, int y, int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
   void EditEvent(int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
   void DeleteEvent(int64_t event, int64_t original_start, bool asked, const qx::JsQueryPtr& callback);
+  // What the page will delete unless the user takes it back; the event 0: nothing. It goes also when the page does.
+  void SetWaitingRemoval(int64_t event, int64_t original_start);
   void OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, bool all_day,
                    const qx::JsQueryPtr& callback);
 
@@ -58,6 +61,7 @@ class CalendarController final : public WebViewController<CalendarView> {
  private:
   void LoadPage();
   void OnRendererGone();
+  void EndWaitingRemoval();
   void Notify(const char* name, const std::string& argument = "{}");
   bool MayCreateEvent(const char* action, int64_t calendar, const qx::JsQueryPtr& callback) const;
   Rect GetPopupRects(const Rect& page_rect, Rect* host) const;
@@ -70,6 +74,7 @@ class CalendarController final : public WebViewController<CalendarView> {
 
   notify::AccountNotificationDelegate accounts_;
   int64_t last_crash_ = 0;
+  int64_t waiting_event_ = 0, waiting_start_ = 0;
 };
 
 }  // namespace ui

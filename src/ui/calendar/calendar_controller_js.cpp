@@ -121,6 +121,12 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
          self->DeleteEvent(event, GetTime(params, "originalStartTime"), params.Get("asked", false), callback);
          return true;
        }},
+      {"removalWaits",
+       [](CalendarController* self, const Json& params, const qx::JsQueryPtr& callback) {
+         self->SetWaitingRemoval(GetId(params, "eventId"), GetTime(params, "originalStartTime"));
+         callback->Success("");
+         return true;
+       }},
       {"editEvent",
        [](CalendarController* self, const Json& params, const qx::JsQueryPtr& callback) {
          const int64_t event = GetId(params, "eventId");

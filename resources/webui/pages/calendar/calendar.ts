@@ -355,11 +355,15 @@ const deleteEvent = ({ eventId, start }: Removal) =>
     () => void readEvents(),
   );
 
+// Native code deletes it when the page ends before its time.
+const tellWaiting = (eventId: number, start = "0") =>
+  event("removalWaits", { eventId, originalStartTime: start }).catch(() => {});
+
 function endRemoval(remove: boolean): void {
   if (!removed) return;
   clearTimeout(removed.timer);
   removed.bar.remove();
-  if (remove) void deleteEvent(removed);
+  void (remove ? deleteEvent(removed) : tellWaiting(0));
   removed = null;
   if (!remove) void readEvents();
 }
@@ -368,6 +372,7 @@ function removeWithWayBack(what: Removal, title: string): void {
   endRemoval(true);
   const undo = el("button", { className: "link", onclick: () => endRemoval(false) }, "撤销");
   const bar = el("div", { className: "undo", role: "status" }, el("span.one", null, `已删除“${title}”`), undo);
+  void tellWaiting(what.eventId, what.start);
   removed = { ...what, bar, timer: setTimeout(() => endRemoval(true), 5000) };
   for (const one of grid.getEvents()) {
     const { eventId, seriesId, startDate } = one.extendedProps;
