@@ -11,6 +11,8 @@
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "storage/account/vfs.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 namespace {
@@ -25,6 +27,20 @@ std::string WriteTo(const std::string& target, const std::string& name,
   const bool is_file = platform::ExtensionOf(target) == kExtension && !platform::IsFolder(target);
   const std::string path = is_file ? target : shared::MakeUniqueFilePath(platform::JoinPath(target, name));
   return write(path) ? path : "";
+}
+
+struct KnownMessage {
+  storage::ServerPlace place;
+  std::string path;  // "": not here
+};
+
+// QX_DB
+KnownMessage FindKnownMessage(const entity::MailKey& mail) {
+  const storage::AccountStorage* const storage = storage::GetAccountStorage(mail.account_id);
+  KnownMessage known{.place = FindServerPlace(mail)};
+  if (storage) known.path = storage->vfs()->MessagePathOf(mail.mail_id);
+  if (!platform::PathExists(known.path)) known.path.clear();
+  return known;
 }
 
 }  // namespace
@@ -48,16 +64,21 @@ ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string&
 void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
                         bool asks_server) {
   const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, std::move(callback), asks_server));
-  job->FindPlace();
+  job->FindMessage();
 }
 
-void ExportMailJob::FindPlace() {
-  const auto reply = [self = shared_from_this()](const storage::ServerPlace& place) {
+void ExportMailJob::FindMessage() {
+  const auto reply = [self = shared_from_this()](const KnownMessage& known) {
+    const storage::ServerPlace& place = known.place;
+    if (!known.path.empty()) {
+      return self->Write([path = known.path](const std::string& target) { return platform::CopyPath(path, target); });
+    }
+    if (place.remote_id == entity::kOnlyHere) return self->Rebuild();
     const bool on_server =
         self->mail_->BelongsToServer() && (storage::IsValidRemoteId(place.remote_id) || WaitsForRemoteId(place));
     on_server ? self->FetchFromServer() : self->FetchStoredMail();
   };
-  const auto find = [key = mail_->key()] { return FindServerPlace(key); };
+  const auto find = [key = mail_->key()] { return FindKnownMessage(key); };
   if (!shared::PostTaskForResult(shared::QX_DB, find, reply)) Finish("");
 }
 

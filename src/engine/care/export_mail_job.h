@@ -1,7 +1,7 @@
 #pragma once
 
-// ExportMailJob writes a mail as a file, with the server's own bytes wherever the server still has it; ui/mail_export/
-// has the windows. ImportEmlFiles takes dropped files: an IMAP server gets them, other accounts store them here.
+// ExportMailJob writes a mail as a file, with its own bytes wherever they are still known; ui/mail_export/ has the
+// windows. ImportEmlFiles takes dropped files: an IMAP server gets them, other accounts store them here.
 
 #include <functional>
 #include <memory>
@@ -15,12 +15,11 @@ namespace qx {
 // The name under which a mail is saved, from its subject; with ".eml".
 std::string MakeMailFileName(const std::string& subject);
 
-// Writes one stored mail as a message file. It asks the server for the mail's own bytes; where the server has it no
-// more, or cannot be reached, the message is built of what is stored here. UI thread.
+// Writes one stored mail as a message file. The mail's own bytes are here when it has left its server, else the server
+// is asked; where neither has them the message is built of what is stored here. UI thread.
 class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
  public:
-  // With the file that was written; after a failure with the target. rebuilt: the server has the mail's own bytes, but
-  // did not give them.
+  // With the file that was written; after a failure with the target. rebuilt: the mail once came with other bytes.
   using Callback = std::function<void(bool exported, const std::string& path, bool rebuilt)>;
   // target: a file "….eml", which is replaced, or a folder, where it gets a name of its own. Answers once, unless the
   // client ends. asks_server: not when it is known to be silent.
@@ -31,7 +30,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback, bool asks_server);
 
   // The steps, in the order in which they run.
-  void FindPlace();
+  void FindMessage();
   void FetchFromServer();
   void DidFetchMessage(const shared::ErrorPtr& error, const FetchedMessage& message);
   void Rebuild();

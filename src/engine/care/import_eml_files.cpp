@@ -6,10 +6,15 @@
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/file.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/vfs.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
@@ -20,15 +25,24 @@ namespace {
 
 using Observer = notify::MailImportNotification::Observer;
 
+// QX_FILE. The file is the user's own; "": it cannot be copied.
+std::string CopyMessage(int64_t account, const std::string& path) {
+  const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account);
+  const std::string copy = platform::JoinPath(folder, platform::NewGuid());
+  return platform::CreateFolder(folder) && platform::CopyPath(path, copy) ? copy : "";
+}
+
 // QX_DB.
-bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox& mailbox) {
+bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox& mailbox, const std::string& message) {
   RecvTempFileDeleter deleter;
   deleter.Add(mailbox.account_id, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
-  return storage && storage->ExecuteInTransaction([&] {
+  const bool stored = storage && storage->ExecuteInTransaction([&] {
     return storage::SaveMail(storage, mail) &&
            (mailbox.Type == entity::kDeletedItems || storage->search_provider()->AddMail(mail));
   });
+  if (!stored || !storage->vfs()->PutMessage(mail->meta->LocalId, message)) platform::DeletePath(message, false);
+  return stored;
 }
 
 // Files of one drop that are stored here, one after the other, from the last to the first.
@@ -116,9 +130,15 @@ bool ImportEmlFileJob::Run(const std::string& path, Callback callback) {
   if (callback_) return false;
   callback_ = std::move(callback);
   const entity::AccountKey account{mailbox_.account_id, mailbox_.account_kind};
+  const auto read = [account, path] {
+    std::shared_ptr<entity::Mail> mail = ReadMailFile(account, path);
+    return std::pair(mail, mail ? CopyMessage(account.id, path) : "");
+  };
   const bool posted = shared::PostTaskForResult(
-      shared::QX_FILE, [account, path] { return ReadMailFile(account, path); },
-      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidParseMIME(mail); }));
+      shared::QX_FILE, read, weak_.Bind([this](const std::pair<std::shared_ptr<entity::Mail>, std::string>& file) {
+        message_ = file.second;
+        DidParseMIME(file.first);
+      }));
   if (!posted) DidParseMIME(nullptr);
   return true;
 }
@@ -139,7 +159,7 @@ void ImportEmlFileJob::Store(const std::shared_ptr<entity::Mail>& mail) {
     if (stored) return Complete(nullptr, mail);
     Complete(shared::MakeDatabaseError(2, "Database", "Save mail failed"), nullptr);
   };
-  const auto work = [mail, mailbox = mailbox_] { return StoreMail(mail, mailbox); };
+  const auto work = [mail, mailbox = mailbox_, message = message_] { return StoreMail(mail, mailbox, message); };
   if (!shared::PostTaskForResult(shared::QX_DB, work, weak_.Bind(reply))) reply(false);
 }
 

@@ -26,7 +26,8 @@ class ImportEmlFileJob {
   void Complete(const shared::ErrorPtr& error, const entity::MailPtr& mail);
 
   const entity::Mailbox mailbox_;
-  Callback callback_;  // set: busy
+  Callback callback_;    // set: busy
+  std::string message_;  // a copy of the file
   platform::WeakBinder weak_;
 };
 

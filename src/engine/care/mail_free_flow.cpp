@@ -3,11 +3,17 @@
 #include <algorithm>
 
 #include "engine/fetching/mail_fetch_service.h"
+#include "engine/frame/mail_server.h"
 #include "entity/account_traits.h"
 #include "entity/attachment_file.h"
 #include "model/lookup/update_cache.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/account/vfs.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
@@ -56,9 +62,9 @@ void SettleMail(int64_t account, const storage::ServerPlace& place) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetaPtr mail;
   if (!storage) return;
-  if (entity::TraitsOf(storage->account().kind).learns_changes) return void(DropDeletion(account, place));
+  DropDeletion(account, place);
   if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll) &&
-      mail->RemoteId == place.remote_id) {
+      mail->RemoteId == place.remote_id && mail->Mailbox == place.mailbox) {
     storage->mailmeta_provider()->SetAsBackup({place.mail_id});
   }
 }
@@ -71,55 +77,78 @@ bool UnmarkMail(int64_t account, const storage::ServerPlace& place) {
   if (!storage || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, storage::RowScope::kAll))
     return false;
   // In another mailbox, or in one that the server has rebuilt, the id would name another message.
-  if (mail->RemoteId != entity::kOnlyHere || mail->Mailbox != place.mailbox) return true;
+  if (mail->RemoteId != entity::kOnlyHere) return storage->vfs()->DeleteMessage(place.mail_id);
+  if (mail->Mailbox != place.mailbox) return true;
   uint32_t uid_validity = place.uid_validity;
   if (entity::TraitsOf(storage->account().kind).ids_count_per_folder &&
       !storage->mailbox_provider()->GetUidValidity(place.mailbox, &uid_validity)) {
     return false;
   }
   const std::string remote_id = uid_validity == place.uid_validity ? place.remote_id : entity::kIdLost;
-  return storage->ExecuteInTransaction([&] {
+  const bool unmarked = storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->SetRemoteId(place.mail_id, remote_id) &&
            storage->mailmeta_provider()->SetImported({place.mail_id}, entity::kNotImported);
   });
+  return unmarked && storage->vfs()->DeleteMessage(place.mail_id);
+}
+
+// QX_FILE. As a file that may be moved; "": it could not be written.
+std::string MakeFile(int64_t account, const FetchedMessage& message) {
+  if (!message.text) return message.path;
+  const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account);
+  const std::string path = platform::JoinPath(folder, platform::NewGuid());
+  return platform::CreateFolder(folder) && platform::WriteFile(path, *message.text) ? path : "";
+}
+
+// QX_DB. On the disk before the server hears anything.
+bool KeepMessage(int64_t account, int64_t mail, const std::string& path) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  const bool kept = storage && storage->vfs()->PutMessage(mail, path) && storage->vfs()->Flush();
+  if (!kept) platform::DeletePath(path, false);
+  return kept;
 }
 
 }  // namespace
 
 MailFreeFlow::~MailFreeFlow() {
-  if (deleting_ || !uncertain_.empty()) {
-    shared::PostTaskToDb([account = account_.id] {  // the queue goes on with what the server may have heard of
-      if (storage::SyncProvider* const queue = storage::GetSyncProvider(account)) queue->PublishAll();
-    });
-  }
-  if (deleting_) return;
-  const auto unmark = [this](const storage::ServerPlace& place) {
-    shared::PostTaskToDb([account = account_.id, place] { UnmarkMail(account, place); });
+  bool told = false;
+  const auto leave = [&](const Item& mail) {
+    told |= mail.state == State::kTold;
+    if (mail.state != State::kMarking && mail.state != State::kMarked) return;
+    shared::PostTaskToDb([account = account_.id, place = mail.place] { UnmarkMail(account, place); });
   };
-  if (marking_) unmark(*marking_);
-  for (const MarkedMail& mail : group_) unmark(mail.place);
+  std::ranges::for_each(queue_, leave);
+  leave(current_);
+  std::ranges::for_each(group_, leave);
+  std::ranges::for_each(failed_, leave);
+  if (!told) return;
+  shared::PostTaskToDb([account = account_.id] {  // the queue goes on with what the server may have heard of
+    if (storage::SyncProvider* const queue = storage::GetSyncProvider(account)) queue->PublishAll();
+  });
 }
 
 void MailFreeFlow::Start(const std::vector<entity::MailSizeMetaPtr>& mails, Progress progress, Result result) {
   progress_ = std::move(progress);
   result_ = std::move(result);
-  for (const entity::MailSizeMetaPtr& mail : mails) total_ += static_cast<uint64_t>(std::max<int64_t>(mail->Size, 0));
-  queue_.assign(mails.begin(), mails.end());
+  for (const entity::MailSizeMetaPtr& mail : mails) {
+    total_ += static_cast<uint64_t>(std::max<int64_t>(mail->Size, 0));
+    queue_.push_back({.meta = mail});
+  }
   progress_(freed_, total_);
   FreeNext();
 }
 
 void MailFreeFlow::FreeNext() {
-  if (queue_.empty()) return group_.empty() ? Finish(nullptr) : StartDeleting();
-  current_ = queue_.front();
+  current_ = {};
+  if (queue_.empty()) return group_.empty() ? Finish(nullptr) : DeleteGroup();
+  current_ = std::move(queue_.front());
   queue_.pop_front();
-  fetched_ = false;
   Load();
 }
 
 void MailFreeFlow::Load() {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_.id, mail = current_->LocalId] { return LoadMail(account, mail); },
+      shared::QX_DB, [account = account_.id, mail = current_.meta->LocalId] { return LoadMail(account, mail); },
       weak_.Bind([this](const Loaded& loaded) { DidLoad(loaded); }));
   if (!posted) Finish(shared::MakeDatabaseError(0, "Database", "The client ends."));
 }
@@ -133,26 +162,25 @@ MailFreeFlow::Loaded MailFreeFlow::LoadMail(int64_t account, int64_t mail) {
   storage::GetServerPlace(storage, mail, &loaded.place);
   loaded.is_changing = !storage->sync_provider()->ReadByMail(mail, &changes) || !changes.empty();
   loaded.is_whole = IsWhole(*loaded.mail);
+  loaded.has_message = platform::PathExists(storage->vfs()->MessagePathOf(mail));
   return loaded;
 }
 
 void MailFreeFlow::DidLoad(const Loaded& loaded) {
   if (!loaded.mail) {  // the user has deleted it meanwhile
-    CountFreed(*current_);
+    CountFreed(*current_.meta);
     return FreeNext();
   }
-  if (const auto marked = uncertain_.find(current_->LocalId); marked != uncertain_.end()) {
-    if (!loaded.is_whole) return FailCurrent();
-    const storage::ServerPlace place = marked->second;
-    uncertain_.erase(marked);
-    return AddToGroup(place);
-  }
+  if (current_.state == State::kTold) return loaded.is_whole ? AddToGroup() : FailCurrent();
   const bool on_server = storage::IsValidRemoteId(loaded.place.remote_id) && loaded.mail->meta->BelongsToServer();
   if (!on_server) return FreeNext();
   if (loaded.is_changing) return FailCurrent();
-  if (loaded.is_whole) return SetAsBackup(loaded.place);
-  if (std::exchange(fetched_, true)) {
-    LOG(ERROR) << "Mail " << current_->LocalId << " cannot be brought here whole; the server keeps it.";
+  if (loaded.is_whole) {
+    current_.place = loaded.place;
+    return loaded.has_message ? SetAsBackup() : FetchMessage();
+  }
+  if (std::exchange(current_.state, State::kFetched) == State::kFetched) {
+    LOG(ERROR) << "Mail " << current_.meta->LocalId << " cannot be brought here whole; the server keeps it.";
     return FailCurrent();
   }
   Fetch();
@@ -167,28 +195,63 @@ void MailFreeFlow::Fetch() {
     }
     FetchAttachments(std::move(missing));
   };
-  FetchMail(account_.id, current_->LocalId, false, kPriority, {.fetch_done = weak_.Bind(done)});
+  FetchMail(account_.id, current_.meta->LocalId, false, kPriority, {.fetch_done = weak_.Bind(done)});
 }
 
 void MailFreeFlow::FetchAttachments(std::vector<int64_t> missing) {
   if (missing.empty()) return Load();
   const int64_t attachment = missing.back();
   missing.pop_back();
-  FetchAttachment(account_.id, current_->LocalId, attachment, kPriority,
+  FetchAttachment(account_.id, current_.meta->LocalId, attachment, kPriority,
                   weak_.Bind([this, missing = std::move(missing)](const shared::ErrorPtr& error) {
                     error ? FailCurrent() : FetchAttachments(missing);
                   }));
 }
 
-void MailFreeFlow::SetAsBackup(const storage::ServerPlace& place) {
-  marking_ = place;
-  const auto reply = weak_.Bind([this, place](bool marked) {
-    marking_.reset();
-    marked ? AddToGroup(place) : FailCurrent();
-  });
+// Signatures hold for the message as it is, and no builder makes it again.
+void MailFreeFlow::FetchMessage() {
+  const auto made =
+      MailServer::Of(account_.kind)->MakeFetchMessageFlow({account_.id, current_.meta->LocalId}, kPriority);
+  if (!made.flow) return FailCurrent();
+  made.flow->Fetch(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const FetchedMessage& message) { DidFetchMessage(error, message); }));
+}
+
+void MailFreeFlow::DidFetchMessage(const shared::ErrorPtr& error, const FetchedMessage& message) {
+  if (error || message.empty()) return LookForCurrent();
+  const auto keep = [this, mail = current_.meta->LocalId](const std::string& path) {
+    const auto reply = [this](bool kept) { kept ? SetAsBackup() : FailCurrent(); };
+    if (path.empty() || !shared::PostTaskForResult(
+                            shared::QX_DB, [=, account = account_.id] { return KeepMessage(account, mail, path); },
+                            weak_.Bind(reply))) {
+      FailCurrent();
+    }
+  };
   if (!shared::PostTaskForResult(
-          shared::QX_DB, [account = account_.id, place] { return MarkMail(account, place); }, reply)) {
-    marking_.reset();
+          shared::QX_FILE, [account = account_.id, message] { return MakeFile(account, message); }, weak_.Bind(keep))) {
+    FailCurrent();
+  }
+}
+
+// One that another client has deleted there stays here as it is.
+void MailFreeFlow::LookForCurrent() {
+  LookFor({current_.place}, weak_.Bind([this](const std::vector<Outcome>& outcomes, const shared::ErrorPtr&) {
+    if (outcomes[0] != Outcome::kGone) return FailCurrent();
+    Settle({current_});
+    FreeNext();
+  }));
+}
+
+void MailFreeFlow::SetAsBackup() {
+  current_.state = State::kMarking;
+  const auto reply = [this](bool marked) {
+    if (!marked) return FailCurrent();
+    current_.state = State::kMarked;
+    AddToGroup();
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account = account_.id, place = current_.place] { return MarkMail(account, place); },
+          weak_.Bind(reply))) {
     FailCurrent();
   }
 }
@@ -196,7 +259,7 @@ void MailFreeFlow::SetAsBackup(const storage::ServerPlace& place) {
 // Only as it was loaded: the user may have moved it since.
 bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) {
   const Loaded now = LoadMail(account, place.mail_id);
-  if (!now.mail || !now.is_whole || now.is_changing) return false;
+  if (!now.mail || !now.is_whole || !now.has_message || now.is_changing) return false;
   if (now.place.remote_id != place.remote_id || now.place.mailbox != place.mailbox ||
       now.place.uid_validity != place.uid_validity) {
     return false;
@@ -209,37 +272,51 @@ bool MailFreeFlow::MarkMail(int64_t account, const storage::ServerPlace& place) 
       [&] { return storage->mailmeta_provider()->SetAsBackup({place.mail_id}) && QueueDeletion(storage, place); });
 }
 
-void MailFreeFlow::AddToGroup(const storage::ServerPlace& place) {
-  group_.push_back({current_, place});
-  group_.size() < GetGroupSize() ? FreeNext() : StartDeleting();
+void MailFreeFlow::AddToGroup() {
+  group_.push_back(std::exchange(current_, {}));
+  group_.size() < GetGroupSize() ? FreeNext() : DeleteGroup();
 }
 
-void MailFreeFlow::StartDeleting() {
-  deleting_ = true;
-  DeleteGroup();
+void MailFreeFlow::DeleteGroup() {
+  Places places;
+  for (Item& mail : group_) {
+    mail.state = State::kTold;
+    places.push_back(mail.place);
+  }
+  Delete(places, weak_.Bind([this, places](const shared::ErrorPtr& error) {
+    if (!error) return DidDeleteGroup(std::vector(places.size(), Outcome::kGone), nullptr);
+    LOG(ERROR) << "Not all mails were deleted on the server: " << error;
+    LookFor(places, weak_.Bind([this](const std::vector<Outcome>& outcomes, const shared::ErrorPtr& reason) {
+      DidDeleteGroup(outcomes, reason);
+    }));
+  }));
 }
 
 void MailFreeFlow::DidDeleteGroup(const std::vector<Outcome>& outcomes, const shared::ErrorPtr& error) {
-  std::vector<entity::MailKey> gone;
-  for (size_t i = 0; i < group_.size(); ++i) {
-    const MarkedMail& mail = group_[i];
+  std::vector<Item> gone;
+  const std::vector<Item> group = std::exchange(group_, {});
+  for (size_t i = 0; i < group.size(); ++i) {
     if (outcomes[i] == Outcome::kGone) {
-      CountFreed(*mail.meta);
-      gone.push_back({account_.id, mail.meta->LocalId});
-      shared::PostTaskToDb([account = account_.id, place = mail.place] { SettleMail(account, place); });
+      gone.push_back(group[i]);
       continue;
     }
-    failed_.push_back(mail.meta);
-    if (outcomes[i] == Outcome::kUnknown) {
-      uncertain_[mail.meta->LocalId] = mail.place;
-    } else {
-      shared::PostTaskToDb([account = account_.id, place = mail.place] { UnmarkMail(account, place); });
-    }
+    failed_.push_back(group[i]);
+    if (outcomes[i] == Outcome::kUnknown) continue;
+    failed_.back().state = State::kOnServer;
+    shared::PostTaskToDb([account = account_.id, place = group[i].place] { UnmarkMail(account, place); });
   }
-  group_.clear();
-  deleting_ = false;
-  UpdateCachedFlags(gone, kSetOnlyHere);
+  Settle(gone);
   error ? Finish(error) : FreeNext();
+}
+
+void MailFreeFlow::Settle(const std::vector<Item>& gone) {
+  std::vector<entity::MailKey> keys;
+  for (const Item& mail : gone) {
+    CountFreed(*mail.meta);
+    keys.push_back({account_.id, mail.meta->LocalId});
+    shared::PostTaskToDb([account = account_.id, place = mail.place] { SettleMail(account, place); });
+  }
+  UpdateCachedFlags(keys, kSetOnlyHere);
 }
 
 void MailFreeFlow::CountFreed(const entity::MailSizeMeta& mail) {
@@ -248,14 +325,15 @@ void MailFreeFlow::CountFreed(const entity::MailSizeMeta& mail) {
 }
 
 void MailFreeFlow::FailCurrent() {
-  failed_.push_back(current_);
+  if (current_.state != State::kTold) current_.state = State::kOnServer;
+  failed_.push_back(std::exchange(current_, {}));
   FreeNext();
 }
 
 void MailFreeFlow::Finish(const shared::ErrorPtr& error) {
   LOG(INFO) << "Free finish: left=" << queue_.size() << ", fail=" << failed_.size();
   const bool all = failed_.empty() && !error;
-  queue_.insert(queue_.end(), failed_.begin(), failed_.end());
+  std::ranges::move(failed_, std::back_inserter(queue_));
   failed_.clear();
   const Result result = result_;
   result(error || all ? error : shared::MakeNetError(1, "Net", "Not all free success"));

@@ -1,7 +1,6 @@
 #include "engine/imap/mail_free_flow_imap.h"
 
 #include "model/lookup/session_info.h"
-#include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
 
 namespace qx {
@@ -11,35 +10,30 @@ constexpr int kPriority = 1;
 
 }  // namespace
 
-void MailFreeFlowImap::DeleteGroup() {
-  const storage::ServerPlace& place = group_[0].place;
+void MailFreeFlowImap::Delete(const Places& places, DoneCallback done) {
+  const storage::ServerPlace& place = places[0];
   job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
   job_->Run(account_.id, {place.mailbox, place.uid_validity},
-            shared::IndexSet::CreateWithIndex(storage::ParseUid(place.remote_id)),
-            weak_.Bind([this](const shared::ErrorPtr& error) {
-              error ? LookForMessage(error) : DidDeleteGroup({Outcome::kGone}, nullptr);
-            }));
+            shared::IndexSet::CreateWithIndex(storage::ParseUid(place.remote_id)), done);
 }
 
-// The server may have done it and only failed to say so.
-void MailFreeFlowImap::LookForMessage(const shared::ErrorPtr& reason) {
-  const storage::ServerPlace& place = group_[0].place;
-  LOG(ERROR) << "Mail " << place.mail_id << " was not deleted on the server: " << reason;
+void MailFreeFlowImap::LookFor(const Places& places, Outcomes found) {
+  const storage::ServerPlace& place = places[0];
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account_.id);
-  if (!info) return DidDeleteGroup({Outcome::kUnknown}, reason);
+  if (!info) return found({Outcome::kUnknown}, shared::MakeNetError(1, "Net", "No account"));
   auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, kPriority);
   operation->SetFolder(place.mailbox, place.uid_validity);
   operation->SetIndexes(shared::IndexSet::CreateWithIndex(storage::ParseUid(place.remote_id)));
   operation->SetKind(mail::kFetchFlags);
-  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& found) {
+  operation->SetCallback([found](const shared::ErrorPtr& error, const mail::MessagesResult& result) {
     // With another UIDVALIDITY the message has another id, by which it will be found.
-    if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged) return DidDeleteGroup({Outcome::kStays}, nullptr);
-    if (error) return DidDeleteGroup({Outcome::kUnknown}, error);
-    if (found.messages.empty()) return DidDeleteGroup({Outcome::kGone}, nullptr);
+    if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged) return found({Outcome::kStays}, nullptr);
+    if (error) return found({Outcome::kUnknown}, error);
+    if (result.messages.empty()) return found({Outcome::kGone}, nullptr);
     // One that is marked may go at any moment.
-    const bool marked = found.messages[0]->flags & mail::kDeleted;
-    DidDeleteGroup({marked ? Outcome::kUnknown : Outcome::kStays}, nullptr);
-  }));
+    const bool marked = result.messages[0]->flags & mail::kDeleted;
+    found({marked ? Outcome::kUnknown : Outcome::kStays}, nullptr);
+  });
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 

@@ -13,8 +13,8 @@ class MailFreeFlowImap final : public MailFreeFlow {
 
  private:
   size_t GetGroupSize() const override { return 1; }
-  void DeleteGroup() override;
-  void LookForMessage(const shared::ErrorPtr& reason);
+  void Delete(const Places& places, DoneCallback done) override;
+  void LookFor(const Places& places, Outcomes found) override;
 
   std::unique_ptr<IMAPDeleteMailJob> job_;
 };

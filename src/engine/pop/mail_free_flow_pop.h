@@ -14,9 +14,9 @@ class MailFreeFlowPop final : public MailFreeFlow {
 
  private:
   size_t GetGroupSize() const override { return 20; }
-  void DeleteGroup() override { DeleteMessage(0, nullptr); }
-  void DeleteMessage(size_t index, const shared::ErrorPtr& error);
-  void LookForMessages(const shared::ErrorPtr& reason);
+  void Delete(const Places& places, DoneCallback done) override { DeleteFrom(0, places, nullptr, std::move(done)); }
+  void DeleteFrom(size_t index, const Places& places, const shared::ErrorPtr& error, DoneCallback done);
+  void LookFor(const Places& places, Outcomes found) override;
 
   std::unique_ptr<POPDeleteMailJob> job_;
   std::unique_ptr<POPFetchMessagesJob> list_job_;

@@ -57,14 +57,17 @@ bool DeleteFiles(const std::string& folder, bool (*is_ours)(std::string_view nam
   return deleted;
 }
 
-// parts/2C/300
+// parts/2C/300, parts/2C/300.eml
 bool DeleteAttachments(const std::string& parts) {
   if (!IsRealFolder(parts)) return true;
   bool deleted = true;
   for (const platform::FileInfo& entry : platform::ListFolder(parts)) {
     if (!entry.folder || entry.link || entry.name.size() != 2 || !ConsistsOf(entry.name, "0123456789ABCDEF")) continue;
     const std::string folder = JoinPath(parts, entry.name);
-    deleted &= DeleteFiles(folder, [](std::string_view name) { return ConsistsOf(name, "0123456789"); });
+    deleted &= DeleteFiles(folder, [](std::string_view name) {
+      if (name.ends_with(".eml")) name.remove_suffix(4);
+      return !name.empty() && ConsistsOf(name, "0123456789");
+    });
     DeleteIfEmpty(folder);
   }
   DeleteIfEmpty(parts);

@@ -58,8 +58,20 @@ std::string Vfs::PathOf(int64_t key) const {
   return platform::JoinPath(root_, MakeVfsRelativePath(key));
 }
 
+std::string Vfs::MessagePathOf(int64_t mail) const {
+  return PathOf(mail) + ".eml";
+}
+
 bool Vfs::Put(int64_t key, const std::string& source) {
-  const std::string path = PathOf(key), folder = platform::FolderOf(path);
+  return MoveHere(source, PathOf(key));
+}
+
+bool Vfs::PutMessage(int64_t mail, const std::string& source) {
+  return MoveHere(source, MessagePathOf(mail));
+}
+
+bool Vfs::MoveHere(const std::string& source, const std::string& path) {
+  const std::string folder = platform::FolderOf(path);
   if (!platform::IsFolder(folder)) unflushed_.insert(root_);
   if (!platform::CreateFolder(folder) || !platform::MovePath(source, path)) {
     LOG(ERROR) << "Vfs::Put failed";
@@ -75,6 +87,10 @@ bool Vfs::Flush() {
 
 bool Vfs::Delete(int64_t key) {
   return shared::DeleteFileSafely(PathOf(key), false);
+}
+
+bool Vfs::DeleteMessage(int64_t mail) {
+  return shared::DeleteFileSafely(MessagePathOf(mail), false);
 }
 
 void Vfs::CopyAsync(const std::vector<Item>& items, const std::string& folder, std::function<void(bool)> callback,

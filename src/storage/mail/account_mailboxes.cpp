@@ -1,6 +1,7 @@
 // Changes of mailboxes and mails that concern several providers.
 #include "entity/account_traits.h"
 #include "platform/base/log.h"
+#include "platform/files/files.h"
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_files.h"
@@ -144,7 +145,10 @@ bool AccountStorage::DeleteMail(int64_t mail_id) {
     return attachment_provider_->DeleteOthers(mail_id, {}, &files) && content_provider_->DeleteByMailId(mail_id) &&
            mailmeta_provider_->DeleteMails({mail_id}) && search_provider_->DeleteMail(mail_id);
   });
-  if (deleted) DeleteFilesLater(account_.id, std::move(files));
+  if (deleted) {
+    DeleteFilesLater(account_.id, std::move(files));
+    DeleteMessageLater(account_.id, mail_id);
+  }
   return deleted;
 }
 
@@ -173,11 +177,16 @@ bool AccountStorage::CleanTrashStep1(const std::string& mailbox, int* count, std
   }
   *count = connection_->changed_rows();
   VLOG(2) << "CleanTrashStep1： " << *count << " recycled mail(s) detected";
-  const StatementPtr statement =
+  const StatementPtr attachments =
       connection_->Prepare("SELECT LocalId FROM MailAttachment WHERE MailId IN (SELECT LocalId FROM " + trash + ")");
-  if (!statement) return false;
+  const StatementPtr mails = connection_->Prepare("SELECT LocalId FROM " + trash);
+  if (!attachments || !mails) return false;
   const bool read =
-      ReadRows(statement.get(), [&](const Statement& row) { files->push_back(vfs_->PathOf(row.GetInt64(0))); });
+      ReadRows(attachments.get(), [&](const Statement& row) { files->push_back(vfs_->PathOf(row.GetInt64(0))); }) &&
+      ReadRows(mails.get(), [&](const Statement& row) {
+        std::string message = vfs_->MessagePathOf(row.GetInt64(0));
+        if (platform::PathExists(message)) files->push_back(std::move(message));
+      });
   if (!read) files->clear();
   return read;
 }

@@ -9,6 +9,7 @@
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace storage {
 
@@ -41,6 +42,16 @@ void DeleteFilesLater(int64_t account_id, std::vector<int64_t> attachment_ids) {
     const AccountStorage* storage = GetAccountStorage(account_id);
     for (const int64_t id : attachment_ids) {
       if (storage && storage->attachment_provider()->IsDeleted(id)) storage->vfs()->Delete(id);
+    }
+  });
+}
+
+void DeleteMessageLater(int64_t account_id, int64_t mail_id) {
+  shared::PostTaskToDb([account_id, mail_id] {
+    const AccountStorage* storage = GetAccountStorage(account_id);
+    entity::MailMetas left;
+    if (storage && storage->mailmeta_provider()->GetMailMetasByIds({mail_id}, &left, RowScope::kAll) && left.empty()) {
+      storage->vfs()->DeleteMessage(mail_id);
     }
   });
 }

@@ -19,5 +19,6 @@ bool TakeOverFile(AccountStorage* storage, const std::string& path, FileTransfer
 
 // Deletes the files of rows that the running transaction deletes, once it has ended and if the rows are gone then.
 void DeleteFilesLater(int64_t account_id, std::vector<int64_t> attachment_ids);
+void DeleteMessageLater(int64_t account_id, int64_t mail_id);
 
 }  // namespace storage

@@ -159,7 +159,10 @@ bool SaveMail(const std::shared_ptr<entity::Mail>& mail) {
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail) {
   SaveAttachmentsOfMail(nullptr, mail);
   if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
-  return MailSaver(storage, mail.get()).Save();
+  const int64_t replaced = mail->contents.empty() ? 0 : mail->meta->LocalId;
+  if (!MailSaver(storage, mail.get()).Save()) return false;
+  if (replaced != 0) storage->vfs()->DeleteMessage(replaced);  // it has another text
+  return true;
 }
 
 bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,

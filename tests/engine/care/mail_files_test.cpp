@@ -161,12 +161,12 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
   ASSERT_FALSE(mail->attachments.empty());
   EXPECT_EQ(test::ReadText(mail->attachments[0]->LocalPath), std::string(70'000, 'x'));
 
-  // The server has none of it: the message is built, with all that belongs to it.
+  // The server has none of it: the file that was dropped is kept.
   const auto exported = client_->Expect<std::function<void(bool, const std::string&)>>();
   MailExportManager::GetInstance()->ExportMailToFolder(folder_, imported[0], exported);
   EXPECT_TRUE(std::get<0>(exported.Wait()));
   EXPECT_EQ(std::get<1>(exported.Wait()), folder_ + "/one.eml");
-  EXPECT_NE(test::ReadText(folder_ + "/one.eml").find("signature.asc"), std::string::npos);
+  EXPECT_EQ(test::ReadText(folder_ + "/one.eml"), message);
 
   const auto refused = client_->Expect<std::function<void(bool, const std::string&)>>();
   MailExportManager::GetInstance()->ExportMailToFolder("", imported[0], refused);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/care/export_mail_job.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/care/mail_free_flow.h"
 #include "engine/frame/mail_server.h"
@@ -70,6 +71,13 @@ class MailSpaceTest : public testing::Test {
     }
     return subjects;
   }
+  std::string Export(const entity::MailMetaPtr& mail) {
+    const auto exported = client_->Expect<ExportMailJob::Callback>();
+    ExportMailJob::Run(mail, profile_ / "out.eml", exported);
+    EXPECT_TRUE(std::get<0>(exported.Wait()));
+    EXPECT_FALSE(std::get<2>(exported.Wait()));
+    return test::ReadText(profile_ / "out.eml");
+  }
   // The subjects of what is here with all that belongs to it; "?" before one that is not.
   std::vector<std::string> ReadBackups(const std::string& mailbox) {
     std::vector<std::string> backups;
@@ -79,7 +87,8 @@ class MailSpaceTest : public testing::Test {
       const bool whole = mail->contents.size() == 1 && mail->contents[0]->OrigBody &&
                          mail->contents[0]->OrigBody->starts_with("Text of " + meta->Subject) &&
                          mail->attachments.size() == 1 &&
-                         test::ReadText(mail->attachments[0]->LocalPath) == meta->Subject + std::string(70'000, 'x');
+                         test::ReadText(mail->attachments[0]->LocalPath) == meta->Subject + std::string(70'000, 'x') &&
+                         Export(meta) == MakeMessage(meta->Subject);
       backups.push_back((whole ? "" : "?") + meta->Subject);
     }
     return backups;
