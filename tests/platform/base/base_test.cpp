@@ -2,12 +2,15 @@
 #include <stdlib.h>
 #include <time.h>
 
+#include <filesystem>
 #include <regex>
+#include <thread>
 
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/base/log_size.h"
 #include "platform/base/observer_list.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
@@ -147,6 +150,29 @@ TEST(LogTest, OneLineForEachMessage) {
       "\n");
   EXPECT_TRUE(std::regex_match(text, expected)) << text;
   EXPECT_NE(test::ReadText(folder / "web.log").find("from a page"), std::string::npos);
+}
+
+TEST(LogTest, KeepsTheLastTwoFilesOfABoundedSize) {
+  test::TemporaryFolder folder;
+  constexpr int kThreads = 4, kLines = 2000;
+  constexpr int64_t kLargest = 20'000;
+  SetLargestLog(kLargest);
+  StartLog({.file = folder / "app.log"});
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([] {
+      for (int line = 0; line < kLines; ++line) LOG(INFO) << "line " << line;
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  LOG(INFO) << "the last";
+  const std::string last = test::ReadText(folder / "app.log"), before = test::ReadText(folder / "app.log.old");
+  StartLog({.file = "/dev/stderr"});
+  EXPECT_TRUE(last.ends_with("the last\n"));
+  EXPECT_LT(last.size(), kLargest + 1000u);
+  EXPECT_GE(before.size(), static_cast<size_t>(kLargest));
+  EXPECT_LT(before.size(), kLargest + 1000u);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 2);
 }
 
 TEST(CommandLineTest, SwitchesArgumentsAndTheirText) {
