@@ -24,6 +24,18 @@ export interface MailViewOptions {
   onToggle?(view: MailView): void;
 }
 
+// After midnight "today" is yesterday. The computer may have slept meanwhile, and a hidden page is woken seldom.
+let today = new Date().toDateString();
+function followTheDay(): void {
+  const now = new Date();
+  if (now.toDateString() === today) return;
+  today = now.toDateString();
+  for (const time of document.querySelectorAll<HTMLTimeElement>(".mail time[datetime]"))
+    time.textContent = whenText(time.dateTime, now);
+}
+setInterval(followTheDay, 20_000);
+document.addEventListener("visibilitychange", followTheDay);
+
 export class MailView {
   readonly element = el("article", { className: "mail folded" });
   readonly ids: Ids;
@@ -297,7 +309,7 @@ export class MailView {
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
     const from = mail.from ?? mail.sender;
     const name = this.name;
-    const time = el("time", { className: "num", title: fullTime(mail.date) }, whenText(mail.date));
+    const time = el("time", { className: "num", title: fullTime(mail.date), dateTime: mail.date }, whenText(mail.date));
     const disc = portrait(name, this.photo, open ? 40 : 28);
     if (!from && !mail.date)
       this.head.replaceChildren(); // the head has not come yet
