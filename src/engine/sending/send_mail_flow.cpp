@@ -13,6 +13,10 @@
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/meeting_mails.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_property_provider.h"
 
 namespace qx {
 namespace {
@@ -42,13 +46,36 @@ void SaveSentCalendar(const entity::Mail& mail) {
   const int64_t account = mail.meta->account_id;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account, user = config->GetUserName(), calendar] {
-        return shared::ApplyMeetingAnswerToCalendar(account, user, calendar, 1, 0, true);
+      [account, id = mail.meta->LocalId, user = config->GetUserName(), calendar] {
+        const bool saved = shared::ApplyMeetingAnswerToCalendar(account, user, calendar, 1, 0, true);
+        if (auto* const properties = storage::GetMailPropertyProvider(account))
+          properties->SetMeetingToEnter(id, false);
+        return saved;
       },
       [account, has_calendars = config->EnableCalendar](bool saved) {
         if (!saved) return;
         shared::RunCalendarChangedHook();  // it is shown, and the user reminded of it
         if (has_calendars) GetServices().calendars->SyncLater(account);
+      });
+}
+
+void EnterSentMeetings(int64_t account) {
+  using Mails = std::vector<entity::MailPtr>;
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+        std::vector<int64_t> ids;
+        Mails mails;
+        if (!storage || !storage->property_provider()->FindMeetingsToEnter(&ids)) return mails;
+        for (const int64_t id : ids) {
+          const entity::MailPtr mail = storage::LoadFullMail(storage, id);
+          if (mail && !storage::IsOutboxMailbox(storage->account(), mail->meta->Mailbox)) mails.push_back(mail);
+        }
+        return mails;
+      },
+      [](const Mails& mails) {
+        for (const entity::MailPtr& mail : mails) SaveSentCalendar(*mail);
       });
 }
 

@@ -35,6 +35,7 @@ class SendMailFlow {
 
 // What the user has sent of a meeting counts in his own calendar, too.
 void SaveSentCalendar(const entity::Mail& mail);
+void EnterSentMeetings(int64_t account);  // of which an earlier run had no time for that
 
 // Of IMAP and POP3 accounts.
 class SendMailFlowSMTP final : public SendMailFlow {

@@ -20,6 +20,7 @@
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
@@ -131,9 +132,10 @@ void SendMailFlowScheduler::StartTask(const TaskPtr& task) {
   task->mail = mail;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [key = mail->meta->key(), sent_id = mail->meta->SentId] {
+      [key = mail->meta->key(), sent_id = mail->meta->SentId, meets = mail->GetCalendarContent() != nullptr] {
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
         if (!storage) return Begun::kNotThere;
+        if (meets && !storage->property_provider()->SetMeetingToEnter(key.mail_id, true)) return Begun::kNotStored;
         if (storage::BeginSending(storage, key.mail_id, sent_id)) return Begun::kYes;
         return storage::IsQueued(storage, key.mail_id) ? Begun::kNotStored : Begun::kNotThere;
       },

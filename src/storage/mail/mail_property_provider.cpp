@@ -8,7 +8,7 @@
 namespace storage {
 namespace {
 
-enum Kind { kDraft = 1, kReference = 2, kSendState = 3, kSendError = 4 };
+enum Kind { kDraft = 1, kReference = 2, kSendState = 3, kSendError = 4, kMeeting = 5 };
 
 }  // namespace
 
@@ -69,6 +69,17 @@ bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state, int64_t 
 }
 bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date) {
   return Set(mail_id, kSendError, reason, draft_date);
+}
+
+bool MailPropertyProvider::SetMeetingToEnter(int64_t mail_id, bool on) {
+  return on ? Set(mail_id, kMeeting, 1) : DeleteProperty(mail_id, kMeeting);
+}
+
+bool MailPropertyProvider::FindMeetingsToEnter(std::vector<int64_t>* mail_ids) {
+  mail_ids->clear();
+  const StatementPtr statement = table_->PrepareSelect({"MailId"}, "WHERE Type=?");
+  return statement && BindValues(statement.get(), 0, kMeeting) &&
+         ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
 }
 
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {

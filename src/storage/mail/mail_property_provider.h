@@ -14,7 +14,8 @@
 namespace storage {
 
 // Values of one mail, by kind: 1 draft id (the mail was made from it), 2 (type, mail id) of the
-// mail it answers, 3 send state (1 queued or sending, 2 failed), 4 reason of the failure (text).
+// mail it answers, 3 send state (1 queued or sending, 2 failed), 4 reason of the failure (text), 5 its meeting has yet
+// to be entered into the calendar, once it is sent.
 class MailPropertyProvider {
  public:
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
@@ -29,6 +30,8 @@ class MailPropertyProvider {
   bool SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id);
   bool SetSendState(int64_t mail_id, int64_t state, int64_t begun = 0);
   bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
+  bool SetMeetingToEnter(int64_t mail_id, bool on);
+  bool FindMeetingsToEnter(std::vector<int64_t>* mail_ids);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one

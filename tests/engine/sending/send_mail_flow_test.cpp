@@ -632,6 +632,37 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   ExpectSame(&client, account, "Sent");
 }
 
+TEST_F(SendMailFlowTest, AMeetingIsEnteredByTheNextStartWhenThereWasNoTime) {
+  int64_t account = 0;
+  {
+    test::Client client(profile_.path());
+    account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
+    const auto invitation = Write(account, "meet");
+    AddInvitation(&client, invitation.get());
+    std::vector<int64_t> waiting;
+    const auto read_waiting = [&] { return storage::GetMailPropertyProvider(account)->FindMeetingsToEnter(&waiting); };
+    std::vector<int64_t> noted;  // when the server gets it
+    notify::SendNotificationDelegate observer;
+    observer.OnSendProgress = [&](int64_t, int64_t, int64_t) {
+      if (client.OnDb(read_waiting) && !waiting.empty()) noted = waiting;
+    };
+    EXPECT_EQ(Send(&client, invitation), "sent");
+    EXPECT_EQ(noted.size(), 1u);
+    EXPECT_TRUE(test::RunUntil([&] { return client.OnDb(read_waiting) && waiting.empty(); }));
+    ASSERT_EQ(CountMeetings(&client, account), 1u);
+    // As if it had been killed before that.
+    ASSERT_TRUE(client.OnDb([&] {
+      std::vector<ical::EventPtr> events;
+      storage::GetCalendarProvider()->GetEventsByUid(account, "m", &events);
+      return storage::GetCalendarProvider()->DeleteEvent(events.at(0)->Id) &&
+             storage::GetMailPropertyProvider(account)->SetMeetingToEnter(noted.at(0), true);
+    }));
+  }
+  test::Client client(profile_.path());
+  client.StartBackgroundWorks();
+  EXPECT_TRUE(test::RunUntil([&] { return CountMeetings(&client, account) == 1; }, 20000));
+}
+
 TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
   int64_t account = 0;
   {
