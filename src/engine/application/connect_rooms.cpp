@@ -22,7 +22,7 @@ void ConnectRooms() {
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
   NewMailNotifier::GetInstance()->SetPrefetch(
-      [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 2, true); });
+      [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1, true); });
 }
 
 }  // namespace qx

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/downlink/downlink_service.h"
 #include "engine/frame/flow_manager.h"
-#include "engine/listing/list_mail_flow_scheduler.h"
-#include "engine/listing/mail_list_service.h"
+#include "engine/frame/mail_server.h"
+#include "engine/uplink/sync_uplink_loop_scheduler.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
@@ -15,67 +17,71 @@ namespace {
 
 int GetRank(const entity::Mailbox& mailbox) {
   constexpr int kOrder[] = {entity::kInbox, entity::kSent, entity::kDrafts, entity::kUserFolder};
-  const auto* const found = std::ranges::find(kOrder, mailbox.Type);
-  return found == std::end(kOrder) ? 0 : static_cast<int>(found - kOrder) + 1;
+  return static_cast<int>(std::ranges::find(kOrder, mailbox.Type) - std::begin(kOrder));
 }
 
+// The server tells of the inbox, or there is none but it.
 entity::Mailboxes GetPushedMailboxes(int64_t account) {
-  entity::Mailboxes mailboxes = cache::SelectMailboxes(account, {entity::kInbox, entity::kSent}, true);
-  for (const entity::Mailbox& mailbox : cache::GetRemindMailboxes(account)) {
-    if (mailbox.Type != entity::kInbox && mailbox.Type != entity::kSent) mailboxes.push_back(mailbox);
-  }
-  return mailboxes;
+  return cache::SelectMailboxes(account, {entity::kInbox}, true);
+}
+
+void KeepListable(entity::Mailboxes* mailboxes) {
+  std::erase_if(*mailboxes,
+                [](const entity::Mailbox& mailbox) { return !mailbox.Selectable || !CanListNewMails(mailbox); });
+  std::ranges::stable_sort(*mailboxes, {}, GetRank);
 }
 
 }  // namespace
 
-entity::Mailboxes MailNotificationFlow::ChooseMailboxes(bool push, entity::Mailboxes mailboxes) const {
-  if (mailboxes.empty()) {
-    mailboxes = push ? GetPushedMailboxes(account_)
-                     : cache::SelectMailboxes(
-                           account_, {entity::kInbox, entity::kDrafts, entity::kSent, entity::kUserFolder}, true);
-    if (mailboxes.empty()) LOG(WARNING) << "StartFetch: Won't notify any mailbox";
-  }
-  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanListNewMails(mailbox); });
-  std::ranges::stable_sort(mailboxes, {}, GetRank);
-  return mailboxes;
-}
-
-void MailNotificationFlow::StartFetch(bool push, const entity::Mailboxes& mailboxes) {
-  LOG(INFO) << "StartFetch: AccountId=" << account_;
-  push_ = push;
-  for (entity::Mailbox& mailbox : ChooseMailboxes(push, mailboxes)) queue_.push_back(std::move(mailbox));
-  FetchNext();
-}
-
-void MailNotificationFlow::AddPush(const entity::Mailboxes& mailboxes) {
-  push_ = true;
-  const entity::Mailboxes pushed = ChooseMailboxes(true, mailboxes);
+void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
+  const bool running = !queue_.empty() || looking_ || stepping_;
+  look_ |= mailboxes.empty();
+  if (push && mailboxes.empty()) mailboxes = GetPushedMailboxes(account_);
+  KeepListable(&mailboxes);
+  push_ |= push;
   std::erase_if(queue_, [&](const entity::Mailbox& waiting) {
-    return std::ranges::find(pushed, waiting.Id, &entity::Mailbox::Id) != pushed.end();
+    return std::ranges::find(mailboxes, waiting.Id, &entity::Mailbox::Id) != mailboxes.end();
   });
-  queue_.insert(queue_.begin(), pushed.begin(), pushed.end());
+  queue_.insert(push ? queue_.begin() : queue_.end(), mailboxes.begin(), mailboxes.end());
+  if (!running) Next();
 }
 
-void MailNotificationFlow::FetchNext() {
-  if (queue_.empty()) return Finish();
+void MailNotificationFlow::Next() {
+  if (queue_.empty()) return std::exchange(look_, false) ? LookForChanges() : Finish();
   const entity::Mailbox mailbox = std::move(queue_.front());
   queue_.pop_front();
-  // A listing that runs may have looked before the mail came. Then one of our own follows it.
-  const bool is_late = push_ && FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(mailbox);
-  ListNewMails(mailbox, {}, 0, push_ ? 2 : 1,
-               weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-                 if (is_late && !error) queue_.push_front(mailbox);
-                 DidListMailbox(mailbox, error);
-               }));
+  stepping_ = true;
+  BringIntoStep(mailbox, push_ ? 2 : 1, weak_.Bind([this, mailbox](const shared::ErrorPtr& error) {
+    stepping_ = false;
+    DidHear(error);
+    if (!mail::IsSignInError(error)) return Next();
+    LOG(WARNING) << mailbox << " Abort.";
+    Finish();
+  }));
 }
 
-void MailNotificationFlow::DidListMailbox(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
-  if (mail::IsSignInError(error)) {
-    LOG(WARNING) << mailbox << " Abort.";
-    return Finish();
-  }
-  FetchNext();
+void MailNotificationFlow::DidHear(const shared::ErrorPtr& error) const {
+  if (!error) FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->OnServerReached(account_);
+}
+
+void MailNotificationFlow::LookForChanges() {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+  if (!account) return Finish();
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+  KeepListable(&mailboxes);
+  looking_ = true;
+  MailServer::Of(account->type)
+      ->FindChangedFolders(mailboxes, 1, weak_.Bind([this](const shared::ErrorPtr& error, entity::Mailboxes changed) {
+        looking_ = false;
+        DidHear(error);
+        if (error) return Finish();
+        push_ = false;
+        for (const entity::Mailbox& mailbox : changed) {
+          const bool waits = std::ranges::find(queue_, mailbox.Id, &entity::Mailbox::Id) != queue_.end();
+          if (!waits) queue_.push_back(mailbox);
+        }
+        Next();
+      }));
 }
 
 void MailNotificationFlow::Finish() {
@@ -85,12 +91,10 @@ void MailNotificationFlow::Finish() {
 }
 
 void MailNotificationFlowScheduler::StartFetch(int64_t account, bool push, const entity::Mailboxes& mailboxes) {
-  if (MailNotificationFlow* const running = flows_.Find(account)) {
-    LOG(INFO) << "StartFetch: Already running, account_id=" << account;
-    if (push) running->AddPush(mailboxes);
-    return;
-  }
-  flows_.Add(account, std::make_shared<MailNotificationFlow>(account))->StartFetch(push, mailboxes);
+  LOG(INFO) << "StartFetch: AccountId=" << account;
+  MailNotificationFlow* flow = flows_.Find(account);
+  if (!flow) flow = flows_.Add(account, std::make_shared<MailNotificationFlow>(account));
+  flow->StartFetch(push, mailboxes);
 }
 
 }  // namespace qx

@@ -10,32 +10,34 @@
 
 namespace qx {
 
-// Looks for new mail in the mailboxes of an account, one after the other. NewMailNotifier tells what was found.
+// Brings the mailboxes of an account into step with the server, one after the other: those that it is told of, then
+// those in which the server has something else than it had when they last agreed. NewMailNotifier tells of new mails.
 class MailNotificationFlow final : public MissionComplete {
  public:
   explicit MailNotificationFlow(int64_t account) : account_(account) {}
-  void StartFetch(bool push, const entity::Mailboxes& mailboxes);
-  // The server has told of more. What was listed already is listed again.
-  void AddPush(const entity::Mailboxes& mailboxes);
+  void StartFetch(bool push, entity::Mailboxes mailboxes);  // also while it runs
   void Abort(const shared::ErrorPtr&) { Finish(); }
 
  private:
-  entity::Mailboxes ChooseMailboxes(bool push, entity::Mailboxes mailboxes) const;
-  void FetchNext();
-  void DidListMailbox(const entity::Mailbox& mailbox, const shared::ErrorPtr& error);
+  void Next();
+  void LookForChanges();
+  void DidHear(const shared::ErrorPtr& error) const;  // of the server
   void Finish();
 
   const int64_t account_;
   bool push_ = false;
+  bool look_ = false;  // at all mailboxes, when the queue is empty
+  bool looking_ = false, stepping_ = false;
   std::deque<entity::Mailbox> queue_;
 };
 
 // One at a time for each account.
 class MailNotificationFlowScheduler final : public FlowScheduler {
  public:
-  // push: the server has told that there is something. Without mailboxes: in all where new mail may come, for a push in
-  // those that matter to the user now.
+  // push: the server has told that there is something in the inbox, which comes first then. Without mailboxes: in all
+  // where something has changed.
   void StartFetch(int64_t account, bool push, const entity::Mailboxes& mailboxes = {});
+  bool IsRunning(int64_t account) const { return flows_.Find(account); }
   void OnAccountEvent(const entity::AccountMeta& account) override { flows_.AbortAccount(account.id, nullptr); }
 
  private:

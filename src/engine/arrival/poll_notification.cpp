@@ -7,8 +7,8 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
-#include "engine/listing/mail_list_service.h"
 #include "engine/rules/automator_cache.h"
+#include "engine/sending/send_mail_flow.h"
 #include "engine/uplink/delete_local_mail_flow.h"
 #include "engine/uplink/uplink_service.h"
 #include "engine/usage/daily_statistics.h"
@@ -21,7 +21,6 @@
 #include "model/settings/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -43,27 +42,6 @@ PushService::Callback LookForNewMail(bool push) {
 
 }  // namespace
 
-void ListMailQueue::Add(const entity::Mailboxes& mailboxes) {
-  std::ranges::copy_if(mailboxes, std::back_inserter(queue_), CanBeListed);
-  if (!running_) Run();
-}
-
-void ListMailQueue::Run() {
-  running_ = !queue_.empty();
-  if (!running_) return;
-  const entity::Mailbox mailbox = std::move(queue_.front());
-  queue_.pop_front();
-  ListNewMails(
-      mailbox, {}, kAllMails, kPriority,
-      weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-        if (mail::IsSignInError(error)) {
-          LOG(WARNING) << mailbox << " Abort.";
-          queue_.clear();
-        }
-        shared::PostTaskToMain(weak_.Bind([this] { Run(); }));  // refusals come at once
-      }));
-}
-
 PollNotification::PollNotification() {
   using Account = entity::AccountMeta;
   account_events_.OnAccountLoaded = [this](const Account& account) { OnAccountLoaded(account); };
@@ -77,7 +55,8 @@ PollNotification::PollNotification() {
 }
 
 void PollNotification::OnAccountLoaded(const entity::AccountMeta& account) {
-  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+  EnterSentMeetings(account.id);
+  BringHome(account.id, {});
   ScheduleAccountWork(account);
 }
 
@@ -92,11 +71,10 @@ void PollNotification::OnAccountVerified(const entity::AccountMeta& account) {
   cache::UpdateAccountAuthentication(account.id, true);
   StartSyncUplinkLoop(account.id, kPriority, {});  // after a refused login it does not try again by itself
   AutomatorCache::Kick(account.id);
-  BringHome(account.id, MailboxUtil::GetWatchedMailboxes(account.id));
+  BringHome(account.id, {});
 }
 
 void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
-  new_mail_queues_.erase(account.id);
   list_all_queues_.erase(account.id);
   backlogs_.erase(account.id);
   ReloadContactViews();
@@ -107,7 +85,7 @@ void PollNotification::OnMailboxesAdded(int64_t account, const std::vector<std::
   entity::Mailboxes appeared = MailboxUtil::GetWatchedMailboxes(account);
   std::erase_if(appeared,
                 [&](const entity::Mailbox& mailbox) { return std::ranges::find(added, mailbox.Id) == added.end(); });
-  if (!appeared.empty()) BringHome(account, std::move(appeared));
+  if (!appeared.empty()) BringHome(account, appeared);
 }
 
 void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
@@ -121,10 +99,8 @@ void PollNotification::ScheduleAccountWork(const entity::AccountMeta& account) {
   }
 }
 
-void PollNotification::BringHome(int64_t account, entity::Mailboxes mailboxes) {
-  std::ranges::sort(mailboxes, {},
-                    [](const entity::Mailbox& each) { return std::tie(each.Type, each.Id); });  // inbox first
-  new_mail_queues_[account].Add(mailboxes);
+void PollNotification::BringHome(int64_t account, const entity::Mailboxes& mailboxes) {
+  FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, false, mailboxes);
   ListAllMails(account);
 }
 

@@ -6,11 +6,12 @@
 
 namespace qx {
 
-// What other clients did to known mails: in a mailbox, to those that lists have shown, or to chosen ones. UI thread, as
-// all here.
+// This mailbox has changed on its server, whoever says so: the new mails come, what others did to known ones is done
+// here, and who is gone there goes here. UI thread, as all of these.
+void BringIntoStep(const entity::Mailbox& mailbox, int priority, DoneCallback done);
+
+// Its second half: what other clients did to known mails, to all of a mailbox or to chosen ones.
 void SyncDownlinkMails(const entity::Mailbox& mailbox, int priority, DoneCallback done);
 void SyncMailsStatus(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done);
-// The stored mails that the server no longer has.
-void SyncDownlinkDeleteMails(const entity::Mailbox& mailbox, int priority, DoneCallback done);
 
 }  // namespace qx

@@ -132,17 +132,15 @@ void SyncDownlinkFlow::DoUplinkPromotionList() {
 }
 
 void SyncDownlinkFlow::DoDownlinkPromotionList() {
-  RunHook(SyncDownlinkHooks::GetInstance()->downlink_promotion_list, ThenAnyway(&SyncDownlinkFlow::DoSyncDeletedMails));
+  RunHook(SyncDownlinkHooks::GetInstance()->downlink_promotion_list,
+          ThenAnyway(&SyncDownlinkFlow::DoUploadImportedMails));
 }
 
-void SyncDownlinkFlow::DoSyncDeletedMails() {
-  SyncDownlinkDeleteMails(mailbox_, priority_, weak_.Bind([this](const shared::ErrorPtr& error) {
-    if (!error) {  // what is here now may be the server's copies of imported mails
-      FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start(
-          {mailbox_.account_id, mailbox_.account_kind});
-    }
-    Finish(error);
-  }));
+// What is here now may be the server's copies of some.
+void SyncDownlinkFlow::DoUploadImportedMails() {
+  FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start(
+      {mailbox_.account_id, mailbox_.account_kind});
+  Finish(nullptr);
 }
 
 void SyncDownlinkFlow::SyncSignatures() {

@@ -60,7 +60,7 @@ class SyncDownlinkFlow : public MissionComplete {
   void DoSyncContacts();
   void DoUplinkPromotionList();
   void DoDownlinkPromotionList();
-  void DoSyncDeletedMails();
+  void DoUploadImportedMails();
   void Finish(const shared::ErrorPtr& error);
 
   const entity::Mailbox mailbox_;

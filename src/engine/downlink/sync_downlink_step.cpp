@@ -2,8 +2,6 @@
 
 #include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 
 namespace qx {
 namespace {
@@ -45,13 +43,28 @@ void SyncDownlinkStep::Finish(const shared::ErrorPtr& error) {
 }
 
 void SyncDownlinkMailFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
-  std::vector<int64_t> mails;
-  if (const cache::MailListCache* const list = cache::GetMailListCache(mailbox.account_id);
-      list && !flows_.Find(mailbox)) {
-    for (const auto& [id, mail] : list->GetMailsOfMailbox(mailbox.Id)) mails.push_back(id);
+  if (SyncDownlinkStep* const running = flows_.Find(mailbox)) {
+    running->RaisePriority(priority);
+    waiting_[mailbox].push_back(std::move(done));
+    return;
   }
-  Run(&flows_, mailbox, mailbox, priority, std::move(done),
-      [&](MailServer* server) { return server->MakeSyncStatesFlow(mailbox, std::move(mails), priority); });
+  Run(
+      &flows_, mailbox, mailbox, priority,
+      [this, mailbox, priority, done = std::move(done)](const shared::ErrorPtr& error) {
+        if (done) done(error);
+        DidSync(mailbox, priority);
+      },
+      [&](MailServer* server) { return server->MakeSyncFolderFlow(mailbox, priority); });
+}
+
+void SyncDownlinkMailFlowScheduler::DidSync(const entity::Mailbox& mailbox, int priority) {
+  const auto waiting = waiting_.extract(mailbox);
+  if (!waiting) return;
+  Start(mailbox, priority, [callbacks = waiting.mapped()](const shared::ErrorPtr& error) {
+    for (const DoneCallback& callback : callbacks) {
+      if (callback) callback(error);
+    }
+  });
 }
 
 void SyncDownlinkMailFlowScheduler::SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
@@ -67,15 +80,6 @@ void SyncDownlinkMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& ac
   const shared::ErrorPtr error = MakeNoAccountError(kName);
   flows_.AbortAccount(account.id, error);
   chosen_.AbortAccount(account.id, error);
-}
-
-void SyncDownlinkDeleteFlowScheduler::Start(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
-  Run(&flows_, mailbox, mailbox, priority, std::move(done),
-      [&](MailServer* server) { return server->MakeSyncDeletedFlow(mailbox, priority); });
-}
-
-void SyncDownlinkDeleteFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  flows_.AbortAccount(account.id, MakeNoAccountError(kName));
 }
 
 }  // namespace qx

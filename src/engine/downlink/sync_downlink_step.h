@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "engine/frame/flow_scheduler.h"
@@ -33,24 +34,18 @@ class SyncDownlinkStep : public MissionComplete, public PriorFlow {
 // What other clients did to mails: one flow at a time for each mailbox, and any number for chosen mails.
 class SyncDownlinkMailFlowScheduler final : public FlowScheduler {
  public:
-  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);  // the mails that lists have shown
+  // All mails of the mailbox. One that runs may have looked before the last change: another one follows it.
+  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);
   void SyncMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails, int priority, DoneCallback done);
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:
+  void DidSync(const entity::Mailbox& mailbox, int priority);
+
   FlowTable<MailboxKey, SyncDownlinkStep> flows_;
-  FlowTable<MailboxKey, SyncDownlinkStep> chosen_;  // by a number of their own
+  std::map<MailboxKey, std::vector<DoneCallback>> waiting_;  // for the next flow of the mailbox
+  FlowTable<MailboxKey, SyncDownlinkStep> chosen_;           // by a number of their own
   int64_t last_chosen_ = 0;
-};
-
-// The stored mails that the server no longer has: one flow at a time for each mailbox.
-class SyncDownlinkDeleteFlowScheduler final : public FlowScheduler {
- public:
-  void Start(const entity::Mailbox& mailbox, int priority, DoneCallback done);
-  void OnAccountEvent(const entity::AccountMeta& account) override;
-
- private:
-  FlowTable<MailboxKey, SyncDownlinkStep> flows_;
 };
 
 }  // namespace qx

@@ -88,8 +88,12 @@ FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncStatesFlow(const entity::Mai
   return {.refusal = Refuse("Mails of this kind of account cannot be compared with the server's.")};
 }
 
-FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncDeletedFlow(const entity::Mailbox&, int) {
-  return {.refusal = Refuse("The server of this kind of account does not tell which mails are gone.")};
+FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncFolderFlow(const entity::Mailbox&, int) {
+  return {.refusal = Refuse("Mails of this kind of account cannot be compared with the server's.")};
+}
+
+void MailServer::FindChangedFolders(const entity::Mailboxes& mailboxes, int, const ChangedFolders& callback) {
+  callback(nullptr, mailboxes);
 }
 
 FlowOrRefusal<SyncFoldersFlow> MailServer::MakeSyncFoldersFlow(int64_t, int) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -85,10 +86,13 @@ class MailServer {
   virtual void UploadMessage(const entity::Mailbox& mailbox, const std::string& path, int64_t received, int priority,
                              DoneCallback done);
 
-  // What other clients did to mails: to these, and which ones are gone.
+  // What other clients did to mails: to these, or to all of a mailbox, and which ones are gone.
   virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
                                                              int priority);
-  virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncDeletedFlow(const entity::Mailbox& mailbox, int priority);
+  virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority);
+  // Of these mailboxes of one account those in which something may have happened since they were in step.
+  using ChangedFolders = std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& changed)>;
+  virtual void FindChangedFolders(const entity::Mailboxes& mailboxes, int priority, const ChangedFolders& callback);
 
   // Folders.
   virtual FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority);

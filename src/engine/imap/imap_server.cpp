@@ -1,5 +1,7 @@
 #include "engine/imap/imap_server.h"
 
+#include "engine/frame/flow_manager.h"
+#include "engine/imap/agreed_mailboxes.h"
 #include "engine/imap/automator_forward_imap.h"
 #include "engine/imap/empty_folder_flow_imap.h"
 #include "engine/imap/fetch_mail_flow_imap.h"
@@ -16,7 +18,7 @@
 #include "engine/imap/mailbox_space_getter_imap.h"
 #include "engine/imap/push_service_imap.h"
 #include "engine/imap/search_server_flow_imap.h"
-#include "engine/imap/sync_downlink_delete_flow_imap.h"
+#include "engine/imap/sync_downlink_folder_flow_imap.h"
 #include "engine/imap/sync_downlink_mail_flow_imap.h"
 #include "engine/imap/sync_folders_flow_imap.h"
 #include "engine/imap/sync_local_folders_flow_imap.h"
@@ -115,8 +117,12 @@ FlowOrRefusal<SyncDownlinkStep> ImapServer::MakeSyncStatesFlow(const entity::Mai
   return {std::make_shared<SyncDownlinkMailFlowIMAP>(mailbox, std::move(mails), priority)};
 }
 
-FlowOrRefusal<SyncDownlinkStep> ImapServer::MakeSyncDeletedFlow(const entity::Mailbox& mailbox, int priority) {
-  return {std::make_shared<SyncDownlinkDeleteFlowIMAP>(mailbox, priority)};
+FlowOrRefusal<SyncDownlinkStep> ImapServer::MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) {
+  return {std::make_shared<SyncDownlinkFolderFlowIMAP>(mailbox, priority)};
+}
+
+void ImapServer::FindChangedFolders(const entity::Mailboxes& mailboxes, int priority, const ChangedFolders& callback) {
+  FlowManager::GetInstance()->Get<AgreedMailboxes>()->FindChanged(mailboxes, priority, callback);
 }
 
 FlowOrRefusal<SyncFoldersFlow> ImapServer::MakeSyncFoldersFlow(int64_t account, int priority) {

@@ -59,6 +59,17 @@ shared::IndexSet ReadStoredUids(const entity::Mailbox& mailbox) {
   return uids;
 }
 
+// All messages that the server has shown are stored.
+void MarkAsComplete(const entity::Mailbox& mailbox, const mail::UidResult& messages) {
+  storage::MailboxProvider* const provider = storage::GetMailboxProvider(mailbox.account_id);
+  storage::AgreedStatus agreed;
+  if (!provider || !provider->GetAgreedStatus(mailbox.Id, &agreed) || agreed.complete) return;
+  const bool is_of_now = agreed.status.uid_validity == messages.uid_validity &&
+                         agreed.status.uid_next > messages.uids.AllRanges().back().End();
+  agreed.complete = true;
+  if (is_of_now) provider->SetAgreedStatus(mailbox.Id, agreed);
+}
+
 }  // namespace
 
 void IMAPUnloadRemoteIDGetter::GetRemoteUIDs() {
@@ -66,7 +77,7 @@ void IMAPUnloadRemoteIDGetter::GetRemoteUIDs() {
       shared::QX_DB, [mailbox = mailbox_] { return ReadKnown(mailbox); }, weak_.Bind([this](const Known& known) {
         if (!rebound_) known_mail_id_ = known.last_mail_id;
         const auto* const rebinding = FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>();
-        known.has_unbound_mails && !rebound_ && rebinding->IsWorthRepeating(mailbox_) ? Rebind() : SearchUIDs(known);
+        known.has_unbound_mails && !rebound_ && rebinding->IsWorthRepeating(mailbox_) ? Rebind() : AskStatus(known);
       }));
   if (!posted) OnRemoteUIDs(MakeNoAccountError("qx::IMAPUnloadRemoteIDGetter"), {});
 }
@@ -77,9 +88,24 @@ IMAPUnloadRemoteIDGetter::Known IMAPUnloadRemoteIDGetter::ReadKnown(const entity
   std::vector<int64_t> unbound;
   if (!storage) return known;
   storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known.uid_validity);
+  storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &known.agreed);
   known.last_mail_id = storage->mailmeta_provider()->GetLastMailId();
   known.has_unbound_mails = storage::GetUnboundMails(storage, mailbox.Id, &unbound) && !unbound.empty();
   return known;
+}
+
+void IMAPUnloadRemoteIDGetter::AskStatus(const Known& known) {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!may_skip_ || !known.agreed.complete || !info) return SearchUIDs(known);
+  auto operation = std::make_shared<mail::IMAPStatusOperation>(info, proxy_->priority());
+  operation->SetFolders({mailbox_.Id});
+  operation->SetCallback(
+      weak_.Bind([this, known](const shared::ErrorPtr&, std::map<std::string, entity::FolderStatus> statuses) {
+        const entity::FolderStatus &now = statuses[mailbox_.Id], &before = known.agreed.status;
+        const bool has_come = now.uid_validity != before.uid_validity || now.uid_next != before.uid_next;
+        has_come ? SearchUIDs(known) : OnRemoteUIDs(nullptr, {.uid_validity = now.uid_validity});
+      }));
+  proxy_->RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
 void IMAPUnloadRemoteIDGetter::SearchUIDs(const Known& known) {
@@ -172,7 +198,7 @@ void IMAPUnloadRemoteIDGetterForPreload::OnRemoteUIDs(const shared::ErrorPtr& er
     state_ = failure ? kNotAsked : kKnown;
     for (const Callback& callback : std::exchange(waiting_, {})) failure ? callback(failure, {}) : Deliver(callback);
   };
-  if (error) return answer(error);
+  if (error || messages.uids.IsEmpty()) return answer(error);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_] { return ReadStoredUids(mailbox); },
       weak_.Bind([this, messages, answer](const shared::IndexSet& stored) {
@@ -180,6 +206,9 @@ void IMAPUnloadRemoteIDGetterForPreload::OnRemoteUIDs(const shared::ErrorPtr& er
         unloaded_ = messages.uids;
         unloaded_.RemoveIndexSet(stored);
         unloaded_.RemoveIndexSet(GetLeavingUIDs());
+        if (unloaded_.IsEmpty()) {
+          shared::PostTaskToDb([mailbox = mailbox_, messages] { MarkAsComplete(mailbox, messages); });
+        }
         answer(nullptr);
       }));
   if (!posted) answer(MakeNoAccountError("qx::IMAPUnloadRemoteIDGetterForPreload"));

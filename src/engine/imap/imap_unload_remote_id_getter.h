@@ -14,6 +14,7 @@
 #include "protocol/imap/imap_results.h"
 #include "protocol/imap/search_expression.h"
 #include "shared/index_set.h"
+#include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 
@@ -49,6 +50,7 @@ class IMAPUnloadRemoteIDGetter {
   const uint64_t batch_size_;
   mail::IMAPSearchExpression key_{.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())};
   int64_t known_mail_id_ = INT64_MAX;  // one with a higher id was stored since the server was asked
+  bool may_skip_ = false;              // the search, when nothing has come since all was stored
   platform::WeakBinder weak_;
 
  private:
@@ -56,8 +58,10 @@ class IMAPUnloadRemoteIDGetter {
     uint32_t uid_validity = 0;
     bool has_unbound_mails = false;
     int64_t last_mail_id = 0;  // of the account
+    storage::AgreedStatus agreed;
   };
   static Known ReadKnown(const entity::Mailbox& mailbox);  // QX_DB
+  void AskStatus(const Known& known);
   void SearchUIDs(const Known& known);
   void DidSearchUIDs(uint32_t known_validity, const shared::ErrorPtr& error, const mail::UidResult& messages);
   void Rebind();
@@ -89,7 +93,9 @@ class IMAPUnloadRemoteIDGetterForPreload final : public IMAPUnloadRemoteIDGetter
  public:
   IMAPUnloadRemoteIDGetterForPreload(const entity::Mailbox& mailbox, uint64_t batch_size,
                                      mail::RunOperationProxy* proxy)
-      : IMAPUnloadRemoteIDGetter(mailbox, batch_size, proxy) {}
+      : IMAPUnloadRemoteIDGetter(mailbox, batch_size, proxy) {
+    may_skip_ = true;
+  }
   void Next(Callback callback) override;  // may be called again before it has answered
 
  private:

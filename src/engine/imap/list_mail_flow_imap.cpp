@@ -26,9 +26,14 @@ bool KeepsBackup(int64_t account) {
 }  // namespace
 
 ListMailFlowIMAP::ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority)
-    : ListMailFlow(mailbox),
-      operations_(priority),
-      extent_(KeepsBackup(mailbox.account_id) ? IMAPListedMailReader::kWhole : IMAPListedMailReader::kHeaders) {}
+    : ListMailFlow(mailbox), operations_(priority) {
+  constexpr int kBackgroundPriority = 1;
+  if (KeepsBackup(mailbox.account_id)) {
+    extent_ = IMAPListedMailReader::kWhole;
+  } else if (priority <= kBackgroundPriority && mailbox.Type != entity::kInbox) {
+    extent_ = IMAPListedMailReader::kTexts;  // all at once is much faster, and nobody waits for the first row
+  }
+}
 
 void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter) {
   getter_ = std::move(getter);

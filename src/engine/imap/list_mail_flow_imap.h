@@ -44,7 +44,7 @@ class ListMailFlowIMAP final : public ListMailFlow {
   ListingFacts GetFacts() const override;
 
   mail::RunOperationProxy operations_;
-  IMAPListedMailReader::Extent extent_;
+  IMAPListedMailReader::Extent extent_ = IMAPListedMailReader::kHeaders;
   std::shared_ptr<IMAPUnloadRemoteIDGetter> getter_;
   std::optional<UnloadedPage> chosen_;
   std::unique_ptr<IMAPListedMailReader> reader_;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/downlink/downlink_service.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -11,11 +13,11 @@
 namespace qx {
 namespace {
 
-constexpr int kPriority = 2, kFirstRetry = 3, kLastRetry = 300;
+constexpr int kPriority = 2, kFirstRetry = 3, kLastRetry = 300, kLastWithoutConnection = 30;
 constexpr int64_t kSettled = 1000, kQuick = 1000;  // ms
 
-// An IDLE ends when mails came or went. The short pause and kSettled together keep the next one within two seconds; the
-// long one is for a server that tells of changes again and again while no mail comes.
+// An IDLE ends when mails came or went, or got other marks. The short pause and kSettled together keep the next one
+// within two seconds; the long one is for a server that tells of changes again and again while there are none.
 int64_t GetPause(int quick_ends) {
   return quick_ends < 2 ? 0 : quick_ends < 20 ? 300 : 5000;
 }
@@ -30,9 +32,12 @@ PushServiceIMAP::PushServiceIMAP() {
     DoUnregister(account.id);
     RetryNow(account.id);
   };
-  mail_events_.OnMailsUpdated = [this](int64_t account, const auto&...) {
+  const auto calm = [this](int64_t account) {
     if (const auto idle = idles_.find(account); idle != idles_.end()) idle->second.quick_ends = 0;
   };
+  mail_events_.OnMailsUpdated = [calm](int64_t account, const auto&...) { calm(account); };
+  mail_events_.OnMailMetasChanged = [calm](const entity::MailMetas& mails) { calm(mails.front()->account_id); };
+  mail_events_.OnMailsDeleted = [calm](const std::vector<entity::MailKey>& mails) { calm(mails.front().account_id); };
 }
 
 PushServiceIMAP::~PushServiceIMAP() {
@@ -55,8 +60,10 @@ void PushServiceIMAP::DoIdleInternal(int64_t account, bool is_new) {
   if (!info) return;
   Idle& idle = idles_[account];
   idle.operation = std::make_shared<mail::IMAPIdleOperation>(info, kPriority);
-  idle.operation->SetCallback(idle.weak.Bind(
-      [this, account](const shared::ErrorPtr& error, mail::Nothing) { OnIdleDone(account, mail::CodeOf(error)); }));
+  idle.operation->SetCallback(
+      idle.weak.Bind([this, account](const shared::ErrorPtr& error, const mail::IdleResult& news) {
+        OnIdleDone(account, mail::CodeOf(error), news);
+      }));
   idle.started_at = platform::TicksMs();
   // Once it waits, nothing that comes is missed; what came before is looked for then.
   idle.timer.Stop();
@@ -64,13 +71,15 @@ void PushServiceIMAP::DoIdleInternal(int64_t account, bool is_new) {
   mail::GetIMAPOperationManager()->Add(idle.operation);
 }
 
-void PushServiceIMAP::OnIdleDone(int64_t account, mail::ErrorCode code) {
+void PushServiceIMAP::OnIdleDone(int64_t account, mail::ErrorCode code, const mail::IdleResult& news) {
   Idle& idle = idles_[account];
   idle.operation = nullptr;
   idle.timer.Stop();
-  if (code == mail::ErrorCode::None) return DidHearNews(account, &idle);
+  if (code == mail::ErrorCode::None) return DidHearNews(account, &idle, news);
   if (code == mail::ErrorCode::IdleNotEnabled) return;
   idle.retry_delay = std::clamp(idle.retry_delay * 2, kFirstRetry, kLastRetry);
+  // An outage is short, as a rule, and to look for its end costs nothing.
+  if (code == mail::ErrorCode::Connection) idle.retry_delay = std::min(idle.retry_delay, kLastWithoutConnection);
   // The server had no other connection left for the account's work. For a while polling has to do.
   if (code == mail::ErrorCode::TooOften) idle.retry_delay = kLastRetry;
   LOG(WARNING) << "IMAP: Account " << account << " try do idle failed with error " << static_cast<uint32_t>(code)
@@ -78,7 +87,7 @@ void PushServiceIMAP::OnIdleDone(int64_t account, mail::ErrorCode code) {
   idle.timer.Start(idle.retry_delay * 1000, [this, account] { DoIdleInternal(account, true); });
 }
 
-void PushServiceIMAP::DidHearNews(int64_t account, Idle* idle) {
+void PushServiceIMAP::DidHearNews(int64_t account, Idle* idle, const mail::IdleResult& news) {
   idle->retry_delay = 0;
   idle->quick_ends = platform::TicksMs() - idle->started_at < kQuick ? idle->quick_ends + 1 : 0;
   if (const int64_t pause = GetPause(idle->quick_ends); pause > 0) {
@@ -86,7 +95,8 @@ void PushServiceIMAP::DidHearNews(int64_t account, Idle* idle) {
   } else {
     DoIdleInternal(account, false);  // before the listing: so it gets the connection, which misses nothing
   }
-  Push(account);
+  if (news.messages) return Push(account);
+  SyncDownlinkMails(cache::GetMailboxByType(account, entity::kInbox), kPriority, {});
 }
 
 void PushServiceIMAP::OnNetworkChanged(platform::ConnectionType type) {

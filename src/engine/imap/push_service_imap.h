@@ -40,8 +40,8 @@ class PushServiceIMAP final : public PushService, public platform::NetworkObserv
 
   // is_new: mails may have come while nobody waited.
   void DoIdleInternal(int64_t account, bool is_new);
-  void OnIdleDone(int64_t account, mail::ErrorCode code);
-  void DidHearNews(int64_t account, Idle* idle);
+  void OnIdleDone(int64_t account, mail::ErrorCode code, const mail::IdleResult& news);
+  void DidHearNews(int64_t account, Idle* idle, const mail::IdleResult& news);
 
   notify::AccountNotificationDelegate login_events_;
   notify::MailNotificationDelegate mail_events_;

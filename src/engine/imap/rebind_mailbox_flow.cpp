@@ -3,6 +3,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/imap_uid_registry.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -134,11 +135,12 @@ void RebindMailboxFlow::DidListUids(const shared::ErrorPtr& error, const mail::U
   if (error) return Finish(error);
   uid_validity_ = result.uid_validity;
   uids_.Add(result.uids);
+  is_empty_ = result.uids.IsEmpty();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox_] { return ReadUidValidity(mailbox); },
       weak_.Bind([this](std::optional<uint32_t> known) {
         if (!known) return Finish(MakeStoreError());
-        *known == uid_validity_ ? FetchIdentities() : ForgetOldIds();  // equal: it had been broken off
+        *known == uid_validity_ && !set_back_ ? FetchIdentities() : ForgetOldIds();  // equal: it had been broken off
       }));
   if (!posted) Finish(MakeStoreError());
 }
@@ -213,6 +215,13 @@ void RebindMailboxFlow::RemoveUnboundMails() {
       shared::QX_DB, [mailbox = mailbox_] { return ReadUnboundMails(mailbox); },
       weak_.Bind([this](const std::optional<std::vector<int64_t>>& mails) {
         if (!mails) return Finish(MakeStoreError());
+        auto* const scheduler = FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>();
+        const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox_.account_id);
+        const bool keeps_backup = config && config->MailBackupType != 0;
+        if (!scheduler->IsEmptyForLong(mailbox_, is_empty_) && is_empty_ && !keeps_backup && !mails->empty()) {
+          LOG(WARNING) << mailbox_ << " is empty on the server. Its mails stay for a while.";
+          return Finish(nullptr);
+        }
         LOG(INFO) << mailbox_ << ": " << mails->size() << " mails are gone from the server";
         RemoveVanishedMails(mailbox_.account_id, *mails,
                             weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
@@ -228,13 +237,14 @@ void RebindMailboxFlow::Finish(const shared::ErrorPtr& error) {
   for (const DoneCallback& callback : callbacks) callback(error);
 }
 
-void RebindMailboxFlowScheduler::Run(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+void RebindMailboxFlowScheduler::Run(const entity::Mailbox& mailbox, int priority, DoneCallback done, bool set_back) {
   RebindMailboxFlow* flow = flows_.Find(mailbox);
   if (flow) {
     flow->RaisePriority(priority);
   } else {
     flow = flows_.Add(mailbox, std::make_shared<RebindMailboxFlow>(mailbox, priority));
   }
+  if (set_back) flow->SetServerWasSetBack();
   flow->Run(std::move(done));
 }
 
@@ -246,6 +256,12 @@ bool RebindMailboxFlowScheduler::IsWorthRepeating(const entity::Mailbox& mailbox
 void RebindMailboxFlowScheduler::OnUnreadableMessages(const entity::Mailbox& mailbox) {
   constexpr int64_t kPauseMs = 60 * 60 * 1000;
   repeat_at_[mailbox] = platform::TicksMs() + kPauseMs;
+}
+
+bool RebindMailboxFlowScheduler::IsEmptyForLong(const entity::Mailbox& mailbox, bool is_empty) {
+  constexpr int64_t kLong = 10 * 60 * 1000;  // ms
+  if (!is_empty) return empty_since_.erase(mailbox) > 0;
+  return platform::TicksMs() - empty_since_.emplace(mailbox, platform::TicksMs()).first->second >= kLong;
 }
 
 void RebindMailboxFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

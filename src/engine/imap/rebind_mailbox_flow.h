@@ -26,6 +26,8 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
  public:
   RebindMailboxFlow(const entity::Mailbox& mailbox, int priority);
   void Run(DoneCallback done);  // joins what runs already
+  // The server has an older state again, and gives UIDs for a second time, with the same UIDVALIDITY.
+  void SetServerWasSetBack() { set_back_ = true; }
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
  private:
@@ -47,6 +49,7 @@ class RebindMailboxFlow final : public MissionComplete, public mail::RunOperatio
   const entity::Mailbox mailbox_;
   std::vector<DoneCallback> callbacks_;
   uint32_t uid_validity_ = 0;
+  bool set_back_ = false, is_empty_ = false;
   mail::MessageBatches uids_;    // not fetched yet
   shared::IndexSet unreadable_;  // by the server: each may be any of the mails that find no message
 };
@@ -57,16 +60,19 @@ void GiveUpLostChanges(int64_t account, const std::string& mailbox, int priority
 // One at a time for each mailbox.
 class RebindMailboxFlowScheduler final : public FlowScheduler {
  public:
-  void Run(const entity::Mailbox& mailbox, int priority, DoneCallback done);
+  void Run(const entity::Mailbox& mailbox, int priority, DoneCallback done, bool set_back = false);
   void OnAccountEvent(const entity::AccountMeta& account) override;
   // Mails without a message are left from a rebinding. When the server cannot read one of its messages they stay, and
   // it is not worth asking for the whole mailbox with each listing.
   bool IsWorthRepeating(const entity::Mailbox& mailbox) const;
   void OnUnreadableMessages(const entity::Mailbox& mailbox);
+  // A rebuilt mailbox without any message may be a mistake of the server, whose disk is away, say. It is believed when
+  // it stays so for a while.
+  bool IsEmptyForLong(const entity::Mailbox& mailbox, bool is_empty);
 
  private:
   FlowTable<MailboxKey, RebindMailboxFlow> flows_;
-  std::map<MailboxKey, int64_t> repeat_at_;  // ticks
+  std::map<MailboxKey, int64_t> repeat_at_, empty_since_;  // ticks
 };
 
 }  // namespace qx

@@ -102,7 +102,9 @@ void SearchServerFlowImap::DoSearch(const entity::Mailbox& mailbox) {
 void SearchServerFlowImap::DidSearch(const MailboxKey& mailbox, const shared::ErrorPtr& error,
                                      const UnloadedPage& found) {
   --running_;
-  if (!error_) error_ = error;
+  // Some servers go on listing a folder that was deleted. It holds nothing that could be found.
+  const bool is_gone = mail::CodeOf(error) == mail::ErrorCode::NonExistantFolder;
+  if (!error_ && !is_gone) error_ = error;
   // Each further mailbox would wait for the same server, or try the same password.
   if (mail::CodeOf(error) == mail::ErrorCode::Connection || shared::IsSignInError(error)) waiting_.clear();
   if (!found.records.IsEmpty()) {

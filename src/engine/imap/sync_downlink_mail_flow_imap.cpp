@@ -2,71 +2,24 @@
 
 #include <algorithm>
 
+#include "engine/imap/mail_marks.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
-#include "model/lookup/mailbox_util.h"
 #include "model/lookup/session_info.h"
-#include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_operations.h"
 #include "protocol/imap/message_batches.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
-#include "storage/mail/sync_cache.h"
-#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncDownlinkMailFlowIMAP";
-
-struct Status {
-  explicit Status(const entity::MailMeta& mail) : unread(mail.Unread), starred(mail.Starred), replied(mail.Replied) {}
-  explicit Status(const mail::IMAPMessage& message)
-      : unread(!(message.flags & mail::kSeen)),
-        starred(message.flags & mail::kFlagged),
-        replied(message.flags & mail::kAnswered) {}
-  void WriteTo(entity::MailMeta* mail) const {
-    mail->Unread = unread;
-    mail->Starred = starred;
-    mail->Replied = replied;
-  }
-  friend bool operator==(const Status&, const Status&) = default;
-
-  bool unread, starred, replied;
-};
-
-// False: the server has the mail no longer as it is here.
-bool Overlay(const entity::SyncInfo& change, Status* status) {
-  switch (change.Type) {
-    case entity::kStarMail:
-    case entity::kUnstarMail:
-      status->starred = change.Type == entity::kStarMail;
-      return true;
-    case entity::kReadMail:
-    case entity::kUnreadMail:
-      status->unread = change.Type == entity::kUnreadMail;
-      return true;
-    case entity::kMarkReplied:
-      status->replied = true;
-      return true;
-    default:
-      return false;
-  }
-}
-
-void GetQueuedChanges(int64_t account, std::vector<entity::SyncInfo>* changes) {
-  storage::SyncCache::Changes queued;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&queued);
-  changes->insert(changes->end(), queued.begin(), queued.end());
-}
 
 // On QX_DB. The next listing finds the mail under its new id, or finds that it is gone.
 bool ForgetId(storage::AccountStorage* storage, const entity::MailMeta& known) {
@@ -81,26 +34,6 @@ bool ForgetId(storage::AccountStorage* storage, const entity::MailMeta& known) {
 
 mail::KnownMessage MakeKnownMessage(const entity::MailMeta& mail, bool with_id) {
   return {with_id ? mail.MessageId : "", static_cast<uint64_t>(mail.Size)};
-}
-
-// What the user did while the mails were stored is stored behind them, and the caches have it already.
-void TellAll(int64_t account, const entity::MailMetas& changed) {
-  std::vector<entity::SyncInfo> queued;
-  GetQueuedChanges(account, &queued);
-  std::map<int64_t, Status> states;
-  for (const entity::MailMetaPtr& mail : changed) states.emplace(mail->LocalId, Status(*mail));
-  for (const entity::SyncInfo& change : queued) {
-    if (const auto state = states.find(change.MailId); state != states.end()) Overlay(change, &state->second);
-  }
-  entity::MailMetas cached;
-  for (const auto& [mail, status] : states) {
-    const auto record =
-        cache::ChangeCachedRecord({account, mail}, [&](entity::MailMeta* meta) { status.WriteTo(meta); });
-    if (record) cached.push_back(record);
-  }
-  if (!cached.empty()) {
-    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailMetasChanged, cached);
-  }
 }
 
 }  // namespace
@@ -138,7 +71,7 @@ void SyncDownlinkMailFlowIMAP::FetchMailsStatus() {
   if (local_->by_uid.empty() || local_->uid_validity == 0) return Finish(nullptr);  // 0: the next listing finds it out
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
   if (!info) return Finish(MakeNoAccountError(kName));
-  GetQueuedChanges(mailbox_.account_id, &changes_);
+  AddQueuedChanges(mailbox_.account_id, &changes_);
   shared::IndexSet uids;
   for (const auto& [uid, mail] : local_->by_uid) uids.AddIndex(uid);
   auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, operations_.priority());
@@ -187,7 +120,7 @@ void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error,
 }
 
 void SyncDownlinkMailFlowIMAP::ApplyAllStatus() {
-  GetQueuedChanges(mailbox_.account_id, &changes_);
+  AddQueuedChanges(mailbox_.account_id, &changes_);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [mailbox = mailbox_, local = local_, messages = std::move(messages_), changes = changes_, replaced = replaced_] {
@@ -218,17 +151,16 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
       outcome.replaced.push_back(known.LocalId);
       continue;
     }
-    Status status(*message);
+    MailMarks marks(*message);
     const auto queued = by_mail.find(known.LocalId);
-    const bool is_here = queued == by_mail.end() || std::ranges::all_of(queued->second, [&](const auto& change) {
-                           return Overlay(change, &status);
-                         });
-    if (!is_here || status == Status(known)) continue;
+    const bool is_here = queued == by_mail.end() ||
+                         std::ranges::all_of(queued->second, [&](const auto& change) { return marks.Overlay(change); });
+    if (!is_here || marks == MailMarks(known)) continue;
     entity::MailMetas current;  // none: deleted meanwhile
     if (!storage->mailmeta_provider()->GetMailMetasByIds({known.LocalId}, &current)) return outcome;
-    if (current.empty() || current[0]->Mailbox != mailbox.Id || Status(*current[0]) != Status(known)) continue;
+    if (current.empty() || current[0]->Mailbox != mailbox.Id || MailMarks(*current[0]) != MailMarks(known)) continue;
     const auto changed = std::make_shared<entity::MailMeta>(*current[0]);
-    status.WriteTo(changed.get());
+    marks.WriteTo(changed.get());
     outcome.changed.push_back(changed);
   }
   for (const auto& [uid, mail] : missing) outcome.missing.push_back({uid, mail->LocalId});
@@ -238,7 +170,7 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
 
 void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
   if (!outcome.stored) return Finish(shared::MakeDatabaseError(0, kName, "The state of mails cannot be stored."));
-  TellAll(mailbox_.account_id, outcome.changed);
+  PublishMarks(mailbox_.account_id, outcome.changed);
   for (const int64_t mail : outcome.replaced) {
     cache::ChangeCachedRecord({mailbox_.account_id, mail}, [](entity::MailMeta* meta) {
       if (storage::IsValidRemoteId(meta->RemoteId)) meta->RemoteId = entity::kIdLost;
@@ -248,7 +180,6 @@ void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
     LOG(WARNING) << "The server has given UIDs anew in " << mailbox_;
     ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
   }
-  if (!outcome.changed.empty()) MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
   RemoveMissingMails(mailbox_, outcome.missing, weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
 }
 

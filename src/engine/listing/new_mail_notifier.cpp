@@ -14,7 +14,6 @@ namespace qx {
 namespace {
 
 using Observer = notify::MailNotification::Observer;
-constexpr size_t kMostPrefetched = 5;
 
 notify::MailNotification* GetObservers() {
   return notify::MailNotification::GetList();
@@ -74,24 +73,26 @@ void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity:
   if (mails.empty()) return;
   Groups all;
   for (const entity::MailMetaPtr& mail : mails) all[mail->Mailbox].push_back(mail);
-  const entity::MailMetas reminded = Announce(listed, SelectNews(listed, mails, facts.picked));
+  Announce(listed, SelectNews(listed, mails, facts.picked));
   if (!facts.told) {
     for (const auto& [mailbox, group] : all) {
       GetObservers()->Notify(&Observer::OnMailsUpdated, listed.account_id, group, facts.conversations);
     }
   }
-  PrefetchContents(listed, reminded);
+  PrefetchContents(listed, mails);
 }
 
-// The user will open one of the newest first.
-void NewMailNotifier::PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded) const {
+// Each mail is to be found by its text, and read without a connection. The user will open one of the newest first.
+void NewMailNotifier::PrefetchContents(const entity::Mailbox& listed, entity::MailMetas mails) const {
   const entity::AccountTraits& traits = entity::TraitsOf(listed.account_kind);
-  if (traits.lists_whole_mails || reminded.empty() || !prefetch_) return;
-  MailUtil::SortMailsByDate(&reminded, true);
-  reminded.resize(std::min(reminded.size(), kMostPrefetched));
-  const bool any_mailbox = storage::IsStarredMailbox(listed.Id) || traits.keeps_ids;  // also after a move
-  std::erase_if(reminded, [&](const auto& mail) { return !any_mailbox && mail->Mailbox != listed.Id; });
-  if (!reminded.empty()) prefetch_(reminded);
+  if (traits.lists_whole_mails || !prefetch_) return;
+  // One that a rule moves comes with the listing of its new mailbox.
+  const bool any_mailbox = storage::IsStarredMailbox(listed.Id) || traits.keeps_ids;
+  std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
+    return mail->Summary || !mail->BelongsToServer() || (!any_mailbox && mail->Mailbox != listed.Id);
+  });
+  MailUtil::SortMailsByDate(&mails, true);
+  if (!mails.empty()) prefetch_(mails);
 }
 
 NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails,
@@ -114,7 +115,7 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
   return news;
 }
 
-entity::MailMetas NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news) {
+void NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news) {
   entity::MailMetas reminded;
   for (const auto& [id, mails] : news) {
     const entity::Mailbox mailbox = cache::GetMailboxById(listed.account_id, id);
@@ -132,7 +133,6 @@ entity::MailMetas NewMailNotifier::Announce(const entity::Mailbox& listed, const
     const entity::MailMetas unread = SelectUnread(LeaveOutPromotion(listed.account_id, reminded));
     if (!unread.empty()) windows_.announce(listed.account_id, unread);
   }
-  return reminded;
 }
 
 int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox) {

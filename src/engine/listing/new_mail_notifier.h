@@ -36,7 +36,7 @@ class NewMailNotifier final {
   };
   void SetWindows(Windows windows) { windows_ = std::move(windows); }
 
-  // Fetches the bodies of mails that the user will probably open next.
+  // Fetches the bodies of mails that were listed without.
   using Prefetch = std::function<void(const entity::MailMetas& mails)>;
   void SetPrefetch(Prefetch prefetch) { prefetch_ = std::move(prefetch); }
 
@@ -59,8 +59,8 @@ class NewMailNotifier final {
 
   Stamp FindStamp(const MailboxKey& mailbox) const;
   Groups SelectNews(const entity::Mailbox& listed, const entity::MailMetas& mails, bool picked);
-  void PrefetchContents(const entity::Mailbox& listed, entity::MailMetas reminded) const;
-  entity::MailMetas Announce(const entity::Mailbox& listed, const Groups& news);  // those of mailboxes that remind
+  void PrefetchContents(const entity::Mailbox& listed, entity::MailMetas mails) const;
+  void Announce(const entity::Mailbox& listed, const Groups& news);
 
   std::map<MailboxKey, Stamp> stamps_;
   std::set<entity::MailKey> news_;  // of this run; listings bring them again, also after a move

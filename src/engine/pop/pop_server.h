@@ -24,7 +24,7 @@ class PopServer final : public MailServer {
   FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox&, std::vector<int64_t>, int) override {
     return {};
   }
-  FlowOrRefusal<SyncDownlinkStep> MakeSyncDeletedFlow(const entity::Mailbox&, int) override { return {}; }
+  FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox&, int) override { return {}; }
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t, int) override { return {}; }
   FlowOrRefusal<SyncLocalFoldersFlow> MakeSyncLocalFoldersFlow(int64_t, int) override { return {}; }
   FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;

@@ -123,6 +123,7 @@ void SyncUplinkLoop::DidRunBatch(const shared::ErrorPtr& error) {
   failures_.erase(batch_.front().LocalId);
   one_by_one_ -= std::min(one_by_one_, batch_.size());
   retry_delay_ = 0;
+  is_retry_ = false;
   GetChanges()->Remove(true);
   Next();
 }
@@ -149,12 +150,27 @@ void SyncUplinkLoop::DidFail(const shared::ErrorPtr& error) {
   Finish();
 }
 
-// The user may change nothing more for hours, and the server should still learn what he did without a connection.
+// The user may change nothing more for hours, and the server should still learn what he did without a connection. What
+// he does meanwhile makes no pause longer.
 void SyncUplinkLoop::RetryLater(const shared::ErrorPtr& error) {
-  constexpr int64_t kFirst = 60'000, kLongest = 16 * kFirst;
+  constexpr int64_t kWithoutConnection = 30'000, kFirst = 60'000, kLongest = 16 * kFirst;
   if (mail::IsSignInError(error)) return;  // servers lock an account after a few
-  retry_delay_ = std::clamp(2 * retry_delay_, kFirst, kLongest);
-  retry_timer_.Start(retry_delay_, [this] { Start({}); });
+  is_cut_off_ = Judge(error) == Verdict::kUnreachable;
+  if (is_cut_off_) {
+    retry_timer_.Start(kWithoutConnection, [this] { Start({}); });
+    return;
+  }
+  if (std::exchange(is_retry_, false) || retry_delay_ == 0) {
+    retry_delay_ = std::clamp(2 * retry_delay_, kFirst, kLongest);
+  }
+  retry_timer_.Start(retry_delay_, [this] {
+    is_retry_ = true;
+    Start({});
+  });
+}
+
+void SyncUplinkLoop::OnServerReached() {
+  if (std::exchange(is_cut_off_, false) && retry_timer_.IsRunning()) Start({});
 }
 
 void SyncUplinkLoop::Finish() {

@@ -35,6 +35,7 @@ class SyncUplinkLoop {
 
   void Start(std::function<void()> done);  // joins the pass that runs
   void Abort();                            // the account is gone: answers all who wait
+  void OnServerReached();                  // somebody else has its answer: what waits for the connection goes at once
 
   // `held` gets a hold: the loop stands still while that lives. A pass may take very long.
   enum class HoldWhen { kBeforeNextBatch, kAfterPass };
@@ -66,6 +67,7 @@ class SyncUplinkLoop {
   int priority() const { return priority_; }
   const Batch& batch() const { return batch_; }
   storage::SyncCache* GetChanges() const;
+  void RetryLater(const shared::ErrorPtr& error);  // the whole pass
   // The mailbox is listed when the pass ends: there are mails in it whose ids the server has not told.
   void RefreshLater(const std::string& mailbox) { refresh_mailboxes_.insert(mailbox); }
 
@@ -82,7 +84,6 @@ class SyncUplinkLoop {
 
   void GiveHolds();
   void ShowDraftPending(bool pending);
-  void RetryLater(const shared::ErrorPtr& error);
 
   const entity::AccountKey account_;
   const int priority_;
@@ -99,6 +100,8 @@ class SyncUplinkLoop {
   std::set<int64_t> postponed_;      // in this pass
   platform::Timer retry_timer_;
   int64_t retry_delay_ = 0;  // ms; 0: the last pass went well
+  bool is_retry_ = false;    // the pass was begun by the timer
+  bool is_cut_off_ = false;  // the last pass found no server
 };
 
 }  // namespace qx

@@ -24,6 +24,10 @@ void SyncUplinkLoopScheduler::StartAndHold(const entity::AccountKey& account, in
   held(nullptr);
 }
 
+void SyncUplinkLoopScheduler::OnServerReached(int64_t account) const {
+  if (const auto loop = loops_.find(account); loop != loops_.end()) loop->second->OnServerReached();
+}
+
 void SyncUplinkLoopScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   auto node = loops_.extract(account.id);
   if (!node) return;

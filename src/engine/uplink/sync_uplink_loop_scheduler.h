@@ -16,6 +16,7 @@ class SyncUplinkLoopScheduler final : public FlowScheduler {
   void Start(const entity::AccountKey& account, int priority, std::function<void()> done);
   void StartAndHold(const entity::AccountKey& account, int priority, SyncUplinkLoop::HoldWhen when,
                     std::function<void(SyncUplinkLoop::Hold)> held);
+  void OnServerReached(int64_t account) const;
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

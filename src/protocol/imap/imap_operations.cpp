@@ -79,6 +79,31 @@ void IMAPFetchMessagesOperation::Work(Session* session) {
   SetError(code, imap->server_text());
 }
 
+void IMAPStatusOperation::Work(Session* session) {
+  auto* const imap = static_cast<IMAPSession*>(session);
+  SetError(imap->ReadStatuses(paths_, &result_), imap->server_text());
+}
+
+void IMAPChangesOperation::Work(Session* session) {
+  auto* const imap = static_cast<IMAPSession*>(session);
+  FolderStatus& now = result_.status;
+  ErrorCode code = imap->ReadStatus(folder_, &now);
+  const bool is_same_folder = now.uid_validity != 0 && now.uid_validity == known_.uid_validity;
+  const bool counts = is_same_folder && known_.change != 0 && now.change >= known_.change;
+  if (code == ErrorCode::None && counts && now == known_) {
+    result_.uid_validity = now.uid_validity;
+    return;
+  }
+  if (code == ErrorCode::None) code = imap->Select(folder_, uid_validity_);
+  const bool same_messages = counts && now.uid_next == known_.uid_next && now.messages == known_.messages;
+  if (code == ErrorCode::None && !same_messages) {
+    code = imap->Search({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())}, &result_.uids.emplace());
+  }
+  if (code == ErrorCode::None) code = imap->FetchMarks(counts ? known_ : FolderStatus{}, &result_);
+  result_.uid_validity = imap->uid_validity();
+  SetError(code, imap->server_text());
+}
+
 void IMAPFetchInternalDatesOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   std::vector<std::shared_ptr<IMAPMessage>> messages;
@@ -280,13 +305,13 @@ void IMAPAppendMailOperation::Work(Session* session) {
 
 void IMAPIdleOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
-  bool changed = false;
+  const auto has_news = [this] { return result_.messages || result_.marks; };
   ErrorCode code = imap->Select(folder_, 0);
   do {
     // The network or the proxy is another one.
     while (code == ErrorCode::Connection && imap->interrupted()) code = imap->Reselect();
-    if (code == ErrorCode::None) code = imap->Idle(&changed);
-  } while (!changed && (code == ErrorCode::None || (code == ErrorCode::Connection && imap->interrupted())));
+    if (code == ErrorCode::None) code = imap->Idle(&result_);
+  } while (!has_news() && (code == ErrorCode::None || (code == ErrorCode::Connection && imap->interrupted())));
   SetError(code, imap->server_text());
 }
 

@@ -71,6 +71,33 @@ class IMAPFetchMessagesOperation final : public IMAPOperation<MessagesResult> {
   std::vector<std::string> extra_headers_;
 };
 
+// What STATUS tells of each folder that exists.
+class IMAPStatusOperation final : public OperationWithResult<std::map<std::string, FolderStatus>> {
+ public:
+  using OperationWithResult::OperationWithResult;
+  void SetFolders(std::vector<std::string> paths) { paths_ = std::move(paths); }
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  std::vector<std::string> paths_;
+};
+
+// What others did to the messages of a folder since a known status, as little of it as the server lets us ask for.
+class IMAPChangesOperation final : public IMAPOperation<ChangesResult> {
+ public:
+  using IMAPOperation::IMAPOperation;
+  void SetKnownStatus(const FolderStatus& status) { known_ = status; }
+  void SetFreshConnection() { fresh_connection_ = true; }
+
+ protected:
+  void Work(Session* session) override;
+
+ private:
+  FolderStatus known_;
+};
+
 class IMAPFetchInternalDatesOperation final : public IMAPOperation<DatesResult> {
  public:
   using IMAPOperation::IMAPOperation;
@@ -219,8 +246,8 @@ class IMAPAppendMailOperation final : public IMAPOperation<AppendResult> {
   int64_t date_;
 };
 
-// Waits for news in INBOX. Answers without error when messages came or went.
-class IMAPIdleOperation final : public IMAPOperation<Nothing> {
+// Waits for news in INBOX. Answers without error when messages came or went, or got other marks.
+class IMAPIdleOperation final : public IMAPOperation<IdleResult> {
  public:
   IMAPIdleOperation(SessionInfoPtr info, int priority) : IMAPOperation(std::move(info), priority) {
     long_running_ = true;

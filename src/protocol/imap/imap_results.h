@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "entity/folder_status.h"
 #include "protocol/imap/imap_message.h"
 #include "shared/index_set.h"
 
@@ -28,6 +30,23 @@ struct KnownMessage {
   std::string message_id;
   uint64_t size = 0;                              // 0: not known. That of a mail that was written here may be another
   bool IsSame(const IMAPMessage& message) const;  // which was fetched with its identity
+};
+
+using entity::FolderStatus;
+
+// What has become of the messages that are known of a folder.
+struct ChangesResult {
+  uint32_t uid_validity = 0;
+  FolderStatus status;                   // from before all the rest: what came later differs from it
+  std::optional<shared::IndexSet> uids;  // all that the folder has; none: those that it had
+  bool all_marks = false;                // in the sets; else `marked` has the messages whose marks have changed
+  shared::IndexSet unseen, flagged, answered;
+  std::vector<std::shared_ptr<IMAPMessage>> marked;
+};
+// What an IDLE has heard.
+struct IdleResult {
+  bool messages = false;  // came or went
+  bool marks = false;
 };
 
 struct UidResult {

@@ -285,6 +285,8 @@ void IMAPSession::HandleUntagged(Response& response) {
   } else if (response.size() == 3 && response[2].Is("EXPUNGE")) {
     has_news_ = true;
     if (exists_ > 0) --exists_;
+  } else if (response.size() > 3 && response[2].Is("FETCH")) {
+    has_marks_ = true;
   }
 }
 
@@ -347,7 +349,7 @@ ErrorCode IMAPSession::Reselect() {
 ErrorCode IMAPSession::WaitForNews(bool* ended) {
   constexpr int64_t kShortestMs = 3000;
   const int64_t earliest_end = platform::TicksMs() + kShortestMs;
-  for (bool heard = false; !has_news_; heard = true) {
+  for (bool heard = false; !has_news_ && !has_marks_; heard = true) {
     const int seconds =
         heard ? static_cast<int>((earliest_end - platform::TicksMs() + 999) / 1000) : GetSessionServices().idle;
     if (seconds <= 0) break;
@@ -369,8 +371,9 @@ ErrorCode IMAPSession::WaitForNews(bool* ended) {
   return ErrorCode::None;
 }
 
-ErrorCode IMAPSession::Idle(bool* messages_changed) {
+ErrorCode IMAPSession::Idle(IdleResult* news) {
   if (!Has("IDLE")) return ErrorCode::IdleNotEnabled;
+  has_marks_ = false;  // this session may have fetched some itself
   bool answered = false, go_ahead = false;
   ErrorCode code = Send(IMAPCommand("IDLE"), ErrorCode::Idle, {}, &answered);
   if (code == ErrorCode::None) code = ReadAnswer(ErrorCode::Idle, {}, &go_ahead);
@@ -381,7 +384,7 @@ ErrorCode IMAPSession::Idle(bool* messages_changed) {
   code = WaitForNews(&ended);
   if (code == ErrorCode::None && !ended) code = Write("DONE\r\n");
   if (code == ErrorCode::None && !ended) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
-  *messages_changed = std::exchange(has_news_, false);
+  *news = {.messages = std::exchange(has_news_, false), .marks = std::exchange(has_marks_, false)};
   return code;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -30,7 +31,7 @@ class IMAPSession final : public Session {
 
   ErrorCode Search(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchMessages(const shared::IndexSet& uids, int kind, const std::vector<std::string>& extra_headers,
-                          std::vector<std::shared_ptr<IMAPMessage>>* messages);
+                          std::vector<std::shared_ptr<IMAPMessage>>* messages, const std::string& modifier = {});
   // The sink gets the part as it is encoded; false from it ends the connection.
   ErrorCode FetchPart(uint32_t uid, const std::string& part_id,
                       const std::function<bool(std::string_view piece, uint64_t total)>& sink);
@@ -44,7 +45,9 @@ class IMAPSession final : public Session {
   ErrorCode Expunge(const shared::IndexSet& uids);  // of these, those that are marked as deleted
   ErrorCode DeleteMessages(const shared::IndexSet& uids);
   ErrorCode CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
-  ErrorCode Idle(bool* messages_changed);  // one IDLE, until there is news or its time is over
+  // The changes of marks since that status; without one the marks of all messages.
+  ErrorCode FetchMarks(const FolderStatus& since, ChangesResult* result);
+  ErrorCode Idle(IdleResult* news);  // one IDLE, until there is news or its time is over
 
   // Without a selected folder. date -1: none is sent.
   ErrorCode AppendMessage(const std::string& folder, MessageSource* message, uint32_t flags,
@@ -52,6 +55,8 @@ class IMAPSession final : public Session {
                           AppendResult* result);
   // Both 0 for a folder of which the server tells nothing.
   ErrorCode ReadNextUid(const std::string& folder, uint32_t* uid_validity, uint32_t* uid_next);
+  ErrorCode ReadStatus(const std::string& folder, FolderStatus* status);
+  ErrorCode ReadStatuses(const std::vector<std::string>& folders, std::map<std::string, FolderStatus>* statuses);
   ErrorCode FetchAllFolders(std::vector<IMAPFolder>* folders);
   ErrorCode ChangeFolders(FolderKind kind, const std::vector<std::string>& paths, FoldersResult* result);
   ErrorCode RenameFolder(const std::string& from, const std::string& to);
@@ -117,6 +122,8 @@ class IMAPSession final : public Session {
   ErrorCode ReadNamespace();
   std::string AddPrefix(const std::string& path) const;
   ErrorCode WaitForNews(bool* ended);
+  std::string GetStatusItems() const;
+  ErrorCode SearchMarked(const char* mark, shared::IndexSet* uids);
   ErrorCode LeaveFolder();
 
   std::unique_ptr<ResponseReader> reader_;
@@ -137,6 +144,7 @@ class IMAPSession final : public Session {
   std::string counted_folder_;  // to which exists_ and has_news_ belong, also when the connection is gone
   uint64_t exists_ = 0;
   bool has_news_ = false;    // messages came or went since the last look
+  bool has_marks_ = false;   // an IDLE has heard of marks
   bool is_current_ = false;  // nothing can have happened since it was selected or asked for news
 
   bool knows_namespace_ = false;

@@ -137,7 +137,7 @@ ErrorCode IMAPSession::SearchOnce(const IMAPSearchExpression& key, shared::Index
 
 ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
                                      const std::vector<std::string>& extra_headers,
-                                     std::vector<std::shared_ptr<IMAPMessage>>* messages) {
+                                     std::vector<std::shared_ptr<IMAPMessage>>* messages, const std::string& modifier) {
   std::unordered_map<uint32_t, std::shared_ptr<IMAPMessage>> by_uid;
   const auto read = [&](Response& response) {
     if (response.size() < 4 || !response[2].Is("FETCH")) return;
@@ -158,7 +158,7 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
       if (!ReadItem(items[i], items[i + 1], message.get())) message->structure.type.clear();
     }
   };
-  const std::string items = " " + GetFetchItems(kind, extra_headers);
+  const std::string items = " " + GetFetchItems(kind, extra_headers) + modifier;
   ErrorCode code = AskForNews();
   if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
@@ -265,19 +265,6 @@ ErrorCode IMAPSession::CopyPiece(const shared::IndexSet& uids, const std::string
   code = DeleteMessages(uids);
   if (code == ErrorCode::Connection && Reselect() == ErrorCode::None) code = DeleteMessages(uids);
   return code;
-}
-
-ErrorCode IMAPSession::ReadNextUid(const std::string& folder, uint32_t* uid_validity, uint32_t* uid_next) {
-  if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::None;
-  IMAPCommand command("STATUS ");
-  return Run(command.AddText(folder).Add(" (UIDVALIDITY UIDNEXT)"), ErrorCode::None, [&](const Response& response) {
-    if (!response[1].Is("STATUS")) return;
-    const std::vector<IMAPValue>& items = response.back().list;
-    for (size_t i = 0; i + 1 < items.size(); i += 2) {
-      if (items[i].Is("UIDVALIDITY")) *uid_validity = static_cast<uint32_t>(items[i + 1].Number());
-      if (items[i].Is("UIDNEXT")) *uid_next = static_cast<uint32_t>(items[i + 1].Number());
-    }
-  });
 }
 
 ErrorCode IMAPSession::AppendMessage(const std::string& folder, MessageSource* message, uint32_t flags,

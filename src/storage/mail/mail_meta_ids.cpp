@@ -178,6 +178,17 @@ bool MailMetaProvider::GetUidMap(const std::string& mailbox, bool with_imported,
   return read;
 }
 
+bool MailMetaProvider::VisitMarks(const std::string& mailbox,
+                                  const std::function<void(const MarkEntry&)>& visitor) const {
+  const StatementPtr statement =
+      table_->PrepareSelect({"RemoteId", "LocalId", "Unread", "Starred", "Replied"}, "WHERE Mailbox=? AND Deleted=0");
+  return statement && statement->BindText(0, mailbox) && ReadRows(statement.get(), [&](const Statement& row) {
+           MarkEntry entry{.uid = ParseUid(row.GetText(0))};
+           ReadColumns(row, 1, &entry.mail_id, &entry.unread, &entry.starred, &entry.replied);
+           if (entry.uid != 0) visitor(entry);
+         });
+}
+
 bool MailMetaProvider::GetRemoteIdMap(const std::string& mailbox, bool with_imported,
                                       std::unordered_map<std::string, int64_t>* mail_ids) {
   mail_ids->clear();

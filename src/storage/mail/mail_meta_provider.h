@@ -25,6 +25,10 @@ struct ServerCopy;
 struct UidEntry {
   int64_t uid = 0, mail_id = 0;
 };
+struct MarkEntry {
+  int64_t uid = 0, mail_id = 0;
+  bool unread = false, starred = false, replied = false;
+};
 // One mail of a page of conversations. key: Topicid, or MessageId when that is empty; "": a conversation of its own.
 struct ConversationRow {
   int64_t mail_id = 0, received_date = 0;
@@ -86,6 +90,7 @@ class MailMetaProvider {
 
   // Server ids. with_imported false: without rows whose Imported is not 0.
   bool GetUidMap(const std::string& mailbox, bool with_imported, std::vector<UidEntry>* by_uid);
+  bool VisitMarks(const std::string& mailbox, const std::function<void(const MarkEntry&)>& visitor) const;  // live
   bool GetRemoteIdMap(const std::string& mailbox, bool with_imported,
                       std::unordered_map<std::string, int64_t>* mail_ids);
   bool GetMailRemoteIds(const std::string& mailbox, std::map<int64_t, std::string>* remote_ids);  // live

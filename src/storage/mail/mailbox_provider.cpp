@@ -1,18 +1,24 @@
 #include "storage/mail/mailbox_provider.h"
 
+#include "entity/account_traits.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_tables.h"
+#include "storage/mail/queue_tables.h"
 
 namespace storage {
 
 MailboxProvider::MailboxProvider(entity::AccountKey account, Connection2* connection)
-    : account_(account), table_(std::make_unique<MailboxTable>(connection, account.kind)) {}
+    : account_(account),
+      table_(std::make_unique<MailboxTable>(connection, account.kind)),
+      agreed_(std::make_unique<AgreedStatusTable>(connection)),
+      begun_changes_(std::make_unique<BegunFolderChangeTable>(connection)) {}
 
 MailboxProvider::~MailboxProvider() = default;
 
 bool MailboxProvider::Initialize() {
-  return table_->CreateTable();
+  const bool follows_status = entity::TraitsOf(account_.kind).ids_count_per_folder;
+  return table_->CreateTable() && begun_changes_->CreateTable() && (!follows_status || agreed_->CreateTable());
 }
 
 MailboxProvider* GetMailboxProvider(int64_t account_id) {
@@ -104,6 +110,44 @@ bool MailboxProvider::GetUidValidity(const std::string& id, uint32_t* value) {
 
 bool MailboxProvider::SetUidValidity(const std::string& id, uint32_t value) {
   return Update({"UidValid"}, id, value);
+}
+
+bool MailboxProvider::GetAgreedStatus(const std::string& id, AgreedStatus* agreed) {
+  *agreed = {};
+  const StatementPtr statement =
+      agreed_->PrepareSelectByKey({"UidValid", "UidNext", "Messages", "Unseen", "Change", "Complete"});
+  return statement && statement->BindText(0, id) && ReadRows(statement.get(), [&](const Statement& row) {
+           entity::FolderStatus& status = agreed->status;
+           ReadColumns(row, 0, &status.uid_validity, &status.uid_next, &status.messages, &status.unseen, &status.change,
+                       &agreed->complete);
+         });
+}
+
+bool MailboxProvider::SetAgreedStatus(const std::string& id, const AgreedStatus& agreed) {
+  const StatementPtr statement = agreed_->PrepareInsert(
+      {"Mailbox", "UidValid", "UidNext", "Messages", "Unseen", "Change", "Complete"}, InsertMode::kReplace);
+  const entity::FolderStatus& status = agreed.status;
+  return RunWith(statement.get(), id, status.uid_validity, status.uid_next, status.messages, status.unseen,
+                 status.change, agreed.complete);
+}
+
+bool MailboxProvider::BeginFolderChange(const BegunFolderChange& change) {
+  const StatementPtr statement =
+      begun_changes_->PrepareInsert({"Mailbox", "Target", "Delimiter"}, InsertMode::kReplace);
+  return RunWith(statement.get(), change.mailbox, change.target, change.delimiter);
+}
+
+bool MailboxProvider::EndFolderChange(const std::string& id) {
+  return begun_changes_->DeleteByKey(id);
+}
+
+bool MailboxProvider::GetBegunFolderChanges(std::vector<BegunFolderChange>* changes) {
+  changes->clear();
+  const StatementPtr statement = begun_changes_->PrepareSelect({"Mailbox", "Target", "Delimiter"});
+  return ReadRows(statement.get(), [&](const Statement& row) {
+    BegunFolderChange& change = changes->emplace_back();
+    ReadColumns(row, 0, &change.mailbox, &change.target, &change.delimiter);
+  });
 }
 
 bool MailboxProvider::GetActiveSyncKey(const std::string& id, std::string* key) {

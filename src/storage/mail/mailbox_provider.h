@@ -3,15 +3,31 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
+#include "entity/folder_status.h"
 #include "entity/mail_address.h"
 #include "entity/mailbox.h"
 #include "storage/base/table.h"
 
 namespace storage {
 
+class AgreedStatusTable;
+class BegunFolderChangeTable;
 class Connection2;
 class MailboxTable;
+
+// The folder was found to agree with its server when that answered so.
+struct AgreedStatus {
+  entity::FolderStatus status;
+  bool complete = false;  // all its messages are stored here, too
+};
+
+// The user has renamed a folder, or deleted it.
+struct BegunFolderChange {
+  std::string mailbox, target;  // target "": deleted
+  std::string delimiter;
+};
 
 // The rows of Mailbox of one account. QX_DB.
 class MailboxProvider {
@@ -37,6 +53,12 @@ class MailboxProvider {
   bool UpdateImapState(const std::string& id, int32_t type, bool selectable);
   bool GetUidValidity(const std::string& id, uint32_t* value);
   bool SetUidValidity(const std::string& id, uint32_t value);
+  bool GetAgreedStatus(const std::string& id, AgreedStatus* agreed);  // true also when there is none
+  bool SetAgreedStatus(const std::string& id, const AgreedStatus& agreed);
+  // Written down before the server hears of it: whoever gets no answer finishes it with the next list of its folders.
+  bool BeginFolderChange(const BegunFolderChange& change);
+  bool EndFolderChange(const std::string& id);
+  bool GetBegunFolderChanges(std::vector<BegunFolderChange>* changes);
   // ActiveSync
   bool GetActiveSyncKey(const std::string& id, std::string* key);
   bool UpdateActiveSyncKey(const std::string& id, const std::string& key);
@@ -48,6 +70,8 @@ class MailboxProvider {
 
   const entity::AccountKey account_;
   const std::unique_ptr<MailboxTable> table_;
+  const std::unique_ptr<AgreedStatusTable> agreed_;
+  const std::unique_ptr<BegunFolderChangeTable> begun_changes_;
   KeptStatement by_id_, sync_key_, uid_validity_, imap_state_;
 };
 

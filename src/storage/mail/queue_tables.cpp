@@ -69,6 +69,17 @@ bool BegunMoveTable::CreateTable() {
       "INTEGER)");
 }
 
+bool AgreedStatusTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS AgreedStatus(Mailbox TEXT PRIMARY KEY,UidValid INTEGER,UidNext INTEGER,"
+      "Messages INTEGER,Unseen INTEGER,Change INTEGER,Complete INTEGER)");
+}
+
+bool BegunFolderChangeTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS BegunFolderChange(Mailbox TEXT PRIMARY KEY,Target TEXT,Delimiter TEXT)");
+}
+
 bool SearchSyncTable::CreateTable() {
   return connection()->Execute("CREATE TABLE IF NOT EXISTS SearchSync(LocalId INTEGER PRIMARY KEY,Type INTEGER)");
 }

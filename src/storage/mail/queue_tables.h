@@ -37,6 +37,21 @@ class BegunMoveTable final : public Table {
   bool CreateTable() override;
 };
 
+// With which answer of an IMAP server to STATUS each folder was found to agree with it. Its row is only a hint: without
+// one the folder is compared anew.
+class AgreedStatusTable final : public SchemaTable {
+ public:
+  explicit AgreedStatusTable(Connection2* connection) : SchemaTable(connection, "AgreedStatus", "Mailbox") {}
+  bool CreateTable() override;
+};
+
+// What the server was asked to do to folders, until its answer is stored.
+class BegunFolderChangeTable final : public SchemaTable {
+ public:
+  explicit BegunFolderChangeTable(Connection2* connection) : SchemaTable(connection, "BegunFolderChange", "Mailbox") {}
+  bool CreateTable() override;
+};
+
 // What the full-text index has yet to learn. A mail has one entry at most: the last one counts.
 class SearchSyncTable final : public SchemaTable {
  public:

@@ -225,7 +225,8 @@ bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32
   return storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->ForgetRemoteIds(mailbox) &&
            storage->sync_provider()->ForgetRemoteIds(mailbox) &&
-           storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity);
+           storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity) &&
+           storage->mailbox_provider()->SetAgreedStatus(mailbox, {});
   });
 }
 

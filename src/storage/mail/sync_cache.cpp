@@ -227,17 +227,28 @@ void SyncCache::Remove(bool done, const std::map<int64_t, entity::SyncInfo>& ret
   NotifyRemoved(done, batch);
 }
 
-std::shared_ptr<const SyncCache::Changes> SyncCache::WatchDepartures() {
-  std::erase_if(departures_, [](const std::weak_ptr<Changes>& watched) { return watched.expired(); });
+std::shared_ptr<const SyncCache::Changes> SyncCache::Watch(Watches* watches) {
+  std::erase_if(*watches, [](const std::weak_ptr<Changes>& watched) { return watched.expired(); });
   const auto changes = std::make_shared<Changes>();
-  departures_.push_back(changes);
+  watches->push_back(changes);
   return changes;
+}
+
+std::shared_ptr<const SyncCache::Changes> SyncCache::WatchDepartures() {
+  return Watch(&departures_);
+}
+
+std::shared_ptr<const SyncCache::Changes> SyncCache::WatchAll() {
+  return Watch(&endings_);
 }
 
 void SyncCache::NoteDepartures(const Changes& batch) {
   for (const std::weak_ptr<Changes>& watched : departures_) {
     if (const auto changes = watched.lock())
       std::ranges::copy_if(batch, std::back_inserter(*changes), entity::IsLeaving);
+  }
+  for (const std::weak_ptr<Changes>& watched : endings_) {
+    if (const auto changes = watched.lock()) changes->insert(changes->end(), batch.begin(), batch.end());
   }
 }
 

@@ -61,6 +61,7 @@ class SyncCache {
   // Gets the moves and deletions that leave the queue from now on, for as long as the caller keeps it: what a server
   // has answered before them is out of date.
   std::shared_ptr<const Changes> WatchDepartures();
+  std::shared_ptr<const Changes> WatchAll();  // the same with changes of every kind
 
   void SetChangeCallback(std::function<void()> callback) { change_callback_ = std::move(callback); }
   // Gets each batch when it has ended, done or not, in a task of its own.
@@ -76,6 +77,8 @@ class SyncCache {
   void DidWrite(const std::map<ReplayOrder::Place, entity::SyncInfo>& changes,
                 const std::map<ReplayOrder::Place, entity::SyncInfo>& written);
   Changes TakeInProgress();
+  using Watches = std::vector<std::weak_ptr<Changes>>;
+  static std::shared_ptr<const Changes> Watch(Watches* watches);
   void NoteDepartures(const Changes& batch);
   void NotifyRemoved(bool done, const Changes& batch);
   void DeleteRows(std::vector<int64_t> local_ids);
@@ -90,7 +93,7 @@ class SyncCache {
   std::set<int64_t> ended_;       // rows that have yet to go
   int64_t last_unstored_id_ = 0;  // see Add
   std::vector<std::weak_ptr<const std::set<int64_t>>> holds_;
-  std::vector<std::weak_ptr<Changes>> departures_;
+  Watches departures_, endings_;
   std::function<void()> change_callback_;
   RemovedCallback removed_callback_;
   platform::WeakBinder weak_;

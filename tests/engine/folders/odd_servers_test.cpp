@@ -25,20 +25,6 @@ class OddServersTest : public UplinkFixture {
     client_.reset();
     mail::GetSessionServices() = {};
   }
-  // Another client, with a connection of its own.
-  void RunElsewhere(const std::vector<std::string>& commands) {
-    test::Peer peer(test::ConnectToLoopback(server_.imap_port()));
-    peer.ReadLine();
-    peer.Write("1 LOGIN " + std::string(kUser) + " secret\r\n");
-    while (!peer.ReadLine().starts_with("1 OK")) {
-    }
-    for (const std::string& command : commands) {
-      peer.Write("2 " + command + "\r\n");
-      std::string line;
-      while (!(line = peer.ReadLine()).starts_with("2 ")) ASSERT_FALSE(line.empty()) << command;
-      EXPECT_TRUE(line.starts_with("2 OK")) << command << ": " << line;
-    }
-  }
   std::filesystem::path FindFile(const std::string& subject) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(server_.mail_folder(kUser))) {
       if (entry.is_regular_file() && test::ReadText(entry.path()).contains("Subject: " + subject + "\r")) {

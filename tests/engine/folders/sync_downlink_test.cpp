@@ -80,7 +80,7 @@ TEST_F(SyncDownlinkTest, WhatTheUserDoesMeanwhileWins) {
     Show("INBOX");
     const auto synced = client_->Expect<DoneCallback>(), compared = client_->Expect<DoneCallback>();
     SyncDownlinkMails(cache::GetMailboxById(account_, "INBOX"), 2, synced);
-    SyncDownlinkDeleteMails(cache::GetMailboxById(account_, "INBOX"), 2, compared);
+    SyncDownlinkMails(cache::GetMailboxById(account_, "INBOX"), 2, compared);
     for (int step = 0; step < round; ++step) client_->OnDb([] { return true; });
     Change("INBOX", std::string(1, "abc"[round]), round == 1 ? "star" : "Work");
     EXPECT_TRUE(IsReplayed());
@@ -96,12 +96,12 @@ TEST_F(SyncDownlinkTest, WhatTheUserDoesMeanwhileWins) {
 TEST_F(SyncDownlinkTest, MailsThatTheServerLostGoOrStayAsBackup) {
   Start("abc");
   ChangeElsewhere(1, mail::kDeleted);
-  Run(SyncDownlinkDeleteMails);
+  Run(SyncDownlinkMails);
   EXPECT_EQ(Stored("INBOX"), "b c");
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.MailBackupType = 1; });
   ChangeElsewhere(2, mail::kDeleted);
-  Run(SyncDownlinkDeleteMails);
-  Run(SyncDownlinkDeleteMails);
+  Run(SyncDownlinkMails);
+  Run(SyncDownlinkMails);
   EXPECT_EQ(Stored("INBOX"), "b c");
   const int64_t kept = Find("b");
   const entity::MailMetas mails = client_->ReadStoredMails(account_, "INBOX");
@@ -111,8 +111,8 @@ TEST_F(SyncDownlinkTest, MailsThatTheServerLostGoOrStayAsBackup) {
 TEST_F(SyncDownlinkTest, ARebuiltMailboxLosesNothing) {
   Start("abc");
   ChangeElsewhere(1, mail::kDeleted);
-  Run(SyncDownlinkDeleteMails);
-  for (const Sync sync : {Sync(SyncDownlinkMails), Sync(SyncDownlinkDeleteMails)}) {
+  Run(SyncDownlinkMails);
+  for (const Sync sync : {Sync(SyncDownlinkMails), Sync(BringIntoStep)}) {
     Show("INBOX");
     server_.Stop();
     server_.RebuildFolder(kUser, "INBOX");

@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
@@ -28,7 +29,7 @@ inline std::string MakeMessage(const std::string& subject) {
 // An IMAP account whose user changes mails here, and its server. Mails are named by one letter.
 class UplinkFixture : public testing::Test {
  protected:
-  UplinkFixture() {
+  explicit UplinkFixture(const std::string& settings = {}) : server_(settings) {
     server_.AddUser(kUser, "secret");
     server_.Deliver(kUser, "Work", MakeMessage("w"), true);
   }
@@ -39,6 +40,17 @@ class UplinkFixture : public testing::Test {
     account_ = client_->AddIMAPAccount(port != 0 ? port : server_.imap_port(), kUser, "secret");
     List("INBOX");
     List("Work");
+    AwaitTexts({"INBOX", "Work"});
+  }
+  // They are fetched behind a listing. When a folder is renamed meanwhile, Dovecot's locks in it go along, and whoever
+  // comes next waits for minutes.
+  void AwaitTexts(const std::vector<std::string>& mailboxes) {
+    EXPECT_TRUE(test::RunUntil([&] {
+      return std::ranges::all_of(mailboxes, [this](const std::string& mailbox) {
+        const entity::MailMetas mails = client_->ReadStoredMails(account_, mailbox);
+        return std::ranges::all_of(mails, [](const entity::MailMetaPtr& mail) { return mail->Summary != nullptr; });
+      });
+    }));
   }
   void Restart() {
     client_.reset();
@@ -95,6 +107,21 @@ class UplinkFixture : public testing::Test {
               << change.RemoteId << " > " << change.MailboxDest << "; ";
     }
     return failure;
+  }
+
+  // Another client, with a connection of its own.
+  void RunElsewhere(const std::vector<std::string>& commands) {
+    test::Peer peer(test::ConnectToLoopback(server_.imap_port()));
+    peer.ReadLine();
+    peer.Write("1 LOGIN " + std::string(kUser) + " secret\r\n");
+    while (!peer.ReadLine().starts_with("1 OK")) {
+    }
+    for (const std::string& command : commands) {
+      peer.Write("2 " + command + "\r\n");
+      std::string line;
+      while (!(line = peer.ReadLine()).starts_with("2 ")) ASSERT_FALSE(line.empty()) << command;
+      EXPECT_TRUE(line.starts_with("2 OK")) << command << ": " << line;
+    }
   }
 
   // "a* b." : starred, read.

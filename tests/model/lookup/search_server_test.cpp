@@ -152,6 +152,15 @@ TEST_F(SearchServerTest, FindsMailsThatAreNotHere) {
       60000));
 }
 
+TEST_F(SearchServerTest, AFolderThatDoesNotExistCountsAsSearched) {
+  Deliver("INBOX", "plan");
+  Deliver("Gone", "plan, too");
+  AddAccount();
+  std::filesystem::remove_all(server_.mail_folder(kUser) + "/.Gone");
+  EXPECT_EQ(Find(MakeCondition({"plan"})), "plan;");
+  EXPECT_FALSE(error_) << shared::ToText(error_);
+}
+
 TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {
   for (int number = 1; number <= 52; ++number) Deliver("INBOX", number == 3 ? "needle" : "hay");
   AddAccount();
@@ -164,7 +173,7 @@ TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {
   EXPECT_TRUE(backlog);
 
   const auto compared = client_.Expect<DoneCallback>();
-  SyncDownlinkDeleteMails(Inbox(), 2, compared);
+  SyncDownlinkMails(Inbox(), 2, compared);
   EXPECT_FALSE(std::get<0>(compared.Wait()));
   client_.StartBackgroundWorks();
   EXPECT_TRUE(test::RunUntil([&] { return Stored().size() == 52; }, 60000));

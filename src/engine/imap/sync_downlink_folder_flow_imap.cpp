@@ -1,0 +1,249 @@
+#include "engine/imap/sync_downlink_folder_flow_imap.h"
+
+#include <algorithm>
+#include <map>
+
+#include "engine/frame/flow_manager.h"
+#include "engine/imap/agreed_mailboxes.h"
+#include "engine/imap/mail_marks.h"
+#include "engine/imap/rebind_mailbox_flow.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/session_info.h"
+#include "platform/base/log.h"
+#include "protocol/imap/imap_operations.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncDownlinkFolderFlowIMAP";
+
+shared::ErrorPtr MakeStoreError(const char* text) {
+  return shared::MakeDatabaseError(0, kName, text);
+}
+
+shared::IndexSet CollectUids(const std::vector<storage::UidEntry>& entries) {
+  shared::IndexSet uids;
+  for (const storage::UidEntry& entry : entries) uids.AddIndex(entry.uid);
+  return uids;
+}
+
+shared::IndexSet CollectLeavingUids(const std::string& mailbox, const std::vector<entity::SyncInfo>& changes) {
+  std::vector<storage::UidEntry> leaving;
+  for (const entity::SyncInfo& change : changes) {
+    const uint32_t uid =
+        entity::IsLeaving(change) && change.Mailbox == mailbox ? storage::ParseUid(change.RemoteId) : 0;
+    if (uid != 0) leaving.push_back({uid, change.MailId});
+  }
+  std::ranges::sort(leaving, {}, &storage::UidEntry::uid);  // which a set of ranges takes much faster
+  return CollectUids(leaving);
+}
+
+// The marks that the server has of stored mails, where they differ from those here.
+bool FindOtherMarks(storage::MailMetaProvider* mails, const std::string& mailbox, const mail::ChangesResult& server,
+                    std::map<int64_t, MailMarks>* others) {
+  if (server.all_marks) {
+    return mails->VisitMarks(mailbox, [&](const storage::MarkEntry& mail) {
+      if (server.uids && !server.uids->ContainsIndex(mail.uid)) return;
+      const MailMarks marks(server.unseen.ContainsIndex(mail.uid), server.flagged.ContainsIndex(mail.uid),
+                            mail.replied || server.answered.ContainsIndex(mail.uid));
+      if (marks != MailMarks(mail.unread, mail.starred, mail.replied)) others->emplace(mail.mail_id, marks);
+    });
+  }
+  std::map<std::string, const mail::IMAPMessage*> by_id;
+  std::vector<std::string> ids;
+  for (const auto& message : server.marked) {
+    ids.push_back(std::to_string(message->uid));
+    by_id[ids.back()] = message.get();
+  }
+  entity::MailMetas known;
+  if (!mails->GetMailMetasByRemoteIds(mailbox, ids, storage::RowScope::kLive, &known)) return false;
+  for (const entity::MailMetaPtr& mail : known) {
+    MailMarks marks(*by_id.at(mail->RemoteId));
+    marks.replied |= mail->Replied;
+    if (marks != MailMarks(*mail)) others->emplace(mail->LocalId, marks);
+  }
+  return true;
+}
+
+// False: the server has the mail no longer as it is here.
+bool OverlayAll(const std::vector<entity::SyncInfo>& changes, MailMarks* marks) {
+  return std::ranges::all_of(changes, [marks](const entity::SyncInfo& change) { return marks->Overlay(change); });
+}
+
+}  // namespace
+
+void SyncDownlinkFolderFlowIMAP::Start() {
+  if (!IsListableRemoteMailbox(mailbox_) || !mailbox_.Selectable) return Finish(nullptr);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [mailbox = mailbox_] { return ReadKnown(mailbox); }, weak_.Bind([this](const Known& known) {
+        known_ = known;
+        if (!known_.read) return Finish(MakeStoreError("The ids of mails cannot be read."));
+        if (known_.uid_validity == 0) return Finish(nullptr);  // the next listing finds it out
+        if (known_.agreed.status.uid_validity != known_.uid_validity) known_.agreed = {};
+        AskServer();
+      }));
+  if (!posted) Finish(MakeNoAccountError(kName));
+}
+
+SyncDownlinkFolderFlowIMAP::Known SyncDownlinkFolderFlowIMAP::ReadKnown(const entity::Mailbox& mailbox) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  Known known;
+  known.read = storage && storage->mailbox_provider()->GetUidValidity(mailbox.Id, &known.uid_validity) &&
+               storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &known.agreed);
+  return known;
+}
+
+void SyncDownlinkFolderFlowIMAP::AskServer() {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!info) return Finish(MakeNoAccountError(kName));
+  queued_.clear();
+  AddQueuedChanges(mailbox_.account_id, &queued_);
+  ended_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id)->WatchAll();
+  auto operation = std::make_shared<mail::IMAPChangesOperation>(info, operations_.priority());
+  operation->SetFolder(mailbox_.Id, known_.uid_validity);
+  if (second_look_) {
+    operation->SetFreshConnection();
+  } else {
+    operation->SetKnownStatus(known_.agreed.status);
+  }
+  operation->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, mail::ChangesResult server) { DidAskServer(error, std::move(server)); }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void SyncDownlinkFolderFlowIMAP::DidAskServer(const shared::ErrorPtr& error, mail::ChangesResult server) {
+  if (error) return FinishWithError(error);
+  server_ = std::move(server);
+  const entity::FolderStatus &before = known_.agreed.status, &now = server_.status;
+  if (before.uid_next > now.uid_next && now.uid_next != 0) {
+    LOG(WARNING) << "The server was set back to an older state of " << mailbox_;
+    return FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(
+        mailbox_, operations_.priority(), weak_.Bind([this](const shared::ErrorPtr& rebound) { Finish(rebound); }),
+        true);
+  }
+  if (!server_.uids && server_.marked.empty() && !server_.all_marks) {
+    return now == before ? Finish(nullptr) : DidTakeChanges({.stored = true, .complete = known_.agreed.complete});
+  }
+  DoTakeChanges();
+}
+
+void SyncDownlinkFolderFlowIMAP::DoTakeChanges() {
+  queued_.insert(queued_.end(), ended_->begin(), ended_->end());
+  AddQueuedChanges(mailbox_.account_id, &queued_);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [mailbox = mailbox_, server = server_, queued = queued_, complete = known_.agreed.complete] {
+        return TakeChanges(mailbox, server, queued, complete);
+      },
+      weak_.Bind([this](Outcome outcome) { DidTakeChanges(std::move(outcome)); }));
+  if (!posted) Finish(MakeNoAccountError(kName));
+}
+
+SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(const entity::Mailbox& mailbox,
+                                                                            const mail::ChangesResult& server,
+                                                                            const Changes& queued, bool was_complete) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  Outcome outcome{.complete = was_complete};
+  if (!storage) return outcome;
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::map<int64_t, MailMarks> others;
+  if (!FindOtherMarks(mails, mailbox.Id, server, &others)) return outcome;
+  std::map<int64_t, Changes> by_mail;
+  for (const entity::SyncInfo& change : queued) by_mail[change.MailId].push_back(change);
+  for (auto& [id, marks] : others) {
+    Changes stored;  // what was queued here just now, without the user
+    entity::MailMetas current;
+    if (!storage->sync_provider()->ReadByMail(id, &stored) || !mails->GetMailMetasByIds({id}, &current)) return outcome;
+    const bool waits = by_mail.contains(id) || !stored.empty();
+    outcome.settled &= !waits;
+    if (current.empty() || (waits && (!OverlayAll(by_mail[id], &marks) || !OverlayAll(stored, &marks)))) continue;
+    if (marks == MailMarks(*current[0])) continue;
+    const auto changed = std::make_shared<entity::MailMeta>(*current[0]);
+    marks.WriteTo(changed.get());
+    outcome.changed.push_back(changed);
+  }
+  if (server.uids) {
+    std::vector<storage::UidEntry> entries;
+    if (!mails->GetUidMap(mailbox.Id, true, &entries)) return outcome;
+    shared::IndexSet unknown = *server.uids;
+    unknown.RemoveIndexSet(CollectUids(entries));
+    unknown.RemoveIndexSet(CollectLeavingUids(mailbox.Id, queued));
+    outcome.complete = unknown.IsEmpty();
+    // A mail that has come there since the server told its status may be missing in the answer.
+    const auto is_there = [&](const storage::UidEntry& entry) {
+      return entry.uid >= server.status.uid_next || server.uids->ContainsIndex(entry.uid);
+    };
+    if (!std::ranges::all_of(entries, is_there)) {
+      if (!mails->GetUidMap(mailbox.Id, false, &entries)) return outcome;
+      std::erase_if(entries, is_there);
+      outcome.missing = std::move(entries);
+    }
+  }
+  outcome.stored = mails->UpdateMailStatus(outcome.changed);
+  return outcome;
+}
+
+void SyncDownlinkFolderFlowIMAP::DidTakeChanges(Outcome outcome) {
+  outcome_ = std::move(outcome);
+  if (!outcome_.stored) return Finish(MakeStoreError("The state of mails cannot be stored."));
+  PublishMarks(mailbox_.account_id, outcome_.changed);
+  if (outcome_.missing.empty()) return DidRemoveMissing(nullptr);
+  if (!server_.uids->IsEmpty() || second_look_) return AskForMissing();
+  constexpr int64_t kPause = 2000;  // ms. Its disk may not be there yet, say
+  LOG(WARNING) << "The server shows no mail any more in " << mailbox_;
+  second_look_ = true;
+  shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([this] { AskServer(); }), kPause);
+}
+
+void SyncDownlinkFolderFlowIMAP::AskForMissing() {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox_.account_id);
+  if (!info) return Finish(MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, operations_.priority());
+  operation->SetFolder(mailbox_.Id, known_.uid_validity);
+  operation->SetIndexes(CollectUids(outcome_.missing));
+  operation->SetKind(mail::kFetchFlags);
+  operation->SetCallback(weak_.Bind(
+      [this](const shared::ErrorPtr& error, const mail::MessagesResult& found) { DidAskForMissing(error, found); }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void SyncDownlinkFolderFlowIMAP::DidAskForMissing(const shared::ErrorPtr& error, const mail::MessagesResult& found) {
+  if (error) return FinishWithError(error);
+  if (!found.messages.empty()) {
+    LOG(WARNING) << "The server has left out " << found.messages.size() << " mails of " << mailbox_;
+    shared::IndexSet there;
+    for (const auto& message : found.messages) there.AddIndex(message->uid);
+    std::erase_if(outcome_.missing, [&](const storage::UidEntry& entry) { return there.ContainsIndex(entry.uid); });
+    outcome_.settled = false;
+  }
+  RemoveMissingMails(mailbox_, outcome_.missing,
+                     weak_.Bind([this](const shared::ErrorPtr& removed) { DidRemoveMissing(removed); }));
+}
+
+void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error) {
+  if (!error && outcome_.settled) {
+    shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
+                          removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
+    FlowManager::GetInstance()->Get<AgreedMailboxes>()->DidCompare(mailbox_);
+  }
+  Finish(error);
+}
+
+// What the user had changed of a mail that is gone keeps its row for a while: then they do not agree yet.
+void SyncDownlinkFolderFlowIMAP::StoreAgreed(const entity::Mailbox& mailbox, const storage::AgreedStatus& agreed,
+                                             const std::vector<storage::UidEntry>& removed) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  std::vector<std::string> ids;
+  for (const storage::UidEntry& entry : removed) ids.push_back(std::to_string(entry.uid));
+  std::unordered_map<std::string, int64_t> left;
+  if (!storage || !storage->mailmeta_provider()->FindRemoteIds(mailbox.Id, ids, &left) || !left.empty()) return;
+  storage->mailbox_provider()->SetAgreedStatus(mailbox.Id, agreed);
+}
+
+}  // namespace qx

@@ -1,0 +1,133 @@
+// What another device did is seen here without anybody looking at the folder.
+#include <filesystem>
+
+#include "engine/arrival/mail_notification_flow.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/imap/push_service_imap.h"
+#include "storage/mail/mailbox_provider.h"
+#include "tests/engine/folders/uplink_fixture.h"
+
+namespace qx {
+namespace {
+
+class InStepTest : public UplinkFixture {
+ protected:
+  explicit InStepTest(const std::string& settings = {}) : UplinkFixture(settings) {}
+
+  // A poll, until it is over.
+  void Poll() {
+    auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+    scheduler->StartFetch(account_, false);
+    EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
+  }
+  testing::AssertionResult Agrees() {
+    for (const std::string folder : {"INBOX", "Work"}) {
+      const std::string here = Stored(folder), there = OnServer(folder);
+      if (here != there) return testing::AssertionFailure() << folder << " here: " << here << ", there: " << there;
+    }
+    return testing::AssertionSuccess();
+  }
+  bool IsComplete(const std::string& mailbox) {
+    return client_->OnDb([&] {
+      storage::AgreedStatus agreed;
+      storage::GetMailboxProvider(account_)->GetAgreedStatus(mailbox, &agreed);
+      return agreed.complete;
+    });
+  }
+  void ExpectPollsToAgree() {
+    Start("abcdef");
+    Poll();
+    ASSERT_TRUE(Agrees());
+    RunElsewhere({"SELECT INBOX", "UID STORE 1 +FLAGS (\\Flagged)", "UID STORE 2,3 +FLAGS (\\Seen)", "UID COPY 4 Work",
+                  "UID STORE 4:5 +FLAGS (\\Deleted)", "EXPUNGE", "SELECT Work", "UID STORE 1 -FLAGS (\\Seen)"});
+    Change("INBOX", "a", "read");  // its server has yet to learn it
+    Change("INBOX", "f", "Work");
+    Poll();
+    EXPECT_TRUE(IsReplayed());
+    Poll();
+    EXPECT_TRUE(Agrees());
+    EXPECT_EQ(Stored("INBOX"), "a*. b. c.");
+    EXPECT_EQ(Stored("Work"), "d f w");
+    Restart();
+    RunElsewhere({"SELECT INBOX", "UID STORE 1 -FLAGS (\\Flagged)", "UID STORE 3 +FLAGS (\\Deleted)", "EXPUNGE"});
+    Poll();
+    EXPECT_EQ(Stored("INBOX"), "a. b.");
+  }
+};
+
+TEST_F(InStepTest, APollSeesAllThatOthersDid) {
+  ExpectPollsToAgree();
+  EXPECT_TRUE(IsComplete("INBOX"));
+}
+
+class WithoutCountedChangesTest : public InStepTest {
+ protected:
+  WithoutCountedChangesTest() : InStepTest("imap_capability = IMAP4rev1 UIDPLUS") {}
+};
+
+TEST_F(WithoutCountedChangesTest, APollSeesAllThatOthersDid) {
+  ExpectPollsToAgree();
+}
+
+TEST_F(InStepTest, AllNewMailsComeWithTheirTexts) {
+  Start("a");
+  Poll();
+  for (const std::string folder : {"INBOX", "Work"}) {
+    for (char subject = 'b'; subject < 'n'; ++subject) server_.Deliver(kUser, folder, MakeMessage({subject}), true);
+  }
+  Poll();
+  const auto has_texts = [this] {
+    for (const std::string folder : {"INBOX", "Work"}) {
+      const entity::MailMetas mails = client_->ReadStoredMails(account_, folder);
+      if (mails.size() != 13 || std::ranges::any_of(mails, [](const auto& mail) { return !mail->Summary; }))
+        return false;
+    }
+    return true;
+  };
+  EXPECT_TRUE(test::RunUntil(has_texts, 20000));
+}
+
+TEST_F(InStepTest, TheInboxFollowsWithinTwoSeconds) {
+  Start("abc");
+  PushServiceIMAP* const service = PushServiceIMAP::GetInstance();
+  service->SetPushCallback(
+      [](int64_t id) { FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(id, true); });
+  service->Register(account_);
+  Poll();
+  test::RunUntil([] { return false; }, 1500);  // the first look is over
+  const std::pair<const char*, const char*> cases[] = {{"UID STORE 1 +FLAGS (\\Seen)", "a. b c"},
+                                                       {"UID STORE 2 +FLAGS (\\Flagged)", "a. b* c"},
+                                                       {"UID STORE 3 +FLAGS (\\Deleted)", "a. b* c"},
+                                                       {"EXPUNGE", "a. b*"}};
+  for (const auto& [command, expected] : cases) {
+    RunElsewhere({"SELECT INBOX", command});
+    EXPECT_TRUE(test::RunUntil([&] { return Stored("INBOX") == expected; }, 2000)) << command << Stored("INBOX");
+  }
+}
+
+TEST_F(InStepTest, AFolderThatIsEmptyByMistakeLosesNothing) {
+  Start("abc");
+  Poll();
+  const std::filesystem::path folder = server_.mail_folder(kUser) + "/.Work", aside = folder.string() + "-aside";
+  server_.Deliver(kUser, "Work", MakeMessage("x"));
+  Poll();
+  ASSERT_EQ(Stored("Work"), "w. x");
+  server_.Stop();
+  std::filesystem::rename(folder, aside);  // its disk is away
+  server_.Start();
+  RunElsewhere({"CREATE Work"});
+  Poll();
+  Poll();
+  EXPECT_EQ(Stored("Work"), "w. x");
+  server_.Stop();
+  std::filesystem::remove_all(folder);
+  std::filesystem::rename(aside, folder);
+  server_.Start();
+  Poll();
+  Poll();
+  EXPECT_TRUE(Agrees());
+  EXPECT_EQ(Stored("Work"), "w. x");
+}
+
+}  // namespace
+}  // namespace qx
