@@ -4,6 +4,7 @@
 #include <charconv>
 #include <string>
 
+#include "engine/folders/deleted_folder.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -15,9 +16,7 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
-#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
-#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -59,27 +58,6 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
   const auto known = std::ranges::find(mailboxes, mailbox.Id, &entity::Mailbox::Id);
   if (known != mailboxes.end()) return *known;  // a listing of the server's folders brought it
   return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
-}
-
-// What the user has taken out of it while the server deleted it is here alone.
-bool KeepLeavingMails(storage::AccountStorage* storage, const std::string& mailbox) {
-  std::vector<entity::SyncInfo> changes;
-  if (!storage->sync_provider()->ReadAll(&changes)) return false;
-  std::vector<int64_t> mails;
-  for (const entity::SyncInfo& change : changes) {
-    if (change.Type == entity::kMoveMail && change.Mailbox == mailbox) mails.push_back(change.MailId);
-  }
-  return storage->mailmeta_provider()->SetImported(mails, entity::kNothingToUpload);
-}
-
-// QX_DB. The mails that have gone with it; nothing: it failed.
-std::optional<std::vector<int64_t>> DeleteMailbox(int64_t account, const std::string& mailbox) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  std::vector<int64_t> mails;
-  if (!storage || !storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
-  const bool deleted = storage->ExecuteInTransaction(
-      [&] { return KeepLeavingMails(storage, mailbox) && storage->DeleteLocalMailbox(mailbox); });
-  return deleted ? std::optional(mails) : std::nullopt;
 }
 
 }  // namespace
@@ -157,7 +135,7 @@ void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
 
 void FolderOperationFlow::DoDeleteMailbox(const RequestPtr& request) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteMailbox(id, mailbox); },
+      shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteFolderHere(id, mailbox); },
       weak_.Bind(
           [this, request](const std::optional<std::vector<int64_t>>& mails) { DidDeleteMailbox(request, mails); }));
   if (!posted) DidDeleteMailbox(request, std::nullopt);

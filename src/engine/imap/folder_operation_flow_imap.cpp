@@ -18,6 +18,7 @@
 #include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 
@@ -56,7 +57,10 @@ struct Renamed {
 Renamed RenameInStore(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox, char delimiter) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   Renamed renamed;
-  renamed.stored = storage && storage->RenameMailbox(old_id, mailbox, delimiter, &renamed.mailboxes);
+  renamed.stored = storage && storage->ExecuteInTransaction([&] {
+    return storage->RenameMailbox(old_id, mailbox, delimiter, &renamed.mailboxes) &&
+           storage->mailbox_provider()->EndFolderChange(old_id);
+  });
   return renamed;
 }
 
@@ -250,6 +254,36 @@ void FolderOperationFlowImap::HoldUplink(const RequestPtr& request, Step next) {
       }));
 }
 
+void FolderOperationFlowImap::WriteDown(const RequestPtr& request, const std::string& path, const std::string& target,
+                                        Step next) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_.id,
+       change = storage::BegunFolderChange{path, target, std::string(delimiter_ ? 1 : 0, delimiter_)}] {
+        storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
+        return provider && provider->BeginFolderChange(change);
+      },
+      weak_.Bind([this, request, next](bool written) {
+        if (!written) return Answer(request, shared::MakeDatabaseError(1, kName, "The change cannot be noted."));
+        (this->*next)(request);
+      }));
+  if (!posted) Answer(request, MakeNoAccountError(kName));
+}
+
+// Without an answer the server may have done it: the next list of its folders tells.
+void FolderOperationFlowImap::AnswerRefusal(const RequestPtr& request, const std::string& path,
+                                            const shared::ErrorPtr& error) {
+  const mail::ErrorCode code = mail::CodeOf(error);
+  if (code != mail::ErrorCode::Connection && code != mail::ErrorCode::Cancelled) ForgetWritten(path);
+  Answer(request, error);
+}
+
+void FolderOperationFlowImap::ForgetWritten(const std::string& path) const {
+  shared::PostTaskToDb([id = account_.id, path] {
+    if (storage::MailboxProvider* const provider = storage::GetMailboxProvider(id)) provider->EndFolderChange(path);
+  });
+}
+
 void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
   const std::string present = cache::GetPresentMailboxId(account_.id, request->reference.mailbox_id);
   if (present != request->reference.mailbox_id) {  // renamed while this waited, perhaps with one above it
@@ -257,6 +291,11 @@ void FolderOperationFlowImap::DoRenameOnServer(const RequestPtr& request) {
     request->uplink_hold.reset();
     return RenameFolder(request);
   }
+  WriteDown(request, request->reference.mailbox_id, request->folder.mailbox_id,
+            &FolderOperationFlowImap::RenameOnServer);
+}
+
+void FolderOperationFlowImap::RenameOnServer(const RequestPtr& request) {
   ChangeFolders(request, mail::FolderKind::Rename, {request->reference.mailbox_id, request->folder.mailbox_id},
                 &FolderOperationFlowImap::DidRenameFolder);
 }
@@ -266,7 +305,7 @@ void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const s
   if (!error) return StoreRenamed(request);
   LOG(ERROR) << "RenameFolder.imap error=" << error;
   const bool is_lost = result.asked_to_rename && mail::CodeOf(error) == mail::ErrorCode::Connection;
-  is_lost ? CheckRenamed(request, error, 1) : Answer(request, error);
+  is_lost ? CheckRenamed(request, error, 1) : AnswerRefusal(request, request->reference.mailbox_id, error);
 }
 
 // The connection broke, perhaps only after the server had done it. The next changes of mails would name a folder that
@@ -286,7 +325,9 @@ void FolderOperationFlowImap::CheckRenamed(const RequestPtr& request, const shar
           return std::ranges::count(folders, path, &mail::IMAPFolder::path) > 0;
         };
         const bool is_renamed = has(request->folder.mailbox_id) && !has(request->reference.mailbox_id);
-        is_renamed ? StoreRenamed(request) : Answer(request, error);
+        if (is_renamed) return StoreRenamed(request);
+        if (!not_listed) ForgetWritten(request->reference.mailbox_id);
+        Answer(request, error);
       }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
@@ -343,14 +384,20 @@ void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
   if (would_lose_mails) {
     return Answer(request, shared::MakeLogicError(0, kName, "Mails that were moved away are still there."));
   }
-  ChangeFolders(request, mail::FolderKind::Delete, {path}, &FolderOperationFlowImap::DidDeleteFolder);
+  WriteDown(request, path, "", &FolderOperationFlowImap::DeleteOnServer);
+}
+
+void FolderOperationFlowImap::DeleteOnServer(const RequestPtr& request) {
+  ChangeFolders(request, mail::FolderKind::Delete, {request->folder.mailbox_id},
+                &FolderOperationFlowImap::DidDeleteFolder);
 }
 
 void FolderOperationFlowImap::DidDeleteFolder(const RequestPtr& request, const shared::ErrorPtr& error,
                                               const mail::FoldersResult&) {
   if (!error) return DidAfterDeleteSuccess(request);
   LOG(ERROR) << "DeleteFolder.imap error=" << error;
-  if (!HasToBeEmpty(account_.id, request->folder.mailbox_id, error)) return Answer(request, error);  // its mails stay
+  const std::string& path = request->folder.mailbox_id;
+  if (!HasToBeEmpty(account_.id, path, error)) return AnswerRefusal(request, path, error);  // its mails stay
   EmptyFolder(request);
 }
 
@@ -369,7 +416,7 @@ void FolderOperationFlowImap::EmptyFolder(const RequestPtr& request) {
 void FolderOperationFlowImap::DidEmptyFolder(const RequestPtr& request, const shared::ErrorPtr& error) {
   if (error) {
     LOG(ERROR) << "EmptyFolder.imap error=" << error;
-    return Answer(request, error);
+    return AnswerRefusal(request, request->folder.mailbox_id, error);
   }
   ChangeFolders(request, mail::FolderKind::Delete, {request->folder.mailbox_id},
                 &FolderOperationFlowImap::DidDeleteEmptiedFolder);
@@ -379,7 +426,7 @@ void FolderOperationFlowImap::DidDeleteEmptiedFolder(const RequestPtr& request, 
                                                      const mail::FoldersResult&) {
   if (!error) return DidAfterDeleteSuccess(request);
   LOG(ERROR) << "DeleteFolder.imap error=" << error;
-  Answer(request, error);
+  AnswerRefusal(request, request->folder.mailbox_id, error);
 }
 
 void FolderOperationFlowImap::DoUpdate(const RequestPtr& request) {

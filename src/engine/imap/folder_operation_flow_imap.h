@@ -31,6 +31,10 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
                      FoldersStep next);
   std::string MakePath(const std::string& parent, const std::string& name) const;  // "": there is no such name
   bool HasQueuedChanges(const Request& request) const;
+  // A client that ends before the server has answered goes on with it after its next start.
+  void WriteDown(const RequestPtr& request, const std::string& path, const std::string& target, Step next);
+  void ForgetWritten(const std::string& path) const;
+  void AnswerRefusal(const RequestPtr& request, const std::string& path, const shared::ErrorPtr& error);
   bool HasFoldersOnServerBelow(const std::string& path) const;
   std::vector<std::string> GetPathsToMake(const std::string& path) const;
 
@@ -45,6 +49,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void PublishToRename(const RequestPtr& request);
   void DidPublishToRename(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
   void DoRenameOnServer(const RequestPtr& request);
+  void RenameOnServer(const RequestPtr& request);
   void DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
   void CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error, int attempt);
   void StoreRenamed(const RequestPtr& request);
@@ -53,6 +58,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
 
   void DoDelete(const RequestPtr& request) override;
   void DoDeleteFolder(const RequestPtr& request);
+  void DeleteOnServer(const RequestPtr& request);
   void DidDeleteFolder(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
   void EmptyFolder(const RequestPtr& request);
   void DidEmptyFolder(const RequestPtr& request, const shared::ErrorPtr& error);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/folders/deleted_folder.h"
 #include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/imap/published_folders.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/sending/sent_auto_save_manager.h"
 #include "engine/server_ids/mail_changes.h"
@@ -84,17 +86,20 @@ bool YieldRoles(storage::MailboxProvider* provider, const MergedMailboxes& merge
 
 void SyncFoldersFlowIMAP::SyncInternal() {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [id = account_id_] {
-        entity::Mailboxes mailboxes;
-        storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
-        return provider && provider->ReadMailboxes(&mailboxes) ? std::optional(mailboxes) : std::nullopt;
-      },
-      weak_.Bind([this](const std::optional<entity::Mailboxes>& local) { GetRemoteFolders(local); }));
+      shared::QX_DB, [id = account_id_] { return ReadLocal(id); },
+      weak_.Bind([this](const std::optional<Local>& local) { GetRemoteFolders(local); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
-void SyncFoldersFlowIMAP::GetRemoteFolders(const std::optional<entity::Mailboxes>& local) {
+std::optional<SyncFoldersFlowIMAP::Local> SyncFoldersFlowIMAP::ReadLocal(int64_t account) {
+  Local local;
+  storage::MailboxProvider* const provider = storage::GetMailboxProvider(account);
+  const bool read =
+      provider && provider->ReadMailboxes(&local.mailboxes) && provider->GetBegunFolderChanges(&local.begun);
+  return read ? std::optional(local) : std::nullopt;
+}
+
+void SyncFoldersFlowIMAP::GetRemoteFolders(const std::optional<Local>& local) {
   if (!local) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be read."));
   local_ = *local;
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
@@ -116,7 +121,59 @@ void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
     return;
   }
   remote_ = folders;
-  const MergedMailboxes merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_);
+  if (local_.begun.empty()) return CreateMissingFolders();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_id_, folders] { return SettleBegunChanges(id, folders); },
+      weak_.Bind([this](const Settled& settled) { DidSettleBegunChanges(settled); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+// What the server has done is done here, too. What it has not done was not done at all.
+SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleBegunChanges(int64_t account,
+                                                                     const std::vector<mail::IMAPFolder>& remote) {
+  Settled settled;
+  const std::optional<Local> local = ReadLocal(account);
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!local || !storage) return settled;
+  const auto has = [&](const std::string& path) {
+    return std::ranges::find(remote, path, &mail::IMAPFolder::path) != remote.end();
+  };
+  for (const storage::BegunFolderChange& change : local->begun) {
+    const bool is_gone = !has(change.mailbox);
+    if (is_gone && change.target.empty()) {
+      const auto removed = DeleteFolderHere(account, change.mailbox);
+      if (!removed) return settled;
+      settled.changes.removed.insert(settled.changes.removed.end(), removed->begin(), removed->end());
+      continue;
+    }
+    storage::AccountStorage::RenamedMailboxes renamed;
+    const char delimiter = change.delimiter.empty() ? 0 : change.delimiter[0];
+    const mail::IMAPFolder target{.path = change.target, .delimiter = delimiter};
+    const entity::Mailbox mailbox{
+        .Id = target.path, .Parent = target.GetParentPath(), .DisplayName = target.GetDisplayName()};
+    const bool stored = storage->ExecuteInTransaction([&] {
+      const bool is_renamed = is_gone && has(change.target);
+      return (!is_renamed || storage->RenameMailbox(change.mailbox, mailbox, delimiter, &renamed)) &&
+             storage->mailbox_provider()->EndFolderChange(change.mailbox);
+    });
+    if (!stored) return settled;
+    settled.renamed.insert(settled.renamed.end(), renamed.begin(), renamed.end());
+  }
+  entity::Mailboxes mailboxes;
+  if (storage->mailbox_provider()->ReadMailboxes(&mailboxes)) settled.mailboxes = std::move(mailboxes);
+  return settled;
+}
+
+void SyncFoldersFlowIMAP::DidSettleBegunChanges(const Settled& settled) {
+  if (!settled.renamed.empty()) PublishRenamedMailboxes(account_id_, settled.renamed);
+  if (!settled.changes.removed.empty()) PublishMailChanges(account_id_, settled.changes);
+  if (!settled.mailboxes) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
+  local_ = {.mailboxes = *settled.mailboxes};
+  CreateMissingFolders();
+}
+
+void SyncFoldersFlowIMAP::CreateMissingFolders() {
+  const MergedMailboxes merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_.mailboxes);
   std::vector<std::string> missing;
   if (!merged.HasType(entity::kDrafts)) missing.push_back(kDraftsPath);
   if (!merged.HasType(entity::kSent)) missing.push_back(kSentPath);
@@ -153,7 +210,7 @@ void SyncFoldersFlowIMAP::MergeRemoteMailboxes() {
   const bool keep_mails = config && config->MailBackupType != 0;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_id_, merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_), keep_mails] {
+      [id = account_id_, merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_.mailboxes), keep_mails] {
         return Store(id, merged, keep_mails);
       },
       weak_.Bind([this](const Stored& stored) { DidMergeRemoteMailboxes(stored); }));

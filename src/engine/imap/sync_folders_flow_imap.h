@@ -9,6 +9,8 @@
 #include "entity/mailbox.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
@@ -25,19 +27,33 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
     storage::MailChanges changes;
     shared::ErrorPtr error;
   };
-  static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);  // QX_DB
+  struct Local {
+    entity::Mailboxes mailboxes;
+    std::vector<storage::BegunFolderChange> begun;  // by the user, and without an answer
+  };
+  struct Settled {
+    std::optional<entity::Mailboxes> mailboxes;  // as they are then
+    storage::AccountStorage::RenamedMailboxes renamed;
+    storage::MailChanges changes;
+  };
+  // All on QX_DB.
+  static std::optional<Local> ReadLocal(int64_t account);
+  static Settled SettleBegunChanges(int64_t account, const std::vector<mail::IMAPFolder>& remote);
+  static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);
 
   // The steps, in the order in which they run.
   void SyncInternal() override;
-  void GetRemoteFolders(const std::optional<entity::Mailboxes>& local);
+  void GetRemoteFolders(const std::optional<Local>& local);
   void DidGetRemoteFolders(const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders);
+  void DidSettleBegunChanges(const Settled& settled);
+  void CreateMissingFolders();
   void CreateRemoteFolders(const std::vector<std::string>& paths);
   void DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);
   void MergeRemoteMailboxes();
   void DidMergeRemoteMailboxes(const Stored& stored);
 
   const int priority_;
-  entity::Mailboxes local_;
+  Local local_;
   std::vector<mail::IMAPFolder> remote_;
 };
 

@@ -1,5 +1,6 @@
 #include "engine/imap/sync_uplink_loop_imap.h"
 
+#include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/save_draft_flow_imap.h"
 #include "engine/listing/mail_list_service.h"
@@ -53,26 +54,39 @@ SyncUplinkLoop::Verdict SyncUplinkLoopImap::Judge(const shared::ErrorPtr& error)
   }
 }
 
-std::optional<SyncUplinkLoopImap::UidValidities> SyncUplinkLoopImap::ReadUidValidities(int64_t account) {
+std::optional<SyncUplinkLoopImap::Folders> SyncUplinkLoopImap::ReadFolders(int64_t account) {
   entity::Mailboxes mailboxes;
+  std::vector<storage::BegunFolderChange> begun;
   storage::MailboxProvider* const provider = storage::GetMailboxProvider(account);
-  if (!provider || !provider->ReadMailboxes(&mailboxes)) return std::nullopt;
-  UidValidities values;
-  for (const entity::Mailbox& mailbox : mailboxes) values[mailbox.Id] = mailbox.UidValid;
-  return values;
+  if (!provider || !provider->ReadMailboxes(&mailboxes) || !provider->GetBegunFolderChanges(&begun)) {
+    return std::nullopt;
+  }
+  Folders folders{.are_uncertain = !begun.empty()};
+  for (const entity::Mailbox& mailbox : mailboxes) folders.uid_validities[mailbox.Id] = mailbox.UidValid;
+  return folders;
 }
 
 // The values are read before the batch is taken. When a mailbox gets a new one in between, old ids go out with the old
 // value, and the server refuses them; the other way round they would hit other mails.
 void SyncUplinkLoopImap::DoPrepare(std::function<void(bool ready)> ready) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account().id] { return ReadUidValidities(id); },
-      weak_.Bind([this, ready](std::optional<UidValidities> values) {
-        const bool read = values.has_value();
-        if (read) uid_validities_ = std::move(*values);
-        ready(read);
+      shared::QX_DB, [id = account().id] { return ReadFolders(id); },
+      weak_.Bind([this, ready](const std::optional<Folders>& folders) {
+        if (folders && folders->are_uncertain) return SettleFolders(ready);
+        if (folders) uid_validities_ = folders->uid_validities;
+        ready(folders.has_value());
       }));
   if (!posted) ready(false);
+}
+
+// The server may have renamed or deleted a folder without an answer. It would refuse the changes of its mails for good.
+void SyncUplinkLoopImap::SettleFolders(const std::function<void(bool ready)>& ready) {
+  SyncImapFolders(account().id, priority(),
+                  weak_.Bind([this, ready](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+                    if (!error) return DoPrepare(ready);
+                    RetryLater(error);
+                    ready(false);
+                  }));
 }
 
 mail::SessionInfoPtr SyncUplinkLoopImap::GetSessionInfo(const DoneCallback& done) const {

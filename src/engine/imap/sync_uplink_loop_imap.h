@@ -20,6 +20,10 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
 
  private:
   using UidValidities = std::map<std::string, uint32_t>;  // of the stored mailboxes
+  struct Folders {
+    UidValidities uid_validities;
+    bool are_uncertain = false;
+  };
   // Each commit waits for the disk. So the mark of a move is stored with the end of the one before it.
   struct MarkedMove {
     entity::SyncInfo move;
@@ -40,7 +44,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
     entity::MailMetas restored;  // once it is stored: lie in their old mailbox again
   };
   // On QX_DB. untried: a move that has its mark, though the server has not heard of it.
-  static std::optional<UidValidities> ReadUidValidities(int64_t account);
+  static std::optional<Folders> ReadFolders(int64_t account);
   static std::optional<Attempt> BeginMoves(int64_t account, const Batch& moves, const mail::FolderMark& mark,
                                            int64_t untried);
   static std::optional<Moves> StoreMoves(int64_t account, Moves moves);
@@ -49,6 +53,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
 
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoPrepare(std::function<void(bool ready)> ready) override;
+  void SettleFolders(const std::function<void(bool ready)>& ready);
   void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, std::move(done)); }
   void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, std::move(done)); }
   void DoMoveMails(const std::string& target, DoneCallback done) override;

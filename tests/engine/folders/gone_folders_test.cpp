@@ -30,6 +30,7 @@ class GoneFoldersTest : public UplinkFixture {
     Start(subjects, relay_.port());
     SyncFolderList();
     List("Old");
+    AwaitTexts({"Old"});
   }
   // Until the relay is repaired, what the user does next waits behind a star.
   void HoldUpQueue() {
@@ -226,6 +227,41 @@ TEST_F(GoneFoldersTest, AlsoWhenTheServerCannotBeAskedForAMoment) {
   EXPECT_FALSE(std::get<1>(renamed.Wait()));
   Change("INBOX", "a", "Old");
   ExpectOnBothSides({{"INBOX", ""}, {"New", "a o"}});
+}
+
+TEST_F(GoneFoldersTest, WhatWaitsForAFolderOutlivesARenamingWithoutAnswer) {
+  StartWithOldFolder("a");
+  relay_.Arm({.command = "RENAME"});
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  RenameFolder(account_, {.mailbox_id = "Old", .display_name = "New"}, 2, renamed);
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  EXPECT_TRUE(std::get<1>(renamed.Wait()));  // after a few attempts nobody waits any more
+  Change("INBOX", "a", "Old");
+  Change("Old", "o", "star");
+  relay_.Repair();
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  ExpectOnBothSides({{"INBOX", ""}, {"New", "a o*"}});
+}
+
+// Most of very many mails that leave it have yet to do so.
+TEST_F(GoneFoldersTest, AClientThatEndsWhileAFolderIsDeletedKeepsWhatLeavesIt) {
+  StartWithOldFolder("");
+  relay_.Arm({.command = "DELETE", .late = true});
+  DeleteFolder(account_, {.mailbox_id = "Old"}, 2, {});
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  const int64_t leaving = client_->ReadStoredMails(account_, "Old").at(0)->LocalId;
+  ASSERT_TRUE(client_->OnDb(
+      [&] { return storage::GetSyncProvider(account_)->long_changes()->Add(entity::kMoveMail, "Work", {leaving}); }));
+  client_.reset();
+  relay_.Repair();
+  client_ = std::make_unique<test::Client>(profile_.path());
+  SyncFolderList();
+  LongChange::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return Stored("Work") == "o w."; })) << Stored("Work");
+  EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
+  List("Work");
+  EXPECT_EQ(Stored("Work"), "o w.");
 }
 
 TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
