@@ -65,6 +65,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   using KnownMessages = std::map<uint32_t, mail::KnownMessage>;
   static KnownMessages ReadKnownMessages(int64_t account, const Batch& changes);  // QX_DB
   void StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known = {});
+  void DoMakeTarget(const std::string& target, const DoneCallback& done);
   void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);
   void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);
   void DidMoveMails(const shared::ErrorPtr& error, const mail::MoveResult& result, const entity::SyncInfo& next,

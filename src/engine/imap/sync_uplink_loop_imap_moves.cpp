@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/folders/folder_service.h"
 #include "engine/imap/sync_uplink_loop_imap.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/cache/cache_manager.h"
@@ -56,9 +57,7 @@ bool IsSameMove(const entity::SyncInfo& a, const entity::SyncInfo& b) {
 }  // namespace
 
 void SyncUplinkLoopImap::DoMoveMails(const std::string& target, DoneCallback done) {
-  if (cache::GetMailboxById(account().id, target).SyncState == entity::kNotOnServer) {
-    return done(shared::MakeLogicError(0, "qx::SyncUplinkLoopImap", "The server does not have the target folder yet."));
-  }
+  if (cache::GetMailboxById(account().id, target).SyncState == entity::kNotOnServer) return DoMakeTarget(target, done);
   if (IsMailboxGone()) return DidMoveMails(nullptr, {}, {}, done);
   const std::optional<MarkedMove> marked = std::exchange(untried_, std::nullopt);
   const int64_t untried = marked && IsSameMove(marked->move, batch().front()) ? marked->move.LocalId : 0;
@@ -70,6 +69,19 @@ void SyncUplinkLoopImap::DoMoveMails(const std::string& target, DoneCallback don
     error ? DidMoveMails(error, {}, {}, done) : DoBeginMoves(mark, untried, done);
   }));
   mail::GetIMAPOperationManager()->Add(operation);
+}
+
+// It is made before mails move there, unless the client ended, or had no connection, before that.
+void SyncUplinkLoopImap::DoMakeTarget(const std::string& target, const DoneCallback& done) {
+  SyncLocalFolders(account().id, priority(),
+                   weak_.Bind([this, target, done](int64_t, bool, const shared::ErrorPtr& error) {
+                     if (cache::GetMailboxById(account().id, target).SyncState == entity::kOnServer) {
+                       return DoMoveMails(target, done);
+                     }
+                     done(error ? error
+                                : shared::MakeLogicError(0, "qx::SyncUplinkLoopImap",
+                                                         "The server does not have the target folder yet."));
+                   }));
 }
 
 void SyncUplinkLoopImap::DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done) {

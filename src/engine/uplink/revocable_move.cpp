@@ -7,6 +7,8 @@
 
 #include "engine/uplink/apply_change.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -60,8 +62,9 @@ class HeldMove final : public RevocableMove {
     queue_->Withdraw(moves);
     shared::PostTaskForResult(
         shared::QX_DB, [account = account_, moves] { return TakeBackInStore(account, moves); },
-        [account = account_, hold = std::exchange(hold_, nullptr)](const std::vector<storage::ServerPlace>& places) {
-          cache::TakeRemoteIds(account, places);  // the folder may have been rebuilt meanwhile
+        [account = account_, hold = std::exchange(hold_, nullptr)](const Answer& answer) {
+          cache::TakeRemoteIds(account, answer.places);  // the folder may have been rebuilt meanwhile
+          if (!answer.moved.empty()) ShowWhereTheyAre(account, answer.moved);
         });
     ShowWhereTheyWere(moves, before);
   }
@@ -72,12 +75,16 @@ class HeldMove final : public RevocableMove {
     bool is_taken_back = false;
   };
 
+  struct Answer {
+    std::vector<storage::ServerPlace> places;  // where the server has the mails
+    entity::MailMetas moved;                   // instead of these: the disk is full, say, and they stay where they are
+  };
+
   static std::shared_ptr<storage::SyncCache> GetQueue(int64_t account) {
     return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account);
   }
 
-  // Answers where the server has the mails.
-  static std::vector<storage::ServerPlace> TakeBackInStore(int64_t account, const Changes& moves) {
+  static Answer TakeBackInStore(int64_t account, const Changes& moves) {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     std::vector<storage::ServerPlace> places;
     const auto take_back = [&](const entity::SyncInfo& move) {
@@ -88,9 +95,25 @@ class HeldMove final : public RevocableMove {
       }
       return true;
     };
-    if (!storage || storage->ExecuteInTransaction([&] { return std::ranges::all_of(moves, take_back); })) return places;
+    if (!storage || storage->ExecuteInTransaction([&] { return std::ranges::all_of(moves, take_back); })) {
+      return {.places = std::move(places)};
+    }
     LOG(ERROR) << "Moves cannot be taken back";
-    return {};
+    Answer answer;
+    for (const entity::SyncInfo& move : moves) {
+      entity::MailMetaPtr mail;
+      if (storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) answer.moved.push_back(std::move(mail));
+    }
+    storage->sync_provider()->PublishAll();  // the server will hear of them after all
+    return answer;
+  }
+
+  static void ShowWhereTheyAre(int64_t account, const entity::MailMetas& mails) {
+    if (cache::MailListCache* const listed = cache::GetMailListCache(account)) {
+      for (const entity::MailMetaPtr& mail : mails) listed->UpdateMail(mail);
+    }
+    MailUtil::HandleMovedMails(account, mails);
+    MailboxUtil::GetMailboxUnreads(account);
   }
 
   // As if the server had refused it: what the user did to the mail since starts from where it was. The mail may have

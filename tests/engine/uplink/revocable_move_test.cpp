@@ -1,5 +1,9 @@
 #include "engine/uplink/revocable_move.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "engine/uplink/sync_mail.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -7,6 +11,20 @@
 #include "tests/engine/folders/uplink_fixture.h"
 
 namespace {
+
+class FullDisk {  // no file of this process can grow
+ public:
+  FullDisk() {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &old_);
+    const rlimit full = {0, old_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
+
+ private:
+  rlimit old_;
+};
 
 class RevocableMoveTest : public qx::UplinkFixture {
  protected:
@@ -89,6 +107,39 @@ TEST_F(RevocableMoveTest, AMailStaysInSightWhenItsFolderIsGoneBeforeItIsTakenBac
   }));
   move->TakeBack();
   EXPECT_EQ(Stored("INBOX"), "a w.");
+}
+
+TEST_F(RevocableMoveTest, AMailStaysWhereItIsWhenThereIsNoRoomToTakeItBack) {
+  Start("a");
+  const auto move = Move("a", false);
+  client_->OnDb([] { return true; });
+  {
+    const FullDisk disk;
+    move->TakeBack();
+    client_->OnDb([] { return true; });
+  }
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work"), "|a w.");
+  EXPECT_TRUE(test::RunUntil([this] { return OnServer("Work") == "a w."; })) << "it is told as it is";
+}
+
+TEST_F(RevocableMoveTest, AFolderThatIsOnlyHereIsMadeForWhatTheLastRunHasMovedThere) {
+  Start("a");
+  EXPECT_TRUE(client_->OnDb([this] {
+    return storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
+                                                                 .account_kind = entity::kImap,
+                                                                 .Id = "Mine",
+                                                                 .DisplayName = "Mine",
+                                                                 .Type = entity::kUserFolder,
+                                                                 .SyncState = entity::kNotOnServer});
+  }));
+  const auto move = qx::RevocableMove::Note(qx::LongChange(
+      account_, entity::kMoveMail, "Mine", [id = Find("INBOX", "a")->LocalId] { return std::vector{id}; }));
+  client_->OnDb([] { return true; });
+  Restart();
+  qx::LongChange::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([this] { return OnServer("INBOX").empty(); }));
+  EXPECT_EQ(OnServer("Mine"), "a");
 }
 
 TEST_F(RevocableMoveTest, ItHappensAlsoWhenTheClientEndsBefore) {
