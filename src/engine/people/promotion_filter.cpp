@@ -100,7 +100,11 @@ bool Matches(const entity::MailMeta& mail, const PromotionExpression& test, cons
 
 bool IsPromotion(const entity::MailMeta& mail, const PromotionRules& rules, const SystemPromotionCache& system,
                  const cache::UserPromotionCache* user) {
-  if (rules.empty()) return mail.IsPromotion;
+  if (rules.empty()) {
+    const std::string& sender = mail.Froms.mail;
+    if (user && IsListed(sender, user->white_list(), true)) return false;
+    return mail.IsPromotion || (user && IsListed(sender, user->black_list(), true));
+  }
   return EvaluatePromotionRules(rules,
                                 [&](const PromotionExpression& test) { return Matches(mail, test, system, user); });
 }

@@ -19,7 +19,7 @@ class PromotionFilter {
   using Addresses = cache::UserPromotionCache::Addresses;
   static PromotionFilter* GetInstance() { return platform::Lazy<PromotionFilter>::Get(); }
 
-  // Without a rule a mail is what its record says.
+  // Without a rule a mail is what the user says of its sender, or else its record.
   bool CheckMail(const entity::MailMetaPtr& mail) const;
   void CheckMails(entity::MailMetas* mails) const;  // a record whose IsPromotion changes is replaced by a copy
   // The same for one account, as things are now, and on any thread.

@@ -63,6 +63,27 @@ TEST(PromotionFilterTest, TheFirstConditionDecidesAlsoAfterARestart) {
   }
 }
 
+TEST(PromotionFilterTest, WhatTheUserSaysOfASenderHoldsWithoutARule) {
+  const test::TemporaryFolder profile;
+  test::Client client(profile.path());
+  const int64_t account = test::AddOfflineAccount(&client);
+  PromotionFilter* const filter = PromotionFilter::GetInstance();
+  filter->AddToBlackList(account, {"sale@shop.example"});
+  filter->AddToWhiteList(account, {"friend@shop.example"});
+  const struct {
+    const char* sender;
+    bool stored, expected;
+  } cases[] = {{"Sale@shop.example", false, true},
+               {"friend@shop.example", true, false},
+               {"other@shop.example", false, false},
+               {"other@shop.example", true, true}};
+  for (const auto& [sender, stored, expected] : cases) {
+    const entity::MailMetaPtr mail = MakeMail(account, sender, "", stored);
+    EXPECT_EQ(filter->CheckMail(mail), expected) << sender;
+    EXPECT_EQ(filter->MakeCheck(account)(*mail), expected) << sender;
+  }
+}
+
 TEST(PromotionFilterTest, ARuleThatIsNotUnderstoodWholeChangesNoMail) {
   const test::TemporaryFolder profile;
   const test::Client client(profile.path());
