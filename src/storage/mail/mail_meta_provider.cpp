@@ -253,6 +253,25 @@ bool MailMetaProvider::VisitForGathering(const std::string& mailbox,
          });
 }
 
+bool MailMetaProvider::VisitPage(const std::string& mailbox, int64_t before, int count, int filter,
+                                 const std::function<void(const entity::MailMeta&)>& visitor) const {
+  const StatementPtr statement =
+      table_->PrepareSelect({"LocalId", "ReceivedDate", "Topicid", "MessageId", "Subject", "IsPromotion", "Froms"},
+                            "WHERE Deleted=0 AND Mailbox=? AND ReceivedDate<?" +
+                                std::string(kFilterConditions[ClampFilter(filter)]) + kNewestFirst);
+  if (!statement || !BindValues(statement.get(), 0, mailbox, UpperBound(before))) return false;
+  PageEnd end(count);
+  for (size_t visited = 0; statement->Step(); ++visited) {
+    entity::MailMeta mail;
+    ReadColumns(*statement, 0, &mail.LocalId, &mail.ReceivedDate, &mail.Topicid, &mail.MessageId, &mail.Subject,
+                &mail.IsPromotion);
+    if (end.IsReached(visited, mail.ReceivedDate)) return true;
+    ReadMember(*statement, 6, &mail.Froms);
+    visitor(mail);
+  }
+  return statement->ok();
+}
+
 int64_t MailMetaProvider::VisitMails(const std::string& mailbox, int64_t after, int limit,
                                      const std::function<bool(const entity::MailMetaPtr&)>& visitor) {
   // "+" keeps the mailbox's indexes out: with them every slice would sort the whole mailbox.

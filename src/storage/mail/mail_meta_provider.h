@@ -68,6 +68,10 @@ class MailMetaProvider {
                               std::vector<int64_t>* mail_ids);
   // All live mails of a mailbox, but only what a list gathers them by: LocalId, Subject, Froms, IsPromotion.
   bool VisitForGathering(const std::string& mailbox, const std::function<void(const entity::MailMeta&)>& visitor) const;
+  // A page as above, of which only what decides about the rows of a list is read: these, ReceivedDate, Topicid and
+  // MessageId.
+  bool VisitPage(const std::string& mailbox, int64_t before, int count, int filter,
+                 const std::function<void(const entity::MailMeta&)>& visitor) const;
   // Live mails one by one, by LocalId; the visitor ends it with false, and may write. mailbox "": all.
   // Returns the id to go on with, 0 at the end: a long pass runs in slices of `limit` rows.
   int64_t VisitMails(const std::string& mailbox, int64_t after, int limit,

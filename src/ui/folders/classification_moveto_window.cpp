@@ -97,6 +97,12 @@ class ClassificationMovetoWindow final : public DialogWindow {
       UpdateOk();
       return true;
     });
+    const auto on_return = [this](const EventArgs&) {
+      if (FindControl("btn_ok")->IsEnabled()) OnClick("btn_ok");
+      return true;
+    };
+    subject_->AttachReturn(on_return);
+    folders_->AttachBubbledEvent(kEventReturn, on_return);
     if (type_ == kSubject) subject_->SetText(text_);
     UpdateOk();
     FindControl<CheckBox>("applyto_oldmail_checkbox")->Selected(true);

@@ -10,14 +10,17 @@
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
+#include "platform/window/screen.h"
 #include "shared/mail_domains.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/base/main_window_base.h"
+#include "ui/folders/folder_window.h"
 
 namespace ui {
 namespace {
 
 constexpr char kGmailFolder[] = "[Gmail]";  // holds the folders of the system
+constexpr char kNewFolder[] = "move_to_new_folder";
 
 bool IsHiddenMailbox(const entity::Mailbox& mailbox) {
   return mailbox.SyncState == entity::kHidden || mailbox.Type <= entity::kLocalDrafts;
@@ -44,8 +47,9 @@ void SortLikeTree(int64_t account, entity::Mailboxes* mailboxes) {
 // Makes the items of one level and of all below. A folder is looked at once, whatever the parents say of each other.
 class FolderMenu {
  public:
-  FolderMenu(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts)
-      : menu_id_(menu_id), plain_texts_(plain_texts) {
+  FolderMenu(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts,
+             const std::string& ticked = "")
+      : menu_id_(menu_id), plain_texts_(plain_texts), ticked_(ticked) {
     const bool gmail = !mailboxes.empty() && IsGmailAccount(mailboxes.front().account_id);
     std::set<std::string_view> known;
     for (const entity::Mailbox& mailbox : mailboxes) {
@@ -77,11 +81,13 @@ class FolderMenu {
             .text_id = text_id,
             .text = text_id.empty() ? mailbox.DisplayName : "",
             .enable_unfold_item_click = mailbox.Selectable,
+            .icon = mailbox.Id == ticked_ ? "item_selected.svg" : "",
             .sub_menu = std::move(below)};
   }
 
   const std::string menu_id_;
   const bool plain_texts_;
+  const std::string ticked_;
   std::map<std::string_view, std::vector<const entity::Mailbox*>> below_;  // by parent
 };
 
@@ -112,14 +118,30 @@ MenuItems BuildMoveToMenu(const entity::Mailboxes& mailboxes, const std::string&
   return FolderMenu(mailboxes, menu_id, plain_texts).MakeLevel("");
 }
 
-void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, bool with_separator) {
-  const MenuItems folders = BuildMoveToMenu(targets, "move_to", false);
+void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, const std::string& present) {
+  MenuItems folders = FolderMenu(targets, "move_to", false, present).MakeLevel("");
+  if (!folders.empty()) {
+    folders.push_back({.separator = true});
+    folders.push_back({.menu_name = std::to_string(targets.front().account_id),
+                       .menu_id = kNewFolder,
+                       .text_id = "STRID_MBOX_MENU_CREATE"});
+  }
   items->push_back({.menu_name = "move_to",
                     .menu_id = "move_to",
                     .text_id = "STRID_MENU_MOVE_TO",
                     .disabled = folders.empty(),
                     .sub_menu = folders});
-  if (with_separator) items->push_back({.separator = true});
+}
+
+MenuCallback MakeNewFolderFirst(MenuCallback callback) {
+  return [owner = platform::GetActiveWindow(), callback = std::move(callback)](const std::string& command,
+                                                                               const std::string& menu_id) {
+    if (menu_id != kNewFolder) return callback(command, menu_id);
+    FolderWindow::Show(FolderWindow::kCreate, owner, std::stoll(command), {}, {},
+                       [callback](const qx::FolderOperationInfo& made, const shared::ErrorPtr& error) {
+                         if (!error) callback(made.mailbox_id, "move_to");
+                       });
+  };
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -17,7 +18,11 @@ entity::Mailboxes GetMoveTargetMailboxes(int64_t account);
 // The folders as a menu, nested as in the tree. An item has the folder's id as its name and `menu_id` as its id ("":
 // the folder's, too).
 MenuItems BuildMoveToMenu(const entity::Mailboxes& mailboxes, const std::string& menu_id, bool plain_texts);
-void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, bool with_separator);
+// present: where the mails lie, which gets a tick; "": in several. A new folder is offered, too.
+void AddMoveToMenuItem(const entity::Mailboxes& targets, MenuItems* items, const std::string& present);
+// For the callback of a menu with that item: who chooses the new folder makes it first, and then moves there.
+using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
+MenuCallback MakeNewFolderFirst(MenuCallback callback);
 // Files with mails that are dropped on a folder, or on its list. False: there are none, or they cannot go there.
 bool CanDropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);
 bool DropMailFiles(const entity::Mailbox& mailbox, const platform::DragEvent& event);

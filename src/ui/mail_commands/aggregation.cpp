@@ -100,7 +100,7 @@ void AggregateMailsOfContact(platform::WindowId owner, int64_t account, const st
   box->SetTitle(FormatString(GetStringById("STRID_MENU_AGGREGATION_ALL_MAIL_2"), known ? contact.Name : display_name));
   box->SetSubject(FormatString(GetStringById("STRID_MENU_AGGREGATION_QUERY"), address));
   box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
-  box->SetCheckBox("no_more_notify", GetStringById("STRID_NO_MORE_NOTIFY"),
+  box->SetCheckBox("STRID_NO_MORE_NOTIFY", "",
                    [](bool checked) { SetSysSetting(&config::SysSettingConfigValue::AggregateNotify, !checked); });
   box->ShowModal(owner, [aggregate](int result) {
     if (result == MsgBox::kYes) aggregate();

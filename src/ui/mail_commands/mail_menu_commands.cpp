@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "engine/people/promotion_filter.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
@@ -43,8 +42,7 @@ void AskAboutPromotion(platform::WindowId owner, const entity::MailMeta& mail, b
   box->SetIconType(MsgBox::kIconWarning);
   box->ShowModal(owner, [account = mail.account_id, address = mail.Froms.mail, set](int result) {
     if (result != MsgBox::kYes) return;
-    qx::PromotionFilter* const filter = qx::PromotionFilter::GetInstance();
-    set ? filter->AddToBlackList(account, {address}) : filter->AddToWhiteList(account, {address});
+    set ? qx::MarkPromotion(account, {address}) : qx::UnmarkPromotion(account, {address});
     Count(set ? "op_promotion_click_set_promotion" : "op_promotion_click_remove_promotion");
   });
 }

@@ -72,10 +72,32 @@ entity::MailMetas CollectMails(const Operations& operations) {
   return all;
 }
 
-// Mails of several accounts, each into the folder of its own. They are taken back together.
-class DeleteInAccounts final : public MailOperation {
+// For good, once the mails can no longer be taken back that go into the trash with them. The store has the list until
+// then, so that it happens also when the client ends before.
+class DeleteForEverLater final : public MailOperation {
  public:
-  explicit DeleteInAccounts(Operations parts) : MailOperation(CollectMails(parts), nullptr), parts_(std::move(parts)) {}
+  explicit DeleteForEverLater(entity::MailMetas mails)
+      : MailOperation(std::move(mails), nullptr),
+        change_(GetAccount(), entity::kDeleteMail, "", [ids = GetIds()] { return ids; }) {}
+  void Execute() override { change_.Note(); }
+  void TakeBack() override { change_.TakeBack(); }
+  void Finish() override { change_.Run(); }
+  void OnUndo() override {}
+  Type GetType() const override { return kDeleteForEver; }
+
+ private:
+  std::vector<int64_t> GetIds() const {
+    std::vector<int64_t> ids(mails_.size());
+    std::ranges::transform(mails_, ids.begin(), &entity::MailMeta::LocalId);
+    return ids;
+  }
+  qx::LongChange change_;
+};
+
+// Mails of several accounts, each into the folder of its own. They are taken back together.
+class DeleteTogether final : public MailOperation {
+ public:
+  explicit DeleteTogether(Operations parts) : MailOperation(CollectMails(parts), nullptr), parts_(std::move(parts)) {}
   void Execute() override {
     for (const auto& part : parts_) part->Execute();
   }
@@ -148,6 +170,14 @@ class MoveRows final : public MailOperation {
     return mails_;
   }
   size_t GetCount() const override { return count_; }
+  size_t GetToldCount() const override {  // the answers stay where they are
+    if (list_.whole) return list_.whole->CountHere();
+    size_t count = 0;
+    for (const MailInfoPtr& row : list_.rows->rows()) {
+      count += row->children ? std::ranges::count(*row->children, true, &MailInfo::is_here) : 1;
+    }
+    return count;
+  }
   int64_t GetAccount() const override { return list_.mailbox.account_id; }
   bool Holds(const cache::MailId& mail) const override {
     return list_.rows->ContainsHere(mail) || (list_.whole && list_.whole->Contains(mail, RowPart::kHere));
@@ -199,21 +229,19 @@ void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails)
     (thrown_away.Contains(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
   }
   const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
-  Operations moves;
+  Operations moves, deletions;
   for (auto& [account, groups] : accounts) {
     const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
     if (groups.to_trash.empty()) {
       Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
     } else if (!trash.empty()) {
-      const auto done = [for_ever = groups.for_ever, count] {
-        if (!for_ever.empty()) qx::SyncMail::DeleteMails(for_ever);
-        count();
-      };
-      moves.push_back(std::make_unique<MailOperationMove>(std::move(groups.to_trash), trash, true, done));
+      moves.push_back(std::make_unique<MailOperationMove>(std::move(groups.to_trash), trash, true, count));
+      if (!groups.for_ever.empty()) deletions.push_back(std::make_unique<DeleteForEverLater>(groups.for_ever));
     }
   }
+  std::ranges::move(deletions, std::back_inserter(moves));
   if (moves.size() == 1) return Schedule(std::move(moves.front()));
-  if (!moves.empty()) Schedule(std::make_unique<DeleteInAccounts>(std::move(moves)));
+  if (!moves.empty()) Schedule(std::make_unique<DeleteTogether>(std::move(moves)));
 }
 
 bool MailMenuHandler::IsDeletedForEver(const entity::Mailbox& mailbox) {

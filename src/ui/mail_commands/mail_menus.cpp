@@ -75,8 +75,8 @@ void AddTextItems(const entity::MailMetaPtr& mail, const entity::Mailbox& mailbo
   items->back().sub_menu = BuildEncodingMenu(*mail);
 }
 
-void AddMoveTo(int64_t account, MenuItems* items) {
-  AddMoveToMenuItem(GetMoveTargetMailboxes(account), items, false);
+void AddMoveTo(int64_t account, const std::string& present, MenuItems* items) {
+  AddMoveToMenuItem(GetMoveTargetMailboxes(account), items, present);
 }
 
 MenuItems WithoutLastSeparator(MenuItems items) {
@@ -89,7 +89,7 @@ void ShowMenu(const MenuItems& items, Point screen, MenuEx::ClickCallback callba
   if (rows.empty()) return;
   auto* const menu = new MenuEx;
   if (!menu->Show(rows, screen)) return;
-  menu->SetCallback(std::move(callback));
+  menu->SetCallback(MakeNewFolderFirst(std::move(callback)));
   menu->SetShowCallback(Handler::DecorateSenderItems);
   menu->AdjustPosition();
 }
@@ -130,7 +130,7 @@ MenuItems MailMenuHandler::BuildMailListMenu(const entity::MailMetaPtr& mail, bo
       AddMoveAllItem(&items, mailbox, mail);
       if (with_rules) AddItem(&items, kMoveSubject);
     }
-    AddMoveTo(mail->account_id, &items);
+    AddMoveTo(mail->account_id, mail->Mailbox, &items);
     AddItem(&items, kSeparator);
     AddSenderItem(&items, mail, kLookCorrespondence);
     AddStateItems({mail}, &items);
@@ -162,7 +162,7 @@ void AddMixedItems(const MailFacts& mails, MenuItems* items) {
   if (!mails.with_own) {
     Handler::AddItem(items, Handler::kExportAsAttachment);
     if (mails.one_account) {
-      AddMoveTo(mails.first->account_id, items);
+      AddMoveTo(mails.first->account_id, mails.one_mailbox ? mails.first->Mailbox : "", items);
       if (Handler::CanMoveAllOfSender(mails)) {
         Handler::AddSenderItem(items, mails.first, Handler::kMoveAllOfSender);
       }
@@ -181,7 +181,7 @@ void AddMailboxItems(const MailFacts& mails, const entity::Mailbox& shown, MenuI
     return Handler::AddItem(items, Handler::kExportMail);
   }
   Handler::AddItem(items, Handler::kExportAsAttachment);
-  AddMoveTo(shown.account_id, items);
+  AddMoveTo(shown.account_id, shown.Id, items);
   if (mails.same_sender) Handler::AddMoveAllItem(items, shown, mails.first);
   AddStateItems(mails.all_read, mails.any_starred, items);
   if (Handler::GathersPromotions(shown)) Handler::AddItem(items, Handler::kSetPromotion);
@@ -216,7 +216,7 @@ void MailMenuHandler::ShowMultiMenu(Point screen, const MailFacts& mails, bool s
 void MailMenuHandler::ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown) {
   if (mails.all.empty()) return;
   MenuItems items;
-  AddMoveTo(shown.account_id, &items);
+  AddMoveTo(shown.account_id, shown.Id, &items);
   AddStateItems(mails.all, &items);
   for (const ItemKind kind : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, kind);
   ShowMenu(items, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
@@ -238,7 +238,7 @@ void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const RowMail
       AddItem(&items, kMoveSubject);
     }
   }
-  AddMoveTo(shown.account_id, &items);
+  AddMoveTo(shown.account_id, shown.Id, &items);
   AddStateItems(mails.all, &items);
   AddPhotoItem(&items);
   for (const ItemKind item : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, item);
@@ -280,7 +280,7 @@ void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const
       AddMoveAllItem(&items, mailbox, mail);
       AddItem(&items, kMoveSubject);
     }
-    AddMoveTo(mail->account_id, &items);
+    AddMoveTo(mail->account_id, mail->Mailbox, &items);
     AddStateItems({mail}, &items);
     if (mailbox.Type == entity::kSent) AddItem(&items, kMailRecall);
     AddItem(&items, kSeparator);

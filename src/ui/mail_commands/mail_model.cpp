@@ -122,6 +122,42 @@ void MailModel::FindRowIndexes(const std::set<cache::MailId>& faces, std::set<in
   }
 }
 
+// Places.
+
+int MailModel::GetPlaceOf(int index) const {
+  const MailInfoPtr row = GetRow(index);
+  return row ? index + unlisted_.CountBefore(row->time) : -1;
+}
+
+int MailModel::CountRowsBefore(int place) const {
+  int begin = 0, end = GetCount();
+  while (begin < end) {
+    const int middle = (begin + end) / 2;
+    GetPlaceOf(middle) < place ? begin = middle + 1 : end = middle;
+  }
+  return begin;
+}
+
+bool MailModel::DropUnlisted(const std::vector<cache::MailId>& mails) {
+  if (unlisted_.empty()) return false;
+  std::unordered_set<int64_t> ids;
+  for (const cache::MailId& mail : mails) {
+    if (mail.account_id == key_.mailbox.account_id) ids.insert(mail.mail_id);
+  }
+  return !ids.empty() && unlisted_.Drop(ids);
+}
+
+MailInfoPtr MailModel::GetRowAt(int place) const {
+  const int index = CountRowsBefore(place);
+  return GetPlaceOf(index) == place ? rows_[index] : nullptr;
+}
+
+int64_t MailModel::GetTimeAt(int place) const {
+  const int index = CountRowsBefore(place), unlisted = place - index;
+  if (place < 0 || place >= GetPlaceCount()) return 0;
+  return GetPlaceOf(index) == place ? rows_[index]->time : unlisted_[unlisted].time;
+}
+
 // Records.
 
 entity::MailMetaPtr MailModel::GetMeta(const cache::MailId& mail) const {
@@ -335,6 +371,7 @@ void MailModel::ReplaceRows(const MailInfos& old_rows, MailInfos new_rows) {
 
 void MailModel::Clear() {
   TakeRows();
+  unlisted_ = {};
 }
 
 MailModel::Rows::~Rows() {
@@ -375,7 +412,7 @@ void MailModel::Reserve(size_t mails) {
 }
 
 void MailModel::ResetMails(const entity::MailMetas& mails) {
-  Clear();
+  TakeRows();
   Classify(mails, false);
 }
 
@@ -389,6 +426,7 @@ bool MailModel::AddMails(const entity::MailMetas& mails, bool filtered) {
   CollectUnknown(mails, &unknown);
   const size_t known = group_of_.size();
   if (!unknown.empty()) Classify(unknown, filtered);
+  if (!unlisted_.empty()) unlisted_.Drop(unknown);
   return group_of_.size() != known;
 }
 
@@ -404,10 +442,11 @@ bool MailModel::AddSearchResults(const cache::SearchResults& results, bool) {
 
 bool MailModel::RemoveMails(const std::vector<cache::MailId>& mails) {
   size_t taken = 0;
+  const bool dropped = DropUnlisted(mails);
   Groups gone = TakeMails(mails, &taken), changed;
-  if (gone.empty()) return false;
+  if (gone.empty()) return dropped;
   if (taken == group_of_.size()) {
-    Clear();
+    TakeRows();
     if (gone.size() > kMany) platform::FreeElsewhere(std::move(gone));
     return true;
   }
@@ -479,6 +518,7 @@ bool MailModel::UpdateConversationOf(const entity::MailMetaPtr& mail) {
 void MailModel::ApplyFilterToAll() {
   entity::MailMetas mails = GetAllMetas();
   std::erase_if(mails, [this](const entity::MailMetaPtr& mail) { return !Accepts(*mail); });
+  unlisted_ = {};
   ResetMails(mails);
 }
 

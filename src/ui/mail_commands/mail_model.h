@@ -13,6 +13,7 @@
 #include "model/cache/mail_list_cache.h"
 #include "model/cache/search_mail_cache.h"
 #include "ui/mail_commands/list_model.h"
+#include "ui/mail_commands/unlisted_rows.h"
 
 namespace ui {
 
@@ -97,6 +98,15 @@ class MailModel final : public Model<cache::MailId> {
   int GetFirstIndex(const MailInfos& rows) const;           // of those that are in the list; -1: none is
   void FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const;
 
+  // Places. A list that shows has one for every row, also for those that the store has and that are not listed yet.
+  const UnlistedRows& unlisted() const { return unlisted_; }
+  UnlistedRows SetUnlisted(UnlistedRows rows) { return std::exchange(unlisted_, std::move(rows)); }
+  bool DropUnlisted(const UnlistedRows::Span& listed) { return unlisted_.Drop(listed); }
+  int GetPlaceCount() const { return GetCount() + unlisted_.size(); }
+  int GetPlaceOf(int index) const;        // -1: no such row
+  MailInfoPtr GetRowAt(int place) const;  // null: none, or it is not listed yet
+  int64_t GetTimeAt(int place) const;     // of any row; 0: none
+
   // Records.
   entity::MailMetaPtr GetMeta(const cache::MailId& mail) const;  // null: not cached
   entity::MailMetas GetMetas(const std::vector<cache::MailId>& mails) const;
@@ -165,10 +175,13 @@ class MailModel final : public Model<cache::MailId> {
   MailInfoPtr BuildRow(const Group& group) const;
   void ReplaceRows(const MailInfos& old_rows, MailInfos new_rows);
   int FindIndex(const MailInfo& row) const;
+  int CountRowsBefore(int place) const;
+  bool DropUnlisted(const std::vector<cache::MailId>& gone);
 
   cache::SearchMailCache* const found_;
   MailListKey key_;
   MailInfos rows_;  // sorted
+  UnlistedRows unlisted_;
   uint64_t replacements_ = 0;
   std::unordered_map<std::string, GroupPtr> groups_;
   std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;  // every mail that is known

@@ -39,6 +39,7 @@ class MailOperation {
 
   virtual const entity::MailMetas& mails() { return mails_; }
   virtual size_t GetCount() const { return mails_.size(); }
+  virtual size_t GetToldCount() const { return GetCount(); }  // 0: all of a list, which is still being read
   virtual int64_t GetAccount() const { return mails_.empty() ? 0 : mails_.front()->account_id; }
   virtual bool Holds(const cache::MailId& mail) const;
 
@@ -129,7 +130,8 @@ class MailOperationScheduler {
 
   void TellUndone(MailOperation& operation) { Tell(&Observer::undone, operation); }  // it has failed after all
 
-  int GetPendingCount() const;                                                 // so many mails are hidden
+  int GetPendingCount() const;  // so many mails are hidden
+  bool IsPending(const cache::MailId& mail) const { return operation_ && operation_->Holds(mail); }
   entity::MailMetas FilterPendingMails(const entity::MailMetas& mails) const;  // without the hidden ones
   cache::SearchResults FilterPendingMails(const cache::SearchResults& results) const;
 

@@ -54,7 +54,7 @@ std::vector<int64_t> SelectPresentMails(const entity::Mailbox& mailbox, std::vec
 // Behind the changes that are still being made, as the pages of the list: what is leaving is none of it.
 std::shared_ptr<const WholeList> WholeList::Read(const entity::Mailbox& mailbox, int filter, bool conversations,
                                                  MailModel::GatherCallback gather, const MailInfos& listed,
-                                                 const MailIds& hidden) {
+                                                 const MailIds& hidden, std::function<void()> did_read) {
   Source source{.filter = filter, .gather = std::move(gather), .hidden = hidden};
   if (conversations) source.sent = cache::GetMailboxByType(mailbox.account_id, entity::kSent).Id;
   if (mailbox.Type == entity::kStarred) {
@@ -66,12 +66,15 @@ std::shared_ptr<const WholeList> WholeList::Read(const entity::Mailbox& mailbox,
     if (provider) list->last_id_ = provider->GetLastMailId();
   });
   const bool may_list_others = filter != 0 || mailbox.Type == entity::kStarred;
-  const auto begin = [list, listed = may_list_others ? listed : MailInfos()] {
+  const auto begin = [list, did_read, listed = may_list_others ? listed : MailInfos()] {
     const auto read = [list, listed] {
       list->ReadIds(listed);
       return true;
     };
-    shared::PostTaskForResult(shared::QX_DB, read, [list](bool) { list->is_read_ = true; });
+    shared::PostTaskForResult(shared::QX_DB, read, [list, did_read](bool) {
+      list->is_read_ = true;
+      did_read();
+    });
   };
   qx::ChangesInParts::GetInstance()->RunBehind(begin, mailbox);
   return list;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -21,12 +22,13 @@ class WholeList final {
   // the rows that show, also those that the filter accepts no longer. hidden: left out.
   static std::shared_ptr<const WholeList> Read(const entity::Mailbox& mailbox, int filter, bool conversations,
                                                MailModel::GatherCallback gather, const MailInfos& listed,
-                                               const MailIds& hidden);
+                                               const MailIds& hidden, std::function<void()> did_read);
 
   const entity::Mailbox& mailbox() const { return mailbox_; }
   std::vector<std::string> GetMailboxes() const;  // where its mails lie; none: anywhere
   // Until they are read, which is before any later reading ends, it is assumed that there are unread ones and no stars.
   bool Contains(const cache::MailId& mail, RowPart part) const;
+  size_t CountHere() const { return is_read_ ? here_.size() : 0; }  // 0: not yet
   bool has_unread() const { return !is_read_ || has_unread_; }
   bool has_starred() const { return is_read_ && has_starred_; }
 

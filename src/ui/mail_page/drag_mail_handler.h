@@ -13,7 +13,8 @@ class DragMailHandler : public HeldDrag {
  protected:
   virtual void BeginDrag(Point point, int64_t* account, size_t* count) = 0;       // 0 mails: nothing to drag
   virtual void TargetAt(Point point, int64_t account, std::string* mailbox) = 0;  // has the last one; "": none
-  virtual bool CanDrop(int64_t account, const std::string& mailbox) = 0;          // the drag ends there
+  virtual bool ScrollTargets(Point point) = 0;  // true: at the edge there are more, and they come nearer
+  virtual bool CanDrop(int64_t account, const std::string& mailbox) = 0;  // the drag ends there
   virtual void DropInto(const std::string& mailbox) = 0;
   virtual platform::ImagePtr DrawPicture(size_t count) const = 0;  // goes with the pointer
   virtual WindowId GetWindowHandle() const = 0;
@@ -27,6 +28,7 @@ class DragMailHandler : public HeldDrag {
   size_t count_ = 0;
   std::string target_;
   DragImage picture_;
+  platform::Timer scroll_;  // while the pointer rests at the edge
 };
 
 }  // namespace ui

@@ -11,6 +11,15 @@
 #include "ui/utils/mailbox_names.h"
 
 namespace ui {
+namespace {
+
+std::string GroupDigits(size_t number) {  // 3,000
+  std::string text = std::to_string(number);
+  for (size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
+  return text;
+}
+
+}  // namespace
 
 // In place of the list.
 
@@ -134,9 +143,13 @@ void MailOperationUndoTips::SetText(const std::string& text) {
 std::string MailOperationUndoTips::BuildUndoText(MailOperation& operation) {
   if (operation.GetCount() == 0) return {};
   const bool moved = operation.GetType() == MailOperation::kMove || operation.GetType() == MailOperation::kMarkSpam;
-  if (!moved) return GetStringById("STRID_UNDO_TIPS_DELETED");
+  const size_t count = operation.GetToldCount();
+  const std::string mails = count == 1  ? ""
+                            : count > 1 ? FormatString(GetStringById("STRID_UNDO_TIPS_MAILS"), GroupDigits(count))
+                                        : GetStringById("STRID_UNDO_TIPS_ALL");
+  if (!moved) return FormatString(GetStringById("STRID_UNDO_TIPS_DELETED"), mails);
   const entity::Mailbox mailbox = cache::GetMailboxById(operation.GetAccount(), operation.GetTargetMailbox());
-  return FormatString(GetStringById("STRID_UNDO_TIPS_MOVED"), GetMailboxDisplayName(mailbox));
+  return FormatString(GetStringById("STRID_UNDO_TIPS_MOVED"), mails, GetMailboxDisplayName(mailbox));
 }
 
 UndoTipsBar::UndoTipsBar(Box* place) : place_(place) {

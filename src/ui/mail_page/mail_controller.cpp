@@ -36,7 +36,7 @@ void MailController::SetTipsContainers(Box* tips, Box* new_tips) {
 }
 
 void MailController::OnModelChanged(const cache::MailId&, int index) {
-  view_->RefreshRow(index);
+  view_->RefreshRow(model_->GetPlaceOf(index));
 }
 
 void MailController::BindCallbacks() {
@@ -62,7 +62,9 @@ void MailController::BindCallbacks() {
                    hidden_selection_.clear();
                    all_hidden_ = false;
                    ForgetHiddenRows();
-                   if (was_whole) LoadingMore(false);  // what was none of it
+                   if (!was_whole) return;
+                   LoadingMore(false);  // what was none of it
+                   RecountSoon();
                  }});
 }
 
@@ -87,7 +89,7 @@ void MailController::HideMails(MailOperation* operation) {
   };
   all_hidden_ = !is_larger && mails.size() > kMany && std::ranges::all_of(mails, is_selected);
   hidden_selection_ = std::ranges::any_of(mails, is_selected) ? view_->GetSelectedRows() : MailInfos();
-  if (all_hidden_ && mails.size() == model_->GetMailCount()) return HideAllRows();
+  if (all_hidden_ && mails.size() == model_->GetMailCount() && model_->unlisted().empty()) return HideAllRows();
   if (!all_hidden_) {
     std::ranges::copy_if(ids, std::inserter(hidden_, hidden_.end()),
                          [this](const cache::MailId& mail) { return model_->Contains(mail); });
@@ -98,7 +100,8 @@ void MailController::HideMails(MailOperation* operation) {
 bool MailController::IsAllSelected() const {
   const size_t selected = view_->GetSelectedRows().size();
   return !blocked_ && GetListKey().mode == MailListKey::kMailbox && GetListKey().mailbox.Type != entity::kStarred &&
-         selected == model_->GetRows().size() && (selected > kMany || GetWholeSelection());
+         selected == model_->GetRows().size() &&
+         ((selected > kMany && model_->unlisted().empty()) || GetWholeSelection());
 }
 
 bool MailController::DeleteAllRows() {
@@ -150,6 +153,7 @@ void MailController::HideAllRows() {
   loading_.clear();
   hidden_rows_selection_ = view_->TakeSelection();
   hidden_rows_ = model_->TakeRows();
+  hidden_unlisted_ = model_->SetUnlisted({});
   left_since_ = WatchDepartures();
   view_->OnAllRemoved();
 }
@@ -211,6 +215,7 @@ void MailController::PutRowsBack() {
   entity::MailMetas others = model_->GetAllMetas();
   std::ranges::copy(model_->GetMetas(changed), std::back_inserter(others));
   model_->PutBack(rows.get());
+  model_->SetUnlisted(std::exchange(hidden_unlisted_, {}));
   view_->PutBack(std::exchange(hidden_rows_selection_, {}));
   if (!changed.empty()) model_->RemoveMails(changed);
   view_->Refresh();
@@ -225,6 +230,7 @@ void MailController::ForgetHiddenRows() {
   if (hidden_rows_) platform::FreeElsewhere(std::move(hidden_rows_selection_.rows));
   hidden_rows_.reset();
   hidden_whole_.reset();
+  hidden_unlisted_ = {};
   hidden_rows_selection_ = {};
   changed_since_.clear();
   left_since_.reset();
@@ -268,6 +274,7 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
     shared::PostTaskToMain(taking_back_.ToWeakCallback([=, this] { TakeBackPart(back); }));
     return;
   }
+  ShowReturned(back->mails);
   const auto is_listed = [this](const MailInfoPtr& row) { return model_->Contains(row->id); };
   if (std::ranges::none_of(back->selected, is_listed)) return;  // they went for good meanwhile
   // Who has chosen another mail while they came back stays with it.
@@ -275,6 +282,18 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
   if (end > kMany && !std::ranges::equal(now, back->since, {}, &MailInfo::id, &MailInfo::id)) return;
   RestoreSelection(back->selected);
   view_->UpdateItemStates();
+}
+
+// The user sees what he has taken back.
+void MailController::ShowReturned(const entity::MailMetas& mails) {
+  constexpr size_t kLookedAt = 100;
+  int first = -1;
+  for (size_t i = 0; i < std::min(mails.size(), kLookedAt); ++i) {
+    const int place = model_->GetPlaceOf(model_->IndexOf(mails[i]->key()));
+    if (view_->IsItemFullyVisible(place)) return;
+    if (place >= 0 && (first < 0 || place < first)) first = place;
+  }
+  if (first >= 0) view_->EnsureVisible(first, false);
 }
 
 // As they are now, and not those that went for good meanwhile. A conversation that had left the list has lost its mails
@@ -322,6 +341,7 @@ void MailController::RestoreSelection(const MailInfos& selected) {
 void MailController::SelectWhenListed(const cache::MailId& mail) {
   awaited_ = mail;
   rest_selected_ = 0;  // also when as many rows are selected as before
+  range_load_.Cancel();
   SelectAwaited();
 }
 
@@ -331,7 +351,7 @@ void MailController::SelectAwaited() {
   if (!row) return;
   awaited_ = {};
   view_->SetSelectedRows({row});
-  view_->EnsureVisible(model_->IndexOf(row->id), false);
+  view_->EnsureVisible(model_->GetPlaceOf(model_->IndexOf(row->id)), false);
   view_->UpdateItemStates(false);
   view_->FireSelection(MailList::kBothTold);
 }

@@ -35,6 +35,7 @@ class MailOperation;
 //   mail_controller.cpp          its making, and what it hears
 //   mail_controller_list.cpp     a list is shown: its first page, and what is new on the server
 //   mail_controller_paging.cpp   older mails, a refresh, a synchronisation, mails that arrive
+//   mail_controller_places.cpp   what the user looks at before it is listed
 //   mail_controller_tips.cpp     what the user is told meanwhile
 //   mail_controller_actions.cpp  what the user does to rows and to the whole list
 //   mail_controller_preload.cpp  what is fetched ahead
@@ -69,14 +70,18 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ReloadForConversationMode();       // the setting changed
   // Selects it as soon as the list has it. Another list, or a selection by the user, forgets it.
   void SelectWhenListed(const cache::MailId& mail);
+  void RestoreSelection(const MailInfos& selected);  // when the same mails have other rows
   const MailListKey& GetListKey() const { return GetModel()->key(); }
 
   // More mails.
-  void LoadingMore(bool by_user);                    // older ones
-  void CheckLoadMore();                              // after rows were removed
-  void SelectRest();                                 // all rows are selected: also what is not listed yet
-  void LoadingTop();                                 // the newest of the server
-  void SyncMailbox(const entity::Mailbox& mailbox);  // when it is the one that shows
+  void LoadingMore(bool by_user);  // older ones
+  void CheckLoadMore();            // after rows were removed
+  void SelectRest();               // all rows are selected: also what is not listed yet
+  void ListInView();               // rows of the store that are in view, or soon will be
+  void ListBetween(const cache::MailId& from, const cache::MailId& to);  // and selects them
+  void CountRows();                                                      // of the store: each has its place
+  void LoadingTop();                                                     // the newest of the server
+  void SyncMailbox(const entity::Mailbox& mailbox);                      // when it is the one that shows
   // conversations: the other mails of theirs; null: they have to be read first.
   void OnNewMails(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations = nullptr);
   void AddNewMailTips(const entity::MailMetas& mails);
@@ -150,7 +155,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void OnLoadRemoteNewMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void OnListMailProgressCallback(int done, int total);
   void DownlinkNewMails(const MailListKey& key);
-  void MergeMails(const entity::MailMetas& mails, bool filtered = true);
+  // page: they are all that the store has of that span.
+  void MergeMails(const entity::MailMetas& mails, bool filtered = true, const UnlistedRows::Span* page = nullptr);
   void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
 
   // An operation that the user can take back.
@@ -176,6 +182,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
     size_t done = 0;
   };
   void TakeBackPart(const std::shared_ptr<Return>& back);
+  void ShowReturned(const entity::MailMetas& mails);
   void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed, bool with_their_talks);
 
   // What is selected.
@@ -193,11 +200,10 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   int64_t GetOldestTime() const { return model_->GetOldestTime(); }
   void ClearView();
   void ClearRecords();
-  bool ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback);
+  bool ListStoredMails(int64_t before, int count, WeakCallbackFlag* step, qx::ListMailCallback callback);
   void TakeServerPosition(const qx::ListMailResult& result, bool from_here);
   void SyncStates(const entity::MailMetas& mails, bool just_listed);
   void LoadMoreWhenShort();
-  void RestoreSelection(const MailInfos& selected);
   void SelectAwaited();
   entity::MailMetas GetFreeMails(const std::vector<cache::MailId>& mails) const;
 
@@ -208,11 +214,20 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void SelectPage(const entity::MailMetas& mails);
   void EndSelectingRest();
   void LoadLocalMoreMails();
-  void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
+  void OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails,
+                            const UnlistedRows::Span& page);
   void OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
   void ListOlderOfServer(bool local_page_had_mails);
   void ContinueAtEnd();  // who waits there cannot scroll on to ask for more
   void DownlinkTopMails();
+
+  // Places.
+  void CountPart(const std::shared_ptr<RowReader>& reader);
+  void TakeCount(std::vector<UnlistedRows::Row> rows);
+  void RecountSoon();
+  int64_t FindUnlistedInView() const;  // when its newest row was received; 0: none
+  void ListPlaces();
+  void ListPage(int64_t newest, int count, WeakCallbackFlag* step, std::function<void(const entity::MailMetas&)> then);
 
   // Found mails.
   const cache::SearchMailCondition& GetCondition() const { return model_->found()->GetCondition(); }
@@ -271,6 +286,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // A step runs while its flag is in use.
   WeakCallbackFlag new_load_, more_load_, progress_, top_pull_, top_load_, sync_;
+  WeakCallbackFlag counting_, place_load_, range_load_;
+  platform::Timer recount_, place_look_;
   bool more_available_ = true;
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there
@@ -291,6 +308,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // loaded meanwhile.
   std::shared_ptr<MailModel::Rows> hidden_rows_;
   std::shared_ptr<const WholeList> hidden_whole_;  // null: all of it was listed
+  UnlistedRows hidden_unlisted_;
   MailList::Selection hidden_rows_selection_;
   std::vector<cache::MailId> changed_since_;
   const MailOperation* hidden_by_ = nullptr;

@@ -78,9 +78,11 @@ void MailController::ClearRecords() {
 
 // First what still runs: an answer for the last list must never reach the next one.
 void MailController::ResetLoadState() {
-  for (WeakCallbackFlag* const step : {&new_load_, &more_load_, &top_pull_, &top_load_, &progress_, &sync_}) {
+  for (WeakCallbackFlag* const step :
+       {&new_load_, &more_load_, &top_pull_, &top_load_, &progress_, &sync_, &counting_, &place_load_, &range_load_}) {
     step->Cancel();
   }
+  recount_.Stop();
   more_available_ = true;
   older_time_ = older_position_ = 0;
   rest_selected_ = 0;
@@ -121,14 +123,14 @@ int MailController::GetStoreFilter() const {
   return GetListKey().filter == MailListKey::kAtMe ? qx::kAllMails : int{GetListKey().filter};
 }
 
-bool MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx::ListMailCallback callback) {
+bool MailController::ListStoredMails(int64_t before, int count, WeakCallbackFlag* step, qx::ListMailCallback callback) {
   step->Cancel();
   callback = [callback = std::move(callback), watched = WatchDepartures()](
                  const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
     callback(error, mails, result);
   };
-  auto list = [mailbox = GetListKey().mailbox, before, count = GetPageSize(), filter = GetStoreFilter(),
-               talks = IsConversationMode(), listed = step->ToWeakCallback(std::move(callback))] {
+  auto list = [mailbox = GetListKey().mailbox, before, count, filter = GetStoreFilter(), talks = IsConversationMode(),
+               listed = step->ToWeakCallback(std::move(callback))] {
     talks ? qx::ListSessionService::ListSessions(mailbox, before, count, filter, listed)
           : qx::ListLocalMails(mailbox, before, count, filter, listed);
   };
@@ -140,7 +142,7 @@ bool MailController::ListStoredMails(int64_t before, WeakCallbackFlag* step, qx:
 void MailController::LoadLocalNewMails() {
   model_->UpdateOldestTime(-1);
   const bool is_soon = ListStoredMails(
-      0, &new_load_,
+      0, GetPageSize(), &new_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
         if (!error) model_->UpdateOldestTime(result.oldest_received);
         OnLoadLocalNewMails(error, mails);
@@ -162,6 +164,7 @@ void MailController::OnLoadLocalNewMails(const shared::ErrorPtr& error, const en
     view_->HomeUp();  // first: a mail that is waited for is shown where it is
     MergeMails(mails);
     CheckInline(mails);
+    if (mails.size() >= kShortList) CountRows();
   } else {
     view_->ClearSelectionAndReset();
   }
@@ -238,19 +241,24 @@ void MailController::SyncStates(const entity::MailMetas& mails, bool just_listed
   qx::SyncMailsStatus(mailbox, mails, kPriority, {});
 }
 
-void MailController::MergeMails(const entity::MailMetas& mails, bool filtered) {
-  if (blocked_ || mails.empty()) return;
+void MailController::MergeMails(const entity::MailMetas& mails, bool filtered, const UnlistedRows::Span* page) {
+  if (blocked_ || (mails.empty() && !page)) return;
   entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
   DropDeparted(&shown);
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;
   const uint64_t replacements = model_->replacements();
   const MailList::Anchor anchor = view_->GetScrollAnchor();
-  const bool at_top = view_->GetScrollPos().height == 0;
-  if (model_->AddMails(shown, filtered)) {
+  const bool at_top = view_->GetScrollPos().height == 0, at_end = view_->IsSentToEnd();
+  const bool has_new = model_->AddMails(shown, filtered), has_others = page && model_->DropUnlisted(*page);
+  if (has_new || has_others) {
     if (replacements != model_->replacements()) RestoreSelection(view_->GetSelectedRows());
     view_->Refresh();
-    if (!at_top) view_->RestoreScrollAnchor(anchor);
+    if (at_end) {
+      view_->GoToEnd();
+    } else if (!at_top) {
+      view_->RestoreScrollAnchor(anchor);
+    }
     UpdateListTips();
     if (GetListKey().mailbox.Type == entity::kOutbox) QueryFailMails(shown);
     MarkToPreload(shown);

@@ -57,6 +57,7 @@ entity::AccountKey MailController::GetAccount() const {
 void MailController::LoadingMore(bool by_user) {
   constexpr int64_t kDelayMs = 500;
   if (blocked_ || !more_available_ || hidden_rows_ || more_load_.HasUsed()) return;
+  if (by_user && !model_->unlisted().empty()) return;  // he is at the oldest mail that is here
   if (by_user) {
     ShowLoadingMoreTips();
     qx::Statistics::IncreaseCount("op_maillist_scroll_loadmore");
@@ -72,10 +73,13 @@ void MailController::LoadingMore(bool by_user) {
 // another selection of his ends it.
 void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
-  if (blocked_ || !more_available_ || hidden_rows_ || (found && waiting_.empty() && loading_.empty())) return;
+  const bool is_all = !more_available_ && model_->unlisted().empty();
+  if (blocked_ || is_all || hidden_rows_ || (found && waiting_.empty() && loading_.empty())) return;
   whole_ = found ? nullptr
                  : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), model_->MakeGather(),
-                                   view_->GetSelectedRows(), hidden_);
+                                   view_->GetSelectedRows(), hidden_, weak_.Bind([this] {
+                                     if (GetWholeSelection()) view_->FireSelection(MailList::kSelectionReplaced);
+                                   }));
   GoOnSelecting();
 }
 
@@ -114,27 +118,28 @@ int MailController::GetPageSize() const {
 void MailController::LoadLocalMoreMails() {
   paged_from_ = {GetOldestTime(), older_time_};
   ListStoredMails(
-      GetOldestTime(), &more_load_,
+      GetOldestTime(), GetPageSize(), &more_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
         if (!error) model_->UpdateOldestTime(result.oldest_received);
-        OnLoadLocalMoreMails(error, mails);
+        OnLoadLocalMoreMails(error, mails, {paged_from_.first, result.oldest_received});
       });
 }
 
-void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const entity::MailMetas& mails,
+                                          const UnlistedRows::Span& page) {
   const MailListKey& key = GetListKey();
   VLOG(2) << "OnLoadLocalMoreMails: Mailbox=" << key.mailbox << ", count=" << mails.size();
   const bool any = !mails.empty();
   if (SelectsRest() && !error && any && paged_from_.first != GetOldestTime()) {
-    MergeMails(mails);
+    MergeMails(mails, true, &page);
     SelectPage(mails);
     more_load_.Cancel();
     return LoadingMore(false);
   }
   EndSelectingRest();
+  if (!error) MergeMails(mails, true, &page);
   if (!error && any) {
     RemoveLoadingMoreTips();
-    MergeMails(mails);
     CheckInline(mails);
     SyncStates(mails, false);
   }
@@ -153,7 +158,7 @@ void MailController::OnLoadLocalMoreMails(const shared::ErrorPtr& error, const e
 // Each page has to lead further back, or a server could keep it going for ever.
 void MailController::ContinueAtEnd() {
   const std::vector<int> rows = view_->GetVisibleItems();  // the range of the scroll bar follows later
-  const bool at_end = (rows.empty() ? 0 : rows.back() + 1) == model_->GetCount();
+  const bool at_end = model_->unlisted().empty() && (rows.empty() ? 0 : rows.back() + 1) == model_->GetCount();
   if (at_end && paged_from_ != std::pair(GetOldestTime(), older_time_)) LoadingMore(false);
 }
 
@@ -287,13 +292,18 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
   const bool is_long = more_available_ && model_->GetCount() >= kFirstPage && GetOldestTime() != INT64_MAX;
   const int64_t oldest = is_long ? GetOldestTime() : 0;
   entity::MailMetas taken, others;
+  bool has_older = false;
   const auto is_taken = [&](const entity::MailMetaPtr& mail) {
-    if (mail->ReceivedDate < oldest) return false;
+    if (mail->ReceivedDate < oldest) {
+      has_older |= mail->Mailbox == key.mailbox.Id;
+      return false;
+    }
     if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
     if (mail->Mailbox == key.mailbox.Id) return Matches(key.filter, *mail);
     return !sent.empty() && mail->Mailbox == sent && key.filter == MailListKey::kAll;
   };
   std::ranges::partition_copy(mails, std::back_inserter(taken), std::back_inserter(others), is_taken);
+  if (has_older) RecountSoon();
   if (taken.empty()) return;
   if (starred_view || !IsConversationMode()) return MergeMails(taken);
   if (!conversations) return MergeConversations(taken);

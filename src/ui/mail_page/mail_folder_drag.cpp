@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/window/canvas.h"
 #include "platform/window/screen.h"
 #include "ui/framework/global_resources.h"
@@ -96,6 +98,16 @@ platform::ImagePtr MailFolderTreeView::BuildDragImage(const MailFolderNode& node
 
 void MailFolderTreeView::ClearMailDropTarget(int64_t account, const std::string& mailbox) {
   if (MailFolderNode* node = mailbox.empty() ? nullptr : FindNode(account, mailbox)) node->SetSelectedBackground(false);
+}
+
+bool MailFolderTreeView::ScrollAtEdge(Point point) {
+  constexpr int kEdge = 24, kStep = 8;
+  const Rect area = GetPos();
+  if (!area.Contains(point)) return false;
+  const int edge = GetWindow()->ScaleInt(kEdge), step = GetWindow()->ScaleInt(kStep), old = GetScrollPos().height;
+  if (point.y < area.top + edge) SetScrollPosY(std::max(old - step, 0));
+  if (point.y >= area.bottom - edge) SetScrollPosY(std::min(old + step, GetScrollRange().height));
+  return GetScrollPos().height != old;
 }
 
 void MailFolderTreeView::UpdateMailDropTarget(Point point, int64_t account, std::string* mailbox) {

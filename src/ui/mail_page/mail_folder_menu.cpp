@@ -132,7 +132,10 @@ void MailFolderNode::OnContextMenu() {
   }
   auto* const menu = new MenuEx;
   const Point pointer = platform::ToScreen(GetWindow()->GetHandle(), GetWindow()->GetMousePos());
-  if (menu->Show(items.items(), pointer)) menu->AdjustPosition();
+  if (!menu->Show(items.items(), pointer)) return;
+  menu->AdjustPosition();
+  SetSelectedBackground(true);  // it need not be the folder that shows
+  MenuEx::RunWhenClosed(ToWeakCallback([this] { SetSelectedBackground(false); }));
 }
 
 void MailFolderNode::ShowBatchDeletion() {

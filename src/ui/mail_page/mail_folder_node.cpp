@@ -61,6 +61,11 @@ void MailFolderNode::DoInit() {
     ShowVerifyFailedMsgBox(GetAccountId());
     return false;
   });
+  AttachEvent(kEventMouseHover, [this](const EventArgs&) {
+    const bool is_cut = name_->EstimateSize({9999, name_->GetHeight()}).width > name_->GetWidth();
+    if (!IsAccountRow()) SetToolTipText(is_cut ? GetDisplayText() : "");
+    return true;
+  });
   for (const EventType type : {kEventReturn, kEventKillFocus}) {
     edit_->AttachEvent(type, [this](const EventArgs&) { return FinishRenameAccount(); });
   }

@@ -65,6 +65,10 @@ MailFolderNode* MailFolderTreeView::FindHeir(const MailFolderNode* node, const s
 void MailFolderTreeView::HandleMessage(const EventArgs& args) {
   constexpr int kMoves[] = {platform::kKeyUp, platform::kKeyDown, platform::kKeyHome, platform::kKeyEnd};
   if (args.type == kEventKeyDown && std::ranges::count(kMoves, args.key) > 0) return MoveFocus(args.key);
+  const bool is_tab = args.type == kEventKeyDown && args.key == platform::kKeyTab;
+  if (is_tab && !(args.key_state & (kHeldShift | kHeldCtrl)) && list_ && list_->IsVisible()) {
+    return list_->SetFocusByKey();  // past the buttons above it
+  }
   TreeView::HandleMessage(args);
 }
 

@@ -31,8 +31,9 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   ~MailFolderTreeView() override;
 
   void SetController(std::shared_ptr<MailFolderController> controller);
-  void Init();                                      // once it is in its window
-  void SetSearchMode(bool on) { in_search_ = on; }  // nothing can be dragged meanwhile
+  void Init();                                       // once it is in its window
+  void SetMailList(Control* list) { list_ = list; }  // of the selected folder: the Tab key leads there
+  void SetSearchMode(bool on) { in_search_ = on; }   // nothing can be dragged meanwhile
 
   // What the menu of a folder leaves to the page; one that is not set is missing there.
   struct FolderCommands {
@@ -63,6 +64,7 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   // While mails of `account` are dragged over it: `mailbox` has the folder that was lit last, and gets the new one.
   void UpdateMailDropTarget(Point point, int64_t account, std::string* mailbox);
   void ClearMailDropTarget(int64_t account, const std::string& mailbox);
+  bool ScrollAtEdge(Point point);  // a little; false: it is not there, or there is no more
 
   void HandleMessage(const EventArgs& args) override;
 
@@ -106,6 +108,7 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   MailFolderBtnNode* add_row_ = nullptr;
   entity::Mailbox current_;
   bool in_search_ = false;
+  WeakReference<Control> list_;
 
   WeakReference<MailFolderNode> dragged_, drop_target_;
   bool drop_above_ = false;

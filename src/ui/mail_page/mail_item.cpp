@@ -77,6 +77,12 @@ void MailItem::DoInit() {
       return true;
     });
   }
+  for (const EventType type : {kEventMouseMove, kEventMouseLeave}) {
+    AttachEvent(type, [this, type](const EventArgs&) {
+      OnPointerMoved(type == kEventMouseMove);
+      return true;
+    });
+  }
 }
 
 // What it shows.
@@ -85,10 +91,18 @@ void MailItem::ShowRow(const MailInfoPtr& row, const entity::MailMetas& members,
                        int64_t send_state) {
   if (members.empty()) return;
   row_ = row;
+  Show("vbox_info", true);
+  Show("head_portrait", show_photo_);
   ShowFlags(members, shown_mailbox, send_state);
   ShowTexts(members);
   Show("contact_label", false);
   RefreshTime();
+}
+
+void MailItem::ShowNothing() {
+  row_.reset();
+  portrait_address_.clear();
+  for (const char* const part : {"vbox_info", "head_portrait", "single_status"}) Show(part, false);
 }
 
 void MailItem::ShowFlags(const entity::MailMetas& members, const std::string& shown_mailbox, int64_t send_state) {
@@ -198,7 +212,17 @@ void MailItem::RefreshTime() {
   std::string full;
   Label* const time = GetLabel("time");
   time->SetText(FormatMailTime(row_->time, &full));
-  time->SetToolTipText(full);
+  full_time_ = full;
+}
+
+// The date is no control of its own to the pointer: whoever presses it presses the row.
+void MailItem::OnPointerMoved(bool inside) {
+  constexpr int64_t kRestMs = 500;
+  const bool on_time = inside && row_ && GetLabel("time")->IsPointInWithScrollOffset(GetWindow()->GetMousePos());
+  if (std::exchange(on_time_, on_time) == on_time) return;
+  tip_.Stop();
+  SetToolTipText("");
+  if (on_time) tip_.Start(kRestMs, [this] { SetToolTipText(full_time_); });
 }
 
 void MailItem::SetSelected(bool selected, bool list_has_focus) {

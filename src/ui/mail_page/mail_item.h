@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "platform/base/timer.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_model.h"
 
@@ -18,6 +19,7 @@ class MailItem final : public OptionBox {
   void ShowSearchResult(const MailInfoPtr& row, const cache::SearchResultEntity& result);
   void SetSelected(bool selected, bool list_has_focus);
   void SetShowPhoto(bool show);
+  void ShowNothing();  // the row is not listed yet
   void RefreshTime();
 
   const MailInfoPtr& GetRow() const { return row_; }
@@ -39,12 +41,15 @@ class MailItem final : public OptionBox {
   void ShowScheduled(const entity::MailMetaPtr& face, int64_t send_state);
   void SetPortrait(const std::string& address, const std::string& name);
   void UpdateStar();
+  void OnPointerMoved(bool inside);
   Label* GetLabel(const char* name) const { return static_cast<Label*>(FindSubControl(name)); }
   void Show(const char* name, bool visible) const { FindSubControl(name)->SetVisible(visible); }
 
   MailInfoPtr row_;
   std::string portrait_address_, portrait_letter_;
-  bool show_photo_ = true, star_allowed_ = false;
+  std::string full_time_;
+  platform::Timer tip_;
+  bool show_photo_ = true, star_allowed_ = false, on_time_ = false;
   CheckBox* star_ = nullptr;
   std::function<void(MailItem*, bool)> on_star_;
 };

@@ -55,6 +55,8 @@ void MailList::Init() {
   }
   AttachEvent(kEventScrollChange, [this](const EventArgs&) {
     constexpr int64_t kRestMs = 365;
+    if (GetScrollPos().height < GetScrollRange().height) sent_to_end_ = false;
+    controller_->ListInView();
     portrait_timer_.Start(kRestMs, [this] { LoadPortraits(); });
     return true;
   });
@@ -76,8 +78,7 @@ Control* MailList::CreateElement() {
     return true;
   });
   item->AttachEvent(kEventMenu, [this, item](const EventArgs&) {
-    if (item->GetRow() && !IsSelected(*item->GetRow())) SelectOnly(item->GetRow());
-    controller_->ShowListMenu();
+    if (item->GetRow()) OnMenu(item->GetRow());
     return true;
   });
   item->SetOnStarChanged([this](MailItem* starred, bool on) {
@@ -90,14 +91,18 @@ Control* MailList::CreateElement() {
 }
 
 int MailList::GetDataCount() const {
-  return controller_ ? controller_->GetModel()->GetCount() : 0;
+  return controller_ ? controller_->GetModel()->GetPlaceCount() : 0;
 }
 
-void MailList::FillElement(Control* element, int index) {
+void MailList::FillElement(Control* element, int place) {
   auto* const item = static_cast<MailItem*>(element);
   const MailModel& model = *controller_->GetModel();
-  const MailInfoPtr row = model.GetRow(index);
-  if (!row) return;
+  const MailInfoPtr row = model.GetRowAt(place);
+  if (!row) {
+    item->ShowNothing();
+    item->SetSelected(controller_->GetWholeSelection() != nullptr, IsFocused());
+    return controller_->ListInView();
+  }
   item->SetShowPhoto(show_photo_);
   if (const cache::SearchResultPtr result = model.GetSearchEntry(row->id)) {
     item->ShowSearchResult(row, *result);
@@ -127,14 +132,19 @@ std::vector<cache::MailId> MailList::GetVisibleMailIds() const {
   return ids;
 }
 
-void MailList::RefreshRow(int index) {
+void MailList::RefreshRow(int place) {
   const std::vector<int> visible = GetVisibleItems();
-  const auto found = std::ranges::find(visible, index);
-  if (found != visible.end()) FillElement(GetVisibleElements()[found - visible.begin()], index);
+  const auto found = std::ranges::find(visible, place);
+  if (found != visible.end()) FillElement(GetVisibleElements()[found - visible.begin()], place);
 }
 
 void MailList::RefreshView() {
-  for (const int index : GetVisibleItems()) RefreshRow(index);
+  for (const int place : GetVisibleItems()) RefreshRow(place);
+}
+
+void MailList::RefreshRowOf(const MailInfo& row) {
+  const MailModel& model = *controller_->GetModel();
+  RefreshRow(model.GetPlaceOf(model.IndexOf(row.id)));
 }
 
 void MailList::RefreshMails(const entity::MailMetas& mails) {
@@ -142,7 +152,7 @@ void MailList::RefreshMails(const entity::MailMetas& mails) {
     const MailInfoPtr row = item->GetRow();
     const bool changed =
         row && std::ranges::any_of(mails, [&](const auto& mail) { return row->Contains(mail->key()); });
-    if (changed) RefreshRow(controller_->GetModel()->IndexOf(row->id));
+    if (changed) RefreshRowOf(*row);
   }
 }
 
@@ -150,8 +160,10 @@ MailList::Anchor MailList::GetScrollAnchor() const {
   int top = 0;
   Anchor anchor;
   GetTopItemIndex(&top, &anchor.hidden);
-  for (const int index : GetVisibleItems()) {
-    if (MailInfoPtr row = controller_->GetModel()->GetRow(index)) anchor.rows.push_back(std::move(row));
+  const std::vector<int> places = GetVisibleItems();
+  for (const int place : places) {
+    MailInfoPtr row = controller_->GetModel()->GetRowAt(place);
+    if (row) anchor.rows.push_back({std::move(row), place - places.front()});
   }
   return anchor;
 }
@@ -159,12 +171,12 @@ MailList::Anchor MailList::GetScrollAnchor() const {
 void MailList::RestoreScrollAnchor(const Anchor& anchor) {
   const MailModel& model = *controller_->GetModel();
   // A conversation that got a new mail is at the top of the list now: that one is not followed.
-  const auto same = std::ranges::find_if(anchor.rows, [&](const MailInfoPtr& row) {
-    const MailInfoPtr now = model.FindRow(row->id);
-    return now && now->id == row->id && now->time == row->time;
+  const auto same = std::ranges::find_if(anchor.rows, [&](const Anchor::Row& old) {
+    const MailInfoPtr now = model.FindRow(old.row->id);
+    return now && now->id == old.row->id && now->time == old.row->time;
   });
   if (same == anchor.rows.end()) return;
-  const int above = static_cast<int>(same - anchor.rows.begin()), top = model.IndexOf((*same)->id) - above;
+  const int top = model.GetPlaceOf(model.IndexOf(same->row->id)) - same->below;
   SetScrollPosY(static_cast<int>(GetItemsHeight(std::max(top, 0))) + anchor.hidden);
 }
 
@@ -193,7 +205,7 @@ void MailList::BindNotifications() {
   send_events_.OnSendStatusChanged = [this](int64_t account, int64_t mail, int) {
     const MailInfoPtr row = controller_->GetModel()->FindRow({account, mail});
     if (!row) return;
-    RefreshRow(controller_->GetModel()->IndexOf(row->id));
+    RefreshRowOf(*row);
     if (IsSelected(*row)) FireSelection(kSelectionChanged);
   };
   contact_events_.OnContactViewsChangeEnd = [this] { RefreshView(); };

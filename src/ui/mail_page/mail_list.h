@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -45,6 +46,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   bool IsSelected(const MailInfo& row) const { return row.selection == selection_; }
   void SetSelectedRows(MailInfos rows);             // each once; tells nobody
   void SelectAlso(const entity::MailMetas& mails);  // their rows, besides the selected ones; tells the toolbar
+  void SelectRangeTo(const cache::MailId& mail);    // from the first selected one; tells both
   void ClearSelection();                            // tells when there was one
   void ClearSelectionAndReset();                    // the list is empty now; tells always
   // Of rows that leave the model and come back to it. Both tell nobody.
@@ -58,7 +60,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void FireSelection(Told told);
 
   // Rows.
-  void RefreshRow(int index);                                    // its mails changed
+  void RefreshRow(int place);                                    // its mails changed
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
   void OnAllRemoved();                                           // the model has lost all rows
   void UpdateItemStates(bool animate = false);
@@ -67,11 +69,18 @@ class MailList final : public VListBox2, public DragMailHandler {
 
   // A change of the rows behind which the user looks at the same mails.
   struct Anchor {
-    MailInfos rows;  // in view, from the top; the first that is still the same one holds the others in place
-    int hidden = 0;  // so many pixels of the top one
+    struct Row {
+      MailInfoPtr row;
+      int below = 0;  // the top one
+    };
+    std::vector<Row> rows;  // in view; the first that is still the same one holds the others in place
+    int hidden = 0;         // so many pixels of the top one
   };
   Anchor GetScrollAnchor() const;
   void RestoreScrollAnchor(const Anchor& anchor);
+  // By the End key: the user stays there while rows are counted and listed.
+  bool IsSentToEnd() const { return sent_to_end_; }
+  void GoToEnd();
 
   void SetResizing(bool resizing) { resizing_ = resizing; }  // a splitter is dragged: portraits wait
 
@@ -93,6 +102,7 @@ class MailList final : public VListBox2, public DragMailHandler {
 
   void BeginDrag(Point point, int64_t* account, size_t* count) override;
   void TargetAt(Point point, int64_t account, std::string* mailbox) override;
+  bool ScrollTargets(Point point) override;
   bool CanDrop(int64_t account, const std::string& mailbox) override;
   void DropInto(const std::string& mailbox) override;
   platform::ImagePtr DrawPicture(size_t count) const override;
@@ -103,8 +113,10 @@ class MailList final : public VListBox2, public DragMailHandler {
   void Select(const MailInfoPtr& row);
   void Deselect(const MailInfoPtr& row);
   void OnItemClicked(const MailItem* item);
+  void OnMenu(const MailInfoPtr& row);
   void SelectOnly(const MailInfoPtr& row);
   void SelectRange(const MailInfoPtr& to);
+  void OnScrolledByKey(int key);
   void SelectAll();
   void OpenSelection();
 
@@ -112,6 +124,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::vector<MailItem*> GetItems() const;
   void RefreshMails(const entity::MailMetas& mails);
   void RefreshView();
+  void RefreshRowOf(const MailInfo& row);
   void LoadPortraits();
 
   std::shared_ptr<MailController> controller_;
@@ -121,7 +134,9 @@ class MailList final : public VListBox2, public DragMailHandler {
   uint64_t seen_replacements_ = 0;  // of rows, by the model; since then the selected ones are the same objects
   uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
   uint64_t last_mark_ = 1;
-  bool moved_by_keys_ = false, drop_accepted_ = false;
+  bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
+  bool is_read_later_ = false;     // what is selected: its menu is open
+  std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none
   platform::Timer portrait_timer_;

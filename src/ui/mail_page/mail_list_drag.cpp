@@ -46,9 +46,14 @@ void DragMailHandler::DragTo(Point point) {
   TargetAt(point, account_, &target_);
   platform::SetCursor(window, target_.empty() ? platform::Cursor::kNo : platform::Cursor::kArrow);
   picture_.DragMove(screen);
+  constexpr int64_t kStepMs = 30;
+  scroll_.Start(kStepMs, [this, point] {
+    if (ScrollTargets(point)) DragTo(point);
+  });
 }
 
 void DragMailHandler::EndDrag(bool drop) {
+  scroll_.Stop();
   picture_.EndDrag();
   platform::SetCursor(GetWindowHandle(), platform::Cursor::kArrow);
   const std::string target = std::exchange(target_, {});
@@ -79,6 +84,10 @@ void MailList::DropInto(const std::string& mailbox) {
 
 void MailList::TargetAt(Point point, int64_t account, std::string* mailbox) {
   if (tree_) tree_->UpdateMailDropTarget(point, account, mailbox);
+}
+
+bool MailList::ScrollTargets(Point point) {
+  return tree_ && tree_->ScrollAtEdge(point);
 }
 
 bool MailList::CanDrop(int64_t account, const std::string& mailbox) {

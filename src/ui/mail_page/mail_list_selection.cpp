@@ -6,6 +6,7 @@
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_item.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/menu/menu_ex.h"
 
 namespace ui {
 
@@ -64,7 +65,9 @@ void MailList::ClearSelectionAndReset() {
 
 void MailList::FireSelection(Told told) {
   if (told != kSelectionReplaced && on_changed_) on_changed_();
-  if (told != kSelectionChanged && on_replaced_) on_replaced_();
+  if (told == kSelectionChanged) return;
+  is_read_later_ = false;
+  if (on_replaced_) on_replaced_();
 }
 
 void MailList::UpdateItemStates(bool) {
@@ -110,15 +113,43 @@ void MailList::SelectRange(const MailInfoPtr& to) {
   for (int i = from; i != end; i += step) Select(model.GetRow(i + step));
 }
 
+void MailList::SelectRangeTo(const cache::MailId& mail) {
+  const MailInfoPtr row = controller_->GetModel()->FindRow(mail);
+  if (!row || selected_.empty()) return;
+  SelectRange(row);
+  UpdateItemStates();
+  FireSelection(kBothTold);
+}
+
+// The menu is for the row under the pointer. Its mail is read only when the menu has closed: it may be about to go.
+void MailList::OnMenu(const MailInfoPtr& row) {
+  if (!IsSelected(*row)) {
+    controller_->SelectWhenListed({});
+    next_place_.reset();
+    SetSelectedRows({row});
+    UpdateItemStates();
+    FireSelection(kSelectionChanged);
+    is_read_later_ = true;
+  }
+  controller_->ShowListMenu();
+  if (is_read_later_) {
+    MenuEx::RunWhenClosed(ToWeakCallback([this] {
+      if (is_read_later_) FireSelection(kSelectionReplaced);
+    }));
+  }
+}
+
 void MailList::OnItemClicked(const MailItem* item) {
   const MailInfoPtr row = item->GetRow();
   if (!row) return;
   controller_->SelectWhenListed({});
+  next_place_.reset();
   qx::Statistics::IncreaseCount("op_maillist_click");
   const uint32_t held = GetWindow()->GetKeyState();  // with the click, however late it runs
   if ((held & kHeldShift) && !selected_.empty()) {
     if (selected_.front()->id == row->id) return;
     SelectRange(row);
+    controller_->ListBetween(selected_.front()->id, row->id);
   } else if (held & kHeldCtrl) {
     if (!IsSelected(*row)) {
       Select(row);
@@ -149,19 +180,38 @@ void MailList::HandleMessage(const EventArgs& args) {
   if (args.type == kEventKeyDown && args.key == platform::kKeyReturn) return OpenSelection();
   if (args.type == kEventKeyDown && args.key == 'A' && args.key_state & kHeldCtrl) return SelectAll();
   if (args.type == kEventContextMenu) return controller_->ShowListMenu();
+  const WeakFlag alive = GetWeakFlag();
   VListBox2::HandleMessage(args);
+  if (!alive.expired() && args.type == kEventKeyDown) OnScrolledByKey(args.key);
+}
+
+// The arrow keys go on from what the user sees.
+void MailList::OnScrolledByKey(int key) {
+  const std::vector<int> places = GetVisibleItems();
+  if (places.empty()) return;
+  if (key == platform::kKeyHome) next_place_ = 0;
+  if (key == platform::kKeyEnd) next_place_ = GetDataCount() - 1;
+  if (key == platform::kKeyPageUp || key == platform::kKeyPageDown) {
+    next_place_ = IsItemFullyVisible(places.front()) || places.size() == 1 ? places.front() : places[1];
+  }
+  sent_to_end_ = key == platform::kKeyEnd;
+}
+
+void MailList::GoToEnd() {
+  EndDown();
+  sent_to_end_ = true;
+  next_place_ = GetDataCount() - 1;
 }
 
 void MailList::SelectAll() {
   const MailModel& model = *controller_->GetModel();
   if (model.GetCount() == 0) return;
   controller_->SelectWhenListed({});
-  if (static_cast<int>(selected_.size()) != model.GetCount()) {
-    SetSelectedRows(model.GetRows());
-    UpdateItemStates();
-    FireSelection(kBothTold);
-  }
+  const bool are_new = static_cast<int>(selected_.size()) != model.GetCount();
+  if (are_new) SetSelectedRows(model.GetRows());
   controller_->SelectRest();
+  RefreshView();  // with those that are not listed yet
+  if (are_new) FireSelection(kBothTold);
 }
 
 void MailList::SelectAlso(const entity::MailMetas& mails) {
@@ -172,13 +222,15 @@ void MailList::SelectAlso(const entity::MailMetas& mails) {
 
 void MailList::OnArrowKeyDown(int key) {
   const MailModel& model = *controller_->GetModel();
-  const int last = selected_.empty() ? -1 : model.IndexOf(selected_.back()->id);
-  const MailInfoPtr next = model.GetRow(key == platform::kKeyUp ? last - 1 : last + 1);
-  if (!next) return;
+  const int last = selected_.empty() ? -1 : model.GetPlaceOf(model.IndexOf(selected_.back()->id));
+  const int place = next_place_.value_or(key == platform::kKeyUp ? last - 1 : last + 1);
+  EnsureVisible(place, false);
+  const MailInfoPtr next = model.GetRowAt(place);
+  if (!next) return;  // not yet: it is listed now
+  next_place_.reset();
   controller_->SelectWhenListed({});
   SetSelectedRows({next});
   UpdateItemStates();
-  EnsureVisible(model.IndexOf(next->id), false);
   moved_by_keys_ = true;
 }
 
@@ -213,7 +265,7 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   if (!model->RemoveMails(mails)) return;
   Refresh();
   // What went from above must not move the rows in view; a gap between them closes.
-  if (!anchor.rows.empty() && model->FindRow(anchor.rows.front()->id)) RestoreScrollAnchor(anchor);
+  if (!anchor.rows.empty() && model->FindRow(anchor.rows.front().row->id)) RestoreScrollAnchor(anchor);
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
     Select(model->GetRow(std::clamp(first, 0, model->GetCount() - 1)));
     UpdateItemStates();

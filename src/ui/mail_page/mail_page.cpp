@@ -117,6 +117,7 @@ void MailPage::InitFolderTree() {
        .mark_all_read = [this](const entity::Mailbox& mailbox) { controller_->MarkAllRead(mailbox); },
        .empty = [this](const entity::Mailbox& mailbox) { AskToEmpty(mailbox); }});
   list_->SetFolderTree(tree_);
+  tree_->SetMailList(list_);
   columns_.emplace(this, [this] {
     const MailListKey& key = controller_->GetListKey();
     return MailPageColumns::Selection{key.mode == MailListKey::kSearch, key.mailbox, CanFilter()};
@@ -147,6 +148,10 @@ void MailPage::InitColumnWidths() {
   constexpr int kFolders = 230, kList = 310;
   left_->SetFixedWidth(sizes.MainWindowMailboxWidth > 0 ? std::max(sizes.MainWindowMailboxWidth, 190) : kFolders);
   middle_->SetFixedWidth(sizes.MainWindowMailListWidth > 0 ? std::max(sizes.MainWindowMailListWidth, 220) : kList);
+  right_->AttachResize([this](const EventArgs& args) {
+    if (args.sender == right_) OnWidthChanged(0);  // a small window opens without a change of its width
+    return true;
+  });
   auto* const pin = Find<CheckBox>("ckb_pin");
   const bool fixed = GetSysSettingConfig().FixedThreeColumn;
   pin->Selected(fixed);
@@ -235,15 +240,14 @@ void MailPage::OnListCommand(const std::string& command, const std::string& valu
 void MailPage::RefreshInPlace(const std::function<void(MailModel* model)>& regroup) {
   MailModel* const model = controller_->GetModel().get();
   if (model->GetCount() == 0) return;
-  const std::vector<cache::MailId> selected = list_->GetSelectedMailIds();
+  const MailInfos selected = list_->GetSelectedRows();
   const MailList::Anchor anchor = list_->GetScrollAnchor();
   regroup(model);
-  MailInfos rows;
-  for (const cache::MailId& mail : selected) rows.push_back(model->FindRow(mail));
-  list_->SetSelectedRows(std::move(rows));
+  controller_->RestoreSelection(selected);
   list_->Refresh();
   list_->RestoreScrollAnchor(anchor);
   controller_->CheckLoadMore();
+  if (!model->unlisted().empty()) controller_->CountRows();
 }
 
 }  // namespace ui

@@ -3,10 +3,11 @@
 // mail_page.h, mail_controller.h, mail_list.h, mail_folder_tree_view.h and mail_folder_node.h list their files. The
 // page ties together a folder tree and a list, each a view with a controller and a model. MailController decides what
 // is listed; each of its steps has a flag, and a new list cancels them all, so that late answers never reach it.
-// MailModel makes the rows and keeps them sorted: a change touches only its own rows, whatever their number. Who
-// selects all means the whole folder, or all that was found: SelectRest brings the other pages into the selection. Who
-// does something with it before they are there still means all: WholeList knows the ids, and RunOnSelection is the way
-// for every command on several rows.
+// MailModel makes the rows and keeps them sorted: a change touches only its own rows, whatever their number. The list
+// has a place for every row of the store (UnlistedRows), so that the scroll bar spans them all, and lists what comes
+// into view; an index is that of a listed row, a place counts the others, too. Who selects all means the whole folder,
+// or all that was found: SelectRest brings the other pages into the selection. Who does something with it before they
+// are there still means all: WholeList knows the ids, and RunOnSelection is the way for every command on several rows.
 //
 // MailPageSearch is the search box with its proposals and the panel that stands in for the folder tree
 // (SearchClassify); mail_controller_search.cpp fills the list, first from the index, then from the servers. What is

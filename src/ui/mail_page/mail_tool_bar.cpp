@@ -69,14 +69,21 @@ entity::MailMetaPtr MailSelection::first() const {
 }
 
 entity::MailMetas MailSelection::mails(RowPart part) const {
-  return GetLastMails(rows.size(), part);
+  std::vector<cache::MailId> ids;
+  ids.reserve(rows.size());
+  for (const MailInfoPtr& row : rows) row->AppendMailIds(&ids, part);
+  return model ? model->GetMetas(ids) : entity::MailMetas();
 }
 
-entity::MailMetas MailSelection::GetLastMails(size_t most, RowPart part) const {
+entity::MailMetas MailSelection::GetNewestMails(size_t most) const {
+  MailInfos newest(std::min(most, rows.size()));
+  std::ranges::partial_sort_copy(rows, newest,
+                                 [](const MailInfoPtr& a, const MailInfoPtr& b) { return a->time > b->time; });
   std::vector<cache::MailId> ids;
-  ids.reserve(std::min(most, rows.size()));
-  for (size_t i = rows.size() - std::min(most, rows.size()); i < rows.size(); ++i) rows[i]->AppendMailIds(&ids, part);
-  return model ? model->GetMetas(ids) : entity::MailMetas();
+  for (const MailInfoPtr& row : newest) row->AppendMailIds(&ids);
+  entity::MailMetas mails = model ? model->GetMetas(ids) : entity::MailMetas();
+  std::ranges::stable_sort(mails, {}, &entity::MailMeta::ReceivedDate);
+  return mails;
 }
 
 MailReadViewData GetReadViewData(const MailSelection& selection) {
@@ -85,16 +92,26 @@ MailReadViewData GetReadViewData(const MailSelection& selection) {
   const bool several = selection.type == kSeveralRows;
   return {.session_type = selection.type,
           .key = selection.key,
-          .mails = several ? selection.GetLastMails(kPile) : selection.mails(),
-          .selected = selection.count};
+          .mails = several ? selection.GetNewestMails(kPile) : selection.mails(),
+          .selected = selection.count,
+          .is_counted = selection.count > 0};
 }
 
 void MailToolBar::ReadSelection() {
   const MailInfos& rows = list_->GetSelectedRows();
   const entity::MailMetaPtr single = std::exchange(selection_.single, nullptr);
   const entity::MailMetaPtr shown = std::exchange(selection_.shown, nullptr);
-  if (rows.size() > 1 && selection_.rows == rows) return;  // a copy of very many takes long
-  selection_ = {.model = controller_->GetModel(), .rows = rows};
+  const std::shared_ptr<const WholeList> whole = controller_->GetWholeSelection();
+  const bool same_rows = rows.size() > 1 && selection_.rows == rows;  // a copy of very many takes long
+  if (same_rows && !whole && !selection_.is_whole) return;
+  if (!same_rows) selection_ = {.model = controller_->GetModel(), .rows = rows};
+  selection_.is_whole = whole != nullptr;
+  if (whole) {
+    selection_.type = kSeveralRows;
+    selection_.count = whole->CountHere();
+    return;
+  }
+  selection_.count = 0;
   for (const MailInfoPtr& row : rows) {  // of several rows so many as deleting them would take
     selection_.count += !row->children     ? 1
                         : rows.size() == 1 ? row->children->size()
@@ -217,8 +234,20 @@ void MailToolBar::SetButtons(ToolButtons buttons, DeleteLabel label) {
   layout_.Start(kLayoutMs, [this] { Layout(); });
 }
 
+// A sent mail can be written again. That comes behind the answers, which stay where they are for every mail.
+std::vector<MailToolBar::ToolButton> MailToolBar::GetOrder() const {
+  if (!wanted_.contains(kReply)) {
+    return {kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate};
+  }
+  return {kRead, kResend, kReply, kReplyAll, kForward, kDelete, kMove, kRewrite, kTranslate};
+}
+
 void MailToolBar::Layout() {
   overflow_.clear();
+  const std::vector<ToolButton> order = GetOrder();
+  for (int i = 0; i < static_cast<int>(order.size()); ++i) {
+    if (bar_->GetItemAt(i) != GetButton(order[i])) bar_->SetItemIndex(GetButton(order[i]), i);
+  }
   const auto get_width = [this](ToolButton button) {
     Control* const control = GetButton(button);
     const Rect margin = control->GetMargin();
@@ -227,13 +256,11 @@ void MailToolBar::Layout() {
   };
   int room = bar_->GetPaddingPos().width();
   if (wanted_.contains(kMore)) room -= get_width(kMore);
-  for (int i = kRead; i <= kTranslate; ++i) {
-    const auto button = static_cast<ToolButton>(i);
+  for (const ToolButton button : order) {
     const int width = wanted_.contains(button) ? get_width(button) : 0;
-    const bool fits = !wanted_.contains(kMore) || width < room;
-    if (width > 0 && !fits) overflow_.insert(button);
-    GetButton(button)->SetVisible(width > 0 && fits);
-    if (fits) room -= width;
+    if (width > 0 && wanted_.contains(kMore) && (width >= room || !overflow_.empty())) overflow_.insert(button);
+    GetButton(button)->SetVisible(width > 0 && !overflow_.contains(button));
+    room -= width;
   }
   GetButton(kMore)->SetVisible(wanted_.contains(kMore));
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "engine/lock/shortcut_notification_delegate.h"
 #include "platform/base/timer.h"
@@ -27,20 +28,21 @@ struct MailSelection {
   entity::MailMetaPtr first() const;
   // Which mails the others mean.
   entity::MailMetas GetMeant(RowPart part) const { return single ? entity::MailMetas{single} : mails(part); }
-  entity::MailMetas mails(RowPart part = RowPart::kAll) const;                      // of all selected rows
-  entity::MailMetas GetLastMails(size_t rows, RowPart part = RowPart::kAll) const;  // of the last of them
+  entity::MailMetas mails(RowPart part = RowPart::kAll) const;  // of all selected rows
+  entity::MailMetas GetNewestMails(size_t rows) const;          // of the newest of them, these last
   bool IsConversation() const { return type == kMailRow && count > 1; }
 
   entity::MailMetaPtr single;  // the only one, or that which the user has opened among several
   entity::MailMetaPtr shown;   // that is open, whoever has opened it
   std::shared_ptr<const MailModel> model;
   MailInfos rows;
-  size_t count = 0;  // of their mails
+  size_t count = 0;       // of their mails; 0: of a whole list that is still being read
+  bool is_whole = false;  // with what is not listed yet
   MailCollectionType type = kMailRow;
   std::string key;  // of the rule that gathers the row
 };
 
-// For the read view: of several rows it shows only the last ones, and how many there are.
+// For the read view: of several rows it shows only the newest ones, and how many there are.
 MailReadViewData GetReadViewData(const MailSelection& selection);
 
 // The buttons above what is read, and the menus behind them: all that can be done with the mails that are selected in a
@@ -67,7 +69,6 @@ class MailToolBar final {
       int shortcut);  // answers the mail that is read, or takes the last operation back. False: no such key
 
  private:
-  // In their order in the bar.
   enum ToolButton { kRead, kResend, kRewrite, kReply, kReplyAll, kForward, kDelete, kMove, kTranslate, kMore, kNoTool };
   using ToolButtons = std::set<ToolButton>;
   enum DeleteLabel { kDeleteIntoTrash, kDeleteForEver, kDeleteAll };
@@ -77,6 +78,7 @@ class MailToolBar final {
   void ShowCollection();
   void DeleteRows();
   void ShowShortcutTips();
+  std::vector<ToolButton> GetOrder() const;  // in the bar
   void Layout();
   Control* GetButton(ToolButton button) const;
 

@@ -72,14 +72,15 @@ void MailToolBar::AddMoveItems(const MailFacts& facts, MenuItems* items) const {
     if (has_rules) Handler::AddItem(items, Handler::kMoveSubject);
   }
   const entity::Mailboxes targets = GetMoveTargetMailboxes(mail->account_id);
-  if (!targets.empty()) AddMoveToMenuItem(targets, items, false);
+  if (!targets.empty()) AddMoveToMenuItem(targets, items, facts.one_mailbox ? mail->Mailbox : "");
 }
 
 void MailToolBar::ShowMoveMenu() {
   WithFacts([this](const MailFacts& facts) {
     MenuItems items;
     if (facts.first) AddMoveItems(facts, &items);
-    ShowToolMenu(items, kMove);
+    const bool only_folders = items.size() == 1 && !items.front().sub_menu.empty();
+    ShowToolMenu(only_folders ? items.front().sub_menu : items, kMove);
   });
 }
 
@@ -145,8 +146,8 @@ void MailToolBar::ShowToolMenu(MenuItems items, ToolButton button) {
   if (!menu->Show(items, platform::ToScreen(bar_->GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
     return;
   }
-  menu->SetCallback(
-      weak_.Bind([this](const std::string& command, const std::string& menu_id) { OnMenuChoice(command, menu_id); }));
+  menu->SetCallback(MakeNewFolderFirst(
+      weak_.Bind([this](const std::string& command, const std::string& menu_id) { OnMenuChoice(command, menu_id); })));
   menu->SetShowCallback(Handler::DecorateSenderItems);
   menu->AdjustPosition();
 }

@@ -162,7 +162,8 @@ void SearchClassify::SetSearchCounts(const Counts& counts, bool force_apply, boo
 // The one that is chosen, as long as it has results; else everything.
 SearchClassify::Scope SearchClassify::ChooseScope(const Counts& counts, bool prefer_current_folder) const {
   Scope scope = scope_;
-  if (prefer_current_folder && scope.range == kAll && GetMainWindow()) {
+  const bool wants_all = static_cast<const OptionBox*>(FindSubControl("ob_range_all"))->IsSelected();
+  if (prefer_current_folder && !wants_all && scope.range == kAll && GetMainWindow()) {
     const entity::Mailbox current = GetMainWindow()->GetCurrentMailbox();
     if (!current.Id.empty() && GetPosition(current.Type) >= 0) scope = {kMailbox, current.account_id, current.Id};
   }

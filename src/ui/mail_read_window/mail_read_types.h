@@ -20,7 +20,8 @@ struct MailReadViewData {
   int session_type = kNoSession;
   std::string key;  // of the rule, with kRuleSession
   entity::MailMetas mails;
-  size_t selected = 0;  // with kSelectionSession: so many mails are, if `mails` are only the last of them
+  size_t selected = 0;     // with kSelectionSession: so many mails are, if `mails` are only the last of them
+  bool is_counted = true;  // false: all of a list are, however many that is
 };
 
 // What a read view is to show.

@@ -46,7 +46,7 @@ bool MailReadViewModel::SetData(const MailReadViewShowRequest& request, bool new
   mailbox_ = request.mailbox_id;
   session_type_ = data.session_type;
   key_ = data.key;
-  selected_ = std::max(data.selected, data.mails.size());
+  selected_ = data.is_counted ? std::max(data.selected, data.mails.size()) : 0;
   if (session_type_ == kSelectionSession) {
     SelectSeveral(data.mails, new_page || changes_.other_kind);
   } else {

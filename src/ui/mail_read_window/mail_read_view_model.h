@@ -40,7 +40,7 @@ class MailReadViewModel {
   void ReplaceMail(const entity::MailMetaPtr& mail);                // by another record of it
   const entity::MailMetas& mails() const { return mails_; }
   bool empty() const { return mails_.empty(); }
-  size_t selected() const { return selected_; }  // see MailReadViewData
+  size_t selected() const { return selected_; }  // see MailReadViewData; 0: all of a list
   const Changes& changes() const { return changes_; }
 
   int64_t account() const { return account_; }

@@ -234,7 +234,7 @@ void MailReadWindow::DeleteMails() {
 void MailReadWindow::ShowMenu(const MenuItems& items, const char* button) {
   auto* const menu = new MenuEx;
   if (!menu->Show(items, GetMenuPlace(button))) return;
-  menu->SetCallback(ToWeakCallback([this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
+  const auto run = [this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
     if (IsForAll()) {
       // Those that lie elsewhere, such as the user's own answers, stay there.
       entity::MailMetas mails = view_->GetController()->model().mails();
@@ -246,7 +246,8 @@ void MailReadWindow::ShowMenu(const MenuItems& items, const char* button) {
                                                       menu_id)) {
       view_->GetController()->RunPageCommand(mail, command, menu_id);
     }
-  }));
+  };
+  menu->SetCallback(MakeNewFolderFirst(ToWeakCallback(run)));
   menu->SetShowCallback(MailMenuHandler::DecorateSenderItems);
   menu->AdjustPosition();
 }
@@ -255,7 +256,7 @@ void MailReadWindow::ShowMoveMenu() {
   const entity::MailMetaPtr mail = GetMail();
   const bool sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
   MenuItems items;
-  AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, false);
+  AddMoveToMenuItem(GetMoveTargetMailboxes(mail->account_id), &items, mail->Mailbox);
   if (!sent && !IsForAll() && !entity::TraitsOf(mail->account_kind).has_own_rules) {
     MailMenuHandler::AddSenderItem(&items, mail, MailMenuHandler::kMoveAllOfSender);
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "shared/thread_manager.h"
 #include "ui/base/windows_manager.h"
 #include "ui/menu/menu_row.h"
 
@@ -22,7 +23,20 @@ platform::Monitor GetMonitorAt(Point point) {
   return platform::GetMonitorAt({point.x, point.y, point.x + 1, point.y + 1});
 }
 
+struct OpenMenu {
+  const MenuEx* menu = nullptr;
+  std::vector<std::function<void()>> when_closed;
+};
+OpenMenu* GetOpenMenu() {
+  static OpenMenu open;
+  return &open;
+}
+
 }  // namespace
+
+void MenuEx::RunWhenClosed(std::function<void()> task) {
+  GetOpenMenu()->menu ? GetOpenMenu()->when_closed.push_back(std::move(task)) : task();
+}
 
 MenuEx::MenuEx(MenuEx* parent) : CMenuWnd(parent ? parent->GetHandle() : FindActiveClientWindow()), parent_(parent) {}
 
@@ -141,6 +155,7 @@ void MenuEx::AdjustPosition() {
     list->SetMaxHeight(UnscaleInt(std::min(list->GetMaxHeight(), GetMonitorAt(anchor_).work_area.height())));
   }
   if (parent_) PlaceBesideParent();
+  if (!parent_) GetOpenMenu()->menu = this;
   CMenuWnd::AdjustPosition();
   if (alive.expired()) return;
   alignment_ = kDownward;  // the anchor is its top now
@@ -251,6 +266,9 @@ void MenuEx::OnFinalMessage() {
   if (parent_ && parent_->sub_menu_ == this) {
     parent_->sub_menu_ = nullptr;
     if (auto* row = dynamic_cast<MenuRow*>(parent_->open_item_.get())) row->SetUnfolded(false);
+  }
+  if (GetOpenMenu()->menu == this) {
+    for (auto& task : std::exchange(*GetOpenMenu(), {}).when_closed) shared::PostTaskToMain(std::move(task));
   }
   CMenuWnd::OnFinalMessage();
 }

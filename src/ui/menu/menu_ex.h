@@ -43,7 +43,8 @@ class MenuEx : public CMenuWnd {
                   const std::string& icon = {});
   void AppendSeparator();
   void ShowControlByName(std::string_view name);
-  MenuEx* GetSubMenu() const { return sub_menu_; }  // the one that is open; null
+  static void RunWhenClosed(std::function<void()> task);  // at once when none is open; else behind what was chosen
+  MenuEx* GetSubMenu() const { return sub_menu_; }        // the one that is open; null
 
   WindowId Create(const WindowOptions& options) override;
   Control* CreateControl(const std::string& element) override;

@@ -48,7 +48,7 @@ class CorrespondencesTest : public test::WindowTest {
   }
   std::string Subjects() const {
     std::string subjects;
-    for (const ui::MailInfoPtr& row : GetList()->GetScrollAnchor().rows) {
+    for (const auto& [row, below] : GetList()->GetScrollAnchor().rows) {
       const entity::MailMetaPtr mail = cache::FindCachedMail(row->id);
       subjects += (subjects.empty() ? "" : " ") + (mail ? mail->Subject : "?");
     }

@@ -1,5 +1,7 @@
+#include "engine/uplink/long_change.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "tests/ui/support/window_test.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/mail_commands/mail_menu_handler.h"
@@ -97,6 +99,29 @@ TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
   EXPECT_EQ(show({Mail("活动"), Mail("Sent")}, true),
             "export_mail_as_attch move_to move_all - unread flag - delete delete_ex export_mail");
   EXPECT_EQ(show({Mail("活动"), Mail("Drafts")}, true), "delete delete_ex");
+}
+
+// Those that were thrown away before go for ever with the others, also when the client ends before that.
+TEST_F(MailMenuTest, WhatIsDeletedFromSeveralFoldersGoesAlsoWhenTheClientEnds) {
+  std::vector<std::shared_ptr<entity::MailMeta>> mails;
+  for (const char* const mailbox : {"INBOX", "Trash"}) {
+    mails.push_back(std::make_shared<entity::MailMeta>(*Mail(mailbox)));
+    mails.back()->LocalId = 0;
+  }
+  client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas(mails); });
+  const auto in_trash = [&] { return client_.ReadStoredMails(account_, "Trash").size(); };
+  const auto remove = [&] { MailMenuHandler::DeleteMails(MailMenuHandler::kMailListMenu, {mails[0], mails[1]}); };
+  remove();
+  EXPECT_EQ(in_trash(), 2u) << "it can be taken back";
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  qx::LongChange::GoOn(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return in_trash() == 1; })) << in_trash();
+  remove();
+  client_.OnDb([] { return true; });
+  qx::LongChange::GoOn(account_);  // the next start
+  EXPECT_TRUE(test::RunUntil([&] { return in_trash() == 1; }));
+  EXPECT_EQ(client_.ReadStoredMails(account_, "Trash")[0]->LocalId, mails[0]->LocalId);
+  ui::MailOperationScheduler::GetInstance()->Undo();
 }
 
 // Also into a folder that is called like a command.

@@ -85,6 +85,29 @@ TEST_F(MailModelTest, AFilterAdmitsAndLetsStay) {
   EXPECT_EQ(Rows(), "");
 }
 
+TEST_F(MailModelTest, WhatIsNotListedYetHasItsPlace) {
+  Add({Mail(9), Mail(5, "talk")});
+  model_.SetUnlisted(ui::UnlistedRows({{8, 8}, {7, 7}, {4, 4}, {3, 3}, {2, 2}, {1, 1}}));
+  const auto places = [this] {
+    std::string text;
+    for (int place = 0; place < model_.GetPlaceCount(); ++place) {
+      const ui::MailInfoPtr row = model_.GetRowAt(place);
+      text += std::to_string(model_.GetTimeAt(place)) + (row ? " " : "? ");
+      EXPECT_TRUE(!row || model_.GetPlaceOf(model_.IndexOf(row->id)) == place);
+    }
+    return text;
+  };
+  EXPECT_EQ(places(), "9 8? 7? 5 4? 3? 2? 1? ");
+  Add({Mail(3), Mail(4, "talk")});  // the second belongs to a row that is listed
+  EXPECT_EQ(places(), "9 8? 7? 5 3 2? 1? ");
+  EXPECT_TRUE(model_.DropUnlisted({8, 2}));  // a page without them: they have gone
+  EXPECT_EQ(places(), "9 8? 5 3 1? ");
+  EXPECT_TRUE(model_.RemoveMails({{account_, 8}, {account_, 9}}));
+  EXPECT_EQ(places(), "5 3 1? ");
+  EXPECT_EQ(model_.GetRowAt(-1), nullptr);
+  EXPECT_EQ(model_.GetTimeAt(3), 0);
+}
+
 // Far above what they take, and far below what anything quadratic would.
 TEST_F(MailModelTest, AHundredThousandMailsAreNoBurden) {
   constexpr int kMails = 100'000, kPage = 50;

@@ -108,11 +108,16 @@ class MailControllerTest : public test::WindowTest {
     const entity::MailMetaPtr mail = controller_->GetModel()->GetMeta(controller_->GetModel()->GetKey(row));
     return mail ? mail->Subject : "";
   }
-  Subjects InView() const {
+  Subjects InView() const {  // "": not listed yet
     Subjects subjects;
-    for (const int row : list_->GetVisibleItems()) subjects.push_back(SubjectOf(row));
+    const ui::MailModel& model = *controller_->GetModel();
+    for (const int place : list_->GetVisibleItems()) {
+      const ui::MailInfoPtr row = model.GetRowAt(place);
+      subjects.push_back(row ? model.GetMeta(row->id)->Subject : "");
+    }
     return subjects;
   }
+  bool ShowsAll() const { return std::ranges::count(InView(), "") == 0; }
   std::set<std::string> Folders() const {
     std::set<std::string> folders;
     for (const entity::MailMetaPtr& mail : controller_->GetModel()->GetAllMetas()) folders.insert(mail->Mailbox);
@@ -152,14 +157,38 @@ TEST_F(MailControllerTest, AFolderOfTheServerIsReadToItsEnd) {
   for (int i = 0; i < kMails; ++i) EXPECT_EQ(SubjectOf(i), "mail " + std::to_string(i));
 }
 
+TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
+  constexpr int kMails = 3000;
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ui::MailModel& model = *controller_->GetModel();
+  list_->SetFocus();
+  test::act::Press(platform::kKeyEnd);  // before the rows are counted
+  ASSERT_TRUE(test::RunUntil([&] { return InView().back() == "inbox " + std::to_string(kMails - 1); }));
+  EXPECT_LT(Count(), 200) << "not what lies between";
+  test::act::Press(platform::kKeyUp);
+  ASSERT_EQ(list_->GetSelectedRows().size(), 1u);
+  EXPECT_EQ(model.GetMeta(list_->GetSelectedRows()[0]->id)->Subject, "inbox " + std::to_string(kMails - 1));
+
+  list_->SetScrollPosY(static_cast<int>(list_->GetItemsHeight(1500)));
+  ASSERT_TRUE(test::RunUntil([&] { return ShowsAll(); }));
+  EXPECT_EQ(InView().front(), "inbox 1500");
+  // From the oldest one to that in the middle.
+  controller_->ListBetween(list_->GetSelectedRows()[0]->id, model.GetRowAt(1500)->id);
+  EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails - 1500; }))
+      << list_->GetSelectedRows().size();
+  EXPECT_EQ(model.GetPlaceCount(), kMails);
+}
+
 TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   UseAccount(AddAccount("lin@a.example"));
   Store(entity::kInbox, "inbox", 300);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   EXPECT_EQ(Count(), 50) << "one page";
-  ToEnd();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 100; })) << Count();
+  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 300; }));
   list_->SetScrollPosY(static_cast<int>(list_->GetItemsHeight(60)) + 10);
+  ASSERT_TRUE(test::RunUntil([&] { return ShowsAll(); }));
   const Subjects in_view = InView();
   ASSERT_EQ(in_view.front(), "inbox 60");
 
@@ -167,12 +196,12 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "new 0"; }));
   EXPECT_EQ(InView(), in_view);
   qx::RemoveMailsCompletely(account_, {controller_->GetModel()->GetKey(5).mail_id});
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 102; }));
+  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 302; }));
   EXPECT_EQ(InView(), in_view);
   // An answer takes the conversation at the top of the view away.
   controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, 5 * kHour, "inbox 60"));
   ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "answer 0"; }));
-  EXPECT_EQ(Count(), 102);
+  EXPECT_EQ(controller_->GetModel()->GetPlaceCount(), 302);
   EXPECT_EQ(Subjects(in_view.begin() + 1, in_view.end()), [&] {
     const Subjects now = InView();
     return Subjects(now.begin() + 1, now.end());

@@ -1,6 +1,7 @@
 #include "ui/mail_page/mail_page.h"
 
 #include "engine/listing/new_mail_notifier.h"
+#include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -132,6 +133,35 @@ TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInIts
   EXPECT_TRUE(test::RunUntil([&] { return page_->GetSelection().mails().size() == kAll; }));
   test::act::Press(platform::kKeyDelete);
   EXPECT_EQ(Count(), 0);
+}
+
+TEST_F(MailPageTest, OneRowStaysChosenWhenARuleGathersItsMailOrLetsGo) {
+  Store(10);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  qx::AddSenderAggregationRule(account_, "a0@b.example");
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 9; }));
+  EXPECT_EQ(page_->GetSelection().count, 2u);
+  qx::RemoveAggregationRule(account_, page_->GetSelection().key);
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  EXPECT_EQ(page_->GetMailList()->GetSelectedRows().size(), 1u);
+  EXPECT_EQ(page_->GetSelection().count, 1u);
+}
+
+TEST_F(MailPageTest, TheMenuOfARowIsForItsMailAsItIs) {
+  Store(5);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  ui::Control* const row = page_->GetMailList()->GetVisibleElements()[1];  // unread
+  const ui::Rect place = row->GetPosWithScrollOffset();
+  test::act::Click(window_->GetHandle(), {place.left + 80, place.top + 20}, platform::Button::kRight);
+  test::act::Settle();
+  ASSERT_EQ(page_->GetSelection().mails().size(), 1u);
+  EXPECT_EQ(page_->GetShownMail(), nullptr) << "it may be about to go";
+  test::act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(test::RunUntil([&] { return page_->GetShownMail() != nullptr; }));
 }
 
 TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {

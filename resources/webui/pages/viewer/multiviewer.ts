@@ -51,7 +51,7 @@ expose({
     ...calls.window,
     resetTitle: (subject: string) => top?.setHead({ subject } as Partial<Mail>),
     changeTotalMailsNum: (number: number) => {
-      count.textContent = `已选中${number}封邮件`;
+      count.textContent = number ? `已选中${number}封邮件` : "已选中全部邮件";
     },
     multiViewAddPages: (added: Ids[]) => {
       const known = new Set(added.map(keyOf));
