@@ -195,18 +195,12 @@ page("a meeting is answered, a receipt written", viewer, { answers: quiet }, asy
 });
 
 page("after midnight an open mail is of yesterday", viewer, { answers: quiet }, async () => {
-  const now = new Date();
-  const date = `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()} 0:05:00`;
-  webui("showMail", set([mail("23", { date })]));
+  webui("showMail", set([mail("23", { date: `${new Date().toISOString().slice(0, 10)} 0:05:00` })]));
   const text = () => document.querySelector(".mail time").textContent;
   same(text(), "今天 0:05");
-  const Today = Date;
-  window.Date = class extends Today {
-    constructor(...parts) {
-      parts.length ? super(...parts) : super(Today.now() + 864e5);
-    }
-  };
+  const clock = Date.now;
+  Date.now = () => clock() + 864e5;
   document.dispatchEvent(new Event("visibilitychange"));
-  window.Date = Today;
+  Date.now = clock;
   same(text(), "昨天 0:05");
 });

@@ -25,13 +25,11 @@ export interface MailViewOptions {
 }
 
 // After midnight "today" is yesterday. The computer may have slept meanwhile, and a hidden page is woken seldom.
-let today = new Date().toDateString();
 function followTheDay(): void {
-  const now = new Date();
-  if (now.toDateString() === today) return;
-  today = now.toDateString();
-  for (const time of document.querySelectorAll<HTMLTimeElement>(".mail time[datetime]"))
-    time.textContent = whenText(time.dateTime, now);
+  for (const time of document.querySelectorAll<HTMLTimeElement>(".mail time[datetime]")) {
+    const text = whenText(time.dateTime);
+    if (time.textContent !== text) time.textContent = text;
+  }
 }
 setInterval(followTheDay, 20_000);
 document.addEventListener("visibilitychange", followTheDay);
