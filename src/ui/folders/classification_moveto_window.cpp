@@ -97,12 +97,6 @@ class ClassificationMovetoWindow final : public DialogWindow {
       UpdateOk();
       return true;
     });
-    const auto on_return = [this](const EventArgs&) {
-      if (FindControl("btn_ok")->IsEnabled()) OnClick("btn_ok");
-      return true;
-    };
-    subject_->AttachReturn(on_return);
-    folders_->AttachBubbledEvent(kEventReturn, on_return);
     if (type_ == kSubject) subject_->SetText(text_);
     UpdateOk();
     FindControl<CheckBox>("applyto_oldmail_checkbox")->Selected(true);
@@ -145,6 +139,14 @@ class ClassificationMovetoWindow final : public DialogWindow {
   void UpdateOk() {
     const bool has_text = type_ == kSender || !Trim(subject_->GetText()).empty();
     FindControl("btn_ok")->SetEnabled(has_text && folders_->GetCurSel() >= 0);
+  }
+
+  // Of a button the key is its own.
+  bool OnKey(const platform::KeyEvent& event) override {
+    const bool moves = event.down && event.key == platform::kKeyReturn && !dynamic_cast<Button*>(GetFocusControl()) &&
+                       FindControl("btn_ok")->IsEnabled();
+    if (moves) OnClick("btn_ok");
+    return moves || DialogWindow::OnKey(event);
   }
 
   void OnClick(const std::string& name) override {

@@ -125,7 +125,7 @@ TEST_F(FolderWindowsTest, ARuleMovesWhatIsThereAndWhatComes) {
   }
   EXPECT_THAT(names, testing::AllOf(Contains("Work"), Not(Contains("草稿箱"))));
   test::SavePicture(Window()->GetHandle(), "move_sender_window");
-  test::Click(Window(), "btn_ok");
+  test::act::Press(platform::kKeyReturn);  // as the button
   ASSERT_TRUE(WaitUntilClosed());
   const auto await_moved = [&](size_t count) {
     return test::RunUntil([&] { return client_.ReadStoredMails(account_, "Work").size() == count; }) &&
