@@ -52,7 +52,7 @@ class Phone {
       Run("UID STORE " + range(3) + " +FLAGS.SILENT (\\Deleted)");
       Run("UID EXPUNGE " + range(3));
     }
-    Run("SELECT Drafts");
+    Run("UNSELECT");
   }
   // Flags by UID.
   std::map<uint32_t, std::string> Read(const std::string& folder) {
@@ -167,7 +167,8 @@ int main() {
       Expect(ReadHere(&client, account, folder) == phone.Read(folder), "Agreeing in " + folder);
     }
   }
-  phone.Run("SELECT Drafts");
+  phone.Run("UNSELECT");
   printf("The inbox follows after %.2f s (goal at most 2)\n", MeasureInbox(&client, account, &phone));
+  fflush(stdout);
   bench::Report("step", 1.0, {bench::Median(ours), bench::Median(theirs)}, 1000, "ms");
 }

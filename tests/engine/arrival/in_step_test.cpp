@@ -105,6 +105,23 @@ TEST_F(InStepTest, TheInboxFollowsWithinTwoSeconds) {
   }
 }
 
+TEST_F(InStepTest, WhatWaitsForAConnectionGoesWithTheFirstOne) {
+  Start("ab");
+  Poll();
+  server_.Kill();
+  Change("INBOX", "a", "star");
+  for (int click = 0; click < 3; ++click) {
+    const auto tried = client_->Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, tried);
+    tried.Wait();
+  }
+  EXPECT_EQ(CountQueued(), 1u);
+  server_.Start();
+  Poll();
+  EXPECT_TRUE(test::RunUntil([this] { return CountQueued() == 0; }, 5000));
+  EXPECT_EQ(OnServer("INBOX"), "a* b");
+}
+
 TEST_F(InStepTest, AFolderThatIsEmptyByMistakeLosesNothing) {
   Start("abc");
   Poll();
