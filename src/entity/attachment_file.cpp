@@ -5,6 +5,10 @@
 
 namespace entity {
 
+const std::string& GetFilePath(const MailAttachment& attachment) {
+  return attachment.LocalPath.empty() ? attachment.download_path : attachment.LocalPath;
+}
+
 bool HasWholeFile(const MailAttachment& attachment) {
   platform::File file;
   return !attachment.LocalPath.empty() && file.Open(attachment.LocalPath, platform::File::kRead) &&

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/attachment_file.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
@@ -90,7 +91,7 @@ bool IsPlainMessage(const std::string& path) {
 }
 
 Node MakeFile(const entity::MailAttachment& attachment) {
-  const std::string& path = attachment.LocalPath.empty() ? attachment.download_path : attachment.LocalPath;
+  const std::string& path = entity::GetFilePath(attachment);
   Node node{.type = CleanType(attachment.ContentType), .file = path};
   if (node.type.starts_with("message/")) {
     if (node.type == "message/rfc822" && IsPlainMessage(path)) {

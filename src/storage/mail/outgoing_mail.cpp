@@ -1,6 +1,7 @@
 #include "storage/mail/outgoing_mail.h"
 
 #include "entity/account_traits.h"
+#include "entity/attachment_file.h"
 #include "platform/base/log.h"
 #include "shared/address_text.h"
 #include "storage/mail/account_storage.h"
@@ -28,7 +29,7 @@ bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool
 }
 
 bool HasFile(const entity::MailAttachmentPtr& attachment) {
-  return attachment->IsHuge() || !attachment->LocalPath.empty() || !attachment->download_path.empty();
+  return attachment->IsHuge() || !entity::GetFilePath(*attachment).empty();
 }
 
 bool HasSameContent(const entity::Mail& one, const entity::Mail& other) {

@@ -5,6 +5,8 @@
 
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/mail_files.h"
+#include "entity/attachment_file.h"
+#include "platform/base/task.h"
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -15,18 +17,33 @@
 namespace ui {
 namespace {
 
-// The names of stored files are not those that their senders gave.
+// Stored files have names of their own, and nobody else may change them. Each drag has new copies: where it ends, one
+// of them may be worked on.
 std::vector<std::string> MakeNamedCopies(const entity::MailKey& mail, const std::vector<entity::AttachmentPtr>& files) {
   std::vector<std::string> paths;
   for (const entity::AttachmentPtr& file : files) {
     if (!qx::IsAttachmentDownloaded(*file)) continue;
-    const std::string path = storage::MakeAttachmentFilePath(mail.account_id, file->LocalId, qx::GetSaveName(*file));
-    const bool is_there =
-        path == file->download_path || platform::PathExists(path) ||
-        (platform::CreateFolder(platform::FolderOf(path)) && platform::CopyPath(file->download_path, path));
-    if (is_there) paths.push_back(path);
+    const std::string shown = storage::MakeAttachmentFilePath(mail.account_id, file->LocalId, qx::GetSaveName(*file));
+    const std::string parent = platform::FolderOf(shown);
+    if (!platform::CreateFolder(parent)) continue;
+    const std::string folder = platform::CreateTemporaryFolder(parent, "drag");
+    const std::string copy = platform::JoinPath(folder, platform::NameOf(shown));
+    if (folder.empty() || !platform::CopyPath(entity::GetFilePath(*file), copy)) continue;
+    platform::SetReadOnly(copy, false);
+    paths.push_back(copy);
   }
   return paths;
+}
+
+// Does nothing when the button was released meanwhile.
+void DragFiles(platform::WindowId source, const entity::MailKey& mail, const std::vector<entity::AttachmentPtr>& files,
+               const qx::JsQueryPtr& query) {
+  platform::WorkerPool::PostForResult([mail, files] { return MakeNamedCopies(mail, files); },
+                                      [source, query](const std::vector<std::string>& paths) {
+                                        if (paths.empty()) return query->Failure(-1, "No files");
+                                        query->Success();
+                                        platform::DragData(source, {.files = paths}, nullptr, {});
+                                      });
 }
 
 }  // namespace
@@ -42,12 +59,14 @@ void DragAttachments(platform::WindowId source, const std::string& request, cons
   if (!whole || ids.empty() || ids.contains(0)) return query->Failure(-1, "Invalid parameters");
   qx::LoadAttachments(mail, [=](std::vector<entity::AttachmentPtr> files) {
     std::erase_if(files, [&](const entity::AttachmentPtr& file) { return !ids.contains(file->LocalId); });
-    platform::WorkerPool::PostForResult([mail, files] { return MakeNamedCopies(mail, files); },
-                                        [source, query](const std::vector<std::string>& paths) {
-                                          if (paths.empty()) return query->Failure(-1, "No files");
-                                          query->Success();
-                                          platform::DragData(source, {.files = paths}, nullptr, {});
-                                        });
+    const auto brought = std::make_shared<std::vector<entity::AttachmentPtr>>(files);
+    const auto all_here = platform::AtLastRelease([=] { DragFiles(source, mail, *brought, query); });
+    for (entity::AttachmentPtr& file : *brought) {
+      if (file->IsHuge() || qx::IsAttachmentDownloaded(*file)) continue;
+      qx::FetchFile({mail, file->LocalId}, [&file, brought, all_here](const entity::AttachmentPtr& now, const auto&) {
+        if (now) file = now;
+      });
+    }
   });
 }
 

@@ -46,7 +46,7 @@ export class AttachmentList {
       const marked = [...this.files.values()].filter(file => file.card.classList.contains("marked"));
       const files = dragged.some(file => marked.includes(file)) ? marked : dragged;
       this.tell("attachmentMultiDrag", { attachments: files.map(({ data }) => ({ id: data.id, title: data.name })) });
-      // What is not here yet cannot go along, but next time it will.
+      // What comes too late to go along will be here next time.
       for (const file of files)
         if (file.state === State.kAbsent && file.data.type === 2) this.fetch(file, "fetchAttachment");
     });
