@@ -65,7 +65,7 @@ std::vector<std::string> Split(std::string_view text) {
 
 void CommandLine::Start(int argc, const char* const* argv) {
   // Without a UTF-8 locale names in archives end at their first Chinese character.
-  setlocale(LC_ALL, "C.UTF-8");
+  setlocale(LC_CTYPE, "C.UTF-8");
   signal(SIGPIPE, SIG_IGN);
   CommandLine line(argc > 0 ? argv[0] : "");
   for (int i = 1; i < argc; ++i) line.AddWord(argv[i]);

@@ -33,6 +33,10 @@ Network::~Network() {
 }
 
 void Network::Begin(uint64_t id, std::shared_ptr<const Request> request, TransferEvents events) {
+  static const bool has_curl = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+  if (!has_curl) {
+    return events.done({.status = Fetcher::kFailed, .error_text = "curl cannot be loaded", .url = request->url});
+  }
   ConnectionPool& pool = PoolFor(*request);
   events.done = [this, id, done = std::move(events.done)](Answer answer) {
     done(std::move(answer));
@@ -97,10 +101,6 @@ bool Start(const std::map<std::string, std::string>& host_map) {
   std::lock_guard guard(lock);
   if (runner) {
     LOG(ERROR) << "HTTP was started before";
-    return false;
-  }
-  if (CURLcode code = curl_global_init(CURL_GLOBAL_DEFAULT); code != CURLE_OK) {
-    LOG(ERROR) << "Set up curl: " << curl_easy_strerror(code);
     return false;
   }
   network = std::make_unique<Network>(host_map);

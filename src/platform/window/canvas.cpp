@@ -36,7 +36,11 @@ double GetPixelMiddle(const Pen& pen) {
 }  // namespace
 
 struct Canvas::Layer {
-  explicit Layer(QImage* target) : painter(target) { SetHints(); }
+  explicit Layer(QImage* target) {
+    if (!target) return;
+    painter.begin(target);
+    SetHints();
+  }
   Layer(const QRect& place, const QTransform& transform)
       : origin(place.topLeft()), picture(place.size().expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied) {
     picture.fill(Qt::transparent);
@@ -91,6 +95,15 @@ void Canvas::DrawLine(Point from, Point to, const Pen& pen) {
 
 void Canvas::DrawRect(const Rect& rect, const Pen& pen) {
   if (rect.width() <= 2 * pen.width || rect.height() <= 2 * pen.width) return FillRect(rect, pen.color);
+  const int width = static_cast<int>(pen.width);
+  if (!pen.dashed && width == pen.width && painter()->transform().type() <= QTransform::TxTranslate) {
+    // Four bars: Qt would look at every line of a window for its outline.
+    FillRect({rect.left, rect.top, rect.right, rect.top + width}, pen.color);
+    FillRect({rect.left, rect.bottom - width, rect.right, rect.bottom}, pen.color);
+    FillRect({rect.left, rect.top + width, rect.left + width, rect.bottom - width}, pen.color);
+    FillRect({rect.right - width, rect.top + width, rect.right, rect.bottom - width}, pen.color);
+    return;
+  }
   painter()->setPen(ToQPen(pen));
   painter()->setBrush(Qt::NoBrush);
   painter()->drawRect(GetOutline(rect, pen));

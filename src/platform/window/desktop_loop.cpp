@@ -11,6 +11,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/window/native_window.h"
+#include "platform/window/qt_canvas.h"
 #include "platform/window/qt_loop.h"
 #include "platform/window/x11.h"
 
@@ -87,6 +88,7 @@ void MakeApplication() {
   static char name[] = "quorvane";  // names our windows and our desktop entry
   static char* arguments[] = {name, nullptr};
   static int count = 1;
+  BeginReadingFonts();
   new QApplication(count, arguments);
   setlocale(LC_NUMERIC, "C");  // it took over the user's, and numbers would get a comma
   QGuiApplication::setQuitOnLastWindowClosed(false);
@@ -100,6 +102,7 @@ void MakeApplication() {
   display = x11::GetConnection();
   ExitManager::AtExit([] {
     display = nullptr;
+    AwaitFonts();
     NativeWindow::DeleteAll();
     delete qApp;
   });

@@ -49,6 +49,7 @@ Animation DecodeImage(std::string_view data, int64_t most_pixels) {
     return result;
   }
   for (QImage frame = reader.read(); !frame.isNull(); frame = reader.read()) {
+    frame.convertTo(frame.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);  // in place
     const ImagePtr image = FromQImage(frame);
     if (!image) break;
     if (pixels * static_cast<int64_t>(result.frames.size() + 1) > most_pixels) {

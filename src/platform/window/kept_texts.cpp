@@ -77,10 +77,10 @@ bool KeptTexts::Draw(QPainter* painter, const QPoint& corner, int alpha, const K
   return true;
 }
 
-void KeptTexts::Add(const Key& key, const QImage& picture, const QPoint& place) {
-  QImage shaded = picture;
-  const QRect ink = ApplyShades(&shaded, key.color, GetShades(key.color));
-  entries_.push_front({key, std::string(key.text), ink.isValid() ? shaded.copy(ink) : QImage(), place + ink.topLeft()});
+void KeptTexts::Add(const Key& key, QImage picture, const QPoint& place) {
+  const QRect ink = ApplyShades(&picture, key.color, GetShades(key.color));
+  entries_.push_front(
+      {key, std::string(key.text), ink.isValid() ? picture.copy(ink) : QImage(), place + ink.topLeft()});
   Entry& entry = entries_.front();
   entry.key.text = entry.text;
   by_key_[entry.key] = entries_.begin();

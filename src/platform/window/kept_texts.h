@@ -37,7 +37,7 @@ class KeptTexts {
   bool Draw(QPainter* painter, const QPoint& corner, int alpha, const Key& key);
 
   // `picture`: the text on a transparent ground; `place`: where its corner lies from that of the rectangle.
-  void Add(const Key& key, const QImage& picture, const QPoint& place);
+  void Add(const Key& key, QImage picture, const QPoint& place);
 
  private:
   struct Entry;

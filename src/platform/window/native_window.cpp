@@ -422,6 +422,7 @@ void NativeWindow::changeEvent(QEvent* event) {
 // Minimising hides and shows, too, but only for the desktop: those events are spontaneous.
 void NativeWindow::showEvent(QShowEvent* event) {
   const Calling calling(this);
+  kept_ = {};
   if (!event->spontaneous()) {
     placed_ = geometry().topLeft();
     shown_at_ = TicksMs();
@@ -446,17 +447,45 @@ void NativeWindow::Spoil(const Rect& rect) {
   update(ToQRect(rect));
 }
 
-// The client paints into a picture that is kept, and only what was spoilt; what the desktop or a view in the window
-// uncovers is copied.
 void NativeWindow::timerEvent(QTimerEvent* event) {
   if (event->timerId() != buffer_idle_.timerId()) return QWidget::timerEvent(event);
   buffer_idle_.stop();
   buffer_ = {};
 }
 
+// What a view in the window may uncover has to be kept apart from what Qt keeps, which has the view in its place.
+bool NativeWindow::MayPaintDirectly() const {
+  QPoint offset;
+  QBackingStore* const store = backingStore();
+  return buffer_.isNull() && !testAttribute(Qt::WA_TranslucentBackground) && store &&
+         redirected(&offset) == store->paintDevice() &&  // else somebody takes a picture
+         std::ranges::none_of(children(), [](QObject* child) {
+           return child->isWidgetType() && static_cast<QWidget*>(child)->isVisible();
+         });
+}
+
+void NativeWindow::PaintDirectly(const QRegion& region) {
+  const Rect spoilt = std::exchange(spoilt_, {});
+  const Rect dirty = kept_ == size() ? spoilt : FromQRect(region.boundingRect());
+  if (QRegion(rect()).subtracted(region).isEmpty()) kept_ = size();
+  if (dirty.empty()) return;
+  Canvas canvas(static_cast<QImage*>(nullptr));
+  QPainter* const painter = canvas.painter();
+  painter->begin(this);
+  painter->setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+  painter->fillRect(ToQRect(dirty), Qt::white);
+  canvas.PushClip(dirty);
+  Tell([&](WindowClient& client) { client.OnPaint(&canvas, dirty); });
+  canvas.PopClip();
+}
+
+// When a view lies in the window, the client paints into a picture that is kept, and only what was spoilt; what the
+// view uncovers is copied.
 void NativeWindow::paintEvent(QPaintEvent* event) {
   constexpr int kBufferIdleMs = 2000;
   const Calling calling(this);
+  if (MayPaintDirectly()) return PaintDirectly(event->region());
+  kept_ = {};
   if (buffer_.size() != size()) {
     buffer_ = QImage(size(), testAttribute(Qt::WA_TranslucentBackground) ? QImage::Format_ARGB32_Premultiplied
                                                                          : QImage::Format_RGB32);

@@ -85,6 +85,8 @@ class NativeWindow final : public QWidget {
   void PassActivationOn();
   void TellGeometry();
   void ClipCorners();
+  bool MayPaintDirectly() const;
+  void PaintDirectly(const QRegion& region);
   void paintEvent(QPaintEvent* event) override;
   void moveEvent(QMoveEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
@@ -131,8 +133,9 @@ class NativeWindow final : public QWidget {
   bool ending_ = false;  // Destroy has begun: only OnDestroy follows
   bool enabled_ = true;
 
-  QImage buffer_;  // what was painted; given back when nothing has changed for a while
+  QImage buffer_;  // what was painted below a view; given back when nothing has changed for a while
   QBasicTimer buffer_idle_;
+  QSize kept_;  // in which Qt keeps all that was painted directly
   Rect spoilt_;
   Size corners_;
 

@@ -88,6 +88,7 @@ const NativeWindow::Input& NativeWindow::last_input() {
 bool NativeWindow::eventFilter(QObject* object, QEvent* event) {
   if (object != windowHandle()) {
     if (event->type() == QEvent::Enter) leaveEvent(event);  // into a view in the window
+    if (event->type() == QEvent::Show) kept_ = {};
     return false;
   }
   if (event->isInputEvent()) {
@@ -129,6 +130,9 @@ bool NativeWindow::event(QEvent* event) {
   if (event->type() == QEvent::DeferredDelete) return QWidget::event(event);
   const Calling calling(this);
   switch (event->type()) {
+    case QEvent::WinIdChange:
+      kept_ = {};
+      return QWidget::event(event);
     case QEvent::TouchBegin:
     case QEvent::TouchUpdate:
     case QEvent::TouchEnd:
