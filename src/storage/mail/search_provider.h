@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <set>
@@ -76,7 +77,8 @@ class SearchProvider {
   ApplyItems apply_;  // null: the index is not open
   bool scheduled_ = false;
   bool asked_early_ = false;
-  std::set<int64_t> batch_;  // being indexed; what was queued again meanwhile has left it
+  // Being indexed, the oldest first: one is read while another is written. What was queued again has left them.
+  std::deque<std::set<int64_t>> batches_;
   std::vector<Waiting> waiting_;
   platform::WeakBinder weak_;
 };

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kBatchMails = 200;  // each waits twice for the disk
 constexpr size_t kBatchBytes = 8 << 20;
+constexpr size_t kMostBatches = 2;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr int64_t kRetryMs = 10 * 60'000;
 constexpr int32_t kDeletedItems = 4;
@@ -75,14 +76,14 @@ bool SearchProvider::DeleteMails(const std::vector<int64_t>& mail_ids) {
 }
 
 bool SearchProvider::DeleteByTable(const std::string& table, const std::string& column) {
-  batch_.clear();
-  ScheduleBatch(kDelayMs);
+  for (std::set<int64_t>& batch : batches_) batch.clear();
+  if (batches_.empty()) ScheduleBatch(kDelayMs);
   return table_->QueueFromQuery(table, column, SearchSyncTable::kRemove);
 }
 
 bool SearchProvider::QueueType(int64_t mail_id, int type) {
-  batch_.erase(mail_id);
-  ScheduleBatch(kDelayMs);
+  for (std::set<int64_t>& batch : batches_) batch.erase(mail_id);
+  if (batches_.empty()) ScheduleBatch(kDelayMs);
   return table_->Queue(mail_id, type);
 }
 
@@ -119,16 +120,24 @@ bool SearchProvider::IsBehind() const {
 }
 
 void SearchProvider::ScheduleBatch(int64_t delay_ms) {
-  if (scheduled_ || !apply_) return;
+  if (scheduled_ || !apply_ || batches_.size() == kMostBatches) return;
   scheduled_ = shared::PostDelayedTask(shared::QX_DB, weak_.Bind([this] { DoIndexBatch(); }), delay_ms);
 }
 
 void SearchProvider::DoIndexBatch() {
+  scheduled_ = false;
+  const auto is_taken = [this](const SearchSyncTable::Entry& entry) {
+    return std::ranges::any_of(batches_, [&](const auto& batch) { return batch.contains(entry.LocalId); });
+  };
+  size_t taken = 0;
+  for (const std::set<int64_t>& batch : batches_) taken += batch.size();
   std::vector<SearchSyncTable::Entry> entries;
-  table_->ReadBatch(kBatchMails, &entries);
+  table_->ReadBatch(kBatchMails + static_cast<int>(taken), &entries);
+  std::erase_if(entries, is_taken);
+  if (entries.empty() && !batches_.empty()) return;
   std::vector<SearchStorage::Item> items;
   size_t bytes = 0;
-  batch_.clear();
+  std::set<int64_t>& batch = batches_.emplace_back();
   for (const SearchSyncTable::Entry& entry : entries) {
     if (bytes > kBatchBytes) break;
     SearchStorage::Item& item = items.emplace_back();
@@ -137,20 +146,22 @@ void SearchProvider::DoIndexBatch() {
     if (entry.Type == SearchSyncTable::kIndex) item.mail = LoadFullMail(storage_, entry.LocalId);
     if (item.mail && !BelongsIntoIndex(*item.mail->meta)) item.mail = nullptr;
     if (item.mail) bytes += CountBytes(*item.mail);
-    batch_.insert(entry.LocalId);
+    batch.insert(entry.LocalId);
   }
   const bool idle = items.empty();
   const bool posted = shared::PostTaskForResult(
       shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
       weak_.Bind([this, idle](bool applied) { DidIndexBatch(applied, idle); }));
-  if (posted) return;
-  scheduled_ = false;  // the program ends
-  EndWaiting();
+  if (!posted) {  // the program ends
+    batches_.clear();
+    return EndWaiting();
+  }
+  if (!idle) ScheduleBatch(0);
 }
 
 void SearchProvider::DidIndexBatch(bool applied, bool idle) {
-  scheduled_ = false;
-  const std::set<int64_t> indexed = std::exchange(batch_, {});
+  const std::set<int64_t> indexed = std::move(batches_.front());
+  batches_.pop_front();
   const StatementPtr statement = table_->PrepareDeleteByKey();
   if (!applied || !ForEachInSavepoint(connection_, statement.get(), indexed,
                                       [&](int64_t id) { return RunWith(statement.get(), id); })) {
@@ -173,6 +184,7 @@ void SearchProvider::DidIndexBatch(bool applied, bool idle) {
 
 // The disk may have room again then. Until then nothing is tried, unless the index is opened anew.
 void SearchProvider::TryAgainLater() {
+  if (!apply_) return EndWaiting();  // neither of two batches could be written
   const auto start = [this, apply = std::exchange(apply_, nullptr)] {
     if (!apply_) StartIndexing(apply, false);
   };
