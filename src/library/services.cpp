@@ -10,6 +10,7 @@ namespace {
 // Webmail accounts, which alone have tokens, are still absent.
 struct LoginService final : qx::AbsentLoginService {
   void LoginOrVerify(const entity::AccountMeta& account) override { ui::LoginOrVerify(account); }
+  void OnLoginRefused(const entity::AccountMeta& account) override { ui::OnLoginRefused(account); }
 };
 
 }  // namespace

@@ -52,10 +52,11 @@ struct FakeCalendarService final : qx::CalendarService {
 
 struct FakeLoginService final : qx::LoginService {
   void LoginOrVerify(const entity::AccountMeta& account) override { Tell(login_or_verify, account); }
+  void OnLoginRefused(const entity::AccountMeta& account) override { Tell(login_refused, account); }
   std::string FindTokenAddress(int64_t) override { return token_address; }
   void LogOut(int64_t account) override { Tell(log_out, account); }
   std::string token_address;
-  std::function<void(const entity::AccountMeta&)> login_or_verify;
+  std::function<void(const entity::AccountMeta&)> login_or_verify, login_refused;
   std::function<void(int64_t)> log_out;
 };
 

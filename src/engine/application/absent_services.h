@@ -30,6 +30,7 @@ struct AbsentCloudAccount : CloudAccount {
 
 struct AbsentLoginService : LoginService {
   void LoginOrVerify(const entity::AccountMeta&) override {}
+  void OnLoginRefused(const entity::AccountMeta&) override {}
   std::string FindTokenAddress(int64_t) override { return ""; }
   void LogOut(int64_t) override {}
 };

@@ -1,5 +1,6 @@
 #include "engine/application/connect_rooms.h"
 
+#include "engine/accounts/heard_logins.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -18,6 +19,7 @@ void ConnectRooms() {
   MailServer::Serve(entity::kImap, std::make_unique<ImapServer>());
   MailServer::Serve(entity::kPop, std::make_unique<PopServer>());
 
+  HearLogins();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;

@@ -32,8 +32,8 @@ bool ForgetId(storage::AccountStorage* storage, const entity::MailMeta& known) {
   });
 }
 
-mail::KnownMessage MakeKnownMessage(const entity::MailMeta& mail, bool with_id) {
-  return {with_id ? mail.MessageId : "", static_cast<uint64_t>(mail.Size)};
+mail::KnownMessage MakeKnownMessage(const entity::MailMeta& mail) {
+  return {mail.MessageId, mail.SentId, mail.ReceivedDate, static_cast<uint64_t>(mail.Size)};
 }
 
 }  // namespace
@@ -90,7 +90,7 @@ void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error
   shared::IndexSet suspects;
   for (const auto& message : messages_.messages) {
     const auto known = local_->by_uid.find(message->uid);
-    if (known != local_->by_uid.end() && !MakeKnownMessage(*known->second, false).IsSame(*message)) {
+    if (known != local_->by_uid.end() && !MakeKnownMessage(*known->second).IsSame(*message)) {
       suspects.AddIndex(message->uid);
     }
   }
@@ -114,7 +114,7 @@ void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error,
   // One that the server cannot read counts as the same.
   if (error && !mail::IsPartialFailure(error)) return FinishWithError(error);
   for (const auto& message : messages.messages) {
-    if (!MakeKnownMessage(*local_->by_uid.at(message->uid), true).IsSame(*message)) replaced_.AddIndex(message->uid);
+    if (!MakeKnownMessage(*local_->by_uid.at(message->uid)).IsSame(*message)) replaced_.AddIndex(message->uid);
   }
   ApplyAllStatus();
 }

@@ -122,7 +122,8 @@ SyncUplinkLoopImap::KnownMessages SyncUplinkLoopImap::ReadKnownMessages(int64_t 
   for (const entity::SyncInfo& change : changes) {
     entity::MailMetaPtr mail;
     if (!provider || !provider->GetMailMeta(change.MailId, &mail, storage::RowScope::kAll)) continue;
-    known[storage::ParseUid(change.RemoteId)] = {mail->MessageId, static_cast<uint64_t>(mail->Size)};
+    known[storage::ParseUid(change.RemoteId)] = {mail->MessageId, mail->SentId, mail->ReceivedDate,
+                                                 static_cast<uint64_t>(mail->Size)};
   }
   return known;
 }

@@ -116,6 +116,7 @@ std::optional<SyncUplinkLoopImap::Attempt> SyncUplinkLoopImap::BeginMoves(int64_
     if (entity::MailMetaPtr mail;
         storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail, storage::RowScope::kAll)) {
       message.message_id = mail->MessageId;
+      message.sent_id = mail->SentId;
       message.internal_date = mail->ReceivedDate;
       message.size = static_cast<uint64_t>(mail->Size);
     }

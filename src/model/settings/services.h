@@ -62,6 +62,7 @@ class LoginService {
   virtual ~LoginService() = default;
   // Tries the stored login of an account that was activated or imported, once.
   virtual void LoginOrVerify(const entity::AccountMeta& account) = 0;
+  virtual void OnLoginRefused(const entity::AccountMeta& account) = 0;  // in the background: asks the user
   // Of webmail accounts: for which address the server has given the token. "": there is none.
   virtual std::string FindTokenAddress(int64_t account) = 0;
   virtual void LogOut(int64_t account) = 0;

@@ -50,12 +50,18 @@ const char* Describe(Result result) {
 }
 
 // Waits until one of `events` shows on `socket`, the deadline passes or `cancel_event` fires.
-Result WaitForSocket(int socket, int events, int cancel_event, int64_t deadline) {
+// Or until `wake_event` fires, which counts as the deadline; -1: there is none.
+Result WaitForSocket(int socket, int events, int cancel_event, int64_t deadline, int wake_event = -1) {
   for (;;) {
-    pollfd both[] = {{cancel_event, POLLIN, 0}, {socket, static_cast<short>(events), 0}};
-    const int ready = poll(both, 2, static_cast<int>(std::max<int64_t>(0, deadline - TicksMs())));
-    if (both[0].revents) return Result::Cancelled;
-    if (ready > 0) return Result::Ok;
+    pollfd all[] = {{cancel_event, POLLIN, 0}, {socket, static_cast<short>(events), 0}, {wake_event, POLLIN, 0}};
+    const int ready = poll(all, 3, static_cast<int>(std::max<int64_t>(0, deadline - TicksMs())));
+    if (all[0].revents) return Result::Cancelled;
+    if (all[1].revents) return Result::Ok;
+    if (all[2].revents) {
+      eventfd_t count;
+      eventfd_read(wake_event, &count);
+      return Result::TimedOut;
+    }
     if (ready == 0 && TicksMs() >= deadline) return Result::TimedOut;
   }
 }
@@ -142,6 +148,26 @@ Result ConnectToAny(const std::vector<HostAddress>& addresses, uint16_t port, in
   return *connected < 0 ? result : Result::Ok;
 }
 
+BlockingStream::CertificateFault GetCertificateFault(long verified) {
+  using enum BlockingStream::CertificateFault;
+  switch (verified) {
+    case X509_V_ERR_CERT_HAS_EXPIRED:
+    case X509_V_ERR_CERT_NOT_YET_VALID:
+      return kExpired;
+    case X509_V_ERR_HOSTNAME_MISMATCH:
+    case X509_V_ERR_IP_ADDRESS_MISMATCH:
+      return kOtherName;
+    case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+    case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+    case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+      return kUnknownIssuer;
+    default:
+      return kOther;
+  }
+}
+
 void SetUpSocket(int socket) {
   const auto set = [socket](int level, int name, int value) { setsockopt(socket, level, name, &value, sizeof(value)); };
   set(IPPROTO_TCP, TCP_NODELAY, 1);
@@ -154,10 +180,16 @@ void SetUpSocket(int socket) {
 
 }  // namespace
 
-Canceller::Canceller() : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+Canceller::Canceller()
+    : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), wake_event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 Canceller::~Canceller() {
   close(event_);
+  close(wake_event_);
+}
+
+void Canceller::Wake() {
+  eventfd_write(wake_event_, 1);
 }
 
 void Canceller::Cancel() {
@@ -211,6 +243,7 @@ BlockingStream::Result BlockingStream::StartTls(const std::string& host) {
   broken_ = true;
   const long verified = SSL_get_verify_result(tls_);
   if (error_ == Result::TlsFailed && verified != X509_V_OK) error_ = Result::BadCertificate;
+  certificate_fault_ = GetCertificateFault(verified);
   if (error_ != Result::Cancelled) {
     LOG(WARNING) << "TLS with " << host << ": " << Describe(error_)
                  << (error_ == Result::BadCertificate ? std::string(", ") + X509_verify_cert_error_string(verified)
@@ -250,9 +283,11 @@ bool BlockingStream::Write(std::string_view data) {
 bool BlockingStream::WaitReadable(int seconds) {
   const int64_t deadline = TicksMs() + seconds * int64_t{1000};
   char byte;
+  wake_event_ = canceller_->wake_event_;
   // Looking at a byte, and not at the socket: TLS also sends records that hold nothing to read.
   const ptrdiff_t seen = tls_ ? RunTls([&] { return SSL_peek(tls_, &byte, 1); }, deadline)
                               : RunPlain([&] { return recv(socket_, &byte, 1, MSG_PEEK); }, POLLIN, deadline);
+  wake_event_ = -1;
   return seen >= 0 || (error_ != Result::TimedOut && error_ != Result::Cancelled);
 }
 
@@ -267,7 +302,7 @@ ptrdiff_t BlockingStream::RunPlain(Call call, int events, int64_t deadline) {
       error_ = Result::Closed;
       return count;
     }
-    if ((error_ = WaitForSocket(socket_, events, canceller_->event_, deadline)) != Result::Ok) return -1;
+    if ((error_ = WaitForSocket(socket_, events, canceller_->event_, deadline, wake_event_)) != Result::Ok) return -1;
   }
 }
 
@@ -297,7 +332,7 @@ ptrdiff_t BlockingStream::RunTls(Call call, int64_t deadline) {
         broken_ = true;
         return -1;
     }
-    if ((error_ = WaitForSocket(socket_, events, canceller_->event_, deadline)) != Result::Ok) return -1;
+    if ((error_ = WaitForSocket(socket_, events, canceller_->event_, deadline, wake_event_)) != Result::Ok) return -1;
   }
 }
 

@@ -19,11 +19,13 @@ class Canceller {
   Canceller(const Canceller&) = delete;
   void Cancel();
   bool cancelled() const { return cancelled_; }
+  void Wake();  // ends the WaitReadable that runs, or else the next one, as if its time were over
 
  private:
   friend class BlockingStream;
   std::atomic<bool> cancelled_ = false;
-  const int event_;  // readable once cancelled
+  const int event_;       // readable once cancelled
+  const int wake_event_;  // readable until a WaitReadable has ended
 };
 
 // A TCP connection for a thread that may block. Every call returns within its time or when cancelled.
@@ -39,6 +41,8 @@ class BlockingStream {
 
   // TLS 1.2 or newer; the certificate must be valid for host, a name or an address.
   Result StartTls(const std::string& host);
+  enum class CertificateFault { kOther, kExpired, kOtherName, kUnknownIssuer };
+  CertificateFault certificate_fault() const { return certificate_fault_; }  // after BadCertificate
   void SetTimeout(int seconds);               // of the calls below, without a byte; at first that of Connect
   ptrdiff_t Read(char* buffer, size_t size);  // at least one byte; 0: closed; -1: see error()
   bool Write(std::string_view data);          // all of it
@@ -60,8 +64,10 @@ class BlockingStream {
   const std::shared_ptr<Canceller> canceller_;
   int64_t timeout_ms_ = 0;
   ssl_st* tls_ = nullptr;
+  int wake_event_ = -1;  // during WaitReadable
   bool broken_ = false;  // nothing can be written any more
   Result error_ = Result::Ok;
+  CertificateFault certificate_fault_ = CertificateFault::kOther;
 };
 
 }  // namespace platform

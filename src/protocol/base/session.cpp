@@ -4,6 +4,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "protocol/base/certificate_fault.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/base/session_services.h"
 #include "protocol/proxy/custom_proxy_manager.h"
@@ -14,12 +15,30 @@ namespace mail {
 using platform::BlockingStream;
 using platform::Canceller;
 
+namespace {
+
+const char* DescribeFault(BlockingStream::CertificateFault fault) {
+  switch (fault) {
+    case BlockingStream::CertificateFault::kExpired:
+      return kCertificateExpired;
+    case BlockingStream::CertificateFault::kOtherName:
+      return kCertificateOfOther;
+    case BlockingStream::CertificateFault::kUnknownIssuer:
+      return kCertificateUnknown;
+    default:
+      return "";
+  }
+}
+
+}  // namespace
+
 Session::Session() : canceller_(std::make_shared<Canceller>()) {}
 
 Session::~Session() = default;
 
 ErrorCode Session::Open(SessionInfoPtr info, bool fresh) {
   server_text_.clear();
+  turned_away_ = false;
   if (stream_ && (fresh || !info->HasCredentialsOf(*info_) || (MayBeGone() && !IsAlive()))) Close();
   if (!info_ || !info->HasCredentialsOf(*info_)) access_token_.clear();
   info_ = std::move(info);
@@ -35,10 +54,13 @@ ErrorCode Session::Open(SessionInfoPtr info, bool fresh) {
 }
 
 ErrorCode Session::ConnectAndLogIn() {
+  end_ = BlockingStream::Result::Refused;
   ErrorCode code = Connect();
   if (code == ErrorCode::None) code = Greet();
   if (code == ErrorCode::None) code = LogIn();
   if (code != ErrorCode::None) Disconnect();
+  using enum BlockingStream::Result;
+  turned_away_ = code == ErrorCode::Connection && (end_ == Ok || end_ == Closed || end_ == TlsFailed);
   return code;
 }
 
@@ -76,6 +98,7 @@ ErrorCode Session::StartTls() {
   const BlockingStream::Result result = stream_->StartTls(info_->host());
   encrypted_ = result == BlockingStream::Result::Ok;
   if (encrypted_) return ErrorCode::None;
+  if (result == BlockingStream::Result::BadCertificate) SetServerText(DescribeFault(stream_->certificate_fault()));
   Disconnect();
   if (result == BlockingStream::Result::BadCertificate) return ErrorCode::Certificate;
   const bool upgrade_failed = info_->connection() == entity::ConnectionSecurity::StartTLS &&
@@ -92,6 +115,7 @@ void Session::Close() {
 }
 
 ErrorCode Session::Disconnect() {
+  if (stream_) end_ = stream_->error();
   stream_.reset();
   encrypted_ = false;
   DidDisconnect();
@@ -124,10 +148,17 @@ void Session::Interrupt() {
   canceller_->Cancel();
 }
 
+void Session::MakeWay() {
+  std::lock_guard guard(lock_);
+  makes_way_ = true;
+  canceller_->Wake();
+}
+
 void Session::Recover() {
   rests_since_ = platform::TicksMs();
   {
     std::lock_guard guard(lock_);
+    makes_way_ = goes_on_later_ = false;
     if (!cancelled_ && !interrupted_) return;
     cancelled_ = interrupted_ = false;
     canceller_ = std::make_shared<Canceller>();
@@ -138,6 +169,21 @@ void Session::Recover() {
 bool Session::cancelled() const {
   std::lock_guard guard(lock_);
   return cancelled_;
+}
+
+void Session::GoOnLater() {
+  std::lock_guard guard(lock_);
+  goes_on_later_ = true;
+}
+
+bool Session::goes_on_later() const {
+  std::lock_guard guard(lock_);
+  return goes_on_later_;
+}
+
+bool Session::makes_way() const {
+  std::lock_guard guard(lock_);
+  return makes_way_;
 }
 
 bool Session::interrupted() const {

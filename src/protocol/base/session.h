@@ -25,10 +25,20 @@ class Session {
   void Cancel();
   // Any thread: cuts the connection, but Open makes a new one.
   void Interrupt();
+  // Any thread: what merely waits for news ends, and the connection stays. The operation calls GoOnLater, and is run
+  // again.
+  void MakeWay();
+  bool makes_way() const;
+  void GoOnLater();
+  bool goes_on_later() const;
   void Recover();  // after an operation: ready for the next one, whatever happened to this one
   bool cancelled() const;
   bool interrupted() const;
   const std::string& server_text() const { return server_text_; }  // of the last refusal
+  bool is_connected() const { return stream_ != nullptr; }
+  // The last Open failed because the server took the connection and hung up before the login. Some have no other way to
+  // say that there are too many.
+  bool turned_away() const { return turned_away_; }
 
  protected:
   virtual ErrorCode Greet() = 0;  // greeting, capabilities, STARTTLS
@@ -58,12 +68,13 @@ class Session {
   std::unique_ptr<platform::BlockingStream> stream_;
   SessionInfoPtr info_;
   std::string server_text_, access_token_;
-  bool encrypted_ = false;
-  int64_t rests_since_ = 0;  // ticks
+  bool encrypted_ = false, turned_away_ = false;
+  platform::BlockingStream::Result end_ = platform::BlockingStream::Result::Ok;  // of the last connection
+  int64_t rests_since_ = 0;                                                      // ticks
 
   mutable std::mutex lock_;  // guards this group
   std::shared_ptr<platform::Canceller> canceller_;
-  bool cancelled_ = false, interrupted_ = false;
+  bool cancelled_ = false, interrupted_ = false, makes_way_ = false, goes_on_later_ = false;
 };
 
 // A name or word with one could begin a command of its own.

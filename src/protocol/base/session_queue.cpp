@@ -5,16 +5,26 @@
 
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "protocol/base/session_services.h"
 
 namespace mail {
 namespace {
 
 constexpr int kBackgroundPriority = 1;  // and below
 constexpr int64_t kConfinementMs = 15 * 60 * 1000;
+constexpr int64_t kShortageMs = 10 * 60 * 1000;
+constexpr std::chrono::seconds kPauseBeforeIdle(1);  // work seldom comes alone
 
-bool MeansTooManyConnections(ErrorCode code) {
+bool MeansTooManyConnections(ErrorCode code, const Session& session) {
   return code == ErrorCode::GmailTooManySimultaneousConnections || code == ErrorCode::SystemBusy ||
-         code == ErrorCode::TooOften;
+         code == ErrorCode::TooOften || session.turned_away();
+}
+
+// Until then the server will not take this login.
+bool NeedsUser(ErrorCode code) {
+  using enum ErrorCode;
+  return code == Authentication || code == GmailIMAPNotEnabled || code == GmailApplicationSpecificPasswordRequired ||
+         code == PassChanged || code == NeedsContactAdministrator || code == HasForbidden;
 }
 
 }  // namespace
@@ -108,6 +118,7 @@ void SessionQueue::InterruptIdle() {
 void SessionQueue::LiftConfinement() {
   std::lock_guard guard(lock_);
   refused_ = nullptr;
+  told_accepted_ = false;
 }
 
 bool SessionQueue::HasOperations() const {
@@ -139,14 +150,19 @@ void SessionQueue::Enqueue(std::shared_ptr<MailOperation> operation) {
 }
 
 void SessionQueue::StartWhatMayRun() {
+  if (workers_.empty() || platform::TicksMs() > short_until_) {
+    if (std::exchange(short_until_, 0) != 0) most_sessions_ = protocol_.most_sessions;
+  }
   for (auto next = waiting_.begin(); next != waiting_.end();) {
-    if (!MayRun(**next)) {
+    Worker* const worker = FindResting(**next);
+    if (!MayRun(**next) || (!worker && HasNoFurtherConnection())) {
+      if (worker && (*next)->long_running_) worker->wake.notify_one();  // it takes it after a pause
       ++next;
       continue;
     }
     std::shared_ptr<MailOperation> operation = std::move(*next);
     next = waiting_.erase(next);
-    if (Worker* worker = FindResting(*operation)) {
+    if (worker) {
       worker->operation = std::move(operation);
       worker->wake.notify_one();
     } else {
@@ -156,7 +172,7 @@ void SessionQueue::StartWhatMayRun() {
 }
 
 bool SessionQueue::MayRun(const MailOperation& operation) const {
-  if (operation.long_running_) return true;
+  if (operation.long_running_) return short_until_ == 0;
   int busy = 0, in_background = 0;
   for (const Worker& worker : workers_) {
     if (worker.operation && worker.operation->long_running_ && !worker.gives_way) continue;
@@ -169,13 +185,32 @@ bool SessionQueue::MayRun(const MailOperation& operation) const {
 }
 
 SessionQueue::Worker* SessionQueue::FindResting(const MailOperation& operation) {
-  Worker* resting = nullptr;
+  Worker* best = nullptr;
+  const auto rate = [&](const Worker& worker) {
+    return (worker.connected ? 2 : 0) + (worker.folder == operation.GetFolder() ? 1 : 0);
+  };
   for (Worker& worker : workers_) {
-    if (worker.operation || worker.ending) continue;
-    if (worker.folder == operation.GetFolder()) return &worker;
-    resting = &worker;
+    if (!worker.operation && !worker.ending && (!best || rate(worker) > rate(*best))) best = &worker;
   }
-  return resting;
+  return best;
+}
+
+// The account must not stand still for an IDLE.
+bool SessionQueue::HasNoFurtherConnection() {
+  if (short_until_ == 0 || CountOthers(nullptr) < most_sessions_) return false;
+  const auto idle = std::ranges::find_if(
+      workers_, [](const Worker& each) { return each.operation && each.operation->long_running_; });
+  if (idle != workers_.end() && !std::exchange(idle->gives_way, true)) idle->session->MakeWay();
+  return true;
+}
+
+std::shared_ptr<MailOperation> SessionQueue::TakeWaitingIdle(const Worker& worker) {
+  const auto found = std::ranges::find_if(waiting_, [](const auto& each) { return each->long_running_; });
+  const bool has_better = !worker.connected && std::ranges::any_of(workers_, &Worker::connected);
+  if (found == waiting_.end() || has_better) return nullptr;
+  std::shared_ptr<MailOperation> operation = std::move(*found);
+  waiting_.erase(found);
+  return operation;
 }
 
 void SessionQueue::StartWorker(std::shared_ptr<MailOperation> operation) {
@@ -185,10 +220,9 @@ void SessionQueue::StartWorker(std::shared_ptr<MailOperation> operation) {
   worker->thread = std::thread([self = shared_from_this(), worker] { self->Run(worker); });
 }
 
-int SessionQueue::CountOtherRegular(const Worker* worker) const {
-  return static_cast<int>(std::ranges::count_if(workers_, [&](const Worker& other) {
-    return &other != worker && !other.ending && !(other.operation && other.operation->long_running_);
-  }));
+int SessionQueue::CountOthers(const Worker* worker) const {
+  return static_cast<int>(
+      std::ranges::count_if(workers_, [&](const Worker& other) { return &other != worker && !other.ending; }));
 }
 
 // After a while one may try again; the others stay confined until it has its answer.
@@ -220,82 +254,98 @@ void SessionQueue::Run(Worker* worker) {
   lock.unlock();
   worker->session->Close();
   lock.lock();
+  if (worker->connected) disconnected_at_ = platform::TicksMs();
   ended_.push_back(std::move(worker->thread));
   std::erase_if(workers_, [worker](const Worker& each) { return &each == worker; });
-  if (workers_.empty()) most_sessions_ = protocol_.most_sessions;
   StartWhatMayRun();
 }
 
 // The operation, to be answered; null: it waits for another session.
 std::shared_ptr<MailOperation> SessionQueue::TakeBack(Worker* worker, bool done) {
   std::shared_ptr<MailOperation> operation = std::exchange(worker->operation, nullptr);
+  const bool unfinished = worker->session->goes_on_later();
   worker->session->Recover();  // nobody cancels it any more
   worker->folder = operation->GetFolder();
-  if (std::exchange(worker->gives_way, false)) {
-    if (operation->code_ != ErrorCode::None) operation->code_ = ErrorCode::TooOften;
-    gave_way_at_ = platform::TicksMs();
-  }
-  if (operation->cancelled_ && (!done || operation->code_ != ErrorCode::None)) {
+  worker->connected = worker->session->is_connected();
+  worker->gives_way = false;
+  if (operation->cancelled_ && (!done || unfinished || operation->code_ != ErrorCode::None)) {
     operation->code_ = ErrorCode::Cancelled;
     operation->error_text_.clear();
   } else if (!done) {
     worker->ending = true;
-    most_sessions_ = std::max(1, CountOtherRegular(worker));
+    most_sessions_ = std::max(1, CountOthers(worker));
+    short_until_ = platform::TicksMs() + kShortageMs;
+    Enqueue(std::exchange(operation, nullptr));
+  } else if (unfinished) {
     Enqueue(std::exchange(operation, nullptr));
   }
   return operation;
 }
 
 bool SessionQueue::WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock) {
-  const auto is_needed = [worker] { return worker->operation || worker->ending; };
-  if (!worker->wake.wait_for(*lock, std::chrono::seconds(protocol_.rest_seconds), is_needed)) worker->ending = true;
+  const auto begin = std::chrono::steady_clock::now();
+  while (!worker->operation && !worker->ending) {
+    const bool idle_waits = std::ranges::any_of(waiting_, [](const auto& each) { return each->long_running_; });
+    const std::chrono::seconds longest(protocol_.rest_seconds);
+    const auto until = begin + (idle_waits ? std::min(kPauseBeforeIdle, longest) : longest);
+    const bool timed_out = worker->wake.wait_until(*lock, until) == std::cv_status::timeout;
+    if (!timed_out || worker->operation || worker->ending) continue;
+    worker->operation = TakeWaitingIdle(*worker);
+    worker->ending = !worker->operation;
+  }
   return worker->operation != nullptr;
 }
 
 bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
   Session* const session = worker->session.get();
-  ErrorCode code;
-  do {
-    code = session->Open(operation->info_, operation->fresh_connection_);
-  } while ((code == ErrorCode::Connection && session->interrupted()) ||
-           (MeansTooManyConnections(code) && !operation->long_running_ && MayConnectLater(*session)));
-  if (code == ErrorCode::None || code == ErrorCode::Authentication) DidLogIn(code, operation->info_);
-  if (code == ErrorCode::None) {
-    operation->Work(session);
+  const int64_t begin = platform::TicksMs();
+  for (;;) {
+    const ErrorCode code = session->Open(operation->info_, operation->fresh_connection_);
+    if (code == ErrorCode::Connection && session->interrupted()) continue;
+    if (MeansTooManyConnections(code, *session) && !session->cancelled()) {
+      if (HasOthers(worker)) return false;
+      if (MayConnectLater(*worker, begin)) continue;
+    }
+    DidOpen(code, operation->info_);
+    if (code == ErrorCode::None) {
+      operation->Work(session);
+    } else {
+      operation->SetError(code, session->server_text());
+    }
     return true;
   }
-  if (MeansTooManyConnections(code) && !operation->long_running_ && FindOtherConnection(worker)) return false;
-  operation->SetError(code, session->server_text());
-  return true;
 }
 
-// The account must not stand still for an IDLE, without which new mail comes a little later.
-bool SessionQueue::FindOtherConnection(const Worker* worker) {
+bool SessionQueue::HasOthers(const Worker* worker) const {
   std::lock_guard guard(lock_);
-  if (CountOtherRegular(worker) > 0) return true;
-  const auto idle = std::ranges::find_if(
-      workers_, [](const Worker& each) { return each.operation && each.operation->long_running_; });
-  if (idle == workers_.end()) return false;
-  if (!std::exchange(idle->gives_way, true)) idle->session->Cancel();
-  return true;
+  return CountOthers(worker) > 0;
 }
 
-// The server may still count the connection that has just ended.
-bool SessionQueue::MayConnectLater(const Session& session) {
+// The server may still count a connection that has just ended, such as the one that this one replaces.
+bool SessionQueue::MayConnectLater(const Worker& worker, int64_t begin) {
   constexpr int64_t kMostMs = 3000;
   constexpr std::chrono::milliseconds kPause(100);
   {
     std::lock_guard guard(lock_);
-    if (gave_way_at_ == 0 || platform::TicksMs() - gave_way_at_ > kMostMs) return false;
+    const int64_t disconnected_at = worker.connected ? begin : disconnected_at_;
+    if (disconnected_at == 0 || platform::TicksMs() - disconnected_at > kMostMs) return false;
   }
   std::this_thread::sleep_for(kPause);
-  return !session.cancelled();
+  return !worker.session->cancelled();
 }
 
-void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {
-  std::lock_guard guard(lock_);
-  refused_ = code == ErrorCode::None ? nullptr : info;
-  confined_until_ = platform::TicksMs() + kConfinementMs;
+void SessionQueue::DidOpen(ErrorCode code, const SessionInfoPtr& info) {
+  const bool accepted = code == ErrorCode::None;
+  if (!accepted && !NeedsUser(code)) return;
+  {
+    std::lock_guard guard(lock_);
+    if (accepted || code == ErrorCode::Authentication) {
+      refused_ = accepted ? nullptr : info;
+      confined_until_ = platform::TicksMs() + kConfinementMs;
+    }
+    if (std::exchange(told_accepted_, accepted) && accepted) return;
+  }
+  if (const auto& tell = GetSessionServices().did_log_in) tell(info, accepted);
 }
 
 }  // namespace mail

@@ -51,9 +51,10 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
     std::unique_ptr<Session> session;
     std::shared_ptr<MailOperation> operation;  // null: it rests
     std::string folder;                        // of its last operation
+    bool connected = false;                    // after that
     std::condition_variable wake;
     bool answering = false, ending = false;
-    bool gives_way = false;  // its IDLE was ended for an operation that the server had no connection for
+    bool gives_way = false;  // its IDLE ends for an operation that the server has no connection for
   };
 
   // Under the lock.
@@ -61,8 +62,10 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void StartWhatMayRun();
   bool MayRun(const MailOperation& operation) const;
   Worker* FindResting(const MailOperation& operation);
+  bool HasNoFurtherConnection();                                         // an IDLE that has one gives it up then
+  std::shared_ptr<MailOperation> TakeWaitingIdle(const Worker& worker);  // null: none waits for this one
   void StartWorker(std::shared_ptr<MailOperation> operation);
-  int CountOtherRegular(const Worker* worker) const;  // sessions that can work instead of this one
+  int CountOthers(const Worker* worker) const;  // sessions that can work instead of this one
   bool IsConfined(const MailOperation& operation);
   std::shared_ptr<MailOperation> TakeBack(Worker* worker, bool done);
 
@@ -71,19 +74,22 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   bool WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock);
   // False: the server takes no further session now, so the operation has to wait for another one.
   bool RunOperation(Worker* worker, MailOperation* operation);
-  bool FindOtherConnection(const Worker* worker);  // false: there is none that could do the work
-  bool MayConnectLater(const Session& session);    // after a little while
-  void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
+  bool HasOthers(const Worker* worker) const;
+  bool MayConnectLater(const Worker& worker, int64_t begin);  // after a little while
+  void DidOpen(ErrorCode code, const SessionInfoPtr& info);
 
   const SessionProtocol& protocol_;
   mutable std::mutex lock_;
   std::list<std::shared_ptr<MailOperation>> waiting_;  // in the order in which they are to run
   std::list<Worker> workers_;
   std::vector<std::thread> ended_;
-  int most_sessions_;
-  int64_t gave_way_at_ = 0;     // ticks. 0: no IDLE did
-  SessionInfoPtr refused_;      // null: not confined. Its credentials are not tried again
-  int64_t confined_until_ = 0;  // ticks
+  int most_sessions_;  // without IDLE, unless connections are short
+  // Ticks. Until then the server is taken to have no connection beyond those that it gave. 0: nothing is known of that.
+  int64_t short_until_ = 0;
+  int64_t disconnected_at_ = 0;  // ticks. One of ours ended. 0: none did
+  SessionInfoPtr refused_;       // null: not confined. Its credentials are not tried again
+  int64_t confined_until_ = 0;   // ticks
+  bool told_accepted_ = false;
 };
 
 }  // namespace mail

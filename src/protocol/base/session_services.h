@@ -23,6 +23,9 @@ struct SessionServices {
   // refused: the token that the server has just turned down, or empty. Without this function no token can be had.
   std::function<Token(const SessionInfo&, const std::string& refused, platform::Canceller*, std::string* token)>
       get_access_token;
+  // Told of each login that the server refuses until the user does something, and of the next one that it accepts. It
+  // may not wait.
+  std::function<void(const SessionInfoPtr& info, bool accepted)> did_log_in;
 
   // Seconds. answer: without a byte; long_answer: after the last dot, APPEND, SEARCH, COPY, MOVE, EXPUNGE.
   int connect = 15, answer = 60, long_answer = 300, idle = 1200;

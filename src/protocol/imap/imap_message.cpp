@@ -30,8 +30,13 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
 }
 
 bool KnownMessage::IsSame(const IMAPMessage& message) const {
-  return size == 0 || message.size == 0 || size == message.size ||
-         (!message_id.empty() && message.ToMail({}, {})->meta->MessageId == message_id);
+  if (!message.header.empty()) {
+    const entity::MailMetaPtr meta = message.ToMail({}, {})->meta;
+    if (!sent_id.empty() && meta->SentId == sent_id) return true;
+    if (!message_id.empty() && !meta->MessageId.empty()) return meta->MessageId == message_id;
+  }
+  const bool same_size = size == 0 || message.size == 0 || size == message.size;
+  return same_size && (internal_date == 0 || message.internal_date == 0 || internal_date == message.internal_date);
 }
 
 }  // namespace mail

@@ -90,14 +90,13 @@ ErrorCode IMAPMoveOperation::DeleteCopiedOriginals(const Identities& originals, 
 // A server that was set back to an older state may have given the UID to another message, which stays where it is.
 ErrorCode IMAPMoveOperation::LeaveOutOthers(shared::IndexSet* to_move) {
   if (to_move->IsEmpty()) return ErrorCode::None;
-  Identities identities;
+  std::vector<std::shared_ptr<IMAPMessage>> messages;
   ErrorCode code = session_->ConfirmFolder();
-  if (code == ErrorCode::None) code = ReadIdentities(*to_move, &identities);
-  for (const auto& [uid, identity] : identities) {
-    const MovingMessage& known = messages_.at(uid);
-    const bool same = known.size == 0 || identity.size == 0 || identity.size == known.size ||
-                      (!known.message_id.empty() && identity.message_id == known.message_id);
-    if (!same) to_move->RemoveIndex(uid);
+  if (code == ErrorCode::None) code = session_->FetchMessages(*to_move, kFetchIdentity, {}, &messages);
+  for (const auto& message : messages) {
+    const MovingMessage& moving = messages_.at(message->uid);
+    const KnownMessage known{moving.message_id, moving.sent_id, moving.internal_date, moving.size};
+    if (!known.IsSame(*message)) to_move->RemoveIndex(message->uid);
   }
   return code == ErrorCode::Fetch || code == ErrorCode::Parse ? ErrorCode::None : code;  // it may be moved unread
 }

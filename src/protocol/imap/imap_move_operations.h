@@ -43,7 +43,7 @@ struct MovingMessage {
   FolderMark mark;
   bool tried = false;  // an earlier attempt may have done any part of the work
   // To know it in the target when the source has it no more.
-  std::string message_id;
+  std::string message_id, sent_id;
   int64_t internal_date = 0;  // ms
   uint64_t size = 0;
   uint32_t supposed_uid = 0;  // a message of the target that is taken for it; 0: none

@@ -307,10 +307,17 @@ void IMAPIdleOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   const auto has_news = [this] { return result_.messages || result_.marks; };
   ErrorCode code = imap->Select(folder_, 0);
+  // Who had the connection meanwhile may have heard what this one waits for.
+  result_.messages = code == ErrorCode::None && extent_ && *extent_ != imap->GetExtent();
+  if (result_.messages) return;
   do {
     // The network or the proxy is another one.
     while (code == ErrorCode::Connection && imap->interrupted()) code = imap->Reselect();
     if (code == ErrorCode::None) code = imap->Idle(&result_);
+    if (code == ErrorCode::None && !has_news() && imap->makes_way()) {
+      extent_ = imap->GetExtent();
+      return imap->GoOnLater();
+    }
   } while (!has_news() && (code == ErrorCode::None || (code == ErrorCode::Connection && imap->interrupted())));
   SetError(code, imap->server_text());
 }

@@ -255,6 +255,9 @@ class IMAPIdleOperation final : public IMAPOperation<IdleResult> {
 
  protected:
   void Work(Session* session) override;
+
+ private:
+  std::optional<FolderExtent> extent_;  // of the folder, when it made way
 };
 
 class IMAPCheckAccountOperation final : public OperationWithResult<Nothing> {

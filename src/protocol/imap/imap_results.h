@@ -27,9 +27,11 @@ enum FetchKind {
 // What the client has of a message under its UID. A server that was set back to an older state gives UIDs for a second
 // time, with the same UIDVALIDITY.
 struct KnownMessage {
-  std::string message_id;
-  uint64_t size = 0;                              // 0: not known. That of a mail that was written here may be another
-  bool IsSame(const IMAPMessage& message) const;  // which was fetched with its identity
+  std::string message_id, sent_id;
+  int64_t internal_date = 0;  // ms
+  uint64_t size = 0;          // 0: not known, as the date. Both may differ from those of a mail that was written here
+  // By the ids, when the message was fetched with its identity and has any, else by date and size.
+  bool IsSame(const IMAPMessage& message) const;
 };
 
 using entity::FolderStatus;
@@ -48,6 +50,8 @@ struct IdleResult {
   bool messages = false;  // came or went
   bool marks = false;
 };
+// How many messages a folder has, and which UID SELECT has named as the next. Another pair later: there is news.
+using FolderExtent = std::pair<uint64_t, uint32_t>;
 
 struct UidResult {
   uint32_t uid_validity = 0;

@@ -297,19 +297,23 @@ ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_v
   is_current_ = folder != selected_;
   if (folder != selected_) {
     selected_.clear();
-    uid_validity_ = 0;
+    if (folder != counted_folder_) left_[counted_folder_] = has_news_ ? FolderExtent() : GetExtent();
+    uid_validity_ = uid_next_ = 0;
     const auto read = [this](const Response& response) {
       const Status status = ParseStatus(response);
-      if (platform::EqualsIgnoringCase(status.code, "UIDVALIDITY")) {
-        uid_validity_ = static_cast<uint32_t>(std::strtoul(status.argument.c_str(), nullptr, 10));
-      }
+      const auto number = static_cast<uint32_t>(std::strtoul(status.argument.c_str(), nullptr, 10));
+      if (platform::EqualsIgnoringCase(status.code, "UIDVALIDITY")) uid_validity_ = number;
+      if (platform::EqualsIgnoringCase(status.code, "UIDNEXT")) uid_next_ = number;
     };
     const ErrorCode code = Run(IMAPCommand("SELECT ").AddText(folder), ErrorCode::NonExistantFolder, read);
     if (code != ErrorCode::None) return code;
     selected_ = folder;
     selected_at_ = platform::TicksMs();
     // When it is the old folder over a new connection, nobody was told of what came meanwhile.
-    if (std::exchange(counted_folder_, folder) != folder) has_news_ = false;
+    if (std::exchange(counted_folder_, folder) != folder) {
+      const auto left = left_.find(folder);
+      has_news_ = left != left_.end() && left->second != GetExtent();
+    }
   }
   const bool changed = expected_uid_validity != 0 && expected_uid_validity != uid_validity_;
   return changed ? ErrorCode::UidValidityChanged : ErrorCode::None;
@@ -349,7 +353,7 @@ ErrorCode IMAPSession::Reselect() {
 ErrorCode IMAPSession::WaitForNews(bool* ended) {
   constexpr int64_t kShortestMs = 3000;
   const int64_t earliest_end = platform::TicksMs() + kShortestMs;
-  for (bool heard = false; !has_news_ && !has_marks_; heard = true) {
+  for (bool heard = false; !has_news_ && !has_marks_ && !makes_way(); heard = true) {
     const int seconds =
         heard ? static_cast<int>((earliest_end - platform::TicksMs() + 999) / 1000) : GetSessionServices().idle;
     if (seconds <= 0) break;
@@ -358,7 +362,7 @@ ErrorCode IMAPSession::WaitForNews(bool* ended) {
         LOG(INFO) << "IMAP: idle interrupted by user";
         return Disconnect();
       }
-      if (!heard) LOG(INFO) << "imap idle timeout";
+      if (!heard && !makes_way()) LOG(INFO) << "imap idle timeout";
       break;
     }
     Response response;
@@ -382,8 +386,11 @@ ErrorCode IMAPSession::Idle(IdleResult* news) {
   if (has_news_) LOG(INFO) << "found info before idling ";
   bool ended = false;
   code = WaitForNews(&ended);
+  constexpr int kSecondsForTheNext = 5;
+  if (code == ErrorCode::None && makes_way()) stream()->SetTimeout(kSecondsForTheNext);
   if (code == ErrorCode::None && !ended) code = Write("DONE\r\n");
   if (code == ErrorCode::None && !ended) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
+  if (stream()) stream()->SetTimeout(GetSessionServices().answer);
   *news = {.messages = std::exchange(has_news_, false), .marks = std::exchange(has_marks_, false)};
   return code;
 }

@@ -28,6 +28,7 @@ class IMAPSession final : public Session {
   // server may have given its UIDs to other messages.
   ErrorCode ConfirmFolder();
   uint32_t uid_validity() const { return uid_validity_; }  // of the selected folder, on which all that follows works
+  FolderExtent GetExtent() const { return {exists_, uid_next_}; }
 
   ErrorCode Search(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchMessages(const shared::IndexSet& uids, int kind, const std::vector<std::string>& extra_headers,
@@ -140,8 +141,9 @@ class IMAPSession final : public Session {
   std::string selected_;  // "": no folder
   std::string last_selected_;
   int64_t selected_at_ = 0;  // ticks
-  uint32_t uid_validity_ = 0, expected_uid_validity_ = 0;
-  std::string counted_folder_;  // to which exists_ and has_news_ belong, also when the connection is gone
+  uint32_t uid_validity_ = 0, expected_uid_validity_ = 0, uid_next_ = 0;
+  std::string counted_folder_;                // to which exists_ and has_news_ belong, also when the connection is gone
+  std::map<std::string, FolderExtent> left_;  // of the folders before it. Empty: with news that nobody has asked for
   uint64_t exists_ = 0;
   bool has_news_ = false;    // messages came or went since the last look
   bool has_marks_ = false;   // an IDLE has heard of marks

@@ -19,7 +19,7 @@ bool IsFieldName(std::string_view name) {
 }
 
 std::string GetFetchItems(int kind, const std::vector<std::string>& extra_headers) {
-  if (kind == kFetchFlags) return "(UID FLAGS RFC822.SIZE)";
+  if (kind == kFetchFlags) return "(UID INTERNALDATE FLAGS RFC822.SIZE)";
   if (kind == kFetchDates) return "(UID INTERNALDATE RFC822.SIZE)";
   if (kind == kFetchIdentity) {
     return "(UID INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (MESSAGE-ID X-CUSTOM-QUOR-VANE-SENT-ID)])";

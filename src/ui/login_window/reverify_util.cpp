@@ -16,6 +16,7 @@
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -47,6 +48,19 @@ bool WasJustAsked(int64_t account) {
   return answered != GetAnswerTimes().end() && platform::TicksMs() - answered->second < kQuietMs;
 }
 
+// Who is typing the new password is not interrupted.
+bool IsBeingMended(int64_t account) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  const WindowsManager* const windows = WindowsManager::GetInstance();
+  return windows->FindWindow<ServerSettingWindow>(ServerSettingWindow::kName) ||
+         (meta && windows->FindWindow<LoginWindow>(meta->email));
+}
+
+void MarkRefused(int64_t account, platform::Show how) {
+  cache::UpdateAccountAuthentication(account, false);
+  if (!IsBeingMended(account) && !WasJustAsked(account)) ShowVerifyFailedMsgBox(account, how);
+}
+
 }  // namespace
 
 bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPtr& error) {
@@ -57,19 +71,23 @@ bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPt
 
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error) {
   if (!IsLoginVerifyError(account, error)) return false;
-  cache::UpdateAccountAuthentication(account.id, false);
-  // Who is typing the new password is not interrupted.
-  const bool mending = WindowsManager::GetInstance()->FindWindow<ServerSettingWindow>(ServerSettingWindow::kName);
-  if (!mending && !WasJustAsked(account.id)) ShowVerifyFailedMsgBox(account.id);
+  MarkRefused(account.id, platform::Show::kNormal);
   return true;
 }
 
-void ShowVerifyFailedMsgBox(int64_t id) {
+void OnLoginRefused(const entity::AccountMeta& account) {
+  Tell(AccountNotification::kLoginFailed, account.id);
+  MarkRefused(account.id, platform::Show::kNoActivate);
+}
+
+void ShowVerifyFailedMsgBox(int64_t id, platform::Show how) {
   cache::UpdateAccountAuthentication(id, false);
   const cache::AccountInfoPtr account = cache::GetAccount(id);
   if (!account) return;
   const std::string& address = account->meta.email;
-  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) return open->ActivateWindow();
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) {
+    return how == platform::Show::kNormal ? open->ActivateWindow() : void();
+  }
   const bool web_login = SignsInWithOAuth(account->config) || shared::IsQQMailDomain(shared::GetMailDomain(address));
   auto* const box = new MsgBox;
   box->SetWindowId(address);
@@ -77,7 +95,8 @@ void ShowVerifyFailedMsgBox(int64_t id) {
   box->SetSubject(address + GetStringById("STRID_LOGIN_VERIFY_FAILED_1"));
   box->SetButtonTexts(web_login ? "STRID_LOGIN_RETRY" : "STRID_SETTING_SERVER_SETTING", "", "STRID_CANCEL");
   box->CloseOnAccountEvent(id);
-  box->Show([account](int result) {
+  const WindowId main = GetMainWindowHWND();
+  box->ShowAbove(platform::IsVisible(main) ? main : 0, how, [account](int result) {
     GetAnswerTimes()[account->meta.id] = platform::TicksMs();
     OnVerifyFailedChoice(*account, result);
   });

@@ -1,6 +1,7 @@
 #pragma once
 
-// A refused login goes to PromptIfVerifyFailed, which asks once for all the work that fails with it. Whoever stores new
+// A refused login goes to PromptIfVerifyFailed, which asks once for all the work that fails with it; those that no work
+// tells of, such as of polling, come to OnLoginRefused (engine/accounts/heard_logins.h). Whoever stores new
 // servers or a new password calls StoreAccountServers; what waited for it starts at kVerified. Mails that were refused
 // with the password leave then, also those of an earlier run, but only when the login for sending is a new one.
 
@@ -8,6 +9,7 @@
 #include <string>
 
 #include "entity/account.h"
+#include "platform/window/window.h"
 #include "shared/error.h"
 
 // When the password of an account stops working: which errors say so, and what follows from a verification and from the
@@ -18,8 +20,10 @@ bool IsLoginVerifyError(const entity::AccountKey& account, const shared::ErrorPt
 // False: the error is another. Else the account is marked, and the user is asked.
 bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::ErrorPtr& error);
 
-void ShowVerifyFailedMsgBox(int64_t account);  // there is one for each account
-void ReverifyAccount(int64_t account);         // opens the window that takes a new password
+void OnLoginRefused(const entity::AccountMeta& account);  // unasked: the same, without taking the focus
+
+void ShowVerifyFailedMsgBox(int64_t account, platform::Show how = platform::Show::kNormal);  // one for each account
+void ReverifyAccount(int64_t account);  // opens the window that takes a new password
 // Tries the stored login of an account that was activated or imported, once and unseen.
 void LoginOrVerify(const entity::AccountMeta& account);
 

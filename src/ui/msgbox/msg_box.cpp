@@ -56,6 +56,13 @@ void MsgBox::Show(ResultCallback callback) {
   ShowModal(0, std::move(callback));
 }
 
+void MsgBox::ShowAbove(WindowId owner, platform::Show how, ResultCallback callback) {
+  result_callback_ = std::move(callback);
+  if (!Create({.owner = owner, .rect = CalcPopupAnchor(owner)})) return;
+  CenterWindow();
+  ShowWindow(true, how);
+}
+
 // Content.
 
 void MsgBox::InitWindow() {

@@ -30,6 +30,7 @@ class MsgBox : public WindowEx {
 
   void ShowModal(WindowId parent, ResultCallback callback = {});  // which is disabled meanwhile
   void Show(ResultCallback callback = {});
+  void ShowAbove(WindowId owner, platform::Show how, ResultCallback callback);  // which stays enabled
 
   std::string GetWindowClassName() const override { return "MsgBox"; }
   std::string GetSkinFolder() const override { return "msgbox"; }

@@ -223,7 +223,7 @@ TEST_F(SlowServerTest, AMailThatIsDeletedWhileItsFlagsAreAskedForStopsNothing) {
   mail::GetIMAPOperationManager()->Add(read);
   stored.Wait();
 
-  relay_.Arm({.command = "(UID FLAGS RFC822.SIZE)", .late = true});
+  relay_.Arm({.command = "FLAGS RFC822.SIZE)", .late = true});
   const auto synced = client_->Expect<DoneCallback>();
   SyncMailsStatus(inbox, client_->ReadStoredMails(account_, "INBOX"), 2, synced);
   ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));

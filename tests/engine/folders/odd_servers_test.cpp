@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <regex>
 
+#include "engine/downlink/downlink_service.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
@@ -42,7 +43,7 @@ class OddServersTest : public UplinkFixture {
     server_.Start();
   }
   // As from a backup: the folder has its old UIDVALIDITY, and gives the UID of "c" for the second time.
-  void SetServerBack() {
+  void SetServerBack(const std::string& other) {
     server_.Stop();
     const std::string folder = server_.mail_folder(kUser);
     std::filesystem::remove(FindFile("c"));
@@ -53,7 +54,7 @@ class OddServersTest : public UplinkFixture {
     list = std::regex_replace(list, std::regex(" N4 "), " N3 ");
     list = std::regex_replace(list, std::regex("\n3 [^\n]*"), "");
     test::WriteText(folder + "/dovecot-uidlist", list);
-    server_.Deliver(kUser, "INBOX", MakeMessage("different"));
+    server_.Deliver(kUser, "INBOX", MakeMessage(other));
     server_.Start();
   }
   void Downlink(const std::string& folder) {
@@ -158,23 +159,40 @@ TEST_F(OddServersTest, ABackupOfAFolderThatOthersDeletedStaysHereOnly) {
   RunElsewhere({"CREATE Old"});  // it does not exist
 }
 
-TEST_F(OddServersTest, AServerThatWasSetBackLosesNoMailByOurIds) {
-  Start("abc");
-  SetServerBack();
+// The mail that has the id of "c" now: the one is as long as "c".
+class SetBackTest : public OddServersTest, public testing::WithParamInterface<std::string> {
+ protected:
+  void StartAndSetBack() {
+    Start("abc");
+    SetServerBack(GetParam());
+  }
+  const std::string expected_ = "a b " + GetParam();
+};
+INSTANTIATE_TEST_SUITE_P(All, SetBackTest, testing::Values("d", "different"));
+
+TEST_P(SetBackTest, NoMailIsLostByOurIds) {
+  StartAndSetBack();
   Change("INBOX", "c", "delete");
   EXPECT_TRUE(IsReplayed());
-  EXPECT_EQ(OnServer("INBOX"), "a b different");
+  EXPECT_EQ(OnServer("INBOX"), expected_);
   List("INBOX");
-  EXPECT_EQ(Stored("INBOX"), "a b different");
+  EXPECT_EQ(Stored("INBOX"), expected_);
 }
 
-TEST_F(OddServersTest, AServerThatWasSetBackMovesNoOtherMail) {
-  Start("abc");
-  SetServerBack();
+TEST_P(SetBackTest, NoOtherMailIsMoved) {
+  StartAndSetBack();
   Change("INBOX", "c", "Work");
   EXPECT_TRUE(IsReplayed());
-  EXPECT_EQ(OnServer("INBOX"), "a b different");
+  EXPECT_EQ(OnServer("INBOX"), expected_);
   EXPECT_EQ(OnServer("Work"), "w.");
+}
+
+TEST_P(SetBackTest, TheOtherMailComesInWhenItsPlaceIsLookedAt) {
+  StartAndSetBack();
+  const auto synced = client_->Expect<DoneCallback>();
+  SyncMailsStatus(cache::GetMailboxById(account_, "INBOX"), client_->ReadStoredMails(account_, "INBOX"), 2, synced);
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  EXPECT_TRUE(test::RunUntil([this] { return Stored("INBOX").ends_with(" " + GetParam()); })) << Stored("INBOX");
 }
 
 TEST_F(OddServersTest, AnIdThatOnlyABackgroundListingHasBroughtIsKept) {

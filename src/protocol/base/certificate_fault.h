@@ -1,0 +1,10 @@
+#pragma once
+
+namespace mail {
+
+// What the description of a Certificate error is, when it is known what is wrong.
+inline constexpr char kCertificateExpired[] = "The certificate is not valid now.";
+inline constexpr char kCertificateOfOther[] = "The certificate is for another name.";
+inline constexpr char kCertificateUnknown[] = "Nobody known has issued the certificate.";
+
+}  // namespace mail

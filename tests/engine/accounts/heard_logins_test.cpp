@@ -1,0 +1,49 @@
+#include "engine/accounts/heard_logins.h"
+
+#include "engine/listing/mail_list_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/delegates.h"
+#include "protocol/base/session_manager.h"
+#include "tests/engine_harness/client.h"
+#include "tests/engine_harness/fake_services.h"
+
+namespace qx {
+namespace {
+
+TEST(HeardLoginsTest, APasswordThatWasChangedElsewhereIsToldOnceAndUnasked) {
+  constexpr const char* kUser = "anna@example.org";
+  const test::TemporaryFolder profile;
+  test::Dovecot server;
+  server.AddUser(kUser, "secret");
+  test::Client client(profile.path());
+  int refused = 0, verified = 0;
+  test::FakeServices::Install().logins->login_refused = [&](const entity::AccountMeta& account) {
+    ++refused;
+    cache::UpdateAccountAuthentication(account.id, false);
+  };
+  notify::AccountNotificationDelegate events;
+  events.OnAccountVerified = [&](const entity::AccountMeta&) { ++verified; };
+  const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
+  client.StartBackgroundWorks();
+  server.Deliver(kUser, "INBOX", "Subject: a\r\n\r\nHello\r\n");
+  ASSERT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == 1; }));
+
+  server.AddUser(kUser, "changed");
+  server.Kill();  // with the connections that were logged in before
+  server.Start();
+  EXPECT_TRUE(test::RunUntil([&] { return refused > 0; }, 15000));
+  EXPECT_FALSE(test::RunUntil([&] { return refused > 1; }, 4000));
+  EXPECT_EQ(verified, 0);
+
+  server.AddUser(kUser, "secret");
+  mail::SessionManager::GetInstance()->RemoveAllSessions();
+  const auto listed = client.Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, listed);
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+  EXPECT_TRUE(test::RunUntil([&] { return verified == 1; }));
+  EXPECT_TRUE(cache::GetAccountConfig(account)->Authentication);
+}
+
+}  // namespace
+}  // namespace qx
