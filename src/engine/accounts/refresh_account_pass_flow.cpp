@@ -17,6 +17,7 @@ void ReplaceSecret(const std::string& value, bool is_token, std::shared_ptr<cons
   if (!*config) return;
   auto changed = std::make_shared<Config>(**config);
   (is_token ? changed->refreshToken : changed->pass) = value;
+  changed->verifyMethod = is_token ? 1 : 0;
   *config = std::move(changed);
 }
 

@@ -9,9 +9,9 @@
 
 namespace qx {
 
-// Replaces the password, or the OAuth refresh token, of an IMAP account for both of its servers, or the servers
-// themselves, here and in the store, and tells that its login works again. Lives on the UI thread with its owner; who
-// drops it hears nothing more.
+// Replaces the password, or the OAuth refresh token, of an IMAP account for both of its servers, which then log in with
+// that, or the servers themselves, here and in the store, and tells that its login works again. Lives on the UI thread
+// with its owner; who drops it hears nothing more.
 class RefreshAccountPassFlow {
  public:
   using Callback = std::function<void(bool stored)>;  // false: nothing has changed

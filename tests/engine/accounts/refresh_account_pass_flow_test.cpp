@@ -20,7 +20,8 @@ std::shared_ptr<const Config> MakeServer() {
 std::string Secrets(const entity::AccountConfig& config) {
   const auto& imap = *config.IMAPServerConfig;
   const auto& smtp = *config.SMTPServerConfig;
-  return imap.pass + ", " + imap.refreshToken + ", " + smtp.pass + ", " + smtp.refreshToken;
+  const char* const method = imap.verifyMethod != smtp.verifyMethod ? "both" : imap.verifyMethod ? "token" : "password";
+  return imap.pass + ", " + imap.refreshToken + ", " + smtp.pass + ", " + smtp.refreshToken + ": " + method;
 }
 
 TEST(RefreshAccountPassFlowTest, BothServersGetTheNewSecret) {
@@ -53,10 +54,10 @@ TEST(RefreshAccountPassFlowTest, BothServersGetTheNewSecret) {
               secrets);
   };
   EXPECT_TRUE(refresh(account, "new", false));
-  expect_secrets("new, old token, new, old token");
+  expect_secrets("new, old token, new, old token: password");
   EXPECT_TRUE(cache::GetAccountConfig(account)->Authentication);
   EXPECT_TRUE(refresh(account, "new token", true));
-  expect_secrets("new, new token, new, new token");
+  expect_secrets("new, new token, new, new token: token");
   EXPECT_EQ(verified, 2);
   EXPECT_FALSE(refresh(account + 1, "new", false));
   EXPECT_EQ(verified, 2);
