@@ -10,6 +10,7 @@
 #include "shared/pinyin.h"
 #include "shared/regex.h"
 #include "shared/thread_manager.h"
+#include "shared/typed_address.h"
 #include "shared/xml.h"
 #include "tests/support/test_support.h"
 
@@ -42,6 +43,26 @@ TEST(AddressTextTest, SplitsValidAddressesOnly) {
   EXPECT_TRUE(GenerateMessageId("li@example.com").ends_with("@example.com"));
   EXPECT_TRUE(GenerateMessageId("nobody").ends_with("@quorvane"));
   EXPECT_TRUE(IsGmailDomain("GMail.com") && IsKnownMailDomain("189.cn") && !IsKnownMailDomain("example.com"));
+}
+
+TEST(MailAddressTest, IsReadAsPeopleTypeAndPasteIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"anna@good.test", "anna@good.test"},
+      {"anna＠good。test", "anna@good.test"},
+      {"ａｎｎａ@good.test", "anna@good.test"},
+      {" anna@good.test\u00A0", "anna@good.test"},
+      {"\tanna@\u200Bgood.test\r\n", "anna@good.test"},
+      {"Anna <anna@good.test>", "anna@good.test"},
+      {"MAILTO:anna@good.test?subject=x", "anna@good.test"},
+      {"anna@good.test.", "anna@good.test"},
+      {"li@公司.test", "li@xn--55qx5d.test"},
+      {"张@good.test", "张@good.test"},
+      {">a<", ">a<"},
+      {"mailto:", ""},
+      {"", ""},
+  };
+  for (const auto& [typed, address] : cases) EXPECT_EQ(ReadTypedAddress(typed), address) << typed;
+  EXPECT_EQ(ReadTypedHost(" imap.公司.test\t"), "imap.xn--55qx5d.test");
 }
 
 TEST(MailAddressAutoCompletionTest, CompletesWithDomains) {

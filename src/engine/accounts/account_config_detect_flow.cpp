@@ -11,6 +11,7 @@ namespace qx {
 namespace {
 
 constexpr int kOperationPriority = 3;
+constexpr int64_t kPatienceMs = 15000;
 
 template <class Config>
 std::shared_ptr<Config> MakeServerConfig(const DetectInfo& server) {
@@ -135,7 +136,7 @@ void AccountConfigDetectFlow::Detect() {
   while (!queue_.empty()) {
     candidate_ = std::move(queue_.front());
     queue_.pop_front();
-    if (HasFound(candidate_.type)) continue;
+    if (HasFound(candidate_.type) || IsHopeless(candidate_)) continue;
     switch (candidate_.type) {
       case DetectInfo::kIMAP:
         return DetectIMAP();
@@ -151,6 +152,13 @@ void AccountConfigDetectFlow::Detect() {
     }
   }
   Finish();
+}
+
+// The user waits for each try, and servers count refused logins.
+bool AccountConfigDetectFlow::IsHopeless(const DetectInfo& candidate) const {
+  if (!error_) return false;
+  if (candidate.type == DetectInfo::kSMTP) return !HasFound(DetectInfo::kIMAP) && !HasFound(DetectInfo::kPOP3);
+  return timed_out_ && candidate.host == failed_.host && candidate.port == failed_.port;
 }
 
 void AccountConfigDetectFlow::DetectIMAP() {
@@ -177,6 +185,11 @@ void AccountConfigDetectFlow::Verify(mail::SessionInfoPtr info) {
   auto operation = std::make_shared<Operation>(std::move(info), kOperationPriority);
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, mail::Nothing) { DidVerify(error); }));
   operation_ = operation;
+  timed_out_ = false;
+  patience_.Start(kPatienceMs, [this] {
+    timed_out_ = true;
+    operation_->Cancel();
+  });
   if (candidate_.type == DetectInfo::kIMAP) {
     mail::GetIMAPOperationManager()->Add(std::move(operation));
   } else if (candidate_.type == DetectInfo::kPOP3) {
@@ -188,9 +201,13 @@ void AccountConfigDetectFlow::Verify(mail::SessionInfoPtr info) {
 
 void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
   operation_.reset();
+  patience_.Stop();
   if (error) {
-    const mail::ErrorCode code = mail::CodeOf(error);
-    error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type), DescribeFailure(code));
+    const mail::ErrorCode code = timed_out_ ? mail::ErrorCode::Connection : mail::CodeOf(error);
+    const bool is_certificate = code == mail::ErrorCode::Certificate;
+    error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type),
+                                  is_certificate ? error->description : DescribeFailure(code));
+    failed_ = candidate_;
   } else {
     TakeServerConfig();
   }

@@ -7,6 +7,7 @@
 
 #include "entity/account.h"
 #include "entity/published_server_config.h"
+#include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "protocol/base/mail_operation.h"
 #include "shared/error.h"
@@ -32,8 +33,9 @@ void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config);
 inline constexpr char kExchangeErrorDomain[] = "Account Detect Exchange Error Domain";  // only such a server is known
 
 // Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
-// the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is. Lives
-// on the UI thread with its owner; who drops it hears nothing more.
+// the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is; it is
+// not probed either when none for receiving works. Each login has 15 s. Lives on the UI thread with its owner; who
+// drops it hears nothing more.
 class AccountConfigDetectFlow {
  public:
   // meta.type of the record: the kind of the account, 0 when nothing works. The error then tells why the last
@@ -43,8 +45,9 @@ class AccountConfigDetectFlow {
   void AddServerConfig(const DetectInfo& candidate) { queue_.push_back(candidate); }
   // The servers of the protocol for which most speaks. Null: no candidate.
   void SetAccount(const std::string& address, const std::string& password, const ServerConfig* servers);
-  void Start(bool detect_smtp, Callback callback);  // once
-  void Cancel();                                    // the answer still comes
+  void Start(bool detect_smtp, Callback callback);      // once
+  void Cancel();                                        // the answer still comes
+  const DetectInfo& failed() const { return failed_; }  // with an error: the server that it is about. type 0: none
 
  private:
   // The steps, in the order in which they run; again from the first for each candidate.
@@ -54,6 +57,7 @@ class AccountConfigDetectFlow {
   void DetectSMTP();
   void RefuseActiveSync();
   void DidVerify(const shared::ErrorPtr& error);
+  bool IsHopeless(const DetectInfo& candidate) const;
   void TakeServerConfig();
   void Finish();
 
@@ -64,6 +68,9 @@ class AccountConfigDetectFlow {
 
   std::deque<DetectInfo> queue_;
   DetectInfo candidate_;  // the one that is tried
+  DetectInfo failed_;
+  platform::Timer patience_;
+  bool timed_out_ = false;
   std::shared_ptr<mail::MailOperation> operation_;
   bool detect_smtp_ = false, cancelled_ = false;
   shared::ErrorPtr error_;

@@ -2,12 +2,15 @@
 
 #include "engine/accounts/usual_servers.h"
 #include "platform/base/ascii.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/sockets/dns.h"
 #include "protocol/config/local_config.h"
 
 namespace qx {
 namespace {
+
+using FoundServers = std::map<std::string, ServerConfig>;  // by domain
 
 // "mx1.mail.example.org": itself, "mail.example.org", "example.org".
 std::vector<std::string> GetDomainsAbove(const std::string& host) {
@@ -20,7 +23,7 @@ std::vector<std::string> GetDomainsAbove(const std::string& host) {
 
 }  // namespace
 
-MailServerSearch::MailServerSearch(std::string domain) : domain_(platform::ToLowerAscii(domain)), service_(domain_) {}
+MailServerSearch::MailServerSearch(std::string domain) : domain_(platform::ToLowerAscii(domain)) {}
 
 void MailServerSearch::Next(Callback callback) {
   callback_ = std::move(callback);
@@ -32,6 +35,7 @@ void MailServerSearch::Next(Callback callback) {
     case 2:
       return TryUsualNames();
     default:
+      platform::Lazy<FoundServers>::Get()->erase(domain_);  // they did not do
       return Answer(nullptr);
   }
 }
@@ -59,18 +63,23 @@ void MailServerSearch::DidQueryExchangers(const std::vector<std::string>& hosts)
     if (IsGoogleMailExchanger(host)) services.emplace_back("gmail.com");
     for (std::string& domain : GetDomainsAbove(host)) services.push_back(std::move(domain));
   }
-  LocalConfig::GetInstance()->GetConfig(services, weak_.Bind([this, services](const ServerConfig* servers) {
+  LocalConfig::GetInstance()->GetConfig(services, weak_.Bind([this](const ServerConfig* servers) {
     if (!servers) return Next(std::move(callback_));
-    if (std::ranges::find(services, "gmail.com") != services.end()) service_ = "gmail.com";
     LOG(INFO) << "The mails of the domain are with a known service";
     Answer(servers);
   }));
 }
 
 void MailServerSearch::TryUsualNames() {
-  service_ = domain_;
+  const FoundServers& found = *platform::Lazy<FoundServers>::Get();
+  if (const auto known = found.find(domain_); known != found.end()) return Answer(&known->second);
   FindReachableServers(GetUsualServers(domain_, exchangers_),
-                       weak_.Bind([this](const ServerConfig* servers) { Answer(servers); }));
+                       weak_.Bind([this](const ServerConfig* servers) { DidTryUsualNames(servers); }));
+}
+
+void MailServerSearch::DidTryUsualNames(const ServerConfig* servers) {
+  if (servers) platform::Lazy<FoundServers>::Get()->insert_or_assign(domain_, *servers);
+  Answer(servers);
 }
 
 void MailServerSearch::Answer(const ServerConfig* servers) {

@@ -10,16 +10,15 @@
 namespace qx {
 
 // Where the mails of a domain may be: first as the table of large services says, then at the service that takes its
-// mails, then under the names that servers usually have. Every server is reached encrypted. Lives on the UI thread with
-// its owner; who drops it hears nothing more.
+// mails, then under the names that servers usually have. What was found there is remembered, for the next password that
+// the user tries. Every server is reached encrypted. Lives on the UI thread with its owner; who drops it hears nothing
+// more.
 class MailServerSearch {
  public:
   using Callback = std::function<void(const ServerConfig* servers)>;
 
   explicit MailServerSearch(std::string domain);
   void Next(Callback callback);  // null: there is nothing more. One at a time
-  // The large service behind the last answer, by its own domain; the domain itself when there is none.
-  const std::string& service() const { return service_; }
 
  private:
   // The sources, in order.
@@ -27,10 +26,10 @@ class MailServerSearch {
   void AskExchangers();
   void DidQueryExchangers(const std::vector<std::string>& hosts);
   void TryUsualNames();
+  void DidTryUsualNames(const ServerConfig* servers);
   void Answer(const ServerConfig* servers);
 
   const std::string domain_;
-  std::string service_;
   std::vector<std::string> exchangers_;
   int next_source_ = 0;
   Callback callback_;

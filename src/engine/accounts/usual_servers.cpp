@@ -33,12 +33,21 @@ Reach TryToReach(const DetectInfo& server) {
 }
 
 // The tries that run, and what is known of them. Each reply holds it; it answers once.
-class Race {
+class Race : public std::enable_shared_from_this<Race> {
  public:
   using Callback = std::function<void(const ServerConfig* found)>;
   Race(std::vector<DetectInfo> servers, Callback callback)
       : servers_(std::move(servers)), reach_(servers_.size(), Reach::kPending), callback_(std::move(callback)) {}
 
+  void Try(std::initializer_list<int> types) {
+    for (size_t i = 0; i < servers_.size(); ++i) {
+      if (std::ranges::find(types, servers_[i].type) == types.end()) continue;
+      platform::WorkerPool::PostForResult([server = servers_[i]] { return TryToReach(server); },
+                                          [self = shared_from_this(), i](Reach reach) { self->DidTry(i, reach); });
+    }
+  }
+
+ private:
   void DidTry(size_t index, Reach reach) {
     reach_[index] = reach;
     Decide();
@@ -47,7 +56,9 @@ class Race {
   void Decide() {
     if (!callback_) return;
     const Choice imap = Choose(DetectInfo::kIMAP), smtp = Choose(DetectInfo::kSMTP);
-    const Choice pop = imap.server || imap.open ? Choice() : Choose(DetectInfo::kPOP3);
+    const bool needs_pop = !imap.server && !imap.open;
+    if (needs_pop && !std::exchange(tries_pop_, true)) Try({DetectInfo::kPOP3});
+    const Choice pop = needs_pop ? Choose(DetectInfo::kPOP3) : Choice();
     if (imap.open || pop.open || smtp.open) return;
     const Callback callback = std::exchange(callback_, nullptr);
     if (!smtp.server || (!imap.server && !pop.server)) return callback(nullptr);
@@ -70,7 +81,6 @@ class Race {
     callback(&found);
   }
 
- private:
   struct Choice {
     const DetectInfo* server = nullptr;
     bool open = false;  // a likelier one is still being tried
@@ -88,6 +98,7 @@ class Race {
 
   const std::vector<DetectInfo> servers_;
   std::vector<Reach> reach_;
+  bool tries_pop_ = false;
   Callback callback_;
 };
 
@@ -124,11 +135,7 @@ std::vector<DetectInfo> GetUsualServers(const std::string& domain, const std::ve
 
 void FindReachableServers(const std::vector<DetectInfo>& servers,
                           std::function<void(const ServerConfig* found)> callback) {
-  const auto race = std::make_shared<Race>(servers, std::move(callback));
-  for (size_t i = 0; i < servers.size(); ++i) {
-    platform::WorkerPool::PostForResult([server = servers[i]] { return TryToReach(server); },
-                                        [race, i](Reach reach) { race->DidTry(i, reach); });
-  }
+  std::make_shared<Race>(servers, std::move(callback))->Try({DetectInfo::kIMAP, DetectInfo::kSMTP});
 }
 
 }  // namespace qx

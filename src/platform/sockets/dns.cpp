@@ -50,12 +50,17 @@ std::vector<MailExchanger> ReadExchangers(const unsigned char* answer, int size)
   return hosts;
 }
 
-std::vector<MailExchanger> LookUpExchangers(const std::string& domain) {
+struct ExchangerAnswer {
+  std::vector<MailExchanger> hosts;
+  int error = 0;  // of <netdb.h>
+};
+
+ExchangerAnswer AskForExchangers(const std::string& domain) {
   // On the heap: a resolver state is large, and each thread needs its own.
   auto state = std::make_unique<struct __res_state>();
   if (res_ninit(state.get()) != 0) {
     LOG(ERROR) << "Set up resolver failed";
-    return {};
+    return {.error = NO_RECOVERY};
   }
   if (std::lock_guard guard(name_server_lock); name_server) {
     state->nsaddr_list[0] = *name_server;
@@ -65,9 +70,17 @@ std::vector<MailExchanger> LookUpExchangers(const std::string& domain) {
   const int size = res_nquery(state.get(), domain.c_str(), ns_c_in, ns_t_mx, answer.data(), kMostAnswerBytes);
   const int error = state->res_h_errno;
   res_nclose(state.get());
-  if (size >= 0) return ReadExchangers(answer.data(), std::min(size, kMostAnswerBytes));
+  if (size >= 0) return {.hosts = ReadExchangers(answer.data(), std::min(size, kMostAnswerBytes))};
   LOG(INFO) << "Mail exchangers of " << domain << ": " << hstrerror(error);
-  return {};
+  return {.error = error};
+}
+
+std::vector<MailExchanger> LookUpExchangers(const std::string& domain) {
+  return AskForExchangers(domain).hosts;
+}
+
+bool IsDomainAbsent(const std::string& domain) {
+  return AskForExchangers(domain).error == HOST_NOT_FOUND;
 }
 
 // done(look_up(name)), on this thread; with nothing when the pool takes no more work.
@@ -109,6 +122,10 @@ void ResolveHost(const std::string& host, std::function<void(std::vector<HostAdd
 
 void QueryMailExchangers(const std::string& domain, std::function<void(std::vector<MailExchanger> hosts)> done) {
   AskPool(LookUpExchangers, domain, std::move(done));
+}
+
+void QueryDomainAbsent(const std::string& domain, std::function<void(bool absent)> done) {
+  AskPool(IsDomainAbsent, domain, std::move(done));
 }
 
 void SetNameServer(const std::string& address, uint16_t port) {

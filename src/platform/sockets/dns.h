@@ -24,6 +24,8 @@ struct MailExchanger {
 };
 // The most preferred first.
 void QueryMailExchangers(const std::string& domain, std::function<void(std::vector<MailExchanger> hosts)> done);
-void SetNameServer(const std::string& address, uint16_t port);  // of QueryMailExchangers, for tests
+// Whether the name servers say that there is no such domain.
+void QueryDomainAbsent(const std::string& domain, std::function<void(bool absent)> done);
+void SetNameServer(const std::string& address, uint16_t port);  // of these two, for tests
 
 }  // namespace platform

@@ -39,7 +39,7 @@ bool RichEdit::GiveUpFocus() {
 }
 
 void RichEdit::UpdateInputMethod() {
-  if (window_ && IsFocused()) platform::SetInputMethod(window_->GetHandle(), !password_ && !read_only_);
+  if (window_ && IsFocused()) platform::SetInputMethod(window_->GetHandle(), !password_ && !read_only_ && !no_space_);
 }
 
 void RichEdit::SetFocusByKey() {

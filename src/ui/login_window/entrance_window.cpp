@@ -7,6 +7,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/picture_side.h"
 #include "ui/menu/menu_ex.h"
 
 namespace ui {
@@ -15,6 +16,7 @@ void EntranceWindow::InitWindow() {
   FindControl("btn_login_cloud")->SetVisible(GetWindowHooks().continue_with_cloud_login != nullptr);
   FindControl("btn_register")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
   FindControl("btn_add_account")->SetFocus();
+  FitPictureSide(this);
 }
 
 void EntranceWindow::OnClick(const std::string& name) {

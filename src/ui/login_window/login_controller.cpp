@@ -2,11 +2,14 @@
 
 #include "engine/accounts/account_servers.h"
 #include "model/cache/accounts.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
+#include "platform/sockets/dns.h"
 #include "protocol/base/error_code.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/address_text.h"
+#include "shared/net_util.h"
 #include "ui/network/network_status_manager.h"
 #include "ui/network/proxy_check.h"
 
@@ -47,6 +50,8 @@ void LoginController::Login(Request request, Callback callback) {
   servers_.reset();
   error_ = nullptr;
   search_.reset();
+  detect_flow_.reset();
+  setting_up_ = false;
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
@@ -57,12 +62,20 @@ void LoginController::Login(Request request, Callback callback) {
   AskForServers();
 }
 
+bool LoginController::Cancel() {
+  if (setting_up_) return false;
+  weak_.Invalidate();
+  callback_ = nullptr;
+  if (detect_flow_) detect_flow_->Cancel();
+  return true;
+}
+
 void LoginController::AskForServers() {
   search_->Next(weak_.Bind([this](const ServerConfig* servers) { DidFindServers(servers); }));
 }
 
 void LoginController::DidFindServers(const ServerConfig* servers) {
-  if (!servers) return Fail(error_);
+  if (!servers) return servers_ ? Fail(error_) : DidFindNothing();
   servers_ = *servers;
   DetectConfig({});
 }
@@ -88,6 +101,7 @@ void LoginController::DidDetectConfig(const shared::ErrorPtr& error, std::unique
 }
 
 void LoginController::SetupAccount(entity::AccountInfo account) {
+  setting_up_ = true;
   if (request_.relogin) {
     const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin);
     if (!known || known->Type != account.meta.type) {
@@ -97,7 +111,9 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
     const auto did_store = [this](const shared::ErrorPtr& error) { DidSetupAccount(error, {.id = request_.relogin}); };
     return qx::StoreAccountServers(request_.relogin, account.config, true, weak_.Bind(did_store));
   }
-  account.meta.email = account.meta.name = account.config.Email = request_.address;
+  const size_t domain = request_.address.rfind('@') + 1;
+  account.meta.email = account.config.Email = request_.address;
+  account.meta.name = request_.address.substr(0, domain) + shared::IdnToUnicode(request_.address.substr(domain));
   account.config.Type = account.meta.type;
   if (servers_) {
     account.config.ContactConfig =
@@ -118,13 +134,22 @@ void LoginController::DidSetupAccount(const shared::ErrorPtr& error, entity::Acc
   Finish({.account = account.id});
 }
 
+void LoginController::DidFindNothing() {
+  const auto did_ask = [this](bool absent) {
+    if (!absent) return Fail(nullptr);
+    Finish({.failure = {.help = LoginFailure::kAddress, .text_id = "STRID_LOGIN_ERROR_NO_DOMAIN"}});
+  };
+  platform::QueryDomainAbsent(shared::GetMailDomain(request_.address), weak_.Bind(did_ask));
+}
+
 void LoginController::Fail(const shared::ErrorPtr& error) {
   Result result;
   result.servers = servers_;
-  const std::string service = search_ ? search_->service() : shared::GetMailDomain(request_.address);
-  result.failure =
-      error ? DescribeLoginFailure(error, service)
-            : LoginFailure{.help = LoginFailure::kServers, .text_id = "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1"};
+  const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(request_.address));
+  result.failure = error ? DescribeLoginFailure(error, domain, detect_flow_ ? detect_flow_->failed() : qx::DetectInfo())
+                         : LoginFailure{.help = LoginFailure::kServers,
+                                        .text_id = "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1",
+                                        .field = LoginFailure::kHost};
   result.failure.help == LoginFailure::kServers ? CheckProxy(std::move(result)) : Finish(result);
 }
 

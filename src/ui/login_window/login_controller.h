@@ -39,6 +39,7 @@ class LoginController {
   using Callback = std::function<void(const Result& result)>;
 
   void Login(Request request, Callback callback);  // drops an earlier one
+  bool Cancel();                                   // without an answer. False: the account is being set up already
 
  private:
   // The steps, in the order in which they run.
@@ -50,6 +51,7 @@ class LoginController {
   void DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account);
 
   void Fail(const shared::ErrorPtr& error);
+  void DidFindNothing();
   void CheckProxy(Result result);
   void Finish(const Result& result);
 
@@ -59,6 +61,7 @@ class LoginController {
   std::optional<ServerConfig> servers_;  // the last that were found
   shared::ErrorPtr error_;               // of these
   std::unique_ptr<qx::AccountConfigDetectFlow> detect_flow_;
+  bool setting_up_ = false;
   platform::WeakBinder weak_;
 };
 

@@ -1,6 +1,8 @@
 #include "ui/login_window/login_failure.h"
 
-#include "engine/accounts/account_config_detect_flow.h"
+#include <algorithm>
+
+#include "protocol/base/certificate_fault.h"
 #include "protocol/base/error_code.h"
 #include "shared/mail_domains.h"
 
@@ -8,22 +10,35 @@ namespace ui {
 namespace {
 
 using mail::ErrorCode;
+using qx::DetectInfo;
 
 struct Meaning {
   const char* text_id;
   LoginFailure::Help help = LoginFailure::kNone;
+  LoginFailure::Field field = LoginFailure::kPassword;
 };
 
-Meaning GetMeaning(ErrorCode code) {
-  switch (code) {
+Meaning GetCertificateMeaning(const std::string& fault) {
+  const char* text_id = "STRID_LOGIN_ERROR_CERTIFICATE";
+  if (fault == mail::kCertificateExpired) text_id = "STRID_LOGIN_ERROR_CERTIFICATE_EXPIRED";
+  if (fault == mail::kCertificateOfOther) text_id = "STRID_LOGIN_ERROR_CERTIFICATE_NAME";
+  if (fault == mail::kCertificateUnknown) text_id = "STRID_LOGIN_ERROR_CERTIFICATE_UNKNOWN";
+  return {text_id, LoginFailure::kServers, LoginFailure::kHost};
+}
+
+Meaning GetMeaning(const shared::Error& error, const DetectInfo& server) {
+  switch (static_cast<ErrorCode>(error.code)) {
     case ErrorCode::Connection:
     case ErrorCode::MobileMeMoved:
     case ErrorCode::NoValidServerFound:
-      return {"STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1", LoginFailure::kServers};
-    case ErrorCode::TLSNotAvailable:
-      return {"STRID_LOGIN_ERROR_NOT_ENCRYPTED", LoginFailure::kServers};
+      return {"STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1", LoginFailure::kServers, LoginFailure::kHost};
+    case ErrorCode::TLSNotAvailable: {
+      const bool demanded = server.type && server.security == entity::ConnectionSecurity::Clear;
+      return {demanded ? "STRID_LOGIN_ERROR_NEEDS_ENCRYPTION" : "STRID_LOGIN_ERROR_NOT_ENCRYPTED",
+              LoginFailure::kServers, LoginFailure::kSecurity};
+    }
     case ErrorCode::Certificate:
-      return {"STRID_LOGIN_ERROR_CERTIFICATE", LoginFailure::kServers};
+      return GetCertificateMeaning(error.description);
     case ErrorCode::Authentication:
     case ErrorCode::QXAuthConfined:
       return {"STRID_LOGIN_ERROR_AUTHFAIL"};
@@ -52,57 +67,78 @@ Meaning GetMeaning(ErrorCode code) {
 }
 
 int GetServerType(const std::string& error_domain) {
-  if (error_domain.starts_with("SMTP")) return qx::DetectInfo::kSMTP;
-  if (error_domain.starts_with("POP")) return qx::DetectInfo::kPOP3;
-  return error_domain.starts_with("IMAP") || error_domain == "imap" ? qx::DetectInfo::kIMAP : 0;
+  if (error_domain.starts_with("SMTP")) return DetectInfo::kSMTP;
+  if (error_domain.starts_with("POP")) return DetectInfo::kPOP3;
+  return error_domain.starts_with("IMAP") || error_domain == "imap" ? DetectInfo::kIMAP : 0;
 }
 
-bool WantsAppPassword(std::string_view service) {
-  return shared::IsGmailDomain(service) || shared::IsQQMailDomain(service) || service == "icloud.com" ||
-         service == "me.com" || service == "mac.com" || service.starts_with("yahoo.");
+// A refused password is often the right one for the web pages of these.
+struct Service {
+  std::string_view domain;  // of addresses, or of its servers
+  const char* refused_text_id;
+  LoginFailure::Help help;
+  const char* page;
+};
+constexpr char kAppPasswordText[] = "STRID_LOGIN_ERROR_APP_PASSWORD", kImapOffText[] = "STRID_LOGIN_ERROR_TPIS1",
+               kWebLoginText[] = "STRID_LOGIN_ERROR_ONLY_WEB_LOGIN";
+constexpr Service kServices[] = {
+    {"gmail.com", kAppPasswordText, LoginFailure::kAppPassword, "https://myaccount.google.com/apppasswords"},
+    {"exmail.qq.com", kAppPasswordText, LoginFailure::kAppPassword, "https://exmail.qq.com"},
+    {"qq.com", kAppPasswordText, LoginFailure::kAppPassword, "https://mail.qq.com"},
+    {"icloud.com", kAppPasswordText, LoginFailure::kAppPassword, "https://account.apple.com"},
+    {"me.com", kAppPasswordText, LoginFailure::kAppPassword, "https://account.apple.com"},
+    {"mac.com", kAppPasswordText, LoginFailure::kAppPassword, "https://account.apple.com"},
+    {"yahoo.com", kAppPasswordText, LoginFailure::kAppPassword, "https://login.yahoo.com/account/security"},
+    {"outlook.com", kWebLoginText, LoginFailure::kNone, ""},
+    {"hotmail.com", kWebLoginText, LoginFailure::kNone, ""},
+    {"office365.com", kWebLoginText, LoginFailure::kNone, ""},
+    {"sina.com", kImapOffText, LoginFailure::kWebMail, "https://mail.sina.com.cn"},
+    {"sina.cn", kImapOffText, LoginFailure::kWebMail, "https://mail.sina.com.cn"},
+    {"qiye.aliyun.com", kImapOffText, LoginFailure::kWebMail, "https://qiye.aliyun.com"},
+    {"aliyun.com", kImapOffText, LoginFailure::kWebMail, "https://mail.aliyun.com"},
+    {"139.com", kImapOffText, LoginFailure::kWebMail, "https://mail.10086.cn"},
+};
+
+const Service* FindService(std::string_view name) {
+  if (shared::IsQQMailDomain(name) && !name.ends_with("qq.com")) name = "qq.com";
+  if (name.starts_with("yahoo.")) name = "yahoo.com";
+  const auto* const found = std::ranges::find_if(kServices, [name](const Service& service) {
+    const std::string_view domain = service.domain;
+    return name == domain || (name.ends_with(domain) && name[name.size() - domain.size() - 1] == '.');
+  });
+  return found == std::end(kServices) ? nullptr : found;
+}
+
+LoginFailure DescribeOtherFailure(const shared::ErrorPtr& error) {
+  if (error && error->domain == qx::kExchangeErrorDomain) {
+    return {.help = LoginFailure::kServers, .text_id = kUnsupportedAccountText};  // many of them speak IMAP, too
+  }
+  const bool is_stored = !error || error->category != shared::Error::kDatabase;
+  return {.text_id = is_stored ? "STRID_LOGIN_ERROR_DEFAULT" : "STRID_LOGIN_ERROR_NOT_STORED"};
 }
 
 }  // namespace
 
-LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view service) {
-  LoginFailure failure;
-  failure.service = service;
-  if (error && error->domain == qx::kExchangeErrorDomain) {
-    failure.text_id = kUnsupportedAccountText;
-    failure.help = LoginFailure::kServers;  // many of them speak IMAP, too
-    return failure;
-  }
-  if (!error || error->category != shared::Error::kNet) {
-    failure.text_id = "STRID_LOGIN_ERROR_DEFAULT";
-    return failure;
-  }
+LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view domain, const DetectInfo& server) {
+  if (!error || error->category != shared::Error::kNet) return DescribeOtherFailure(error);
+  const Meaning meaning = GetMeaning(*error, server);
+  LoginFailure failure{.help = meaning.help,
+                       .text_id = meaning.text_id,
+                       .server_type = GetServerType(error->domain),
+                       .field = meaning.field};
+  const Service* service = FindService(domain);
+  if (!service) service = FindService(server.host);
   const ErrorCode code = mail::CodeOf(error);
-  const Meaning meaning = GetMeaning(code);
-  failure.text_id = meaning.text_id;
-  failure.help = meaning.help;
-  failure.server_type = GetServerType(error->domain);
-  if (code != ErrorCode::Authentication && code != ErrorCode::QXAuthConfined) return failure;
-  // A refused password is often the right one for the web pages.
-  if (WantsAppPassword(service)) {
-    failure.text_id = "STRID_LOGIN_ERROR_APP_PASSWORD";
-    failure.help = LoginFailure::kAppPassword;
-  } else if (shared::IsOutlookDomain(service)) {
-    failure.text_id = "STRID_LOGIN_ERROR_ONLY_WEB_LOGIN";
-  } else if (!GetWebMailAddress(service).empty()) {
-    failure.text_id = "STRID_LOGIN_ERROR_TPIS1";
-    failure.help = LoginFailure::kWebMail;
+  if (code == ErrorCode::Authentication || code == ErrorCode::QXAuthConfined) {
+    if (service) {
+      failure.text_id = service->refused_text_id;
+      failure.help = service->help;
+    } else if (failure.server_type == DetectInfo::kSMTP) {
+      failure.text_id = "STRID_LOGIN_ERROR_SENDING_REFUSED";
+    }
   }
+  if (service) failure.page = service->page;
   return failure;
-}
-
-std::string GetWebMailAddress(std::string_view service) {
-  if (shared::IsGmailDomain(service)) return "https://myaccount.google.com/apppasswords";
-  if (shared::IsQQMailDomain(service)) return "https://mail.qq.com";
-  if (shared::IsSinaMailDomain(service)) return "https://mail.sina.com.cn";
-  if (shared::IsAliyunMailDomain(service)) return "https://mail.aliyun.com";
-  if (shared::IsChinaMobileMailDomain(service)) return "https://mail.10086.cn";
-  if (service == "icloud.com" || service == "me.com" || service == "mac.com") return "https://account.apple.com";
-  return service.starts_with("yahoo.") ? "https://login.yahoo.com/account/security" : "";
 }
 
 }  // namespace ui

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/accounts/account_config_detect_flow.h"
 #include "shared/error.h"
 
 namespace ui {
@@ -14,19 +15,21 @@ struct LoginFailure {
   enum Help {
     kNone,
     kServers,      // a look at the server settings
+    kAddress,      // another address: there is no such domain
     kWebMail,      // this service lets IMAP be switched on in its web pages
     kAppPassword,  // this service wants a password made for the client
     kProxy
   } help = kNone;
   std::string text_id;
-  std::string service;  // the mail domain behind kWebMail and kAppPassword
+  std::string page;     // of the service behind kWebMail and kAppPassword; "": it has none
   int server_type = 0;  // of qx::DetectInfo: the server that failed, when it is known
+  // The field of that server that mends it.
+  enum Field { kPassword, kHost, kSecurity } field = kPassword;
 };
 
-// `service`: the domain of the large mail service that was asked, or any other.
-LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view service);
-
-// The page on which the service lets IMAP be switched on or a password be made; "": it has none.
-std::string GetWebMailAddress(std::string_view service);
+// `domain` of the address, and the server that failed, when it is known: large services have words of their own, also
+// for the companies whose mails they keep.
+LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view domain,
+                                  const qx::DetectInfo& server = {});
 
 }  // namespace ui

@@ -9,6 +9,7 @@
 #include "shared/mail_address_auto_completion.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
+#include "shared/typed_address.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
 #include "ui/base/web_page_setting.h"
@@ -19,6 +20,7 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/auto_completion_window.h"
 #include "ui/login_window/entrance_window.h"
+#include "ui/login_window/picture_side.h"
 #include "ui/login_window/proxy_page.h"
 #include "ui/login_window/reback_pass_window.h"
 #include "ui/login_window/server_page.h"
@@ -29,11 +31,6 @@ namespace ui {
 namespace {
 
 constexpr int kPlainFont = 6, kDotsFont = 5;
-
-std::string RemoveBlanks(std::string text) {
-  std::erase(text, ' ');
-  return text;
-}
 
 }  // namespace
 
@@ -58,6 +55,7 @@ void LoginWindow::InitWindow() {
   SetTextId("STRID_LOGIN_ADD_ACCOUNT");
   account_edit_ = FindControl<RichEdit>("account_edit");
   password_edit_ = FindControl<RichEdit>("password_edit");
+  account_edit_->SetNoSpace();
   SetPasswordStyle(password_edit_);
   account_edit_->AttachTextChange([this](const EventArgs&) {
     OnAddressChanged();
@@ -93,6 +91,7 @@ void LoginWindow::InitWindow() {
   FindControl("btn_sign_in")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
   FindControl("btn_forget_pass")->SetVisible(HasRebackPassPages());
   account_edit_->SetFocus();
+  FitPictureSide(this);
 }
 
 void LoginWindow::SetAddress(const std::string& address) {
@@ -119,7 +118,7 @@ void LoginWindow::ShowBackToEntrance() {
 }
 
 std::string LoginWindow::GetAddress() const {
-  return RemoveBlanks(account_edit_->GetText());
+  return shared::ReadTypedAddress(account_edit_->GetText());
 }
 
 void LoginWindow::FocusField() {
@@ -133,6 +132,8 @@ bool LoginWindow::OnClick(const std::string& name) {
     DoLogin();
   } else if (name == "btn_open_severs_config") {
     ShowServerPage(true);
+  } else if (name == "btn_stop_login" || (name == "btn_config_cancel" && busy_)) {
+    StopLogin();
   } else if (name == "btn_config_cancel") {
     ShowServerPage(false);
   } else if (name == "btn_proxy" || name == "btn_proxy_cancel") {
@@ -214,12 +215,16 @@ bool LoginWindow::OnKey(const platform::KeyEvent& event) {
   if (event.key == platform::kKeyCapsLock) ShowCapsLock();
   if (completion_ && completion_->OnOwnerKey(event)) return true;
   const bool on_proxy_page = proxy_page_ && proxy_page_->IsVisible();
-  if (event.down && event.key == platform::kKeyEscape && !busy_ && (on_proxy_page || IsServerPageOpen())) {
+  if (event.down && event.key == platform::kKeyEscape && busy_) {
+    StopLogin();
+    return true;
+  }
+  if (event.down && event.key == platform::kKeyEscape && (on_proxy_page || IsServerPageOpen())) {
     on_proxy_page ? ShowProxyPage(false) : ShowServerPage(false);  // what is typed stays
     return true;
   }
   if (event.down && event.key == platform::kKeyEscape && FindControl("bb_to_entrance")->IsVisible()) {
-    return busy_ || OnClick("bb_to_entrance");  // closing would end the client
+    return OnClick("bb_to_entrance");  // closing would end the client
   }
   if (event.down && !event.repeated && event.key == platform::kKeyReturn) {
     Control* const focus = GetFocusControl();

@@ -64,6 +64,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   // The login.
   void DoLogin();
   void SetBusy(bool busy);
+  void StopLogin();
   void DidLogin(const LoginController::Result& result);
   void Finish(const std::string& address);
 

@@ -68,9 +68,16 @@ void LoginWindow::SetBusy(bool busy) {
   busy_ = busy;
   FindControl("btn_login")->SetVisible(!busy);
   FindControl("btnbox_logging")->SetVisible(busy);
+  FindControl("btn_stop_login")->SetVisible(busy);
   FindControl("box_login_edits")->SetEnabled(!busy);
   if (!busy && relogin_) account_edit_->SetEnabled(false);
   if (server_page_) server_page_->SetBusy(busy);
+}
+
+void LoginWindow::StopLogin() {
+  if (!controller_.Cancel()) return;
+  SetBusy(false);
+  IsServerPageOpen() ? server_page_->FocusFirstField() : FocusField();
 }
 
 void LoginWindow::DidLogin(const LoginController::Result& result) {
@@ -96,36 +103,25 @@ void LoginWindow::Finish(const std::string& address) {
 // What is said.
 
 void LoginWindow::ShowFailure(const LoginFailure& failure) {
-  const std::string text = GetStringById(failure.text_id);
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
   if (no_servers_known && !relogin_) ShowServerPage(true);
   if (failure.help == LoginFailure::kProxy) {  // also behind the servers; a locked client keeps its settings
     FindControl("btn_proxy")->SetVisible(!WindowsManager::GetInstance()->IsLocked());
   }
-  if (IsServerPageOpen()) {
-    return server_page_->ShowError(text, failure.server_type, failure.help != LoginFailure::kServers);
+  if (IsServerPageOpen()) return server_page_->ShowError(failure);
+  ShowError(GetStringById(failure.text_id));
+  if (failure.help == LoginFailure::kServers && !relogin_) {
+    ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
+                  GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
+  } else if (!failure.page.empty() &&
+             (failure.help == LoginFailure::kWebMail || failure.help == LoginFailure::kAppPassword)) {
+    const bool app_password = failure.help == LoginFailure::kAppPassword;
+    ShowErrorLink(GetStringById("STRID_LOGIN_ERROR_TPIS2"), GetStringById("STRID_LOGIN_ERROR_TPIS3"),
+                  GetStringById(app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4"), failure.page);
   }
-  ShowError(text);
-  switch (failure.help) {
-    case LoginFailure::kServers:
-      if (relogin_) break;
-      ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
-                    GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
-      break;
-    case LoginFailure::kWebMail:
-    case LoginFailure::kAppPassword: {
-      const bool app_password = failure.help == LoginFailure::kAppPassword;
-      ShowErrorLink(GetStringById("STRID_LOGIN_ERROR_TPIS2"), GetStringById("STRID_LOGIN_ERROR_TPIS3"),
-                    GetStringById(app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4"),
-                    GetWebMailAddress(failure.service));
-      break;
-    }
-    case LoginFailure::kProxy:
-    case LoginFailure::kNone:
-      break;
-  }
-  password_edit_->SetFocus();
-  password_edit_->SetSelAll();
+  RichEdit* const field = failure.help == LoginFailure::kAddress ? account_edit_ : password_edit_;
+  field->SetFocus();
+  field->SetSelAll();
 }
 
 void LoginWindow::ShowError(const std::string& text) {

@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "engine/usage/statistics.h"
+#include "shared/address_text.h"
+#include "shared/typed_address.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -108,6 +110,11 @@ void ServerFields::SuggestUser(const std::string& new_user) {
   suggested_user_ = new_user;
 }
 
+Control* ServerFields::GetField(LoginFailure::Field field) const {
+  if (field == LoginFailure::kSecurity) return security;
+  return field == LoginFailure::kHost ? host : password;
+}
+
 std::string ServerFields::GetServerText() const {
   return GetTrimmedText(host) + ' ' + GetTrimmedText(port) + ' ' + std::to_string(static_cast<int>(GetSecurity()));
 }
@@ -122,11 +129,14 @@ ConnectionSecurity ServerFields::GetSecurity() const {
 qx::DetectInfo ServerFields::Read() const {
   qx::DetectInfo info;
   info.type = type;
-  info.host = GetTrimmedText(host);
+  info.host = shared::ReadTypedHost(host->GetText());
   info.security = GetSecurity();
   info.port = ReadPort(GetTrimmedText(port));
   if (!info.port) info.port = qx::GetUsualPort(info);
   info.user = GetTrimmedText(user);
+  if (const std::string address = shared::ReadTypedAddress(info.user); !shared::GetMailDomain(address).empty()) {
+    info.user = address;
+  }
   info.pass = password->GetText();
   return info;
 }

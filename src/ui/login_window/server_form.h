@@ -7,6 +7,7 @@
 
 #include "engine/accounts/account_config_detect_flow.h"
 #include "entity/server_config.h"
+#include "ui/login_window/login_failure.h"
 
 // What every form with mail servers needs: the settings page of the login window, and the window for the servers of an
 // account. UI thread.
@@ -39,6 +40,7 @@ class ServerFields {
   // What the user has typed stays; else they follow the suggestion. True: it is now another server.
   bool Suggest(const std::string& host, int port, entity::ConnectionSecurity security);
   void SuggestUser(const std::string& user);
+  Control* GetField(LoginFailure::Field field) const;
   entity::ConnectionSecurity GetSecurity() const;
   qx::DetectInfo Read() const;  // as typed; without a port the usual one
 

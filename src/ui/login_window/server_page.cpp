@@ -4,6 +4,7 @@
 
 #include "ui/fields/combo_box.h"
 #include "ui/fields/form_fields.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/window_builder.h"
@@ -106,15 +107,14 @@ std::optional<std::vector<DetectInfo>> ServerPage::Read(const std::string& addre
   return std::vector{receiving, sending};
 }
 
-void ServerPage::ShowError(const std::string& text, int server_type, bool wrong_login) {
+void ServerPage::ShowError(const LoginFailure& failure) {
   auto* const label = static_cast<Label*>(FindSubControl("lab_config_error_tips"));
-  label->SetText(text);
+  label->SetText(GetStringById(failure.text_id));
   label->SetVisible(true);
-  const bool sending = server_type == DetectInfo::kSMTP;
+  const bool sending = failure.server_type == DetectInfo::kSMTP;
   current().sending_failed->SetVisible(sending);
-  current().receiving_failed->SetVisible(server_type && !sending);
-  const ServerFields& failed = sending ? *current().sending : *current().receiving;
-  (wrong_login ? failed.password : failed.host)->SetFocus();
+  current().receiving_failed->SetVisible(failure.server_type && !sending);
+  (sending ? *current().sending : *current().receiving).GetField(failure.field)->SetFocus();
 }
 
 void ServerPage::HideError() {
@@ -128,7 +128,8 @@ void ServerPage::HideError() {
 void ServerPage::SetBusy(bool busy) {
   FindSubControl("btn_config_ok")->SetVisible(!busy);
   FindSubControl("config_verifing_box")->SetVisible(busy);
-  SetEnabled(!busy);
+  FindSubControl("box_config_fields")->SetEnabled(!busy);
+  static_cast<Button*>(FindSubControl("btn_config_cancel"))->SetText(busy ? GetStringById("STRID_CANCEL") : "返回");
 }
 
 void ServerPage::FocusFirstField() {

@@ -19,8 +19,7 @@ class ServerPage : public VBox {
   // Both servers as typed, the receiving one first. Nothing: a field is missing, which a message box tells.
   std::optional<std::vector<qx::DetectInfo>> Read(const std::string& address, const std::string& password);
 
-  // server_type: of the server that failed; 0: none of them. The field to mend has the focus.
-  void ShowError(const std::string& text, int server_type, bool wrong_login);
+  void ShowError(const LoginFailure& failure);  // marks the server, and goes to the field that mends it
   void HideError();
   void SetBusy(bool busy);
   void FocusFirstField();

@@ -20,6 +20,7 @@ class ServerSettingController {
   // save_only: also when a server refuses; then the account's login counts as failed. The callback hears an error only
   // when nothing was stored.
   void SaveConfig(const std::vector<qx::DetectInfo>& servers, bool save_only, Callback callback);
+  qx::DetectInfo GetFailed() const { return detect_flow_ ? detect_flow_->failed() : qx::DetectInfo(); }
 
  private:
   void DidDetect(const shared::ErrorPtr& error, const entity::AccountConfig& found, Callback callback);

@@ -145,8 +145,18 @@ std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
   return std::vector{receiving, sending};
 }
 
+void ServerSettingWindow::ShowError(const LoginFailure* failure) {
+  const bool sending = failure && failure->server_type == qx::DetectInfo::kSMTP;
+  auto* const label = FindControl<Label>("lab_error");
+  label->SetText(failure ? GetStringById(failure->text_id) : "");
+  label->SetVisible(failure);
+  FindControl("status_sent")->SetVisible(sending);
+  FindControl("status_receive")->SetVisible(failure && failure->server_type && !sending);
+  if (failure) (sending ? *sending_ : *receiving_).GetField(failure->field)->SetFocus();
+}
+
 void ServerSettingWindow::Save(bool save_only) {
-  FindControl("lab_error")->SetVisible(false);
+  ShowError(nullptr);
   const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
   if (!servers) return;
   SetBusy(true, !save_only);
@@ -164,15 +174,9 @@ void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
 void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   if (error) {
     SetBusy(false, false);
-    auto* const label = FindControl<Label>("lab_error");
     const std::string address = platform::ToLowerAscii(FindControl<Label>("lab_address")->GetText());
-    const LoginFailure failure = DescribeLoginFailure(error, shared::GetMailDomain(address));
-    label->SetText(GetStringById(failure.text_id));
-    label->SetVisible(true);
-    const ServerFields& failed = failure.server_type == qx::DetectInfo::kSMTP ? *sending_ : *receiving_;
-    if (failure.help == LoginFailure::kServers) return failed.host->SetFocus();
-    // Without a password of its own the server for sending has refused the one for receiving.
-    return (failed.password->GetText().empty() ? *receiving_ : failed).password->SetFocus();
+    const LoginFailure failure = DescribeLoginFailure(error, shared::GetMailDomain(address), controller_.GetFailed());
+    return ShowError(&failure);
   }
   const WeakFlag alive = GetWeakFlag();
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);

@@ -32,6 +32,7 @@ class ServerSettingWindow final : public DialogWindow {
   void Save(bool save_only);
   void SetBusy(bool busy, bool verifies);
   void DidSave(const shared::ErrorPtr& error);
+  void ShowError(const LoginFailure* failure);  // marks the server, and goes to the field that mends it. Null: none
 
   const int64_t account_;
   const std::function<void()> verified_;

@@ -63,6 +63,9 @@ void MainWindowNotifications::OnAccountAdded(const entity::AccountMeta& account)
       window_->ShowWindow();
       window_->CenterWindow();
     }
+    if (GetSysSettingConfig().ShowFeaturesWindow == 0) {  // to a new user everything is new, and his mails are coming
+      SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, NewFeaturesWindow::kFeaturesVersion);
+    }
     new_features_.Start(kNewFeaturesMs, ShowNewFeaturesWindow);
   }
   SyncCalendarHelper::SyncAccount(account.id);

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
+#include "platform/base/time.h"
+#include "protocol/base/certificate_fault.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
 #include "tests/peers/smtp_server.h"
@@ -80,7 +84,7 @@ TEST_F(AccountConfigDetectFlowTest, TheUserLearnsWhatIsWrong) {
       {MakeCandidate(Type::kPOP3, server_.pop3_port(), "wrong"), mail::ErrorCode::Authentication, "POP Error Domain",
        "Error Authentication"},
       {MakeCandidate(Type::kIMAP, 1), mail::ErrorCode::Connection, "IMAP Error Domain", "Error Connection"},
-      {untrusted, mail::ErrorCode::Certificate, "IMAP Error Domain", "Verify error"},
+      {untrusted, mail::ErrorCode::Certificate, "IMAP Error Domain", mail::kCertificateUnknown},
   };
   for (const auto& expected : cases) {
     SCOPED_TRACE(expected.description);
@@ -109,6 +113,29 @@ TEST_F(AccountConfigDetectFlowTest, TheServerThatSendsIsProbedOnRequest) {
   EXPECT_FALSE(error_) << shared::ToText(error_);
   EXPECT_EQ(account_.meta.type, 2);
   EXPECT_EQ(account_.config.SMTPServerConfig->port, sending.smtp_port());
+}
+
+// Each refusal counts towards a lock, and it is the receiving server that has to be mended.
+TEST_F(AccountConfigDetectFlowTest, WhereReceivingFailsSendingIsNotTried) {
+  std::atomic<int> connections = 0;
+  const test::Server sending([&](test::Peer&) { ++connections; });
+  AccountConfigDetectFlow flow;
+  flow.AddServerConfig(MakeCandidate(Type::kIMAP, server_.imap_port(), "wrong"));
+  flow.AddServerConfig(MakeCandidate(Type::kSMTP, sending.port(), "wrong"));
+  Run(&flow, true);
+  EXPECT_EQ(error_->domain, "IMAP Error Domain");
+  EXPECT_EQ(flow.failed().type, Type::kIMAP);
+  EXPECT_EQ(connections, 0);
+}
+
+TEST_F(AccountConfigDetectFlowTest, ASilentServerHasFifteenSeconds) {
+  const test::Server silent([](test::Peer& peer) { peer.Read(); });
+  DetectInfo encrypted = MakeCandidate(Type::kIMAP, silent.port());
+  encrypted.security = entity::ConnectionSecurity::StartTLS;
+  const int64_t start = platform::TicksMs();
+  Detect({encrypted, MakeCandidate(Type::kIMAP, silent.port())});  // which would be as silent without encryption
+  EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::Connection);
+  EXPECT_LT(platform::TicksMs() - start, 20000);
 }
 
 // In the clear nobody can tell a right password from a wrong one.

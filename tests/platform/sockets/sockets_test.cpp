@@ -115,13 +115,13 @@ TEST(DnsTest, KnowsAddresses) {
 // Answers each question with the same records.
 class NameServer {
  public:
-  explicit NameServer(std::string records, char count) : records_(std::move(records)), count_(count) {
+  NameServer(std::string records, char count, char code = '\0') : records_(std::move(records)), count_(count) {
     sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof(address);
     const auto any = reinterpret_cast<sockaddr*>(&address);
     if (bind(socket_, any, size) != 0 || getsockname(socket_, any, &size) != 0) abort();
     port_ = ntohs(address.sin_port);
-    thread_ = std::thread([this] {
+    thread_ = std::thread([this, code] {
       char question[512];
       sockaddr_in from;
       socklen_t size = sizeof(from);
@@ -129,7 +129,7 @@ class NameServer {
       for (ssize_t count; (count = recvfrom(socket_, question, sizeof(question), 0, any, &size)) > 12;) {
         // The question ends with its name, type and class; what follows belongs to an extension.
         std::string answer(question, strlen(question + 12) + 12 + 5);
-        answer.replace(2, 10, std::string{'\x81', '\x80', 0, 1, 0, count_, 0, 0, 0, 0});
+        answer.replace(2, 10, std::string{'\x81', static_cast<char>('\x80' + code), 0, 1, 0, count_, 0, 0, 0, 0});
         answer += records_;
         sendto(socket_, answer.data(), answer.size(), 0, any, size);
       }
@@ -171,6 +171,18 @@ TEST(DnsTest, SortsMailExchangers) {
   EXPECT_EQ(hosts[0].preference, 10);
   EXPECT_EQ(hosts[1].host, "b2.mail.test");
   EXPECT_TRUE(query(NameServer(records.substr(0, 5), 4)).empty());  // cut short
+}
+
+TEST(DnsTest, TellsADomainThatDoesNotExistFromOneWithoutMail) {
+  PlainLoop loop;
+  for (const bool exists : {true, false}) {
+    const NameServer server("", 0, exists ? '\0' : '\3');
+    SetNameServer("127.0.0.1", server.port());
+    std::optional<bool> absent;
+    QueryDomainAbsent("mail.test", [&](bool answer) { absent = answer; });
+    EXPECT_TRUE(test::RunUntil([&] { return absent.has_value(); }));
+    EXPECT_EQ(absent, !exists);
+  }
 }
 
 class NetworkLog : public NetworkObserver {

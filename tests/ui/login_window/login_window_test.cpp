@@ -135,12 +135,16 @@ class RefusingServer {
 TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
   const Certificate good = CertificateAuthority::Get().Issue("IP:127.0.0.1");
   const RefusingServer forbidden("NO [AUTHORIZATIONFAILED] no", good), often("NO [LIMIT] later", good),
-      expired("NO [EXPIRED] change it", good), stranger("OK", MakeUnknownCertificate("IP:127.0.0.1")), open("OK");
+      expired("NO [EXPIRED] change it", good), stranger("OK", MakeUnknownCertificate("IP:127.0.0.1")),
+      other("OK", CertificateAuthority::Get().Issue("DNS:other.test")),
+      old("OK", CertificateAuthority::Get().Issue("IP:127.0.0.1", -1)), open("OK");
   const std::tuple<uint16_t, ConnectionSecurity, std::string, std::string> cases[] = {
       {forbidden.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_HAS_FORBIDDEN", ""},
       {often.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_LOGIN_OFTEN", ""},
       {expired.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_PASS_CAHNGED", ""},
-      {stranger.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_CERTIFICATE", "服务器设置"},
+      {stranger.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_CERTIFICATE_UNKNOWN", "服务器设置"},
+      {other.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_CERTIFICATE_NAME", "服务器设置"},
+      {old.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_CERTIFICATE_EXPIRED", "服务器设置"},
       {open.port(), ConnectionSecurity::StartTLS, "STRID_LOGIN_ERROR_NOT_ENCRYPTED", "服务器设置"},
       {1, ConnectionSecurity::TLS, "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1", "服务器设置"},
   };
@@ -160,6 +164,35 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
   LoseNetwork();
   LogIn("secret");
   EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_NET_LINK"));
+}
+
+TEST_F(LoginWindowTest, ALoginCanBeStopped) {
+  const Server silent([](Peer& peer) {
+    while (!peer.Read().empty()) {
+    }
+  });
+  PutIntoTable(silent.port(), ConnectionSecurity::TLS);
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  for (const bool by_key : {false, true}) {
+    act::Type("secret");
+    act::Press(platform::kKeyReturn);
+    ASSERT_TRUE(IsBusy());
+    SavePicture(window->GetHandle(), "login_busy");
+    by_key ? act::Press(platform::kKeyEscape) : Click(window, "btn_stop_login");
+    EXPECT_FALSE(IsBusy());
+    EXPECT_EQ(TextOf(window, "account_edit"), kAddress);
+  }
+  Click(window, "btn_open_severs_config");
+  window->FindControl<ui::RichEdit>("imap_edit_receive")->SetText("127.0.0.1");
+  window->FindControl<ui::RichEdit>("imap_receive_port_edit")->SetText(std::to_string(silent.port()));
+  window->FindControl<ui::RichEdit>("imap_edit_sent")->SetText("127.0.0.1");
+  Click(window, "btn_config_ok");
+  ASSERT_TRUE(IsBusy());
+  SavePicture(window->GetHandle(), "login_servers_busy");
+  Click(window, "btn_config_cancel");
+  EXPECT_FALSE(IsBusy());
+  EXPECT_TRUE(IsShown(window, "imap_edit_receive"));
 }
 
 TEST_F(LoginWindowTest, TypedServersStayWhenTheUserGoesBack) {
