@@ -10,6 +10,7 @@
 #include "platform/base/time.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
+#include "shared/file_name.h"
 #include "shared/scheme_url.h"
 
 namespace shared {
@@ -51,12 +52,6 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   json.Set("contentType", attachment.ContentType);
   json.Set("url", MakeAttachmentUrl(account_id, attachment, name));
   list->Add(std::move(json));
-}
-
-// Names from outside may hold the separators of any system.
-std::string LastComponent(std::string_view name) {
-  const size_t separator = name.find_last_of("/\\");
-  return std::string(separator == std::string_view::npos ? name : name.substr(separator + 1));
 }
 
 }  // namespace
@@ -143,7 +138,7 @@ bool IsMailContentReady(const std::vector<entity::MailContentPtr>& contents) {
 std::vector<std::string> AssignAttachmentFileNames(const std::vector<entity::MailAttachmentPtr>& attachments) {
   const std::string unnamed = "未命名";
   std::vector<std::string> names;
-  for (const auto& attachment : attachments) names.push_back(LastComponent(attachment->Name));
+  for (const auto& attachment : attachments) names.push_back(CutFolders(attachment->Name));
   const bool several = std::ranges::count(names, "") > 1;
   int number = 0;
   for (size_t i = 0; i < names.size(); ++i) {

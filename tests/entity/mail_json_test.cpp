@@ -73,6 +73,12 @@ TEST(MailJsonTest, AttachmentsHaveNamesAndAddresses) {
   EXPECT_TRUE(names[0] == "未命名 1.jpg" || names[0] == "未命名 1.jpeg") << names[0];
   EXPECT_EQ(names[1] + "|" + names[2] + "|" + names[3], "未命名 2|未命名 3.bin|n");
   EXPECT_EQ(AssignAttachmentFileNames({MakeAttachment("", "")})[0], "未命名");
+  const std::pair<const char*, const char*> written[] = {{"Invoice 12/2026.pdf", "Invoice 12-2026.pdf"},
+                                                         {"C:\\Users\\me\\a/b.pdf", "a-b.pdf"},
+                                                         {"/home/me/scan.pdf", "scan.pdf"},
+                                                         {"../../scan.pdf", "scan.pdf"},
+                                                         {"a/../scan.pdf", "scan.pdf"}};
+  for (const auto& [name, own] : written) EXPECT_EQ(AssignAttachmentFileNames({MakeAttachment(name, "")})[0], own);
 }
 
 TEST(MailJsonTest, ContentIsReadyWhenThePageCanShowIt) {

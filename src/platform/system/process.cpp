@@ -208,6 +208,17 @@ int StartProcess(const std::vector<std::string>& command, const ProcessOptions& 
   return process;
 }
 
+bool StartProcessWell(const std::vector<std::string>& command, int64_t patience_ms) {
+  const pid_t process = Spawn(command, {});
+  if (process == 0) return false;
+  const bool ended = ProcessHandle(process).Wait(patience_ms);
+  int status = 0;
+  if (ended && waitpid(process, &status, WNOHANG) == process) return ExitCode(status) == 0;
+  std::lock_guard guard(started_lock);
+  started.push_back(process);
+  return true;
+}
+
 std::optional<int> RunProcess(const std::vector<std::string>& command, const ProcessOptions& options) {
   const pid_t process = Spawn(command, options);
   if (process == 0) return {};

@@ -19,6 +19,8 @@ bool HasProgram(const std::string& name);  // a path, or a name that PATH leads 
 // Without a shell; `command` is the program and its arguments. It keeps none of our files but the two outputs, and
 // outlives us. 0: not started.
 int StartProcess(const std::vector<std::string>& command, const ProcessOptions& options = {});
+// Blocks until it has ended or run for this long. False: not started, or it has ended with a failure by then.
+bool StartProcessWell(const std::vector<std::string>& command, int64_t patience_ms);
 // Blocks. The exit code, or 128 and the signal that ended it. None: not started.
 std::optional<int> RunProcess(const std::vector<std::string>& command, const ProcessOptions& options = {});
 

@@ -23,6 +23,9 @@ bool OpenWithDesktop(const std::string& target) {
   return StartProcess({"xdg-open", target}) != 0;
 }
 
+// It tells soon when no program is there for a file; else it may live as long as the one that it has found.
+constexpr int64_t kNoProgramMs = 15000;
+
 QMimeType FindType(const std::string& extension) {
   return QMimeDatabase().mimeTypeForFile(QString::fromStdString("file" + extension), QMimeDatabase::MatchExtension);
 }
@@ -117,7 +120,7 @@ bool OpenDocument(const std::string& path) {
     LOG(WARNING) << "Refused to open " << path;
     return false;
   }
-  return OpenWithDesktop(path);
+  return StartProcessWell({"xdg-open", path}, kNoProgramMs);
 }
 
 bool ShowInFolder(const std::vector<std::string>& paths) {

@@ -5,9 +5,10 @@
 
 namespace platform {
 
-// These three return at once. False: refused, or nothing here opens it.
+// False: refused, or nothing here opens it.
 bool OpenUrl(const std::string& url);  // http, https, ftp and mailto only
-// Never runs it: programs, scripts and desktop entries are refused. Show their folder instead.
+// Never runs it: programs, scripts and desktop entries are refused. Show their folder instead. Blocks for some seconds,
+// while the desktop looks for a program.
 bool OpenDocument(const std::string& path);
 bool ShowInFolder(const std::vector<std::string>& paths);  // selects them where the file manager can
 

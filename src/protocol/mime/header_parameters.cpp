@@ -6,6 +6,7 @@
 #include "protocol/mime/header_text.h"
 #include "protocol/mime/transfer_encoding.h"
 #include "shared/charset.h"
+#include "shared/file_name.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 
@@ -209,15 +210,15 @@ std::string FormatFileNameParameter(std::string_view name) {
   return result;
 }
 
-std::string CleanFileName(std::string_view name) {
-  name = name.substr(name.find_last_of("/\\") + 1);
+std::string CleanFileName(std::string_view written) {
+  const std::string name = shared::CutFolders(written);
   // Marks that change the direction of writing make "exe.fdp" of "pdf.exe".
   std::string result;
   for (size_t i = 0; i < name.size();) {
     const size_t begin = i;
     const char32_t character = shared::NextCharacter(name, &i);
     const bool turns = (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
-    if (!turns) result += name.substr(begin, i - begin);
+    if (!turns) result.append(name, begin, i - begin);
   }
   return std::string(shared::TrimAscii(result));  // also of blanks that stood behind such a mark
 }

@@ -70,7 +70,7 @@ void ContactImportWindow::ChooseFile() {
   platform::FileDialogOptions options;
   options.kind = csv ? platform::FileDialogOptions::kOpen : platform::FileDialogOptions::kOpenSeveral;
   options.title = GetStringById("STRID_MAILWRITE_CHOOSE_FILE");
-  options.filters = {csv ? std::pair("CSV文件(*.csv)", "*.csv") : std::pair("VCF文件(*.vcf)", "*.vcf")};
+  options.filters = {csv ? std::pair("CSV文件", "*.csv") : std::pair("VCF文件", "*.vcf")};
   RunModalAsync(GetHandle(), options, ToWeakCallback([this](std::vector<std::string> paths) {
                   if (!paths.empty()) SetFiles(std::move(paths));
                 }));

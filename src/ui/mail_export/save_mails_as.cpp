@@ -20,8 +20,7 @@ void SaveMailsAs(const entity::MailMetas& mails, platform::WindowId owner) {
     return;
   }
   const std::string type = platform::GetTypeName(".eml");
-  const shared::win::FileFilters filters = {{(type.empty() ? ".eml" : type) + "(*.eml)", "*.eml"},
-                                            {"所有文件(*.*)", "*.*"}};
+  const shared::win::FileFilters filters = {{type.empty() ? "EML" : type, "*.eml"}, {"所有文件", "*.*"}};
   const auto ask = [&](const std::string& suggested) {
     return shared::win::ShowSaveFileDialog(owner, GetStringById("STRID_SAVE_AS"), filters, suggested);
   };

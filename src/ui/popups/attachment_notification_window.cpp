@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
@@ -68,11 +69,10 @@ void AttachmentNotificationWindow::DoAddItem(const SavedAttachment& attachment) 
 void AttachmentNotificationWindow::OnClick(AttachmentSavedItem* item, const std::string& button) {
   const std::string& path = item->attachment().path;
   if (button == "btn_open_file") {
-    shared::PostTask(shared::QX_FILE, [path] { shared::win::ShellOpenFile(path); });
+    platform::WorkerPool::Post([path] { shared::win::ShellOpenFile(path); });
   } else if (button == "btn_open_filepath") {
-    shared::PostTask(shared::QX_FILE, [path] {
-      shared::win::OpenFolderAndSelectFile(platform::FolderOf(path), {platform::NameOf(path)});
-    });
+    platform::WorkerPool::Post(
+        [path] { shared::win::OpenFolderAndSelectFile(platform::FolderOf(path), {platform::NameOf(path)}); });
   } else if (button == "btn_open_mail") {
     OpenMailReadWindow(item->attachment().mail);
   } else {

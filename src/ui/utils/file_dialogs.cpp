@@ -4,6 +4,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/weak.h"
+#include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/window/dialogs.h"
@@ -37,6 +38,15 @@ std::string AskForOne(platform::WindowId owner, const Options& options) {
   return chosen.empty() ? "" : chosen.front();
 }
 
+std::string GetRecentFolder() {
+  const std::string folder = config::GetAppString(kRecentFolder);
+  return platform::IsFolder(folder) ? folder : "";
+}
+
+void RememberFolder(const std::string& folder) {
+  if (!folder.empty()) config::StoreAppText(kRecentFolder, folder);
+}
+
 }  // namespace
 
 std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
@@ -46,23 +56,23 @@ std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std:
 
 std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
                                const std::string& suggested) {
-  return AskForOne(owner, {.kind = Options::kSave,
-                           .title = title,
-                           .folder = platform::FolderOf(suggested),
-                           .name = platform::NameOf(suggested),
-                           .filters = filters});
+  const std::string folder = platform::FolderOf(suggested);
+  const std::string chosen = AskForOne(owner, {.kind = Options::kSave,
+                                               .title = title,
+                                               .folder = folder.empty() ? GetRecentFolder() : folder,
+                                               .name = platform::NameOf(suggested),
+                                               .filters = filters});
+  if (folder.empty()) RememberFolder(platform::FolderOf(chosen));
+  return chosen;
 }
 
 std::string BrowseForFolder(const std::string& title, const std::optional<std::string>& initial,
                             platform::WindowId owner) {
   const bool remember = !initial;
-  std::string folder = remember ? config::GetAppString(kRecentFolder) : *initial;
+  std::string folder = remember ? GetRecentFolder() : *initial;
   if (folder.empty()) folder = platform::GetKnownFolder(platform::KnownFolder::kDesktop);
   const std::string chosen = AskForOne(owner, {.kind = Options::kFolder, .title = title, .folder = folder});
-  if (config::ConfigService* settings = config::GetAppConfigService(); settings && remember && !chosen.empty()) {
-    settings->SetString(kRecentFolder, chosen);
-    settings->Serialize();
-  }
+  if (remember) RememberFolder(chosen);
   return chosen;
 }
 

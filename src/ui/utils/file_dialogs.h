@@ -16,7 +16,7 @@ using FileFilters = std::vector<std::pair<std::string, std::string>>;  // descri
 
 std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
                                             const FileFilters& filters, bool several = false);
-// `suggested`: a name, or a whole path.
+// `suggested`: a whole path, or a name: then it begins where it ended last time, and remembers the choice.
 std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
                                const std::string& suggested = {});
 // Without `initial` it begins where it ended last time, and remembers the choice; "": on the desktop.
