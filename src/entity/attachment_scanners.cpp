@@ -20,13 +20,20 @@ namespace {
 using Attachments = std::vector<entity::MailAttachmentPtr>;
 
 // Ids of the blocks: of the maker's webmail, of another one, and of its editor.
+constexpr std::string_view kContentId = "cid:";
 constexpr std::string_view kMakerBlock = "divBrellinBigAttach", kQQMailBlock = "QQMailBigAttach",
                            kEditorBlock = "divEditorAttachLink";
 
 // "" for any other address.
 std::string_view ContentIdOf(std::string_view address) {
   address = TrimAscii(address);
-  return platform::EqualsIgnoringCase(address.substr(0, 4), "cid:") ? address.substr(4) : std::string_view();
+  return platform::EqualsIgnoringCase(address.substr(0, 4), kContentId) ? address.substr(4) : std::string_view();
+}
+
+size_t FindContentId(std::string_view css, size_t from = 0) {
+  const auto found = std::search(css.begin() + from, css.end(), kContentId.begin(), kContentId.end(),
+                                 [](char a, char b) { return platform::ToLowerAscii(a) == b; });
+  return found == css.end() ? css.npos : found - css.begin();
 }
 
 // A link may escape the id, as in "image%201@host".
@@ -55,7 +62,14 @@ void HtmlAttachmentScanner::Scan(std::string_view html) {
   HtmlTokenReader reader(html);
   HtmlAttribute address;
   for (HtmlToken tag; reader.Next(&tag);) {
-    if (tag.kind != HtmlToken::kStartTag || tag.attributes == 0) continue;
+    if (tag.kind != HtmlToken::kStartTag) continue;
+    if (platform::EqualsIgnoringCase(tag.name, "style")) {
+      if (const std::string_view css = reader.SkipText(tag.name); FindContentId(css) != css.npos) OnStyle(css);
+    }
+    if (tag.attributes == 0) continue;
+    if (reader.FindAttribute(tag, "style", &address) && FindContentId(address.written) != address.written.npos) {
+      OnStyle(address.Value());
+    }
     const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
     const bool picture = kind == GUMBO_TAG_IMG;
     const bool background =
@@ -113,7 +127,17 @@ InlineAttachmentScanner::InlineAttachmentScanner(const Attachments& attachments)
 
 void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
   const std::string value = address.Value();
-  const std::string_view id = ContentIdOf(value);
+  OnLink(ContentIdOf(value));
+}
+
+void InlineAttachmentScanner::OnStyle(std::string_view css) {
+  for (size_t at = 0; (at = FindContentId(css, at)) != css.npos;) {
+    at += kContentId.size();
+    OnLink(css.substr(at, css.find_first_of("\"') \t\r\n", at) - at));
+  }
+}
+
+void InlineAttachmentScanner::OnLink(std::string_view id) {
   if (id.empty()) return;
   for (size_t i = 0; i < attachments_.size(); ++i) {
     if (!shown_[i] && !attachments_[i]->ContentId.empty() && IsSameContentId(id, attachments_[i]->ContentId)) {

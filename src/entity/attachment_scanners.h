@@ -14,9 +14,9 @@
 
 namespace shared {
 
-// Reads a mail's HTML in UTF-8 and looks where it speaks of attachments: in addresses of pictures and backgrounds, and
-// in the blocks with which webmail services stand for files on a server (huge attachments). Only a text with such a
-// block is parsed. Subclasses collect, or edit the text.
+// Reads a mail's HTML in UTF-8 and looks where it speaks of attachments: in addresses of pictures and backgrounds, in
+// styles, and in the blocks with which webmail services stand for files on a server (huge attachments). Only a text
+// with such a block is parsed. Subclasses collect, or edit the text.
 class HtmlAttachmentScanner {
  public:
   using HugeAttachments = std::vector<std::shared_ptr<entity::HugeMailAttachment>>;
@@ -28,6 +28,7 @@ class HtmlAttachmentScanner {
 
  protected:
   virtual void OnAddress(const HtmlAttribute& address) {}
+  virtual void OnStyle(std::string_view css) {}  // that links to a part of the mail
   virtual void OnHugeAttachmentBlock(const GumboInternalNode* div) {}
 
   void ScanAndEdit(std::string* html);  // a byte-order mark goes
@@ -51,6 +52,8 @@ class InlineAttachmentScanner final : public HtmlAttachmentScanner {
 
  private:
   void OnAddress(const HtmlAttribute& address) override;
+  void OnStyle(std::string_view css) override;
+  void OnLink(std::string_view id);
 
   const std::vector<entity::MailAttachmentPtr>& attachments_;
   std::vector<bool> shown_;

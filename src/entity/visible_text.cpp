@@ -5,10 +5,15 @@
 #include "entity/ical_component.h"
 #include "entity/mail.h"
 #include "entity/part_kinds.h"
+#include "platform/base/ascii.h"
 #include "shared/charset.h"
+#include "shared/flowed_text.h"
+#include "shared/html_entities.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
 #include "shared/html_text.h"
+#include "shared/html_tokens.h"
+#include "shared/text.h"
 #include "shared/text_to_html.h"
 
 namespace entity {
@@ -19,6 +24,27 @@ bool IsHtml(const MailContentPtr& content) {
 }
 bool HasText(const MailContentPtr& content) {
   return content->OrigBody && !content->OrigBody->empty();
+}
+
+// Some programs send an HTML text without a word beside the plain one that has it all.
+bool ShowsNothing(std::string_view html) {
+  static constexpr std::string_view kUnseen[] = {"style", "script", "title"},
+                                    kPictures[] = {"img", "svg", "image", "video", "picture", "object", "embed"};
+  const auto is_one_of = [](const auto& names, std::string_view name) {
+    return std::ranges::any_of(names, [name](std::string_view one) { return platform::EqualsIgnoringCase(one, name); });
+  };
+  shared::HtmlTokenReader reader(html);
+  for (shared::HtmlToken token; reader.Next(&token);) {
+    if (token.kind == shared::HtmlToken::kStartTag) {
+      if (is_one_of(kPictures, token.name)) return false;
+      if (is_one_of(kUnseen, token.name)) reader.SkipText(token.name);
+    } else if (token.kind == shared::HtmlToken::kText) {
+      std::string text = shared::UnescapeHtmlEntities(html.substr(token.begin, token.end - token.begin));
+      shared::NormalizeWhitespace(&text);
+      if (!text.empty()) return false;
+    }
+  }
+  return true;
 }
 
 std::string GetDescriptionOfEvent(const std::string& calendar) {
@@ -73,7 +99,9 @@ std::vector<MailContentPtr> GetShownForms(const std::vector<MailContentPtr>& con
 
 std::vector<MailContentPtr> GetVisibleTexts(const std::vector<MailContentPtr>& contents) {
   std::vector<MailContentPtr> texts = GetShownForms(contents), found;
-  const auto is_read_html = [](const MailContentPtr& text) { return IsHtml(text) && HasText(text); };
+  const auto is_read_html = [](const MailContentPtr& text) {
+    return IsHtml(text) && HasText(text) && !ShowsNothing(*text->OrigBody);
+  };
   if (std::ranges::any_of(texts, IsHtml) && std::ranges::none_of(texts, is_read_html)) {
     std::ranges::copy_if(contents, std::back_inserter(found), [](const MailContentPtr& content) {
       return content->ContentType == kPlainBody && HasText(content);
@@ -90,13 +118,14 @@ std::vector<MailContentPtr> GetVisibleTexts(const std::vector<MailContentPtr>& c
 
 std::string ReadBody(const MailContent& content, const std::string& chosen_charset) {
   if (!content.OrigBody) return {};
+  const auto* part = dynamic_cast<const IMFMailContent*>(&content);
   std::string text;
   // What the user chose counts, whatever the text looks like.
-  if (!chosen_charset.empty() && shared::ConvertFromCharset(*content.OrigBody, chosen_charset, false, &text)) {
-    return text;
+  if (chosen_charset.empty() || !shared::ConvertFromCharset(*content.OrigBody, chosen_charset, false, &text)) {
+    text = shared::ConvertCharsetToUtf8(*content.OrigBody, part ? part->Charset : "utf-8");
   }
-  const auto* part = dynamic_cast<const IMFMailContent*>(&content);
-  return shared::ConvertCharsetToUtf8(*content.OrigBody, part ? part->Charset : "utf-8");
+  if (content.ContentType != kPlainBody || !part || !part->TransferEncoding.contains(kFlowed)) return text;
+  return shared::JoinFlowedLines(text, part->TransferEncoding.ends_with(kFlowedWithoutBlank));
 }
 
 std::string ReadVisibleText(const MailContent& content, const std::string& chosen_charset) {

@@ -21,6 +21,9 @@ std::vector<MailContentPtr> GetShownForms(const std::vector<MailContentPtr>& con
 // its calendar.
 std::vector<MailContentPtr> GetVisibleTexts(const std::vector<MailContentPtr>& contents);
 
+// How the lines of a plain text are broken stands behind its TransferEncoding.
+inline constexpr char kFlowed[] = "; format=flowed", kFlowedWithoutBlank[] = "; format=flowed; delsp=yes";
+
 // One body in UTF-8, in the charset that the user has chosen for the mail, else in its own.
 std::string ReadBody(const MailContent& content, const std::string& chosen_charset = {});
 // What is to be read in it, without markup.

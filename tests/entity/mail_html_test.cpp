@@ -5,6 +5,7 @@
 #include "entity/mail.h"
 #include "entity/mail_summary.h"
 #include "entity/page_html.h"
+#include "entity/part_kinds.h"
 
 namespace shared {
 namespace {
@@ -51,7 +52,7 @@ TEST(MailSummaryTest, ComesFromTheBody) {
   const std::pair<std::string, std::string> cases[] = {
       {"<p>Dear&nbsp;all,</p>\r\n<p>  see\tyou </p>", "Dear all, see you"},
       {"<p>" + std::string(150, 'x') + "</p>", std::string(100, 'x')},
-      {" \r\n ", ""},
+      {" \r\n ", "plain"},  // which nothing hides
       {"it&#146;s &copy5 &eacute &#x80;&#32;&notit; &hearts; a&b&unknown; &", "it’s ©5 é € ¬it; ♥ a&b&unknown; &"},
   };
   for (const auto& [html, summary] : cases) {
@@ -153,6 +154,26 @@ TEST(PageHtmlTest, HugeAttachmentBlocks) {
   MarkHugeAttachmentBlocks(&html);
   EXPECT_EQ(html, once);
   EXPECT_EQ(EscapeJsonString("a\"b\n"), "a\\\"b\\n");
+}
+
+TEST(MailHtmlTest, AnEmptyHtmlTextHidesNoOther) {
+  const std::pair<const char*, bool> cases[] = {
+      {"<html><head><title>Boats</title><style>p {}</style></head><body><p>&nbsp;</p></body></html>", true},
+      {"<p><img src='cid:a'></p>", false},
+      {"<p>HTML</p>", false},
+  };
+  for (const auto& [html, shows_plain] : cases) {
+    const auto mail = MakeMail({{entity::kPlainBody, "plain text"}, {entity::kHtmlBody, html}});
+    EXPECT_EQ(mail->GetBodyAsHtml().contains("plain text"), shows_plain) << html;
+  }
+}
+
+TEST(MailHtmlTest, PicturesOfStylesBelongToTheText) {
+  const std::vector<entity::MailAttachmentPtr> files = {MakeAttachment(1, "a@x", 2), MakeAttachment(2, "b@x", 2),
+                                                        MakeAttachment(3, "c@x", 2)};
+  InlineAttachmentScanner scanner(files);
+  scanner.Scan("<style>p { background: url('CID:a@x') }</style><p style=\"background: url(cid:b%40x)\">cid:c@x");
+  EXPECT_EQ(scanner.Finish(), (std::vector<bool>{true, true, false}));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "entity/part_kinds.h"
+#include "entity/visible_text.h"
 #include "platform/base/ascii.h"
 #include "protocol/mime/part.h"
 #include "protocol/mime/tnef_parser.h"
@@ -131,6 +132,10 @@ entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account
   if (auto* record = dynamic_cast<entity::IMFMailContent*>(content.get())) {
     record->RemoteId = part.id;
     record->TransferEncoding = TransferEncodingName(part.encoding);
+    if (type == entity::kPlainBody && platform::EqualsIgnoringCase(GetParameter(part, "format"), "flowed")) {
+      const bool delete_blank = platform::EqualsIgnoringCase(GetParameter(part, "delsp"), "yes");
+      record->TransferEncoding += delete_blank ? entity::kFlowedWithoutBlank : entity::kFlowed;
+    }
     // Servers report us-ascii when the mail says nothing.
     const std::string charset = GetParameter(part, "charset");
     record->Charset = platform::EqualsIgnoringCase(charset, "us-ascii") ? "" : charset;

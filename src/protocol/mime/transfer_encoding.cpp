@@ -261,7 +261,7 @@ std::unique_ptr<Decoder> MakeDecoder(TransferEncoding encoding) {
 }  // namespace
 
 TransferEncoding ParseTransferEncoding(std::string_view name) {
-  name = shared::TrimAscii(name);
+  name = shared::TrimAscii(name.substr(0, name.find(';')));
   for (const Name& known : kNames) {
     if (platform::EqualsIgnoringCase(known.name, name)) return known.encoding;
   }
