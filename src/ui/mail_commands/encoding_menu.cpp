@@ -1,5 +1,7 @@
 #include "ui/mail_commands/encoding_menu.h"
 
+#include <algorithm>
+
 #include "model/lookup/mail_cache_util.h"
 #include "shared/encoding_menu.h"
 #include "shared/thread_manager.h"
@@ -11,23 +13,27 @@ namespace ui {
 namespace {
 
 constexpr char kAutomatic[] = "menu_encoding_auto";
+constexpr std::string_view kUsual[] = {"UTF-8", "GBK", "gb18030", "Big5"};  // of Chinese mails
 
 }  // namespace
 
 MenuItems BuildEncodingMenu(const entity::MailMeta& mail) {
   const std::string_view chosen = shared::GetEncodingMenuOfCharset(mail.PreferredCharset).value_or(kAutomatic);
-  MenuItems items;
-  const auto add = [&](std::string_view name, MenuItemAttribute item) {
+  MenuItems items, others;
+  const auto add = [&](MenuItems* list, std::string_view name, MenuItemAttribute item) {
     item.menu_name = name;
     item.menu_id = "select_encoding";
     if (name == chosen) item.icon = "item_selected.svg";
-    items.push_back(std::move(item));
+    list->push_back(std::move(item));
   };
-  add(kAutomatic, {.text = "自动"});
+  add(&items, kAutomatic, {.text = "自动"});
   items.push_back({.separator = true});
   for (const shared::EncodingMenuItem& row : shared::GetEncodingMenu()) {
-    add(row.name, {.text_id = std::string(row.text_id)});
+    const bool is_first = std::ranges::count(kUsual, row.charset) > 0 || row.name == chosen;
+    add(is_first ? &items : &others, row.name, {.text_id = std::string(row.text_id)});
   }
+  items.push_back({.separator = true});
+  items.push_back({.menu_name = "more_encodings", .text = "更多", .sub_menu = std::move(others)});
   return items;
 }
 

@@ -84,7 +84,7 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   MailTabPage* const mails = GetActiveMailPage();
   ContactsTabPage* const contacts = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
   const bool taken = (mails && mails->ClosePopups()) || (contacts && contacts->LeaveField());
-  if (!taken && !event.repeated) Close(1);
+  if (!taken && !event.repeated && GetTrayIcon()->IsVisible()) Close(1);  // else nothing would lead back
   return true;
 }
 

@@ -207,8 +207,9 @@ TEST_F(MainWindowTest, WithoutATrayClosingLeavesItInTheTaskBar) {
   mail_->has_popup = true;
   act::Press(platform::kKeyEscape);
   EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
-  const std::function<void()> ways[] = {[&] { act::Press(platform::kKeyEscape); }, [&] { Click(window_, "closebtn"); },
-                                        [&] { act::Close(handle()); }};
+  act::Press(platform::kKeyEscape);  // once too often
+  EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
+  const std::function<void()> ways[] = {[&] { Click(window_, "closebtn"); }, [&] { act::Close(handle()); }};
   for (const auto& close : ways) {
     close();
     ASSERT_EQ(ui::GetMainWindow(), window_);
