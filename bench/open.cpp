@@ -1,5 +1,6 @@
 // A click on a mail whose text is stored, until the text is painted, against loading the same HTML in a bare web view
-// that exists already: single mails as newsletters, offices and conversations write them, and conversations of 20.
+// that exists already: single mails as newsletters, offices and conversations write them, and conversations of 20. And
+// the next one by the arrow key, after a moment of reading.
 // Links: window_support platform_browser
 #include "bench/mail_bodies.h"
 #include "bench/page_bench.h"
@@ -18,6 +19,7 @@ class OpenBench : public bench::PageBench {
     bare_->CreateBrowser({.app_host = std::make_shared<qx::AppHost>()});
     Measure("open", 1, 50, 1.3);
     Measure("open conversations", 20, 25, 1.5);
+    MeasureNext(50, 0.5);
   }
 
  private:
@@ -35,6 +37,22 @@ class OpenBench : public bench::PageBench {
     const bench::Times times = bench::Compare(
         rows, [&] { Click(rows_[++ours]); }, [&] { LoadBare(rows_[++other]); });
     bench::Report(name, goal, times, 1000, "ms");
+  }
+
+  // One key after the other, as the list asks for them: both neighbours of what is read are prepared.
+  void MeasureNext(int rows, double goal) {
+    constexpr int kReadMs = 300;
+    rows_.clear();
+    for (int i = 0; i < rows + 2; ++i) rows_.push_back(Store("next " + std::to_string(i), 1));
+    Click(rows_[0]), LoadBare(rows_[0]);
+    std::vector<double> ours, other;
+    for (int i = 1; i <= rows; ++i) {
+      view_->PrepareMails({rows_[i].mails.front(), rows_[std::max(i - 2, 0)].mails.front()});
+      test::RunUntil([] { return false; }, kReadMs);
+      ours.push_back(bench::Measure([&] { Click(rows_[i]); }));
+      other.push_back(bench::Measure([&] { LoadBare(rows_[i]); }));
+    }
+    bench::Report("open the next", goal, {bench::Median(ours), bench::Median(other)}, 1000, "ms");
   }
 
   Row Store(const std::string& subject, int count) {
@@ -59,7 +77,7 @@ class OpenBench : public bench::PageBench {
                      .mailbox_id = kFolder,
                      .data = {.session_type = ui::kConversationSession, .mails = row.mails}});
     AwaitText(view_, "document.querySelector('h1')?.textContent === '" + row.subject +
-                         "' ? document.querySelector('iframe')?.contentDocument : null");
+                         "' ? document.querySelector('.mail:not([data-ahead]) iframe')?.contentDocument : null");
   }
   void LoadBare(const Row& row) {
     const std::string page = "quorvane://webui/pages/" + std::to_string(++loads_);

@@ -1,6 +1,7 @@
 #include "shared/collation.h"
 
 #include <unicode/coll.h>
+#include <unicode/unistr.h>
 
 #include <memory>
 
@@ -24,6 +25,12 @@ int CompareChinese(std::string_view a, std::string_view b) {
   if (!collator) return (a > b) - (a < b);
   UErrorCode status = U_ZERO_ERROR;
   return collator->compareUTF8(ToPiece(a), ToPiece(b), status);
+}
+
+bool ContainsInAnyCase(std::string_view text, std::string_view words) {
+  return icu::UnicodeString::fromUTF8(ToPiece(text))
+             .foldCase()
+             .indexOf(icu::UnicodeString::fromUTF8(ToPiece(words)).foldCase()) >= 0;
 }
 
 }  // namespace shared

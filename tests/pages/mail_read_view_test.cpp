@@ -222,7 +222,7 @@ TEST_F(MailReadViewTest, WhatIsLaidOutLooksLikeInABrowser) {
       EXPECT_TRUE(test::RunUntil([&] { return !(ours = Eval(GetPlaces(mark))).empty(); }, 20000)) << html;
       // As wide, with the margin and the letters that a text without its own gets from us, and in a low window: a share
       // of its height is nothing in the read page.
-      const std::string room = Eval("'' + document.querySelector('iframe').getBoundingClientRect().width");
+      const std::string room = Eval("'' + document.querySelector('.body').getBoundingClientRect().width");
       Eval("document.body.innerHTML = '<iframe scrolling=no height=9 width=" + room + "></iframe>'; { const text = " +
                "document.querySelector('iframe').contentDocument; text.write(" + JsonText(html) + "); text.close(); " +
                "text.head.insertAdjacentHTML('afterbegin', '<style>:where(body) { margin: 0 } " +
@@ -482,6 +482,32 @@ TEST_F(MailReadViewTest, SurvivesASecondLoad) {
     view_->GetBrowser()->Reload();
     EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText").contains("已选中2封邮件"); }, 20000));
   }
+}
+
+// The mail that has stopped the page is a text from then on, and those after it are read as ever.
+TEST_F(MailReadViewTest, NoMailStopsTheReading) {
+  // A picture of pictures of pictures …
+  std::string drawing =
+      "<svg xmlns='http://www.w3.org/2000/svg' width='99' height='99'><g id='a0'><rect width='9' height='9'/></g>";
+  for (int i = 1; i < 12; ++i) {
+    drawing += "<g id='a" + std::to_string(i) + "'>";
+    for (int copy = 0; copy < 10; ++copy) drawing += "<use href='%23a" + std::to_string(i - 1) + "'/>";
+    drawing += "</g>";
+  }
+  const auto bomb = Store("Bomb", "<p>Dear Anna</p><img src=\"data:image/svg+xml," + drawing + "</svg>\">"),
+             other = Store("Dinner", "<p>Dear Bert");
+  Show({bomb});
+  EXPECT_TRUE(test::RunUntil(
+      [&] { return Eval("document.querySelector('.notice')?.textContent ?? ''").contains("只显示文字"); }, 60000));
+  const auto is_text = [&] {
+    return Eval("document.querySelector('iframe')?.contentDocument?.body?.innerText ?? ''").starts_with("Dear Anna");
+  };
+  EXPECT_TRUE(test::RunUntil(is_text, 20000));
+  test::SavePicture(window_->GetHandle(), "read_view_as_text");
+  Show({other});
+  EXPECT_TRUE(Shows("Dear Bert"));
+  Show({bomb});
+  EXPECT_TRUE(test::RunUntil(is_text, 2000)) << "at once";
 }
 
 // Whatever the page was doing when its renderer died, the mail comes back.

@@ -5,10 +5,14 @@
 #include <algorithm>
 #include <string_view>
 
+#include "engine/pages/harmful_mails.h"
+#include "engine/pages/held_pictures.h"
+#include "engine/pages/web_ui_data_loader.h"
 #include "entity/attachment_scanners.h"
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
+#include "entity/visible_text.h"
 #include "platform/base/ascii.h"
 #include "shared/file_util.h"
 #include "shared/html_entities.h"
@@ -17,6 +21,7 @@
 #include "shared/html_tokens.h"
 #include "shared/scheme_url.h"
 #include "shared/text.h"
+#include "shared/text_to_html.h"
 #include "shared/url_text.h"
 
 namespace qx {
@@ -150,6 +155,23 @@ bool IsLaidOut(std::string_view html) {
   return false;
 }
 
+std::string GetSource(const entity::Mail& mail) {
+  if (!mail.meta || !HarmfulMails::GetInstance()->Contains(mail.meta->key())) return mail.GetBodyAsHtml();
+  return shared::ConvertTextToHtml(entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset));
+}
+
+// Whether anything in the text asks for a width: all else is a column that can be read.
+bool HasWidths(std::string_view html) {
+  const auto asks = [](std::string_view text) { return platform::ToLowerAscii(text).contains("width"); };
+  shared::HtmlTokenReader reader(html);
+  for (shared::HtmlToken token; reader.Next(&token);) {
+    if (token.kind != shared::HtmlToken::kStartTag) continue;
+    if (token.name == "table" || asks(html.substr(token.begin, token.end - token.begin))) return true;
+    if (token.name == "style" && asks(reader.SkipText(token.name))) return true;
+  }
+  return false;
+}
+
 std::string Clean(const shared::GumboParser& parser) {
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
   return rewriter.styles() + rewriter.html();
@@ -175,21 +197,30 @@ Layout GetLayout(const shared::GumboParser& parser, std::string_view cleaned) {
   return by_old_rules ? Layout::kSendersByOldRules : Layout::kSenders;
 }
 
-// `type` counts for what its sender has laid out: our own type for the rest needs the rules of today.
-std::string MakeDocument(const std::string& cleaned, const std::string& type) {
-  std::string document = IsLaidOut(cleaned) ? type + "<html class=\"laid-out\">" : "<!doctype html><html>";
+// All that is guessed of a text: whose type it has, and how wide it runs. mail.css says what that means. `type` counts
+// for what its sender has laid out: our own type for the rest needs the rules of today. is_quiet: nothing is loaded
+// from outside.
+std::string MakeDocument(const std::string& cleaned, const std::string& type, bool is_quiet = false) {
+  const bool laid_out = IsLaidOut(cleaned);
+  std::string document = laid_out ? type : "<!doctype html>";
+  document += laid_out ? "<html class=\"laid-out" : "<html class=\"";
+  document += HasWidths(cleaned) ? "" : " column";
+  document += is_quiet ? " held\">" : "\">";
+  // The policy lets no style in from anywhere, ours least of all.
   document +=
-      "<head><meta charset=\"utf-8\">"
-      "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src quorvane: http: https: "
-      "data:; media-src http: https:; font-src http: https: data:; style-src quorvane: 'unsafe-inline'\">"
-      "<link rel=\"stylesheet\" href=\"quorvane://webui/common/mail.css\"></head>";
+      "<head><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; ";
+  document += is_quiet ? "img-src quorvane: data:; font-src data:"
+                       : "img-src quorvane: http: https: data:; media-src http: https:; font-src http: https: data:";
+  document += "; style-src 'unsafe-inline'\"><style data-own>";
+  document += WebUIDataLoader::GetInstance()->LoadFile("common/mail.css").value_or("");
+  document += "</style></head>";
   return document.append(cleaned) += "</html>";
 }
 
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
-  const std::string source = mail.GetBodyAsHtml();
+  const std::string source = GetSource(mail);
   if (source.empty()) return {};
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
@@ -199,14 +230,16 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
   return html;
 }
 
-std::string MakeBodyDocument(const entity::Mail& mail) {
-  const std::string source = mail.GetBodyAsHtml();
+std::string MakeBodyDocument(const entity::Mail& mail, bool ahead) {
+  const std::string source = GetSource(mail);
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
   shared::MarkHugeAttachmentBlocks(&html);
-  return MakeDocument(LinkPicturesEverywhere(GetPictures(mail), html), GetDocumentType(parser));
+  html = LinkPicturesEverywhere(GetPictures(mail), html);
+  const bool is_quiet = ahead && !HoldPictures(&html);
+  return MakeDocument(html, GetDocumentType(parser), is_quiet);
 }
 
 std::string MakeForeignDocument(const std::string& cleaned) {

@@ -14,8 +14,10 @@ enum class Layout { kOurs, kSenders, kSendersByOldRules };
 // The mail's body, ready to be shown or quoted: cleaned, pictures linked. UTF-8, begins with <style> or <body>. "": the
 // mail has none.
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout = nullptr);
-// The same as a whole document for a frame, also of a mail without a text. "": it has not come yet.
-std::string MakeBodyDocument(const entity::Mail& mail);
+// The same as a whole document for a frame, also of a mail without a text. "": it has not come yet. ahead: before it is
+// read, so that nothing may come from outside; what that leaves out is held back in the page, or the class "held" says
+// that the document has to be loaded anew.
+std::string MakeBodyDocument(const entity::Mail& mail, bool ahead = false);
 // Any other foreign HTML (translations): cleaned.
 std::string CleanForeignHtml(const std::string& html);
 // Cleaned HTML as a document that loads pictures and styles and nothing else.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/pages/foreign_html.h"
+#include "engine/pages/harmful_mails.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/pages/meeting_card.h"
 #include "engine/pages/page_text.h"
@@ -111,12 +112,13 @@ void AnswerVirtualPart(const SchemeRequestPtr& request, const SchemeUrl& url) {
 }
 
 void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
-  shared::PostTaskToDb([request, url] {
+  const bool ahead = request->url().ends_with("?ahead=1");
+  shared::PostTaskToDb([request, url, ahead] {
     std::shared_ptr<const entity::Mail> mail = storage::LoadFullMail(url.account_id, url.id);
     if (!mail) return request->NotFound();
-    platform::WorkerPool::Post([request, mail = std::move(mail)] {
+    platform::WorkerPool::Post([request, ahead, mail = std::move(mail)] {
       if (request->cancelled()) return;
-      std::string document = MakeBodyDocument(*mail);
+      std::string document = MakeBodyDocument(*mail, ahead);
       document.empty() ? request->NotFound() : request->Answer(kHtml, std::move(document));
     });
   });
@@ -158,6 +160,7 @@ void Answer(const SchemeRequestPtr& request) {
 }  // namespace
 
 void SchemeHandlerFactory::Install() {
+  HarmfulMails::GetInstance()->Load();
   platform::web::SetSchemeHandler(Answer);
 }
 

@@ -30,6 +30,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"AccountSetting", ""},
       {"MailWriteConfigs", ""},
       {"MailTemplateDraft", ""},
+      {"MailsAsText", ""},
       {"CaldavGuideUrl", ""},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},

@@ -27,6 +27,7 @@ class BrowserModule {
   virtual void ApplyProxy() = 0;
   virtual std::string GetPlainUserAgent() const = 0;
   virtual std::shared_ptr<WebProfile> GetOwnProfile() const = 0;
+  virtual std::shared_ptr<WebProfile> GetMailProfile() = 0;
   virtual std::shared_ptr<WebProfile> MakePrivateProfile(const std::string& user_agent) = 0;
   virtual std::unique_ptr<WebView> MakeView(WindowId parent, WebViewClient* client, const WebViewOptions& options) = 0;
 

@@ -109,6 +109,10 @@ std::shared_ptr<WebProfile> WebProfile::Own() {
   return RunEngine() ? module->GetOwnProfile() : nullptr;
 }
 
+std::shared_ptr<WebProfile> WebProfile::Mails() {
+  return RunEngine() ? module->GetMailProfile() : nullptr;
+}
+
 std::shared_ptr<WebProfile> WebProfile::MakePrivate(const std::string& user_agent) {
   return Own() ? module->MakePrivateProfile(user_agent) : nullptr;
 }

@@ -9,7 +9,9 @@ namespace platform::web {
 // Cookies, cache and user agent of one purpose. Outlives its views, which share it.
 class WebProfile {
  public:
-  static std::shared_ptr<WebProfile> Own();  // pages and mails of the product; keeps no cookies. Null: no engine runs
+  static std::shared_ptr<WebProfile> Own();  // pages of the product; keeps no cookies. Null: no engine runs
+  // Likewise, for what shows the mails of strangers. Profiles share no renderer, so none of them stops another page.
+  static std::shared_ptr<WebProfile> Mails();
   static std::shared_ptr<WebProfile> MakePrivate(const std::string& user_agent);  // in memory, for one login
   virtual ~WebProfile() = default;
 

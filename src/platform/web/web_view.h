@@ -42,8 +42,8 @@ class WebViewClient {
   virtual bool OnFiles(const std::vector<std::string>& paths) { return false; }  // dropped; pages never get files
   virtual void OnFocus(bool has_focus) {}
   virtual void OnFindResult(int active, int count) {}
-  virtual void OnPrintFailed() {}  // what the user wanted on paper or in a file
-  virtual void OnRendererGone() {}
+  virtual void OnPrintFailed() {}            // what the user wanted on paper or in a file
+  virtual void OnRendererGone(bool hung) {}  // hung: it no longer answered, and was ended
 };
 
 struct WebViewOptions {

@@ -21,6 +21,23 @@
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
+namespace {
+
+// What the arrow keys lead to: of each row the mail that would be open.
+entity::MailMetas GetNeighbours(const MailSelection& selection) {
+  const entity::MailMetaPtr shown = selection.first();
+  const int index = selection.model && shown ? selection.model->IndexOf(shown->key()) : -1;
+  entity::MailMetas mails;
+  if (index < 0) return mails;
+  for (const int beside : {index + 1, index - 1}) {
+    const MailInfoPtr row = beside < 0 ? nullptr : selection.model->GetRow(beside);
+    if (!row || row->type != kMailRow) continue;
+    if (const entity::MailMetaPtr mail = selection.model->GetMeta(row->GetMailIds().front())) mails.push_back(mail);
+  }
+  return mails;
+}
+
+}  // namespace
 
 // Folders.
 
@@ -122,6 +139,7 @@ void MailPage::UpdateReadPane() {
                         .account_id = selection.first()->account_id,
                         .mailbox_id = controller_->GetListKey().mailbox.Id,
                         .data = GetReadViewData(selection)});
+  if (selection.rows.size() == 1) read_view_->PrepareMails(GetNeighbours(selection));
 }
 
 // Whoever goes on to choose a mail, or only passes through a folder, does not see it. Nor does it start the browser

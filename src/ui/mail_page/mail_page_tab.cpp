@@ -145,7 +145,14 @@ void MailPage::FocusSearch() {
 }
 
 bool MailPage::HandleKey(const platform::KeyEvent& event) {
-  return searching_->OnKey(event);
+  if (searching_->OnKey(event)) return true;
+  // From the list the text is near: Space turns its pages, Tab leads there, past the buttons above it.
+  const auto [ctrl, shift, alt] = event.modifiers;
+  const bool reads = read_view_ && GetSelection().IsValid() && GetWindow()->GetFocusControl() == list_;
+  if (!reads || ctrl || alt) return false;
+  if (event.key == platform::kKeySpace) read_view_->TurnPage(!shift);
+  if (event.key == platform::kKeyTab && !shift) read_view_->SetFocus();
+  return event.key == platform::kKeySpace || (event.key == platform::kKeyTab && !shift);
 }
 
 bool MailPage::ClosePopups() {

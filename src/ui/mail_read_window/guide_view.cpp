@@ -91,7 +91,7 @@ void GuideView::Start(std::function<bool(const platform::KeyEvent&)> on_key) {
       ToWeakCallback([this](const std::string& request, const qx::JsQueryPtr& query) { RunAction(request, query); }));
   const auto host = std::make_shared<qx::AppHost>();
   host->RegisterModule(module);
-  CreateBrowser({.app_host = host, .on_key = std::move(on_key)});
+  CreateBrowser({.app_host = host, .shows_mails = true, .on_key = std::move(on_key)});
 }
 
 void GuideView::ShowGuidePage() {

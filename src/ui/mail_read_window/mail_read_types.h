@@ -20,7 +20,7 @@ struct MailReadViewData {
   int session_type = kNoSession;
   std::string key;  // of the rule, with kRuleSession
   entity::MailMetas mails;
-  size_t selected = 0;     // with kSelectionSession: so many mails are, if `mails` are only the last of them
+  size_t selected = 0;     // so many there are, where `mails` are only some of them
   bool is_counted = true;  // false: all of a list are, however many that is
 };
 

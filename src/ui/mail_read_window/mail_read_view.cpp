@@ -9,6 +9,7 @@
 #include "ui/framework/window.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/webview/mail_context_menu.h"
+#include "ui/webview/page_script.h"
 #include "ui/webview/webview_find_window.h"
 
 namespace ui {
@@ -73,6 +74,7 @@ void MailReadView::Start(const Options& options) {
   }
   CreateBrowser({.background = options.background,
                  .app_host = host,
+                 .shows_mails = true,
                  .on_key = options.on_key,
                  .on_wheel = [this](const platform::WheelEvent& event) { return ZoomByWheel(event); }});
   controller_->Initialize(options.mode, {.translation = options.translation, .external = options.external});
@@ -80,6 +82,10 @@ void MailReadView::Start(const Options& options) {
 
 void MailReadView::ShowMail(const MailReadViewShowRequest& request) {
   if (controller_) controller_->ShowMail(request);
+}
+
+void MailReadView::PrepareMails(const entity::MailMetas& mails) {
+  if (controller_) controller_->PrepareMails(mails);
 }
 
 void MailReadView::Clear() {
@@ -114,6 +120,10 @@ bool MailReadView::ZoomByWheel(const platform::WheelEvent& event) {
   return true;
 }
 
+void MailReadView::TurnPage(bool forward) {
+  if (controller_) controller_->ExecuteScript(WebUICall("turnPage", forward ? "1" : "-1"), kDefaultWebReadyKey);
+}
+
 // The bar lies over the view, and goes when other mails are shown.
 void MailReadView::FindText() {
   enum { kNext, kPrevious, kStop };
@@ -128,6 +138,7 @@ void MailReadView::FindText() {
   WebviewFindWindow* const window = WebviewFindWindow::Show(
       owner, GetBrowser()->ScreenRect(), get_mails(), ToWeakCallback([this](int action, const std::string& text) {
         DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
+        SearchFoldedMails(text);
         if (action == kStop || text.empty()) {
           finder->StopFinding(GetBrowser(), true);
           if (action != kStop && find_window_) find_window_->SetResult(0, 0);
@@ -148,6 +159,22 @@ void MailReadView::FindText() {
     if (window) window->SetResult(active, count);
   });
   window->FocusText();
+}
+
+// Once the user has stopped typing: every mail that holds the words opens.
+void MailReadView::SearchFoldedMails(const std::string& text) {
+  constexpr int64_t kTypedMs = 400;
+  if (std::exchange(searched_, text) == text) return;
+  search_timer_.Stop();
+  if (text.empty()) return;
+  search_timer_.Start(kTypedMs, [this, text] {
+    controller_->OpenMailsWith(text, ToWeakCallback([this, text] {
+                                 DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
+                                 if (searched_ != text || !GetBrowser()) return;
+                                 GetBrowser()->StopFind();  // else it would go on behind what it has found
+                                 finder->Find(GetBrowser(), text);
+                               }));
+  });
 }
 
 bool MailReadView::CloseFindBar() {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "entity/mail_address.h"
+#include "platform/base/timer.h"
 #include "ui/mail_read_window/mail_read_types.h"
 #include "ui/webview/cef_web_view.h"
 
@@ -36,10 +37,12 @@ class MailReadView final : public CefWebView {
 
   void Start(const Options& options);  // once
   void ShowMail(const MailReadViewShowRequest& request);
-  void Clear();  // an empty page
+  void PrepareMails(const entity::MailMetas& mails);  // that are probably shown next, such as the rows beside this one
+  void Clear();                                       // an empty page
   void Refresh();
-  void FindText();      // opens the find bar
-  bool CloseFindBar();  // false: none is open
+  void TurnPage(bool forward);  // scrolls by what is seen
+  void FindText();              // opens the find bar
+  bool CloseFindBar();          // false: none is open
   // Ctrl with plus, minus or 0 makes the text larger or smaller: in all windows alike, and at the next start. False: it
   // is another key.
   static bool ZoomByKey(const platform::KeyEvent& event);
@@ -47,9 +50,12 @@ class MailReadView final : public CefWebView {
 
  private:
   bool ZoomByWheel(const platform::WheelEvent& event);
+  void SearchFoldedMails(const std::string& text);
 
   std::shared_ptr<MailReadViewController> controller_;
   WeakReference<WebviewFindWindow> find_window_;
+  std::string searched_;  // for which the folded mails were looked through
+  platform::Timer search_timer_;
   int wheel_ = 0;  // what a touch pad has turned since the last step
 };
 

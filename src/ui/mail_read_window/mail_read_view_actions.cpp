@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "engine/pages/harmful_mails.h"
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
 #include "engine/uplink/sync_mail.h"
@@ -77,6 +78,9 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"sendReadReceipt", &MailReadViewController::AnswerReadReceipt},
       {"meetingReply", &MailReadViewController::ReplyMeeting},
       {"meetingChange", &MailReadViewController::ChangeMeeting},
+      {"showAsSent", &MailReadViewController::ShowAsSent},
+      {"layOut", &MailReadViewController::LayOut},
+      {"mailsOpened", &MailReadViewController::DidOpenFound},
   };
   const Json request = shared::JsonRead(text);
   for (const auto& [name, run] : kActions) {
@@ -142,6 +146,17 @@ void MailReadViewController::LoadMore(const Json&, const Query& query) {
 void MailReadViewController::ReloadViewerNextTime(const Json&, const Query& query) {
   loaded_page_ = kNoPage;
   query->Success();
+}
+
+void MailReadViewController::ShowAsSent(const Json& request, const Query& query) {
+  entity::MailKey key;
+  if (!MailReadViewHelper::ParseMailKey(request, &key)) return FailParameters(query);
+  query->Success();
+  const entity::MailMetaPtr mail = model_->FindMail(key);
+  if (!mail) return;
+  qx::HarmfulMails::GetInstance()->Remove(key);
+  ResetMailHead(*mail);
+  ReloadMailContent(key, false);
 }
 
 // Questions.

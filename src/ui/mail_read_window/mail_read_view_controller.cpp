@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/pages/harmful_mails.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "model/lookup/mail_util.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "platform/system/system_info.h"
 #include "platform/window/screen.h"
 #include "ui/base/html_loader.h"
@@ -15,6 +17,23 @@ namespace ui {
 namespace {
 
 constexpr char kSessionKey[] = "SessionWebready";  // the page has been given the set
+
+// All read pages share a renderer. What one of them has laid out last is what has stopped it.
+entity::MailKey last_opened;
+
+// Who learns first of the loss judges. A renderer that has died may do so by chance, but not twice of one mail.
+void FindHarmfulMail(bool hung) {
+  constexpr int64_t kForgottenMs = 60000;
+  static entity::MailKey suspect;
+  static int64_t suspected_ms = 0;
+  const entity::MailKey mail = std::exchange(last_opened, {});
+  if (mail == entity::MailKey()) return;
+  const int64_t now = platform::TicksMs();
+  const bool again = mail == suspect && now - suspected_ms < kForgottenMs;
+  if (hung || again) qx::HarmfulMails::GetInstance()->Add(mail);
+  suspect = mail;
+  suspected_ms = now;
+}
 
 }  // namespace
 
@@ -65,6 +84,7 @@ void MailReadViewController::OnRenderCrash() {
   constexpr int kAtOnce = 3;
   constexpr int64_t kPauseMs = 10000, kForgottenMs = 60000;
   LOG(WARNING) << "The read page has lost its renderer";
+  FindHarmfulMail(view()->HasHung());
   loaded_page_ = kNoPage;
   reload_timer_.Start(++crashes_ <= kAtOnce ? 0 : kPauseMs, [this] { RestorePage(); });
   crash_timer_.Start(kForgottenMs, [this] { crashes_ = 0; });
@@ -96,6 +116,7 @@ void MailReadViewController::OnWebReady(const std::string& params) {
   if (!report.IsObject()) return;
   entity::MailKey mail;
   if (MailReadViewHelper::ParseMailKey(report, &mail) && mail.mail_id != 0) {
+    last_opened = mail;
     if (!model_->FindMail(mail)) return;  // another set has taken its place
     WebViewControllerBase::OnWebReady(params);
     if (loaded_page_ != kPilePage) FetchMail(mail);
@@ -136,6 +157,13 @@ void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
     if (changes.all_handed) CallSet(WebUICall("resetLoadMoreStatus", "{}"));
     StartPreload();
   }
+}
+
+void MailReadViewController::PrepareMails(const entity::MailMetas& mails) {
+  if (model_->empty() || model_->session_type() != kConversationSession || traits_.external) return;
+  const auto send = [this](const std::string& document) { CallSet(WebUICall("prepareMails", document)); };
+  if (mails.empty()) return send(R"({"mails":[]})");
+  MailReadViewHelper::PrepareMailInfos(MakeData(mails), traits_, show_.Bind(send));
 }
 
 // After very many mails this takes a tenth of a second, so it waits until nobody moves and no long change runs.
@@ -213,6 +241,12 @@ void MailReadViewController::UpdateBatchSize() {
   if (height > 0) model_->set_batch_size(std::max<int>(height / item_height, 1));
 }
 
+// It does so for the mails beside the one that is read, too.
+void MailReadViewController::LayOut(const shared::Json& request, const Query& query) {
+  MailReadViewHelper::ParseMailKey(request, &last_opened);
+  query->Success();
+}
+
 // Differences.
 
 void MailReadViewController::SendMails(const char* call, const entity::MailMetas& mails) {
@@ -279,7 +313,10 @@ void MailReadViewController::CallSet(const std::string& script) {
 }
 
 MailReadViewData MailReadViewController::MakeData(entity::MailMetas mails) const {
-  return {.session_type = model_->session_type(), .key = model_->key(), .mails = std::move(mails)};
+  return {.session_type = model_->session_type(),
+          .key = model_->key(),
+          .mails = std::move(mails),
+          .selected = model_->mails().size()};
 }
 
 }  // namespace ui

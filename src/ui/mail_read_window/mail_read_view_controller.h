@@ -6,10 +6,14 @@
 // mails are is one setting, "MailZoom", for all windows. MailReadWindow has mails in windows of their own, and the
 // print preview; ReadingWindow is what they share with the correspondences. The stored copy of a mail file lives as
 // long as its ExternalMailHolder. What a sender has laid out looks as in a browser, pixel for pixel; only a text
-// without a layout gets our type (common/mail.css, whose rules weigh less than any of the sender's). NEWSLETTERS=folder
-// lets the test of that (WhatIsLaidOutLooksLikeInABrowser) compare the HTML files of a folder, too. MailPrinter prints,
-// once the text and its pictures have come. When nobody reads on, the page has the engine clear away what the mails
-// before have left (bench/run memory). bench/run open measures a click.
+// without a layout gets our type (common/mail.css, whose rules weigh less than any of the sender's); which is which,
+// and how wide it runs, MakeDocument decides (engine/pages/foreign_html.cpp). All read pages share a renderer, and no
+// other page has that one: when it hangs it is ended, and the mail that did it is a text from then on
+// (engine/pages/harmful_mails.h). The mails beside the one that is read are laid out ahead (pages/mailViewer/ahead.ts).
+// Preview and paper are the same (common/paper.ts). WhatIsLaidOutLooksLikeInABrowser tests that, with
+// NEWSLETTERS=folder also of the HTML files in there. MailPrinter prints, once the text and its pictures have come.
+// When nobody reads on, the page has the engine clear away what the mails before have left (bench/run memory).
+// bench/run open measures a click.
 
 #include <cstdint>
 #include <functional>
@@ -49,6 +53,7 @@ namespace ui {
 //   mail_read_view_actions.cpp      what the page asks for
 //   mail_read_view_receipt.cpp      the receipt that a sender has asked for
 //   mail_read_view_meeting.cpp      answers to invitations
+//   mail_read_view_find.cpp         words in a conversation
 //   mail_printer.h                  printing
 class MailReadViewController final : public WebViewController<MailReadView>,
                                      public PreloadMailDelegateWrapper,
@@ -68,6 +73,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void SetEmptiedCallback(std::function<void()> callback) { emptied_ = std::move(callback); }
 
   void ShowMail(const MailReadViewShowRequest& request);  // without mails: the page keeps what it shows
+  void PrepareMails(const entity::MailMetas& mails);      // that are probably shown next
   void Refresh();                                         // the same mails, from the beginning
   void ResetView();                                       // an empty page
   void ReloadMail(const entity::MailKey& mail);
@@ -84,6 +90,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   // What has come of all that is printed: for each of both "coming", "missing" or "there".
   void GetPaper(std::function<void(const std::string& text, const std::string& pictures)> done);
   void EndPaper();  // the page may forget it
+  // Of those that are shown; `opened` comes once their texts stand. Nothing when there is no such mail.
+  void OpenMailsWith(const std::string& words, std::function<void()> opened);
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
   void OnPageAgain() override;
@@ -153,6 +161,10 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void AnswerReadReceipt(const shared::Json& request, const Query& query);
   void ReplyMeeting(const shared::Json& request, const Query& query);
   void ChangeMeeting(const shared::Json& request, const Query& query);
+  void ShowAsSent(const shared::Json& request, const Query& query);
+  void LayOut(const shared::Json& request, const Query& query);
+  void DidOpenFound(const shared::Json& request, const Query& query);
+  void DoOpenFound(const std::vector<entity::MailKey>& found);
   void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
 
   // A read receipt, in the order of its steps.
@@ -172,6 +184,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   int crashes_ = 0;  // within the last minute
 
   platform::WeakBinder show_;  // what was asked for the set that is shown
+  platform::WeakBinder find_;  // the last search
+  std::function<void()> found_opened_;
   struct Fetch {
     platform::WeakBinder answers;
     bool was_whole = false;                    // all texts were stored before

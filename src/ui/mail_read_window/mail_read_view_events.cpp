@@ -92,6 +92,8 @@ void MailReadViewController::OnMailChanged(const entity::MailMetaPtr& mail) {
   status.Set("starred", mail->Starred);
   status.Set("unread", mail->Unread);
   status.Set("atMe", mail->IsAtMe());
+  status.Set("replied", mail->Replied);
+  status.Set("forwarded", mail->Forwarded);
   changed_heads_.Add(std::move(status));
   if (status_timer_.IsRunning()) return;
   status_timer_.Start(kCollectHeadsMs, [this] {

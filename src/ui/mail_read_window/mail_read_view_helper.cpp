@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "engine/pages/harmful_mails.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/sending/read_receipt.h"
 #include "entity/account_traits.h"
@@ -83,6 +84,9 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   json->Set("accountType", static_cast<int>(mail->account_kind));
   json->Set("mailboxType", GetMailboxWord(type));
   json->Set("showReplyAll", reply_all);
+  json->Set("replied", mail->Replied);
+  json->Set("forwarded", mail->Forwarded);
+  json->Set("asText", qx::HarmfulMails::GetInstance()->Contains(mail->key()));
 }
 
 // Whoever has asked for a receipt gets an offer only where the user can answer: not of his own mails, nor of those that
@@ -142,6 +146,7 @@ std::string BuildDocument(const MailReadViewData& data, MailReadViewHelper::Trai
   document.Set("title", MailReadViewHelper::MakeReadViewTitle(data));
   document.Set("user", MailReadViewHelper::GetAccountUser(data.mails.front()->account_id));
   document.Set("mails", std::move(mails));
+  document.Set("total", static_cast<int>(data.selected));  // the page gets them in batches
   return shared::JsonWrite(document);
 }
 

@@ -136,9 +136,7 @@ void MailReadViewModel::MergeMails(const entity::MailMetas& mails) {
                [&](const auto& mail) { return !old_keys.contains(mail->key()); });
   cursor_ = rest - merged.begin();
   if (rest != merged.end() && (*rest)->key() == last->key()) ++cursor_;
-  // A single mail is shown in another way than several.
-  const bool same_look = rest == merged.end() || (mails_.size() > 1) == (merged.size() > 1);
-  changes_.show_all = !same_look || cursor_ == 0;
+  changes_.show_all = cursor_ == 0;
   if (changes_.show_all) cursor_ = 0;
   mails_ = std::move(merged);
 }

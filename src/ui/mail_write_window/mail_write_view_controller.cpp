@@ -4,6 +4,7 @@
 
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/foreign_html.h"
+#include "engine/pages/harmful_mails.h"
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
@@ -155,6 +156,8 @@ void MailWriteViewController::Reload(const entity::MailPtr& draft) {
   if (draft) {
     model_.type = MailWriteType::Edit;
     model_.mail = draft;
+  } else if (view()->HasHung() && model_.mail && model_.mail->meta) {
+    qx::HarmfulMails::GetInstance()->Add(model_.mail->meta->key());  // quoted as text
   }
   DoBuildPage();
 }

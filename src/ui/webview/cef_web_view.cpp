@@ -71,7 +71,8 @@ void CefWebView::DoCreateBrowser() {
   const platform::WindowId window = GetWindow() ? GetWindow()->GetHandle() : 0;
   FollowUserProxy();
   if (window && WebProfile::Own()) {
-    platform::web::WebViewOptions options{.profile = params_.profile, .background = params_.background};
+    platform::web::WebViewOptions options{.profile = params_.shows_mails ? WebProfile::Mails() : params_.profile,
+                                          .background = params_.background};
     if (params_.app_host) {
       params_.app_host->owner = window;
       options.channel = HasOwnPages() ? platform::web::WebViewOptions::kPage : platform::web::WebViewOptions::kIsolated;
@@ -320,8 +321,9 @@ void CefWebView::OnPrintFailed() {
   if (show && GetWindow()) show(GetWindow()->GetHandle(), "STRID_PRINT_FAILED");
 }
 
-void CefWebView::OnRendererGone() {
+void CefWebView::OnRendererGone(bool hung) {
   lost_ = true;
+  hung_ = hung;
   if (params_.app_host) params_.app_host->DropQueries();
   platform::TaskRunner::Current()->Post(ToWeakCallback([this] {
     if (const auto tell = params_.handler_hub->GetRenderCrashCallback()) tell();

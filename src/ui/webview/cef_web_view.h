@@ -28,6 +28,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
     std::shared_ptr<qx::AppHost> app_host;                      // the view then shows only the product's own pages
     std::shared_ptr<CefHandlerHub> handler_hub;                 // none: the view's, a DefaultCefHandlerHub(true, true)
     std::shared_ptr<platform::web::WebProfile> profile;         // none: the own one
+    bool shows_mails = false;                                   // of strangers: they share a renderer of their own
     std::string isolated_script;                                // foreign pages: app_host serves this script alone
     std::function<bool(const platform::KeyEvent&)> on_key;      // true: taken, the page does not get it
     std::function<bool(const platform::WheelEvent&)> on_wheel;  // likewise
@@ -41,6 +42,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   virtual void OnBrowserCreated(bool created);  // once, in a task after CreateBrowser
   bool IsBrowserCreated() const { return browser_ != nullptr; }
   bool IsBrowserLost() const { return lost_; }  // the renderer has died; the next load starts a new one
+  bool HasHung() const { return hung_; }        // the last renderer that was lost: it no longer answered
 
   void LoadURL(const std::string& url);
   void LoadString(const std::string& html, const std::string& url);  // nothing when one is empty
@@ -87,7 +89,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   bool OnFiles(const std::vector<std::string>& paths) override;
   void OnFindResult(int active, int count) override;
   void OnPrintFailed() override;
-  void OnRendererGone() override;
+  void OnRendererGone(bool hung) override;
 
   bool HasOwnPages() const { return params_.app_host && params_.isolated_script.empty(); }
   void DoCreateBrowser();
@@ -109,7 +111,8 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   std::vector<WaitingScript> waiting_scripts_;
   std::unique_ptr<platform::web::WebView> browser_;
   double zoom_ = 1, applied_zoom_ = 0;
-  bool asked_ = false, first_load_ended_ = false, lost_ = false, input_enabled_ = true, browser_visible_ = true;
+  bool asked_ = false, first_load_ended_ = false, lost_ = false, hung_ = false, input_enabled_ = true,
+       browser_visible_ = true;
 };
 
 }  // namespace ui

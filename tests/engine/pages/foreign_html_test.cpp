@@ -69,5 +69,26 @@ TEST(ForeignHtmlTest, JsonCannotLeaveItsElement) {
   EXPECT_EQ(shared::JsonRead("[" + escaped + "]").items().at(0).text(), text);
 }
 
+// What is laid out before it is read tells nobody outside.
+TEST(ForeignHtmlTest, AsksNobodyAhead) {
+  const std::pair<const char*, bool> cases[] = {
+      {"<p>Boats<img src='https://x.example/a.png?me=1&b=2' width=30>", false},
+      {"<p>Boats<img src='cid:a@x'><a href='https://x.example/'>more</a>", false},
+      {"<style>p { background: url(https://x.example/a.png) }</style><p>Boats", true},
+      {"<p style='background: \\75rl(https://x.example/a.png)'>Boats", true},
+      {"<table background='https://x.example/a.png'><tr><td>Boats</table>", true},
+      {"<img srcset='https://x.example/a.png 1x'>Boats", true},
+  };
+  for (const auto& [html, held] : cases) {
+    const std::string document = MakeBodyDocument(MakeMail(html), true);
+    EXPECT_EQ(document.contains(" held\">"), held) << document;
+    EXPECT_EQ(Count(document, "img-src quorvane: data:"), held ? 1u : 0u) << html;
+    EXPECT_FALSE(!held && document.contains("src=\"https")) << document;
+  }
+  EXPECT_EQ(
+      Count(MakeBodyDocument(MakeMail(cases[0].first), true), "data-held=\"https://x.example/a.png?me=1&amp;b=2\""),
+      1u);
+}
+
 }  // namespace
 }  // namespace qx

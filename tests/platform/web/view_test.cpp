@@ -154,6 +154,21 @@ TEST(View, Finds) {
   browser.view->StopFind();
 }
 
+// Mails have a renderer of their own: what one of them does to it reaches no other page.
+TEST(View, ARendererThatHangsIsEnded) {
+  test::AddPage("page", "<p id=text>alive</p>");
+  Browser own, mails({.profile = platform::web::WebProfile::Mails()});
+  ASSERT_TRUE(own.Open(test::PageUrl("page")) && mails.Open(test::PageUrl("page")));
+  mails.view->RunScript("for (;;);");
+  EXPECT_EQ(own.Eval("text.textContent"), "alive");
+  ASSERT_TRUE(test::RunUntil([&] { return mails.renderers_gone == 1; }, 60000));
+  EXPECT_EQ(mails.renderers_hung, 1);
+  EXPECT_EQ(own.Eval("text.textContent"), "alive");
+  EXPECT_EQ(own.renderers_gone, 0);
+  ASSERT_TRUE(mails.Open(test::PageUrl("page")));
+  EXPECT_EQ(mails.Eval("text.textContent"), "alive");
+}
+
 TEST(View, ResultsComeAlsoFromADeadPage) {
   test::AddPage("page", "<p id=text>alive</p>");
   Browser browser;

@@ -72,7 +72,7 @@ TEST_F(MailReadViewModelTest, AConversationChangesInPlace) {
       {{5, 4, 3, 2}, 2, {5, 3, 2}, false, "", "4 ", 1, "3 2 "},  // the last that was handed goes
       {{5, 4, 3, 2}, 3, {5, 4, 3}, false, "", "", 3, ""},        // one goes that the page does not know
       {{5, 4, 3}, 3, {5, 4, 3, 1}, false, "", "", 3, "1 "},      // older mail is found
-      {{1}, 1, {2, 1}, true, "2 ", "", 0, "2 1 "},               // one becomes two
+      {{1}, 1, {2, 1}, false, "2 ", "", 2, ""},                  // a single mail is answered
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(Text(Make(c.before)) + "-> " + Text(Make(c.after)));

@@ -159,10 +159,6 @@ export class MailView {
       if (!inside?.body) return;
       if (frame === this.frame) this.stands = true;
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
-      const hasWidths =
-        inside.querySelector("table, [width], [style*='width']") ??
-        [...inside.querySelectorAll("style")].find(style => /width/i.test(style.textContent!));
-      if (!hasWidths) inside.body.style.maxWidth = "640px";
       for (const [id, picture] of this.pictures) replacePicture(inside, id, picture);
     });
     // The old text stays until the new one is there.

@@ -140,9 +140,6 @@ function insert(mails: Mail[], isNew = false): void {
   }
 }
 
-// Native code sends as many as would fill the page; fewer are all. The height of the page itself would wait for its layout.
-const fullBatch = () => views.length >= Math.floor(innerHeight / foldedHeight);
-
 function drawMarks(): void {
   const first = views[0]?.mail;
   if (title.textContent !== set.title) title.className = "long";
@@ -170,7 +167,7 @@ function drawMarks(): void {
     starred ? "已加星标" : "加星标",
   );
   const count = () =>
-    el("span", null, icon("chat-left-text"), `往来${views.length}封${mayLoadMore && fullBatch() ? "以上" : ""}`);
+    el("span", null, icon("chat-left-text"), `往来${Math.max(views.length, set.total ?? 0)}封`);
   fill(
     marks,
     single && !first.forceHideMenu ? star : null,

@@ -23,6 +23,7 @@ class Module final : public internal::BrowserModule {
   void ApplyProxy() override;
   std::string GetPlainUserAgent() const override;
   std::shared_ptr<WebProfile> GetOwnProfile() const override { return internal::GetEngine().own_profile; }
+  std::shared_ptr<WebProfile> GetMailProfile() override;
   std::shared_ptr<WebProfile> MakePrivateProfile(const std::string& user_agent) override {
     return internal::MakePrivateProfile(user_agent);
   }
@@ -61,12 +62,18 @@ void Module::Start(const EngineOptions& options) {
   }
   // Read when the first profile is made. Programs that we start later must not inherit them.
   qputenv(kFlags, flags);
-  engine.own_profile = internal::MakeOwnProfile();
+  engine.own_profile = internal::MakeOwnProfile("own");
   if (user_flags.isNull()) {
     qunsetenv(kFlags);
   } else {
     qputenv(kFlags, user_flags);
   }
+}
+
+std::shared_ptr<WebProfile> Module::GetMailProfile() {
+  std::shared_ptr<WebProfile>& profile = internal::GetEngine().mail_profile;
+  if (!profile && internal::GetEngine().own_profile) profile = internal::MakeOwnProfile("mails");
+  return profile;
 }
 
 void Module::Stop() {
@@ -75,6 +82,7 @@ void Module::Stop() {
   internal::CloseViews();
   internal::EndPrints();
   internal::GetEngine().own_profile.reset();
+  internal::GetEngine().mail_profile.reset();
   internal::DeleteProfiles();
   QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // what the engine left for the loop
 }

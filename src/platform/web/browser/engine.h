@@ -15,12 +15,13 @@ class Profile;
 
 struct Engine {
   EngineOptions options;
-  std::shared_ptr<WebProfile> own_profile;  // null: no engine runs
-  std::vector<Profile*> profiles;           // all that live
+  std::shared_ptr<WebProfile> own_profile;   // null: no engine runs
+  std::shared_ptr<WebProfile> mail_profile;  // null: not wanted yet
+  std::vector<Profile*> profiles;            // all that live
 };
 Engine& GetEngine();
 
-std::shared_ptr<WebProfile> MakeOwnProfile();
+std::shared_ptr<WebProfile> MakeOwnProfile(const std::string& name);
 std::shared_ptr<WebProfile> MakePrivateProfile(const std::string& user_agent);
 QWebEngineProfile* GetProfile(const WebProfile& profile);  // null after StopEngine
 void DeleteProfiles();                                     // their renderers end, too

@@ -5,6 +5,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
+#include "platform/files/path.h"
 #include "platform/web/browser/engine.h"
 
 namespace platform::web {
@@ -62,12 +63,17 @@ bool IsSentTo(const QNetworkCookie& cookie, const QUrl& url) {
 
 }  // namespace
 
-std::shared_ptr<WebProfile> internal::MakeOwnProfile() {
+std::shared_ptr<WebProfile> internal::MakeOwnProfile(const std::string& name) {
   const EngineOptions& options = GetEngine().options;
-  auto profile = std::make_unique<QWebEngineProfile>(QStringLiteral("own"));
+  auto profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(name));
   Configure(profile.get());
-  if (!options.cache_folder.empty()) profile->setCachePath(QString::fromStdString(options.cache_folder));
-  if (!options.data_folder.empty()) profile->setPersistentStoragePath(QString::fromStdString(options.data_folder));
+  // Two profiles never share a folder.
+  if (!options.cache_folder.empty()) {
+    profile->setCachePath(QString::fromStdString(JoinPath(options.cache_folder, name)));
+  }
+  if (!options.data_folder.empty()) {
+    profile->setPersistentStoragePath(QString::fromStdString(JoinPath(options.data_folder, name)));
+  }
   profile->setPersistentCookiesPolicy(QWebEngineProfile::NoPersistentCookies);
   // Pictures in mails would follow the reader from mail to mail.
   profile->cookieStore()->setCookieFilter([](const QWebEngineCookieStore::FilterRequest&) { return false; });

@@ -50,9 +50,13 @@ int64_t BeginPrint(const PagePtr& page) {
   return id;
 }
 
-// A renderer that ends before it has begun to print takes our process along. So one that hangs is not asked to.
-void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print) {
-  page->runJavaScript(QStringLiteral("0"), QWebEngineScript::ApplicationWorld,
+// Tells the page how many of its pixels lie between the margins, for those of ours that fit what they hold to that. A
+// renderer that ends before it has begun to print takes our process along. So one that hangs is not asked to.
+void AskRenderer(const PagePtr& page, const QPageLayout& layout, std::function<void(const PagePtr&)> print) {
+  constexpr int kPixelsPerInch = 96;
+  const int room = static_cast<int>(layout.paintRect(QPageLayout::Inch).width() * kPixelsPerInch);
+  page->runJavaScript(QStringLiteral("document.documentElement.dataset.sheet = %1").arg(room),
+                      QWebEngineScript::ApplicationWorld,
                       [weak = std::weak_ptr(page), print = std::move(print)](const QVariant& answer) {
                         const PagePtr page = weak.lock();
                         if (page && answer.isValid()) print(page);
@@ -62,7 +66,7 @@ void AskRenderer(const PagePtr& page, std::function<void(const PagePtr&)> print)
 // `use` runs on the worker pool. A client that ends waits for it.
 void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& pages, std::function<bool()> may_print,
              std::function<bool(const QByteArray& pdf)> use, std::function<void(bool)> done) {
-  AskRenderer(page, [=](const PagePtr& page) {
+  AskRenderer(page, layout, [=](const PagePtr& page) {
     // Asked for two at once, the engine forgets one.
     if (std::ranges::any_of(GetPrints(), [&](const auto& print) { return print.second == page; })) {
       return QTimer::singleShot(kLookMs, page.get(), [=, weak = std::weak_ptr(page)] {

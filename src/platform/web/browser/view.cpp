@@ -1,3 +1,5 @@
+#include <QApplication>
+#include <QPointer>
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEnginePage>
@@ -11,6 +13,7 @@
 #include "platform/web/browser/engine.h"
 #include "platform/web/browser/page.h"
 #include "platform/web/browser/page_view.h"
+#include "platform/web/browser/renderer_watch.h"
 #include "platform/web/browser/save_page.h"
 #include "platform/web/browser/script_channel.h"
 #include "platform/window/qt_window.h"
@@ -65,6 +68,7 @@ class View final : public WebView {
   // has got its "failed".
   enum Source { kScript, kRenderer, kNetwork };
   std::function<void(bool)> Expect(Source source, std::function<void(bool)> done);
+  std::function<void(bool)> ExpectPaper(std::function<void(bool)> done);
 
   struct Pending {
     Source source;
@@ -97,6 +101,8 @@ class View final : public WebView {
   bool asked_began_ = false;
   int repairs_ = 0;
   bool renderer_gone_ = false, closed_ = false;
+  QPointer<QWidget> focus_elsewhere_;  // when the renderer was lost
+  std::optional<internal::RendererWatch> watch_;
   WeakBinder weak_;
 };
 
@@ -114,6 +120,7 @@ View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options
     return;
   }
   view_ = std::make_shared<internal::PageView>(window, page, listener_);
+  watch_.emplace(page.get(), world_);
   QObject::connect(page.get(), &QWebEnginePage::loadingChanged, page.get(),
                    weak_.Bind([this](const QWebEngineLoadingInfo& info) { OnLoading(info); }));
   QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(),
@@ -128,6 +135,7 @@ View::~View() {
 void View::Close() {
   closed_ = true;
   weak_.Invalidate();
+  watch_.reset();
   Fail([](const Pending&) { return true; });
   listener_.Close();
   if (view_.use_count() > 1) view_->LeaveWindow();  // it is being printed
@@ -164,10 +172,18 @@ std::function<void(bool)> View::Expect(Source source, std::function<void(bool)> 
   return weak_.Bind([this, id](bool ok) { Finish(id, ok, {}); });
 }
 
+// The renderer lays out all sheets at once.
+std::function<void(bool)> View::ExpectPaper(std::function<void(bool)> done) {
+  return Expect(kRenderer, [done = std::move(done), busy = std::make_shared<internal::BusyRenderers>()](bool ok) {
+    if (done) done(ok);
+  });
+}
+
 void View::RunScript(const std::string& script, ScriptResult done) {
   const int64_t id = Add(
       kScript, done ? std::move(done) : [](bool, const std::string&) {});
   if (HasFailed(kScript)) return;
+  watch_->Attend();
   page()->runJavaScript(QString::fromStdString(script), world_, weak_.Bind([this, id](const QVariant& value) {
     const bool is_text = value.typeId() == QMetaType::QString;
     Finish(id, is_text, is_text ? value.toString().toStdString() : std::string());
@@ -204,6 +220,8 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
              info.errorDomain() != QWebEngineLoadingInfo::HttpStatusCodeDomain) {
     listener_->OnLoadError(url, info.errorCode(), info.errorString().toStdString());
   } else {
+    // A new renderer takes the keys from where the user is.
+    if (QWidget* const focused = std::exchange(focus_elsewhere_, nullptr)) focused->setFocus();
     RepairChannel();
     listener_->OnLoadEnd(url, info.errorCode());
   }
@@ -242,9 +260,11 @@ void View::FailScriptsBefore(int64_t load) {
 
 void View::OnRendererGone() {
   renderer_gone_ = true;
+  QWidget* const focused = QApplication::focusWidget();
+  focus_elsewhere_ = widget() && focused && !widget()->isAncestorOf(focused) ? focused : nullptr;
   LOG(ERROR) << "The renderer of a web view has ended";
   Fail([](const Pending& pending) { return pending.source != kNetwork; });
-  listener_->OnRendererGone();
+  listener_->OnRendererGone(watch_->HasEndedRenderer());
 }
 
 void View::Load(const std::string& url) {
@@ -253,6 +273,7 @@ void View::Load(const std::string& url) {
   if (renderer_gone_) page()->triggerAction(QWebEnginePage::Stop);
   asked_ = url;
   asked_began_ = false;
+  watch_->Attend();
   page()->load(QUrl(QString::fromStdString(url)));
 }
 
@@ -329,12 +350,12 @@ void View::ReplaceMisspelling(const std::string& word) {
 }
 
 void View::Print(std::function<bool()> may_print, std::function<void(bool)> done) {
-  auto finish = Expect(kRenderer, std::move(done));
+  auto finish = ExpectPaper(std::move(done));
   if (widget()) internal::PrintPage(view_, may_print, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
 }
 
 void View::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
-  auto finish = Expect(kRenderer, std::move(done));
+  auto finish = ExpectPaper(std::move(done));
   if (page()) internal::SavePageAsPdf(view_->page(), path, finish);
 }
 

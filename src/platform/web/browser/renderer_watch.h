@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/base/timer.h"
+#include "platform/base/weak.h"
+
+class QWebEnginePage;
+
+namespace platform::web::internal {
+
+// Ends the renderer of a page that no longer answers: it has been busy for some seconds, and not with paper. Looks only
+// for a while after something was asked of the page, so that an idle client sleeps.
+class RendererWatch {
+ public:
+  // No page: nothing is watched. The page outlives this.
+  RendererWatch(QWebEnginePage* page, unsigned world) : page_(page), world_(world) {}
+  void Attend();                  // something was asked of the page
+  bool HasEndedRenderer() const;  // the last one: this watch, or that of another of its pages
+
+ private:
+  void Look();
+
+  QWebEnginePage* const page_;
+  const unsigned world_;
+  int renderer_ = 0;
+  int64_t attended_ms_ = 0, asked_ms_ = 0;  // the second: the first question that has no answer; 0: none
+  int64_t busy_ms_ = 0;                     // of the renderer's processors until then
+  Timer timer_;
+  WeakBinder answers_;
+};
+
+// While this lives, renderers may be busy for as long as they need.
+class BusyRenderers {
+ public:
+  BusyRenderers() { ++count_; }
+  ~BusyRenderers() { --count_; }
+  BusyRenderers(const BusyRenderers&) = delete;
+  static bool Any() { return count_ > 0; }
+
+ private:
+  inline static int count_ = 0;
+};
+
+}  // namespace platform::web::internal
