@@ -378,7 +378,7 @@ TEST_P(IMAPOperationsTest, ChangesFolders) {
 
 TEST_P(IMAPOperationsTest, IdleTellsOfNewsWhileOthersWork) {
   Deliver(MakeMessage("a"));
-  const auto idle = Start<Nothing>(std::make_shared<IMAPIdleOperation>(Info(), 1));
+  const auto idle = Start<IdleResult>(std::make_shared<IMAPIdleOperation>(Info(), 1));
   EXPECT_EQ(Search().uids.Count(), 1u);
   SessionManager::GetInstance()->RemoveAllSessions();  // as after a change of the network
   EXPECT_FALSE(test::RunUntil([&] { return idle->count > 0; }, 300));
@@ -391,7 +391,7 @@ TEST_P(IMAPOperationsTest, IdleTellsOfNewsWhileOthersWork) {
   EXPECT_EQ(idle->code, ErrorCode::None) << idle->text;
 
   auto cancelled = std::make_shared<IMAPIdleOperation>(Info(), 1);
-  const auto answer = Start<Nothing>(cancelled);
+  const auto answer = Start<IdleResult>(cancelled);
   test::RunUntil([&] { return answer->count > 0; }, 200);
   cancelled->Cancel();
   EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
