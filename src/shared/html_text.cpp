@@ -3,7 +3,9 @@
 #include <gumbo.h>
 
 #include <algorithm>
+#include <charconv>
 #include <map>
+#include <vector>
 
 #include "platform/base/ascii.h"
 #include "shared/charset.h"
@@ -115,6 +117,202 @@ void AppendText(std::string_view piece, std::string* text) {
   }
 }
 
+std::string_view GetAttribute(const GumboElement& element, const char* name) {
+  const GumboAttribute* attribute = gumbo_get_attribute(&element.attributes, name);
+  return attribute ? attribute->value : "";
+}
+
+// What a reader would type of an address.
+std::string_view GetBareAddress(std::string_view url) {
+  url = TrimAscii(url);
+  for (const std::string_view scheme : {"https://", "http://", "mailto:", "tel:"}) {
+    if (url.starts_with(scheme)) url.remove_prefix(scheme.size());
+  }
+  if (url.ends_with('/')) url.remove_suffix(1);
+  return url;
+}
+
+// Lines that grow: those of a text, or of one cell of a table.
+class TextLines {
+ public:
+  void Add(std::string_view piece, bool as_written) {
+    constexpr std::string_view kFixedBlank = "\u00A0";
+    for (size_t i = 0; i < piece.size(); ++i) {
+      if (piece.substr(i).starts_with(kFixedBlank)) {
+        Put(' ');
+        ++i;
+      } else if (as_written && piece[i] == '\n') {
+        EndLine();
+      } else if (as_written || !IsAsciiSpace(piece[i])) {
+        Put(piece[i]);
+      } else {
+        blank_ = open_;
+      }
+    }
+  }
+  void EndLine() {
+    blank_ = open_ = false;
+    text_ += '\n';
+  }
+  void EndBlock() {
+    if (open_) EndLine();
+  }
+  void OpenItem(std::string mark) {
+    ShowMark();
+    items_.push_back(mark.size());
+    mark_ = std::move(mark);
+  }
+  void CloseItem() {
+    ShowMark();
+    if (!items_.empty()) items_.pop_back();
+  }
+
+  size_t size() const { return text_.size(); }
+  std::string_view GetFrom(size_t position) const { return std::string_view(text_).substr(position); }
+  std::string Take() {
+    while (text_.ends_with('\n')) text_.pop_back();
+    return std::exchange(text_, {});
+  }
+
+ private:
+  void Put(char c) {
+    Begin();
+    if (std::exchange(blank_, false)) text_ += ' ';
+    text_ += c;
+  }
+  void Begin() {
+    if (std::exchange(open_, true)) return;
+    size_t indent = 0;
+    for (const size_t width : items_) indent += width;
+    text_.append(indent - mark_.size(), ' ').append(std::exchange(mark_, {}));
+  }
+  void ShowMark() {
+    if (!mark_.empty()) Begin();
+    EndBlock();
+  }
+
+  std::string text_;
+  std::vector<size_t> items_;  // of the lists around the line: how wide their marks are
+  std::string mark_;           // of an item that has no text yet
+  bool open_ = false, blank_ = false;
+};
+
+class PlainTextWriter {
+ public:
+  std::string Write(const GumboNode* root) {
+    for (HtmlWalk walk(root); walk.Next();) {
+      const GumboNode& node = *walk.node();
+      if (node.type == GUMBO_NODE_TEXT || node.type == GUMBO_NODE_WHITESPACE) {
+        texts_.back().Add(node.v.text.text, as_written_ > 0);
+      } else if (node.type == GUMBO_NODE_ELEMENT) {
+        const Effect effect = EffectOf(node.v.element.tag);
+        if (effect == Effect::kHidden && walk.entering()) walk.SkipChildren();
+        if (effect == Effect::kLine && node.v.element.tag != GUMBO_TAG_BR) texts_.back().EndBlock();
+        walk.entering() ? Enter(node.v.element) : Leave(node.v.element);
+      }
+    }
+    return texts_.back().Take();
+  }
+
+ private:
+  struct List {
+    bool numbered;
+    int next;
+  };
+  struct Link {
+    size_t text, begin;
+  };
+
+  void Enter(const GumboElement& element) {
+    switch (element.tag) {
+      case GUMBO_TAG_BR:
+        return texts_.back().EndLine();
+      case GUMBO_TAG_PRE:
+        ++as_written_;
+        return;
+      case GUMBO_TAG_OL:
+      case GUMBO_TAG_UL: {
+        int start = 1;
+        const std::string_view written = GetAttribute(element, "start");
+        std::from_chars(written.data(), written.data() + written.size(), start);
+        lists_.push_back({element.tag == GUMBO_TAG_OL, start});
+        return;
+      }
+      case GUMBO_TAG_LI: {
+        const bool numbered = !lists_.empty() && lists_.back().numbered;
+        return texts_.back().OpenItem(numbered ? std::to_string(lists_.back().next++) + ". " : "- ");
+      }
+      case GUMBO_TAG_TR:
+        rows_.emplace_back();
+        return;
+      case GUMBO_TAG_TD:
+      case GUMBO_TAG_TH:
+        texts_.emplace_back();
+        return;
+      case GUMBO_TAG_A:
+        links_.push_back({texts_.size(), texts_.back().size()});
+        return;
+      default:
+        return;
+    }
+  }
+
+  void Leave(const GumboElement& element) {
+    switch (element.tag) {
+      case GUMBO_TAG_PRE:
+        --as_written_;
+        return;
+      case GUMBO_TAG_OL:
+      case GUMBO_TAG_UL:
+        return lists_.pop_back();
+      case GUMBO_TAG_LI:
+        return texts_.back().CloseItem();
+      case GUMBO_TAG_TR:
+        AddRow(std::exchange(rows_.back(), {}));
+        return rows_.pop_back();
+      case GUMBO_TAG_TD:
+      case GUMBO_TAG_TH:
+        if (!rows_.empty()) rows_.back().push_back(texts_.back().Take());
+        return texts_.pop_back();
+      case GUMBO_TAG_A:
+        AddAddress(links_.back(), TrimAscii(GetAttribute(element, "href")));
+        return links_.pop_back();
+      default:
+        return;
+    }
+  }
+
+  // One of data is a line. What only lies side by side comes one below the other.
+  void AddRow(const std::vector<std::string>& cells) {
+    const bool is_line = std::ranges::none_of(cells, [](const std::string& cell) { return cell.contains('\n'); });
+    std::string line;
+    for (const std::string& cell : cells) {
+      if (!line.empty() || &cell != &cells.front()) line += is_line ? '\t' : '\n';
+      line += cell;
+    }
+    if (std::ranges::all_of(line, IsAsciiSpace)) return;
+    while (IsAsciiSpace(line.back())) line.pop_back();
+    texts_.back().Add(line, true);
+    texts_.back().EndBlock();
+  }
+
+  void AddAddress(const Link& link, std::string_view address) {
+    constexpr std::string_view kSchemes[] = {"http:", "https:", "ftp:", "mailto:", "tel:"};
+    const bool is_known = std::ranges::any_of(kSchemes, [&](auto scheme) { return address.starts_with(scheme); });
+    TextLines& text = texts_.back();
+    if (!is_known || link.text != texts_.size()) return;
+    if (text.GetFrom(link.begin).contains(GetBareAddress(address))) return;
+    text.Add(" ", false);
+    text.Add("<" + std::string(address) + ">", true);
+  }
+
+  std::vector<TextLines> texts_{1};             // the whole one, and those of the cells in which the walk is
+  std::vector<std::vector<std::string>> rows_;  // with the cells that are done
+  std::vector<List> lists_;
+  std::vector<Link> links_;
+  int as_written_ = 0;
+};
+
 }  // namespace
 
 std::string_view ConvertHtmlToUtf8(std::string_view html, std::string_view charset, std::string* converted) {
@@ -151,6 +349,11 @@ void StripHtmlTags(std::string_view html, std::string* text) {
         if (!text->empty() && text->back() != '\n') *text += '\n';
     }
   }
+}
+
+std::string MakePlainText(std::string_view html) {
+  const GumboParser parser(html);
+  return PlainTextWriter().Write(parser.GetRoot());
 }
 
 bool HtmlHasEnoughWords(std::string_view html, int count) {

@@ -10,6 +10,9 @@ std::string_view ConvertHtmlToUtf8(std::string_view html, std::string_view chars
 
 // What a reader sees of an HTML text in UTF-8: blocks stand in lines of their own, a tab follows each table cell.
 void StripHtmlTags(std::string_view html, std::string* text);
+// The plain form that goes with a mail, for people who read it: with the addresses of links, the numbers of lists and
+// the rows of tables.
+std::string MakePlainText(std::string_view html);
 bool HtmlHasEnoughWords(std::string_view html, int count);  // Latin ones
 
 }  // namespace shared

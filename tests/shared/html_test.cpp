@@ -43,6 +43,22 @@ TEST(HtmlTextTest, BlocksEndLines) {
   for (const auto& [html, text] : cases) EXPECT_EQ(Text(html), text) << html;
 }
 
+TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<div>a&nbsp; b <i>c</i>\n</div><div><br></div><div>d</div>", "a  b c\n\nd"},
+      {"see <a href='https://x.org/a'>this</a>, <a href='https://x.org/'>x.org</a>, <a href='#b'>b</a>",
+       "see this <https://x.org/a>, x.org, b"},
+      {"<a href='mailto:a@x.org'>a@x.org</a> <a href='https://y.org'><img></a>", "a@x.org <https://y.org>"},
+      {"<ol start=9><li>a</li><li><div>b</div><div>c</div><ul><li>d</li><li></li></ul></li></ol>e",
+       "9. a\n10. b\n    c\n    - d\n    - \ne"},
+      {"<table><tr><th>x<th>y<tr><td>1<td><div>2</div><tr><td><td></table>z", "x\ty\n1\t2\nz"},
+      {"<table><tr><td><p>a</p><p>b</p><td>c</table>", "a\nb\nc"},
+      {"<ul><li><table><tr><td>a<td>b<tr><td>c</table></ul>", "- a\tb\n  c"},
+      {"<pre>a   b\n  c</pre><style>x</style><title>t</title>d", "a   b\n  c\nd"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
+}
+
 TEST(HtmlRewriterTest, WholeDocuments) {
   constexpr std::string_view kHtml =
       "<!DOCTYPE html PUBLIC \"a\" \"b\"><head><meta charset=gbk><base target=_top><base href=x><!--[if "

@@ -9,6 +9,7 @@
 #include "platform/files/file.h"
 #include "protocol/mime/header_text.h"
 #include "shared/charset.h"
+#include "shared/html_text.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 
@@ -64,6 +65,12 @@ Node MakeContent(const entity::MailContent& content) {
   const std::string method = content.ContentType == entity::kCalendarBody ? GetMethod(content) : "";
   if (!method.empty()) parameters += "; method=" + method;
   return MakeText(kTypes[std::min<int>(content.ContentType, entity::kCalendarBody)], parameters, content.OrigBody);
+}
+
+Node MakePlainForm(const entity::MailContent& html) {
+  std::string converted;
+  const std::string_view text = shared::ConvertHtmlToUtf8(*html.OrigBody, GetCharset(html), &converted);
+  return MakeText("text/plain", "; charset=utf-8", std::make_shared<std::string>(shared::MakePlainText(text)));
 }
 
 Node MakeMultipart(const std::string& subtype, std::vector<Node> children) {
@@ -128,8 +135,9 @@ std::vector<std::vector<Node>> MakeTexts(const entity::Mail& mail) {
   }
   std::vector<std::vector<Node>> texts;
   std::vector<Node> forms;
-  const bool lacks_plain = first_html && mail.plain_text && (!first_plain || !first_plain->OrigBody);
-  if (lacks_plain) forms.push_back(MakeText("text/plain", "; charset=utf-8", mail.plain_text));
+  const bool is_own = mail.plain_text || (mail.meta && !mail.meta->SentId.empty());  // written here
+  const bool lacks_plain = is_own && first_html && first_html->OrigBody && (!first_plain || !first_plain->OrigBody);
+  if (lacks_plain) forms.push_back(MakePlainForm(*first_html));
   for (const entity::MailContentPtr& content : contents) {
     forms.push_back(MakeContent(*content));
     const bool is_other = known ? content->Form == entity::kOtherForm : first_html && content == first_plain;

@@ -64,7 +64,7 @@ TransferEncoding ChooseTextEncoding(std::string_view text) {
 }
 
 bool EncodeText(std::string_view text, TransferEncoding encoding, const Sink& sink) {
-  if (encoding == TransferEncoding::Base64) {
+  if (encoding == TransferEncoding::Base64 && text.find('\0') != text.npos) {  // nor has UTF-16 such lines
     Base64Writer writer(sink);
     return writer.Write(text) && writer.Finish();
   }
@@ -79,7 +79,9 @@ bool EncodeText(std::string_view text, TransferEncoding encoding, const Sink& si
     if (line.ended) encoded += "\r\n";
     at = line.next;
   }
-  return sink(encoded);
+  if (encoding != TransferEncoding::Base64) return sink(encoded);
+  Base64Writer writer(sink);
+  return writer.Write(encoded) && writer.Finish();
 }
 
 bool Base64Writer::Write(std::string_view piece) {

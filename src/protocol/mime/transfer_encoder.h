@@ -13,8 +13,8 @@ using Sink = std::function<bool(std::string_view piece)>;
 // How a text travels best: as it is, when every server can carry it.
 TransferEncoding ChooseTextEncoding(std::string_view text);
 
-// A text as SevenBit, QuotedPrintable or Base64, without a line end behind it. The line ends of the first two become
-// CR LF. False: the sink stopped.
+// A text as SevenBit, QuotedPrintable or Base64, without a line end behind it. Its line ends become CR LF. False: the
+// sink stopped.
 bool EncodeText(std::string_view text, TransferEncoding encoding, const Sink& sink);
 
 // Bytes that come in pieces, as Base64.
