@@ -6,6 +6,7 @@
 #include "platform/base/ascii.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/error_meaning.h"
+#include "shared/text.h"
 
 namespace qx {
 namespace {
@@ -33,6 +34,8 @@ constexpr Reason kSMTPReasons[] = {
     {Code(mail::ErrorCode::AuthenticationRequired), "原因：服务器验证失败", SendFailure::kServerConnection},
     {Code(mail::ErrorCode::File), "原因：附件错误", SendFailure::kInvalidAttachment},
     {Code(mail::ErrorCode::Memory), "原因：内存不足", SendFailure::kOther},
+    {Code(mail::ErrorCode::TooLarge), "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送",
+     SendFailure::kRejectedWithEdit},
 };
 
 constexpr Reason kWebmailLoginReasons[] = {
@@ -62,7 +65,7 @@ constexpr Reason kWebmailReasons[] = {
     {34, "原因：邮件含敏感内容，请求被拒绝", SendFailure::kRejectedWithEdit},
     {35, "原因：只能发送邮件给系统管理员", SendFailure::kRejected},
     {36, "原因：收件人数量超过限制，请减少后重试", SendFailure::kRejectedWithEdit},
-    {37, "错误详情：5550", SendFailure::kRejectedWithAppeal},
+    {37, "原因：邮件被服务器拒绝，请进行申诉", SendFailure::kRejectedWithAppeal},
     {38, "原因：定时发送时间无效，请修改发送时间", SendFailure::kSchedule},
     {39, "原因：权限不足, 无法使用定时发信功能", SendFailure::kSchedule},
 };
@@ -71,15 +74,27 @@ constexpr Reason kChannelReasons[] = {
     {kAnyCode, kNoConnection, SendFailure::kServerConnection},
 };
 
-std::string_view Trim(std::string_view text) {
-  const size_t begin = text.find_first_not_of(" \t\r\n");
-  return begin == text.npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
+// Without the codes before it: "550 5.7.1 Not allowed".
+std::string_view GetWords(std::string_view line) {
+  for (;;) {
+    const std::string_view word = line.substr(0, line.find(' '));
+    const bool is_code =
+        word.find_first_not_of("0123456789.-") == word.npos && (word.size() == 3 || std::ranges::count(word, '.') == 2);
+    if (!is_code) return line;
+    line = shared::TrimAscii(line.substr(word.size()));
+  }
 }
 
 // What a server answers may help; what the client says of itself is for its log.
 std::string FormatGenericError(const shared::Error& error) {
-  const std::string_view answer = error.category == shared::Error::kNet ? Trim(error.description) : "";
-  return answer.empty() ? "原因：发送没有完成，请重试" : "原因：服务器没有接受邮件：" + std::string(answer);
+  std::string answer;
+  const bool is_answer = error.category == shared::Error::kNet &&
+                         error.description != mail::ErrorName(static_cast<mail::ErrorCode>(error.code));
+  for (const std::string_view line : shared::SplitAndTrim(error.description, '\n')) {
+    const std::string_view words = GetWords(line);
+    if (is_answer && !words.empty()) answer.append(answer.empty() ? "" : "\n").append(words);
+  }
+  return answer.empty() ? "原因：发送没有完成，请重试" : "原因：服务器没有接受邮件：" + answer;
 }
 
 SendFailure Describe(std::span<const Reason> reasons, const shared::Error& error) {
@@ -142,7 +157,6 @@ SendFailure DescribeActiveSync(const shared::Error& error) {
   } else {
     failure.reason = FormatGenericError(error);
   }
-  failure.reason += "（" + std::to_string(error.code) + "）";
   failure.details = error.description;
   return failure;
 }

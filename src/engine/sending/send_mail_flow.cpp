@@ -1,11 +1,14 @@
 #include "engine/sending/send_mail_flow.h"
 
+#include <algorithm>
+
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/send_failure.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
+#include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
@@ -29,6 +32,15 @@ shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
   auto doubtful = std::make_shared<shared::Error>(*error);
   doubtful->user_info = kUnconfirmedReason;
   return doubtful;
+}
+
+// For the warning before the next one.
+void RememberLargestMail(int64_t account, uint64_t bytes) {
+  const auto kilobytes = static_cast<int32_t>(std::min<uint64_t>(bytes / 1024, INT32_MAX));
+  config::ConfigService* const settings = config::GetAccountConfigService(account);
+  if (!settings || settings->GetInt("LargestMailKB") == kilobytes) return;
+  settings->SetInt("LargestMailKB", kilobytes);
+  settings->Serialize();
 }
 
 // Some servers keep a copy of what is sent.
@@ -115,9 +127,15 @@ void SendMailFlowSMTP::Run() {
     shared::PostTaskToMain([progress, percent = static_cast<int64_t>(done * 100 / total)] { progress(percent); });
   });
   const DoneCallback reply = weak_.Bind([this](const shared::ErrorPtr& error) { DidSendMail(error); });
-  operation->SetCallback([taken = taken_callback, reply](const shared::ErrorPtr& error, mail::SendResult sent) {
+  operation->SetCallback([taken = taken_callback, reply, account = mail_->meta->account_id](
+                             const shared::ErrorPtr& error, mail::SendResult sent) {
     if (!error && taken) taken();
-    shared::PostTaskToMain([reply, told = sent.unconfirmed ? AddDoubt(error) : error] { reply(told); });
+    shared::PostTaskToMain([reply, account, sent, told = sent.unconfirmed ? AddDoubt(error) : error] {
+      if (!told || told->code == static_cast<uint32_t>(mail::ErrorCode::TooLarge)) {
+        RememberLargestMail(account, sent.largest_mail);
+      }
+      reply(told);
+    });
   });
   // The answer comes to the thread that adds it.
   shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });

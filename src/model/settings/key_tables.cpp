@@ -87,6 +87,7 @@ const ConfigValueMap& GetAccountKeyTable() {
       {"CloudRules", ""},      {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
       {"ForwardTemplate", ""}, {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
       {"SentAutoSaveType", 0}, {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
+      {"LargestMailKB", 0},  // that the server takes which sends; 0: it names no limit
       {"WriteTemplate", ""},
   };
   return keys;

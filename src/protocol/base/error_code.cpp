@@ -33,6 +33,7 @@ std::string ErrorName(ErrorCode code) {
       {ErrorCode::Search, "Search"},
       {ErrorCode::AddressUnavailable, "AddressUnavailable"},
       {ErrorCode::Send, "Send"},
+      {ErrorCode::TooLarge, "TooLarge"},
       {ErrorCode::AuthenticationRequired, "AuthenticationRequired"},
       {ErrorCode::FetchMessageList, "FetchMessageList"},
       {ErrorCode::File, "File"},

@@ -51,6 +51,7 @@ enum class ErrorCode : uint32_t {
   TooOften = 50,
   PassChanged = 51,
   QXAuthConfined = 52,
+  TooLarge = 53,  // the mail, for the server
 };
 
 std::string ErrorName(ErrorCode code);  // "Connection"; "Unknown" for a number without a name

@@ -38,6 +38,7 @@ Meaning OfMailSession(ErrorCode code) {
     case Store:
     case AddressUnavailable:
     case Send:
+    case TooLarge:
     case HasForbidden:
       return Meaning::kRefused;
     default:

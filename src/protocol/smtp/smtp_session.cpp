@@ -20,6 +20,10 @@ bool IsAddress(std::string_view address) {
   return !address.empty() && !HasControlCharacter(address) && address.find_first_of("<> ") == address.npos;
 }
 
+bool IsTooLarge(int code, const std::string& enhanced) {
+  return enhanced == "5.3.4" || enhanced == "5.2.3" || (code == 552 && enhanced.empty());
+}
+
 // "5.7.8 Wrong password"
 std::string_view FindEnhancedCode(std::string_view text) {
   const std::string_view word = text.substr(0, text.find(' '));
@@ -65,6 +69,7 @@ ErrorCode SMTPSession::Refused(const Reply& reply, const std::string& address) {
   result_.passing = reply.code / 100 == 4;
   if (reply.code == 421) return Disconnect();
   if (reply.code == 530) return ErrorCode::AuthenticationRequired;
+  if (address.empty() && IsTooLarge(reply.code, reply.enhanced)) return ErrorCode::TooLarge;
   // Only a plain refusal says something of the address.
   if (address.empty() || reply.code < 500 || reply.code == 552 || reply.enhanced.starts_with("5.7.")) {
     return ErrorCode::Send;
@@ -101,6 +106,7 @@ ErrorCode SMTPSession::Greet() {
 ErrorCode SMTPSession::SayHello() {
   extensions_.clear();
   mechanisms_.clear();
+  largest_mail_ = 0;
   Reply reply;
   // The computer's name is nobody's business.
   ErrorCode code = Command("EHLO [127.0.0.1]", &reply);
@@ -116,6 +122,7 @@ ErrorCode SMTPSession::SayHello() {
     const size_t end = std::min(line.find_first_of(" ="), line.size());
     std::string name(line.substr(0, end));
     for (char& c : name) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+    if (name == "SIZE") std::from_chars(line.data() + std::min(end + 1, line.size()), line.end(), largest_mail_);
     if (name == "AUTH") mechanisms_ += std::string(line.substr(std::min(end + 1, line.size()))) + " ";
     extensions_.insert(std::move(name));
   }
@@ -171,7 +178,7 @@ void SMTPSession::Reset() {
 
 ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<std::string>& to,
                                     const MessageSource* message) {
-  result_ = {};
+  result_ = {.largest_mail = largest_mail_};
   const std::string sender = shared::ToAsciiAddress(from);
   std::vector<std::string> recipients;
   std::ranges::transform(to, std::back_inserter(recipients), shared::ToAsciiAddress);
@@ -183,6 +190,10 @@ ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<s
     if (IsAddress(recipient) && (takes_utf8 || IsAscii(recipient))) continue;
     SetServerText(recipient);
     return ErrorCode::AddressUnavailable;
+  }
+  if (message && largest_mail_ != 0 && message->size() > largest_mail_) {
+    SetServerText("The server takes " + std::to_string(largest_mail_) + " bytes at most.");
+    return ErrorCode::TooLarge;
   }
   std::string line = "MAIL FROM:<" + sender + ">";
   if (message && extensions_.contains("SIZE")) line += " SIZE=" + std::to_string(message->size());

@@ -56,6 +56,7 @@ class SMTPSession final : public Session {
   std::unique_ptr<LineReader> reader_;
   std::set<std::string> extensions_;  // upper case: "8BITMIME", "SIZE"
   std::string mechanisms_;            // of AUTH; "" without it
+  uint64_t largest_mail_ = 0;         // 0: the server names no limit
   SendResult result_;
 };
 

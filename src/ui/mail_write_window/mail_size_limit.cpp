@@ -1,7 +1,10 @@
 #include "ui/mail_write_window/mail_size_limit.h"
 
+#include <algorithm>
+
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
 #include "ui/framework/global_resources.h"
@@ -14,6 +17,11 @@ std::string GetDomain(const entity::AccountMeta& account) {
   return platform::ToLowerAscii(shared::GetMailDomain(account.email));
 }
 
+int GetNamedLimitInKilobytes(int64_t account) {
+  const config::ConfigService* const settings = config::GetAccountConfigService(account);
+  return settings ? settings->GetInt("LargestMailKB") : 0;
+}
+
 int GetLimitInMegabytes(int64_t account) {
   constexpr int kSmall = 20;
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
@@ -24,11 +32,20 @@ int GetLimitInMegabytes(int64_t account) {
 
 }  // namespace
 
+bool NamesSizeLimit(int64_t account) {
+  return GetNamedLimitInKilobytes(account) > 0;
+}
+
 bool IsOverSizeLimit(int64_t account, int64_t bytes) {
-  return (bytes >> 20) >= GetLimitInMegabytes(account);
+  const int64_t encoded = bytes / 57 * 78;  // lines of Base64
+  if (const int64_t named = GetNamedLimitInKilobytes(account)) return encoded > named * 1024;
+  return (encoded >> 20) >= GetLimitInMegabytes(account);
 }
 
 std::string DescribeSizeLimit(int64_t account) {
+  if (const int named = GetNamedLimitInKilobytes(account)) {
+    return FormatString(GetStringById("STRID_MAIL_WRITE_LARGER_THAN_SERVER_TAKES"), std::max(named / 1024, 1));
+  }
   constexpr std::pair<const char*, const char*> kTexts[] = {
       {"gmail.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_GMAIL"},
       {"yahoo.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_YAHOO"},

@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <string>
 
-// How large a mail may be for the server that sends it. Beyond that the user decides: nobody but the server knows.
+// How large a mail may be for the server that sends it. Where the server names its limit, that holds from the first
+// mail on; else the user decides, for nobody but the server knows.
 namespace ui {
 
-bool IsOverSizeLimit(int64_t account, int64_t bytes);  // of all files
+bool NamesSizeLimit(int64_t account);                  // its server has said so
+bool IsOverSizeLimit(int64_t account, int64_t bytes);  // of all files, which grow on their way
 std::string DescribeSizeLimit(int64_t account);        // for the question
 
 }  // namespace ui

@@ -241,8 +241,8 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
 
   const auto large = Write(account, "large");
   large->contents[0]->OrigBody = std::make_shared<std::string>(2000000, 'x');
-  EXPECT_EQ(Send(&client, large), "SMTP 30");
-  EXPECT_EQ(shown, "large 11");
+  EXPECT_EQ(Send(&client, large), "SMTP 53");
+  EXPECT_EQ(shown, "large 10");
   const auto drafted = client.Expect<WriteMailCallback>();
   SaveDraft(false, Write(account, "small"), {}, drafted);
   const entity::MailPtr draft = std::get<0>(drafted.Wait());

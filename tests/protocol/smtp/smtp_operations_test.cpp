@@ -61,7 +61,7 @@ TEST_F(SMTPOperationsTest, SendsThroughARealServer) {
   large->SetMessage(std::make_shared<std::string>("Subject: x\r\n\r\n" + std::string(200'000, 'x')));
   large->SetSender({"", "anna@mail.test"});
   large->SetRecipients({{"", "one@mail.test"}});
-  EXPECT_EQ(Run(large).code, ErrorCode::Send);
+  EXPECT_EQ(Run(large).code, ErrorCode::TooLarge);
 
   auto wrong = std::make_shared<SMTPSessionInfo>("127.0.0.1", "anna", "wrong", entity::ConnectionSecurity::TLS,
                                                  server.smtps_port());
@@ -124,7 +124,7 @@ TEST_F(SMTPOperationsTest, SaysWhyAMailWasNotSent) {
       {{{"RCPT TO:<two", "550 5.7.1 spam"}}, ErrorCode::Send, "5.7.1 spam", false},
       {{{"MAIL", "530 5.7.0 log in"}}, ErrorCode::AuthenticationRequired, "5.7.0 log in", false},
       {{{"MAIL", "421 bye"}}, ErrorCode::Connection, "bye", false},
-      {{{".", "552 too large"}}, ErrorCode::Send, "too large", true},
+      {{{".", "552 too large"}}, ErrorCode::TooLarge, "too large", true},
       {{{".", ""}}, ErrorCode::Connection, "The server did not confirm the mail.", true},
       {{{"EHLO", "250-hi\r\n250 PIPELINING"}, {"RCPT TO:<one", "550 no"}},
        ErrorCode::AddressUnavailable,
