@@ -59,6 +59,37 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   EXPECT_TRUE(ReadLocalDrafts().empty());
 }
 
+TEST_F(ComposeWindowTest, TheKeysStayWhereSomebodyWrites) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  RichEdit* const subject = GetWindow()->FindControl<RichEdit>("rch_edt_sbj");
+  const auto holds = [&](const std::string& text) {
+    return test::RunUntil([&] { return Eval("document.querySelector('#text').innerText.trim()") == text; });
+  };
+  TypeInto("rch_edt_rcvr", "bert@example.com");
+  TypeInto("rch_edt_sbj", "Seats");
+  test::act::Press(platform::kKeyTab);
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.hasFocus()") == "true"; }));
+  test::act::Type("one");
+  test::Click(GetWindow(), "checkbox_read_receipt");
+  test::act::Type(" two");
+  test::Click(GetWindow(), "checkbox_mail_template");
+  test::act::Type(" three");
+  EXPECT_TRUE(holds("one two three")) << Eval("document.querySelector('#text').innerText");
+  EXPECT_TRUE(GetWindow()->FindControl<CheckBox>("checkbox_read_receipt")->IsSelected());
+
+  test::act::Press(platform::kKeyTab, {.shift = true});
+  ASSERT_TRUE(test::RunUntil([&] { return platform::GetFocusedWindow() == GetWindow()->GetHandle(); }));
+  EXPECT_TRUE(subject->IsFocused());
+  test::act::Type("Chairs");  // it was selected
+  test::act::Press(platform::kKeyTab);
+  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.hasFocus()") == "true"; }));
+  test::act::Type(", four");
+  EXPECT_TRUE(holds("one two three, four")) << Eval("document.querySelector('#text').innerText");
+  EXPECT_EQ(subject->GetText(), "Chairs");
+}
+
 TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   account_ = AddAccount(kUser);
   ASSERT_TRUE(WriteMail(account_));

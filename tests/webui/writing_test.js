@@ -294,3 +294,54 @@ page(
     same([calls("ui.removeAttachment").length, content().attachmentIds], [1, []]);
   },
 );
+
+page(
+  "pasted text keeps what its classes say, and its pictures",
+  path,
+  {
+    data: compose({ type: "normal" }),
+    answers: {
+      "ui.writeMailEvent": ({ takePicture }) =>
+        takePicture?.url.includes("there") ? "quorvane://webui/mailvpart/0/-9/a.png" : "",
+    },
+  },
+  async () => {
+    cmd.focusEditor();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData(
+      "text/html",
+      `<html><style><!-- p.small, li.small { font-size: 11pt; color: rgb(1, 2, 3) } p { color: red; margin: 0 } --></style>
+       <body><!--StartFragment--><p class=small style="color: blue">甲</p><p class=small>乙</p>
+       <img src="file:///tmp/there.png"><img src="file:///tmp/gone.png"><!--EndFragment-->`,
+    );
+    document.activeElement.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+    await find(".qx-lost");
+    await find("img[src^=quorvane]");
+    const mail = parsed();
+    same(
+      [...mail.querySelectorAll("p")].map(({ style }) => [style.color, style.fontSize, style.marginTop]),
+      [
+        ["blue", "11pt", "0px"],
+        ["rgb(1, 2, 3)", "11pt", "0px"],
+      ],
+    );
+    same(
+      [mail.querySelectorAll("img").length, mail.querySelectorAll(".qx-lost").length, content().lostPictures],
+      [1, 0, 1],
+      "pictures that leave, marks of those that cannot, and what is said before",
+    );
+  },
+);
+
+page("the Tab key indents, and leads out backwards", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  const line = () => text().firstElementChild;
+  const goesOn = more => press("Tab", more); // the page leaves the key to the engine
+  same([goesOn(), line().style.marginLeft], [false, "2em"]);
+  type("a");
+  same([goesOn(), line().textContent], [false, "a" + "\u00A0".repeat(4)]);
+  same([goesOn({ shiftKey: true }), line().style.marginLeft], [false, ""]);
+  same(goesOn({ shiftKey: true }), true);
+});

@@ -41,6 +41,7 @@ class WebViewClient {
   virtual bool OnWheel(const WheelEvent&) { return false; }                      // likewise
   virtual bool OnFiles(const std::vector<std::string>& paths) { return false; }  // dropped; pages never get files
   virtual void OnFocus(bool has_focus) {}
+  virtual void OnTabOut(bool forward) {}  // the Tab key leads out of the page
   virtual void OnFindResult(int active, int count) {}
   virtual void OnPrintFailed() {}            // what the user wanted on paper or in a file
   virtual void OnRendererGone(bool hung) {}  // hung: it no longer answered, and was ended

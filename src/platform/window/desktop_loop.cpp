@@ -10,6 +10,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "platform/window/cancelled_compositions.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_canvas.h"
 #include "platform/window/qt_loop.h"
@@ -99,6 +100,7 @@ void MakeApplication() {
     QCoreApplication::installTranslator(texts);
   }
   NativeWindow::WatchApplication();
+  ForgetCancelledCompositions();
   display = x11::GetConnection();
   ExitManager::AtExit([] {
     display = nullptr;

@@ -63,12 +63,11 @@ NativeWindow::NativeWindow(WindowClient* client, const WindowOptions& options)
   setAttribute(Qt::WA_TranslucentBackground, options.translucent);
   setAttribute(Qt::WA_OpaquePaintEvent, !options.translucent);
   setAttribute(Qt::WA_NoSystemBackground);
-  setAttribute(Qt::WA_InputMethodEnabled);
   setAttribute(Qt::WA_AcceptTouchEvents);
   setMouseTracking(true);
   if (takes_focus_) {
-    setFocusPolicy(Qt::StrongFocus);
-    setFocus();  // or a view in it would get the focus with the first activation
+    setFocusPolicy(Qt::TabFocus);  // the client says which press brings it the keys
+    setFocus();                    // or a view in it would get the focus with the first activation
   }
   setGeometry(ToQRect(options.rect));
   told_position_ = pos();

@@ -92,6 +92,13 @@ void SetClipboard(const DataObject& data) {
   QGuiApplication::clipboard()->setMimeData(ToMimeData(data).release());
 }
 
+void SetCopyListener(std::function<void()> copied) {
+  QClipboard* const clipboard = QGuiApplication::clipboard();
+  QObject::connect(clipboard, &QClipboard::dataChanged, clipboard, [clipboard, copied = std::move(copied)] {
+    if (clipboard->ownsClipboard()) copied();
+  });
+}
+
 DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& picture, Point hot_spot) {
   NativeWindow* window = NativeWindow::Get(source);
   QtLoop* loop = QtLoop::Get();

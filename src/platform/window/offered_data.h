@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,6 +41,7 @@ std::unique_ptr<QMimeData> ToMimeData(const DataObject& data);  // inside `platf
 
 OfferedData GetClipboard();
 void SetClipboard(const DataObject& data);
+void SetCopyListener(std::function<void()> copied);  // hears of all that comes onto it from here, also from pages
 
 // Until the button is released; tasks and windows go on. Copies only. Nothing when it is released already.
 DropEffect DragData(WindowId source, const DataObject& data, const ImagePtr& picture, Point hot_spot);

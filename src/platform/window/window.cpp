@@ -81,6 +81,12 @@ WindowId GetFocusedWindow() {
   return NativeWindow::focused();
 }
 
+bool IsViewFocused(WindowId id) {
+  const NativeWindow* window = NativeWindow::Get(id);
+  const QWidget* focus = window ? window->focusWidget() : nullptr;
+  return focus && focus != window;
+}
+
 void SetEnabled(WindowId id, bool enabled) {
   if (NativeWindow* window = NativeWindow::Get(id)) window->Enable(enabled);
 }
@@ -155,9 +161,10 @@ void SetCursor(WindowId id, Cursor cursor) {
 
 void SetInputMethod(WindowId id, bool on) {
   NativeWindow* window = NativeWindow::Get(id);
-  if (window && window->testAttribute(Qt::WA_InputMethodEnabled) != on) {
-    window->setAttribute(Qt::WA_InputMethodEnabled, on);
-  }
+  if (!window || window->testAttribute(Qt::WA_InputMethodEnabled) == on) return;
+  window->setAttribute(Qt::WA_InputMethodEnabled, on);
+  // Input methods look only when the focus moves whether somebody can write there.
+  if (on && window->hasFocus()) Q_EMIT window->windowHandle()->focusObjectChanged(window);
 }
 
 void SetCaretRect(WindowId id, const Rect& rect) {

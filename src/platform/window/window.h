@@ -70,6 +70,7 @@ void ActivateWindow(WindowId id);  // brings it to the front, restored
 WindowId GetActiveWindow();        // 0: another program's
 void FocusWindow(WindowId id);     // keys go to the window, not to a web view in it
 WindowId GetFocusedWindow();
+bool IsViewFocused(WindowId id);  // a web view in it has the keys, or gets them with the window's next activation
 void SetEnabled(WindowId id, bool enabled);  // false: no input, also for a web view in it
 bool IsEnabled(WindowId id);
 
@@ -90,7 +91,7 @@ void SetCapture(WindowId id);  // all pointer events go there; a held button doe
 void ReleaseCapture();
 enum class Cursor { kArrow, kHand, kText, kCross, kNo, kSizeAll, kSizeWE, kSizeNS, kSizeNWSE, kSizeNESW };
 void SetCursor(WindowId id, Cursor cursor);
-void SetInputMethod(WindowId id, bool on);         // off: passwords, shortcuts
+void SetInputMethod(WindowId id, bool on);         // only while a text is written; it begins off
 void SetCaretRect(WindowId id, const Rect& rect);  // where the input method shows its list
 void SetAcceptsDrops(WindowId id, bool on);
 void FlashWindow(WindowId id);                   // asks for attention

@@ -1,12 +1,18 @@
 #include "ui/base/clipboard_util.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/system/shell.h"
 #include "platform/window/canvas.h"
 #include "shared/html_text.h"
 #include "shared/paths.h"
+#include "shared/url_text.h"
 
 namespace ui {
 namespace {
@@ -79,6 +85,24 @@ std::string SaveClipboardBitmapToTempFile() {
   if (path.empty() || SaveClipboardBitmap(path)) return path;
   platform::DeletePath(path, false);
   return "";
+}
+
+std::string SaveClipboardPicture(const std::string& url) {
+  constexpr std::string_view kScheme = "file://";
+  std::string html;
+  if (!url.starts_with(kScheme) || !ReadClipboardHtml(&html)) return "";
+  const std::string path = shared::PercentDecode(url.substr(std::min(url.find('/', kScheme.size()), url.size())));
+  const std::string type = platform::GetMimeType(platform::ExtensionOf(path));
+  const std::string temporary = platform::GetKnownFolder(platform::KnownFolder::kTemp);
+  if (!type.starts_with("image/") || !platform::IsInside(path, temporary)) return "";
+  // An office program writes its pictures anew whenever it is asked for the text, into a folder of its own.
+  const bool has_own_folder = !platform::IsInside(temporary, platform::FolderOf(path));
+  if (!html.contains(has_own_folder ? url.substr(0, url.rfind('/') + 1) : url)) return "";
+  const std::optional<std::string> picture = platform::ReadFile(path, kLargestPictureFile);
+  const std::string folder = shared::GetPath(shared::paths::DIR_TMP);
+  if (!picture || !platform::CreateFolder(folder)) return "";
+  const std::string copy = platform::CreateTemporaryFile(folder, "paste", platform::ExtensionOf(path));
+  return !copy.empty() && platform::WriteFile(copy, *picture) ? copy : "";
 }
 
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event) {

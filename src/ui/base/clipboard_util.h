@@ -22,6 +22,9 @@ bool ClipboardPrefersFiles();   // files, and no HTML
 
 bool SaveClipboardBitmap(const std::string& path);  // as PNG
 std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was saved
+// A copy of a picture that the HTML names by its file. Other programs put such files into the temporary folder; others
+// are not the clipboard's to give away. "": it cannot be had.
+std::string SaveClipboardPicture(const std::string& url);
 // What this key is about to paste: a picture, or files. Empty: neither.
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event);
 bool WriteBitmapToClipboard(const std::string& path);  // the picture of that file, on white

@@ -3,6 +3,7 @@
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
 #include "platform/window/screen.h"
+#include "shared/thread_manager.h"
 #include "ui/base/max_button.h"
 #include "ui/editor/editor_view.h"
 #include "ui/msgbox/msg_box.h"
@@ -39,13 +40,25 @@ void WritingWindow::ShowEditor(EditorView* view, const std::shared_ptr<qx::JsUIM
   view->CreateBrowser({
       .app_host = host,
       .handler_hub = std::make_shared<DefaultCefHandlerHub>(true, true, ToWeakCallback([this] { OnRendererGone(); })),
-      .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); }),
+      .on_key =
+          ToWeakCallback([this](const platform::KeyEvent& event) { return LeaveText(event) || OnPageKey(event); }),
+      .on_tab_out = ToWeakCallback([this](bool forward) {
+        if (!forward) subject_->SetFocusByKey();  // from where the key leads here
+        return !forward;
+      }),
       .on_files = ToWeakCallback([this](const std::vector<std::string>& paths) {
         TakeDroppedFiles(paths);
         return true;
       }),
   });
   spell_check_.OnSpellCheckChanged = [view](bool on) { view->EnableSpellingChk(on); };
+}
+
+// Tab alone is for the text.
+bool WritingWindow::LeaveText(const platform::KeyEvent& event) {
+  if (event.key != platform::kKeyTab || !event.modifiers.ctrl || event.modifiers.alt) return false;
+  if (event.down) shared::PostTaskToMain(ToWeakCallback([=, this] { MoveFocus(!event.modifiers.shift, editor_); }));
+  return true;
 }
 
 bool WritingWindow::OnHeadClick(const EventArgs& args) {
@@ -85,7 +98,10 @@ void WritingWindow::FoldHeadSoon() {
   constexpr int64_t kDelayMs = 70;
   fold_timer_.Start(kDelayMs, [this] {
     if (platform::GetActiveWindow() != GetHandle() || platform::GetFocusedWindow() == GetHandle()) return;
-    platform::IsHeld(platform::Button::kLeft) ? FoldHeadSoon() : FoldHead();
+    if (platform::IsHeld(platform::Button::kLeft)) return FoldHeadSoon();
+    const WeakFlag alive = GetWeakFlag();
+    SetFocus(editor_);  // what was typed above the text is finished
+    if (!alive.expired()) FoldHead();
   });
 }
 

@@ -48,6 +48,7 @@ class WritingWindow : public WindowEx {
   RichEdit* subject_ = nullptr;
 
  private:
+  bool LeaveText(const platform::KeyEvent& event);  // true: the key leads out of the page
   void FoldHeadSoon();
 
   EditorView* editor_ = nullptr;

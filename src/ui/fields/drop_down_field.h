@@ -21,6 +21,7 @@ class FormField : public ButtonBox {
   FocusRing GetFocusRing() const override { return FocusRing::kField; }
 
  protected:
+  bool NeedsKeys() const override { return true; }
   void PaintStatusImage(platform::Canvas* canvas) override;
   void BuildFrom(const std::string& skin);
   Rect GetScreenPos(Point offset = {}) const;

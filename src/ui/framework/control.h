@@ -102,10 +102,12 @@ class Control : public PlaceHolder {
   void SetNoFocus() { no_focus_ = true; }
   bool TakesFocusByClick() const { return focus_by_click_; }
   void SetFocusByClick(bool on) { focus_by_click_ = on; }                           // false: only the keys lead here
+  bool TakesKeys() const { return !no_focus_ && focus_by_click_ && NeedsKeys(); }   // by a press, from a page
   bool TakesTab() const { return IsTabStop() && keyboard_enabled_ && !no_focus_; }  // the Tab key leads here
   virtual bool TakesTabInRows() const { return false; }  // also in a list, where the arrow keys lead to other stops
   virtual void SetFocusByKey();                          // the keys lead here: it comes into view
   virtual FocusRing GetFocusRing() const { return FocusRing::kNone; }
+  virtual bool HandsKeysOn() const { return false; }                 // to a web view
   virtual platform::TextAround GetTextAround() const { return {}; }  // the caret, for the input method
   virtual bool IsMouseFocused() const { return mouse_pressed_; }     // pressed and not yet released
   virtual void SetMouseFocused(bool pressed) { mouse_pressed_ = pressed; }
@@ -184,6 +186,7 @@ class Control : public PlaceHolder {
   virtual void PaintBorder(platform::Canvas* canvas);
 
   virtual bool IsTabStop() const { return false; }
+  virtual bool NeedsKeys() const { return IsTabStop(); }    // once it has been pressed; a button does not
   virtual Rect GetPartToShow() const { return position_; }  // what ScrollIntoView is about
 
   // What the text needs. Sets `*by_width` when that depends on `available.width`.

@@ -70,6 +70,7 @@ class ButtonTemplate : public LabelTemplate<T> {
 
  protected:
   bool IsTabStop() const override { return true; }
+  bool NeedsKeys() const override { return false; }
 };
 
 // Turns its selection over when it is activated.

@@ -98,7 +98,8 @@ class RichEdit : public ScrollableBox, private IUIMessageFilter, private platfor
  protected:
   void DoInit() override;
   bool IsTabStop() const override { return !read_only_; }
-  Rect GetPartToShow() const override;  // of several lines that with the caret
+  bool NeedsKeys() const override { return true; }  // also to copy what is only read
+  Rect GetPartToShow() const override;              // of several lines that with the caret
   Size EstimateText(Size available, bool* by_width) override;
   void PlaceContent() override;
   void DidScroll() override;

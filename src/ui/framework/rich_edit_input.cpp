@@ -28,7 +28,6 @@ bool RichEdit::GiveUpFocus() {
   // What the input method shows so far becomes text.
   platform::SetInputMethod(window_->GetHandle(), false);
   if (alive.expired()) return false;
-  platform::SetInputMethod(window_->GetHandle(), true);
   if (composing_) OnComposition({});
   window_->RemoveMessageFilter(this);
   focused_ = false;

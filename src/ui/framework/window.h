@@ -119,7 +119,8 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   // Input.
   void SetFocus(Control* control);  // null: none
   void KillFocus();
-  void MoveFocus(bool forward);  // to the next control that takes the Tab key, in the order of the skin
+  // To the next control that takes the Tab key, in the order of the skin. From null: from the focus.
+  void MoveFocus(bool forward, const Control* from = nullptr);
   Control* GetFocusControl() const { return focus_; }
   Control* GetHoverControl() const { return hover_; }
   void UpdateHover();  // the content moved under the pointer
@@ -179,6 +180,7 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
 
   template <class Event>
   bool IsFiltered(bool (IUIMessageFilter::*function)(const Event&), const Event& event);
+  bool LacksKeysFor(const Control& control) const;
   void MovePointer(platform::HitArea area);
   void Hover(Control* control);
   bool PressButton(const platform::PointerEvent& event);

@@ -17,6 +17,15 @@ uint32_t GetHeld(const platform::PointerEvent& event) {
   return GetKeyState(event.modifiers) | kHeldLeft * event.left_held | kHeldRight * event.right_held;
 }
 
+// A text, or a list by one of its rows. Who presses a button goes on typing where he was.
+bool TakesKeys(const Control* pressed) {
+  for (const Control* control = pressed; control; control = control->GetParent()) {
+    if (control->TakesKeys()) return true;
+    if (control->TakesTab()) return false;
+  }
+  return false;
+}
+
 }  // namespace
 
 // Filters.
@@ -111,13 +120,18 @@ bool Window::PressButton(const platform::PointerEvent& event) {
   ScheduleToolTip(nullptr);
   SetKeysUsed(false);
   if (event.button == platform::Button::kMiddle) return true;
-  if (platform::GetFocusedWindow() != handle_) platform::FocusWindow(handle_);  // a view in it may have the keys
-  if (!alive.expired()) CancelPress();                                          // that of the other button
+  const bool stays_in_view = platform::IsViewFocused(handle_) && !TakesKeys(FindControlAtPoint(mouse_));
+  if (stays_in_view) {
+    if (platform::GetActiveWindow() != handle_) platform::ActivateWindow(handle_);
+  } else if (platform::GetFocusedWindow() != handle_) {
+    platform::FocusWindow(handle_);
+  }
+  if (!alive.expired()) CancelPress();  // that of the other button
   if (alive.expired()) return true;
   const bool again = event.type == platform::PointerEvent::kDoubleClick;
   pressed_ = event.button;
   capture_ = FindControlAtPoint(mouse_);
-  if (capture_ && !again && capture_->TakesFocusByClick()) capture_->SetFocus();
+  if (capture_ && !again && !stays_in_view && capture_->TakesFocusByClick()) capture_->SetFocus();
   if (alive.expired() || !capture_) return true;
   const bool right = event.button == platform::Button::kRight;
   capture_->SendEvent(right ? kEventRButtonDown : again ? kEventPressAgain : kEventButtonDown);
@@ -243,15 +257,22 @@ void Window::OnShow(bool shown) {
   if (!shown) Hover(nullptr);
 }
 
+// The focus moves between our windows only, and is not taken from another program.
+bool Window::LacksKeysFor(const Control& control) const {
+  const platform::WindowId active = platform::GetActiveWindow();
+  if (!active || platform::GetFocusedWindow() == handle_) return false;
+  return active == handle_ ? !control.HandsKeysOn() : &control != focus_;
+}
+
 void Window::SetFocus(Control* control) {
   const WeakFlag alive = GetWeakFlag();
   const WeakReference<Control> next(control);
-  // The focus moves between our windows only, and is not taken from another program.
-  if (control && control != focus_ && platform::GetActiveWindow() && platform::GetFocusedWindow() != handle_) {
-    platform::FocusWindow(handle_);
-    if (alive.expired()) return;
+  if (control && LacksKeysFor(*control)) platform::FocusWindow(handle_);
+  if (alive.expired()) return;
+  if (next.get() == focus_) {
+    if (next && next->HandsKeysOn()) SendEvent(focus_, kEventSetFocus);  // they may be in the window itself
+    return;
   }
-  if (next.get() == focus_) return;
   KillFocus();
   if (alive.expired() || !next || next->GetWindow() != this || !next->IsVisible() || !next->IsEnabled()) return;
   focus_ = next.get();
@@ -274,8 +295,8 @@ void Window::HandleRest(const EventArgs& args) {
   MoveFocus(!(args.key_state & kHeldShift));
 }
 
-void Window::MoveFocus(bool forward) {
-  const WeakReference<Control> next(root_ ? FindNextTabStop(root_, focus_, forward) : nullptr);
+void Window::MoveFocus(bool forward, const Control* from) {
+  const WeakReference<Control> next(root_ ? FindNextTabStop(root_, from ? from : focus_, forward) : nullptr);
   if (!next) return;
   SetKeysUsed(true);  // an edit has taken the key itself
   next->SetFocusByKey();

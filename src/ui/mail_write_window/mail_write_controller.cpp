@@ -28,6 +28,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mail_text.h"
+#include "ui/base/clipboard_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_write_window/mail_subject.h"
 #include "ui/utils/embedded_pictures.h"
@@ -149,10 +150,6 @@ StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
 
 }  // namespace
 
-MailWriteController::Key MailWriteController::KeyOf(const entity::MailAttachment& file) {
-  return {file.LocalId < 0 ? 0 : file.account_id, file.LocalId};
-}
-
 void MailWriteController::Init(entity::AccountKey account) {
   mail_ = MakeMail(account);
 }
@@ -190,9 +187,12 @@ void MailWriteController::InitWithAttachments(entity::AccountKey account, const 
                               }
                               for (const entity::MailAttachmentPtr& file : files) {
                                 if (!file->IsHuge()) file->AttachmentType = kListed;
-                                (file->IsHuge() ? mail_->huge_attachments : mail_->attachments).push_back(file);
+                                if (file->IsHuge()) mail_->huge_attachments.push_back(file);
                               }
-                              mail_->UpdateHasAttachments();
+                              WrittenFiles::Attachments listed = files;
+                              std::erase_if(listed, [](const auto& file) { return file->IsHuge(); });
+                              files_.TakeSource(listed);
+                              UpdateFiles();
                               loaded(true);
                             }));
 }
@@ -263,11 +263,9 @@ void MailWriteController::CopyContent(const entity::Mail& source) {
     std::erase_if(copy.attachments, [](const auto& file) { return file->AttachmentType != kInline; });
     copy.huge_attachments.clear();
   }
-  // What the user has added meanwhile stays.
-  std::erase_if(mail_->attachments, [](const auto& file) { return file->LocalId >= 0; });
-  mail_->attachments.insert(mail_->attachments.begin(), copy.attachments.begin(), copy.attachments.end());
+  files_.TakeSource(copy.attachments);
   mail_->huge_attachments = std::move(copy.huge_attachments);
-  mail_->UpdateHasAttachments();
+  UpdateFiles();
 }
 
 void MailWriteController::TakeFetchedMail(const entity::Mail& mail) {
@@ -299,18 +297,19 @@ bool MailWriteController::UseEnglishPrefix() const {
 entity::MailAttachmentPtr MailWriteController::AddAttachment(const std::string& path, int type) {
   const entity::MailAttachmentPtr file = MakeFile(account(), path, type);
   if (!file) return nullptr;
-  mail_->attachments.push_back(file);
-  not_shown_yet_.insert(file->LocalId);
-  mail_->UpdateHasAttachments();
+  files_.Add(file);
+  UpdateFiles();
   return file;
 }
 
-void MailWriteController::RemoveAttachments(const std::vector<std::string>& ids) {
-  const auto is_removed = [&](const entity::MailAttachmentPtr& file) {
-    return file->AttachmentType != kInline && std::ranges::find(ids, std::to_string(file->LocalId)) != ids.end();
-  };
-  std::erase_if(mail_->attachments, is_removed);
-  std::erase_if(mail_->huge_attachments, is_removed);
+void MailWriteController::RemoveAttachments(const std::set<int64_t>& ids) {
+  files_.RemoveListed(ids);
+  std::erase_if(mail_->huge_attachments, [&](const auto& file) { return ids.contains(file->LocalId); });
+  UpdateFiles();
+}
+
+void MailWriteController::UpdateFiles() {
+  mail_->attachments = files_.GetAll();
   mail_->UpdateHasAttachments();
 }
 
@@ -338,19 +337,6 @@ std::string MailWriteController::GetAttachmentSubject() const {
   if (first == mail_->attachments.end()) return "";
   const std::string& name = (*first)->Name;
   return name.substr(0, name.size() - platform::ExtensionOf(name).size());
-}
-
-std::vector<std::pair<entity::MailAttachmentPtr, bool>> MailWriteController::CheckFiles() const {
-  std::vector<std::pair<entity::MailAttachmentPtr, bool>> files;
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
-    const auto kept = kept_.find(KeyOf(*file));
-    const bool on_server =
-        entity::TraitsOf(account().kind).reuses_files && file->LocalId > 0 && file->LocalPath.empty();
-    const bool here = on_server || (kept != kept_.end() && platform::PathExists(kept->second.path)) ||
-                      (file->LocalId < 0 ? platform::PathExists(file->LocalPath) : entity::HasWholeFile(*file));
-    files.emplace_back(file, !here);
-  }
-  return files;
 }
 
 std::string MailWriteController::GetInvitation() const {
@@ -390,22 +376,25 @@ std::string MailWriteController::GetPictureAddress(std::string_view embedded) {
   return address = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, platform::NameOf(path));
 }
 
+std::string MailWriteController::TakePicture(const std::string& url) {
+  if (url.starts_with("data:")) {
+    const std::string address = GetPictureAddress(url);
+    return address == url ? "" : address;
+  }
+  const std::string path = SaveClipboardPicture(url);
+  if (path.empty()) return "";
+  const int64_t id = qx::MailVirtualPartMapper::GetInstance()->AddPath(path);
+  return qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, platform::NameOf(path));
+}
+
 void MailWriteController::SetContent(EditorContent content, Callback done) {
   ReplaceEmbeddedPictures(&content.html, [this](std::string_view url) { return GetPictureAddress(url); });
   shared::InlineImageCidScanner scanner(&content.html, mail_->attachments);
-  const std::map<Key, std::string>& pictures = scanner.content_ids();
-  std::set<Key> known;
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
-    if (file->AttachmentType == kInline) known.insert(KeyOf(*file));
-  }
+  const std::map<WrittenFiles::Key, std::string>& pictures = scanner.content_ids();
   std::vector<entity::MailAttachmentPtr> added;
-  std::vector<Key> elsewhere;
+  std::vector<WrittenFiles::Key> elsewhere;
   for (const auto& [key, id] : pictures) {
-    if (known.contains(key)) continue;
-    if (const auto cut = cut_.find(key); cut != cut_.end()) {
-      added.push_back(cut->second->Clone());
-      continue;
-    }
+    if (files_.Knows(key)) continue;
     if (key.first != 0) {
       elsewhere.push_back(key);
       continue;
@@ -441,48 +430,18 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
       }));
 }
 
-// False: the file stays where it is.
-bool MailWriteController::TakeFileAside(entity::MailAttachment* file) const {
-  const auto kept = kept_.find(KeyOf(*file));
-  std::error_code error;
-  const std::string from =  // of a link the file that it names
-      std::filesystem::canonical(kept == kept_.end() ? file->LocalPath : kept->second.path, error);
-  const std::string folder = platform::CreateTemporaryFolder(shared::GetPath(shared::paths::DIR_TMP), "kept");
-  const std::string copy = platform::JoinPath(folder, "file");
-  if (from.empty() || folder.empty() || !platform::LinkOrCopyFile(from, copy)) return false;
-  file->LocalPath = copy;
-  if (kept != kept_.end()) file->Size = file->TransferredSize = kept->second.size;
-  return true;
-}
-
 void MailWriteController::HoldFiles() {
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
-    if (TakeFileAside(file.get()))
-      kept_.erase(KeyOf(*file));  // else a page that is lost would lead back to the old one
-  }
+  files_.Hold();
+  UpdateFiles();
 }
 
 void MailWriteController::PutContent(const EditorContent& content, std::string html,
-                                     const std::map<Key, std::string>& pictures,
+                                     const std::map<WrittenFiles::Key, std::string>& pictures,
                                      const std::vector<entity::MailAttachmentPtr>& added) {
-  // The page may have answered before it got a file that was added meanwhile.
-  for (const int64_t id : content.attachments) not_shown_yet_.erase(id);
-  const auto is_gone = [&](const entity::MailAttachmentPtr& file) {
-    if (file->AttachmentType == kInline && !file->ContentId.empty()) return !pictures.contains(KeyOf(*file));
-    return !content.attachments.contains(file->LocalId) && !not_shown_yet_.contains(file->LocalId);
-  };
-  // Who moves a picture cuts it out first, and the saved draft loses its file then.
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) {
-    if (file->AttachmentType != kInline || !is_gone(file)) continue;
-    if (const entity::MailAttachmentPtr cut = file->Clone(); TakeFileAside(cut.get())) cut_[KeyOf(*file)] = cut;
-  }
-  std::erase_if(mail_->attachments, is_gone);
-  std::erase_if(mail_->huge_attachments, is_gone);
-  for (const entity::MailAttachmentPtr& file : added) {
-    file->ContentId = pictures.at(KeyOf(*file));
-    mail_->attachments.push_back(file);
-  }
-  mail_->UpdateHasAttachments();
+  files_.TakeShown(content.attachments, pictures, added);
+  std::erase_if(mail_->huge_attachments,
+                [&](const auto& file) { return !content.attachments.contains(file->LocalId); });
+  UpdateFiles();
   content.mentions.empty() ? mail_->meta->ClearAts() : mail_->meta->SetAts(content.mentions);
 
   std::erase_if(mail_->contents, [](const auto& text) { return text->ContentType != kCalendar; });
@@ -493,43 +452,11 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
   was_read_ = true;
 }
 
-std::vector<MailWriteController::Key> MailWriteController::GetFileKeys() const {
-  std::vector<Key> keys;
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) keys.push_back(KeyOf(*file));
-  return keys;
-}
-
-bool MailWriteController::BecomeStored(entity::MailAttachment* file) const {
-  const auto kept = kept_.find(KeyOf(*file));
-  if (kept == kept_.end()) return false;
-  file->account_id = account().id;
-  file->LocalId = kept->second.id;
-  file->LocalPath = kept->second.path;
-  if (!file->LocalPath.empty()) file->Size = file->TransferredSize = kept->second.size;
-  return true;
-}
-
 std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring() const {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
-  for (const entity::MailAttachmentPtr& file : copy->attachments) {
-    if (BecomeStored(file.get())) continue;
-    if (file->LocalId < 0 || file->account_id != account().id) file->LocalId = 0;
-    file->account_id = account().id;
-  }
+  files_.PrepareForStoring(account().id, copy->attachments);
   return copy;
-}
-
-void MailWriteController::Remember(const std::vector<Key>& keys, const entity::MailPtr& stored) {
-  if (stored->attachments.size() != keys.size()) return;
-  kept_.clear();
-  for (size_t i = 0; i < keys.size(); ++i) {
-    const entity::MailAttachment& file = *stored->attachments[i];
-    const auto own = std::ranges::find(mail_->attachments, keys[i], [](const auto& one) { return KeyOf(*one); });
-    // It was not there, or the disk is full: the next saving looks again.
-    if (file.LocalPath.empty() && own != mail_->attachments.end() && !(*own)->LocalPath.empty()) continue;
-    kept_[keys[i]] = {file.LocalId, file.LocalPath, file.Size};
-  }
 }
 
 void MailWriteController::SaveDraft(bool automatic, Callback saved) {
@@ -539,19 +466,21 @@ void MailWriteController::SaveDraft(bool automatic, Callback saved) {
     copy->meta->OrigDate = copy->meta->ReceivedDate = platform::NowMs();
   }
   LOG(INFO) << "SaveDraftMail " << (automatic ? "Do auto save" : "Do manual save");
-  const qx::WriteMailCallback did_save = ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
-    if (!stored) {
-      LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
-      return saved(false);
-    }
-    if (stored->meta->account_id != account().id) return saved(false);  // which was removed meanwhile, with the draft
-    (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
-    // A mail of the outbox stays the one that this replaces.
-    if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;
-    mail_->meta->MessageId = stored->meta->MessageId;
-    Remember(keys, stored);
-    saved(true);
-  });
+  const qx::WriteMailCallback did_save =
+      ToWeakCallback([=, this, keys = files_.GetKeys()](const entity::MailPtr& stored) {
+        if (!stored) {
+          LOG(ERROR) << "DidSaveDraftMail: save mail failed, is auto save: " << automatic;
+          return saved(false);
+        }
+        if (stored->meta->account_id != account().id)
+          return saved(false);  // which was removed meanwhile, with the draft
+        (automatic ? association_.auto_draft : association_.draft) = stored->meta->key();
+        // A mail of the outbox stays the one that this replaces.
+        if (source_mailbox_ != entity::kOutbox) mail_->meta->LocalId = stored->meta->LocalId;
+        mail_->meta->MessageId = stored->meta->MessageId;
+        files_.DidStore(keys, stored->attachments);
+        saved(true);
+      });
   qx::SaveDraft(automatic, copy, association_, [=, unwanted = unwanted_](const entity::MailPtr& stored) {
     // The user gave the mail up while it was written to the disk.
     if (stored && automatic && *unwanted) qx::CleanWriteMail(stored->meta->account_id, stored->meta->LocalId, {});
@@ -562,31 +491,27 @@ void MailWriteController::SaveDraft(bool automatic, Callback saved) {
 // The files of the stored draft are there for longer than those that they were made of.
 entity::MailPtr MailWriteController::GoBackToLastRead() {
   if (!was_read_) return nullptr;
-  for (const entity::MailAttachmentPtr& file : mail_->attachments) BecomeStored(file.get());
-  kept_.clear();
+  files_.BecomeStored(account().id);
+  UpdateFiles();
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
   return copy;
 }
 
 std::vector<entity::MailAttachmentPtr> MailWriteController::GetFilesOnTheirWay() const {
-  std::vector<entity::MailAttachmentPtr> files;
-  std::ranges::copy_if(mail_->attachments, std::back_inserter(files), [this](const entity::MailAttachmentPtr& file) {
-    return file->AttachmentType == kListed && not_shown_yet_.contains(file->LocalId);
-  });
-  return files;
+  return files_.GetComing();
 }
 
 void MailWriteController::SwitchAccount(entity::AccountKey account, Callback switched) {
   const entity::AccountKey old = this->account();
   qx::SwitchWriteMailAccount(CopyForStoring(), association_, old.id, account.id,
-                             ToWeakCallback([=, this, keys = GetFileKeys()](const entity::MailPtr& stored) {
+                             ToWeakCallback([=, this, keys = files_.GetKeys()](const entity::MailPtr& stored) {
                                if (!stored) return switched(false);
                                TakeAccount(account);
                                mail_->meta->LocalId = stored->meta->LocalId;
                                if (stored->meta->LocalId != 0) {  // else the next saving replaces the old one
                                  association_.auto_draft = stored->meta->key();
-                                 Remember(keys, stored);
+                                 files_.DidStore(keys, stored->attachments);
                                }
                                switched(true);
                              }));
@@ -599,17 +524,13 @@ void MailWriteController::TakeAccount(entity::AccountKey account) {
   meta.LocalId = 0;
   meta.RemoteId.clear();
   meta.RoravReferenceInfo = nullptr;
-  for (entity::MailAttachmentPtr& file : mail_->attachments) {
-    file = Convert(*file, account.kind);
-    // Who has attached a file may have deleted it since.
-    if (!platform::PathExists(file->LocalPath)) TakeFileAside(file.get());
-  }
+  files_.ChangeAccount(account.kind);
+  UpdateFiles();
   for (entity::MailContentPtr& text : mail_->contents) {
     const entity::MailContentPtr converted = entity::CreateMailContentForAccountType(account.kind);
     *converted = *text;
     text = converted;
   }
-  kept_.clear();
 }
 
 void MailWriteController::LeaveAccount(entity::AccountKey other) {

@@ -14,14 +14,12 @@
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/mail_write_window/mail_write_view.h"
+#include "ui/mail_write_window/written_files.h"
 
 namespace ui {
 
 // The mail that a compose window writes: made from another one by the type of writing, kept in step with the page,
 // saved and handed to the outbox. Knows no window. UI thread.
-//
-// The page knows files by the ids with which they entered the mail; those below 0 are local files. What is stored has
-// ids of its own, which `kept_` remembers, so that the next saving writes no file again.
 class MailWriteController final : public SupportWeakCallback {
  public:
   using Callback = std::function<void(bool ok)>;
@@ -48,13 +46,15 @@ class MailWriteController final : public SupportWeakCallback {
   // Files.
   void TakeFetchedMail(const entity::Mail& mail);  // the source with all its texts and files
   entity::MailAttachmentPtr AddAttachment(const std::string& path, int type);  // 1 within the text, 2 listed
-  void RemoveAttachments(const std::vector<std::string>& ids);
-  int64_t GetAttachmentTotal() const;  // bytes
+  void RemoveAttachments(const std::set<int64_t>& ids);                        // listed ones, as the page names them
+  int64_t GetAttachmentTotal() const;                                          // bytes
   bool HasNoAttachment() const;
   int CountExpiredHugeAttachments() const;   // which nobody could download any more
   std::string GetAttachmentSubject() const;  // the name of the first file, without its extension; "" for none
-  // True in the second: its file is gone. Names in the order of the mail.
-  std::vector<std::pair<entity::MailAttachmentPtr, bool>> CheckFiles() const;
+  bool IsMissing(const entity::MailAttachment& file) const { return files_.IsMissing(file, account().kind); }
+
+  // The address of a pasted picture as a file of this mail. "": it cannot be had.
+  std::string TakePicture(const std::string& url);
 
   // For the calendars of the others. "": the mail invites to nothing.
   void SetInvitation(std::string text);
@@ -79,26 +79,16 @@ class MailWriteController final : public SupportWeakCallback {
   void LeaveAccount(entity::AccountKey other);  // which was removed, with all that was stored there
 
  private:
-  using Key = std::pair<int64_t, int64_t>;  // account and id as the page names them; account 0 for a local file
-  struct Kept {
-    int64_t id = 0;
-    std::string path;
-    uint64_t size = 0;
-  };
-  static Key KeyOf(const entity::MailAttachment& file);
-
   void TakeAccount(entity::AccountKey account);
   void MakeFrom(const std::shared_ptr<entity::Mail>& source);
   void ExamineInvitation();
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
-  bool TakeFileAside(entity::MailAttachment* file) const;
-  void PutContent(const EditorContent& content, std::string html, const std::map<Key, std::string>& pictures,
+  void UpdateFiles();  // the mail has what `files_` says
+  void PutContent(const EditorContent& content, std::string html,
+                  const std::map<WrittenFiles::Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
-  bool BecomeStored(entity::MailAttachment* file) const;  // false: the stored draft does not have it
   std::shared_ptr<entity::Mail> CopyForStoring() const;
-  void Remember(const std::vector<Key>& keys, const entity::MailPtr& stored);
-  std::vector<Key> GetFileKeys() const;
 
   MailWriteType type_ = MailWriteType::New;
   std::shared_ptr<entity::Mail> mail_;
@@ -106,9 +96,7 @@ class MailWriteController final : public SupportWeakCallback {
   bool was_read_ = false;  // the page: the mail holds its text
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
-  std::map<Key, Kept> kept_;                      // by the stored draft
-  std::map<Key, entity::MailAttachmentPtr> cut_;  // pictures that have left the text and may come back
-  std::set<int64_t> not_shown_yet_;               // files on their way to the page
+  WrittenFiles files_;
   const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
   bool forwards_invitation_ = false;  // the draft of a forwarded one
   bool passes_invitation_on_ = false;

@@ -35,6 +35,8 @@ std::optional<EditorContent> ReadContent(const std::string& text) {
   }
   json.Get("mailList", &content.mentions);
   json.Get("attachSignDetected", &content.speaks_of_attachment);
+  json.Get("lostPictures", &content.lost_pictures);
+  json.Get("caret", &content.caret);
   return content;
 }
 
@@ -130,8 +132,7 @@ void MailWriteView::FillMailTemplate(const TemplateFields& fields) {
   Run(PageCall("writeMail.fillMailTemplate", {ToText(values)}));
 }
 
-void MailWriteView::WriteCursorMacroFocus() {
-  SetEditFocus();
+void MailWriteView::PlaceCaret() {
   Run(PageCall("writeMail.cursorFocus"));
 }
 

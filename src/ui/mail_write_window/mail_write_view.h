@@ -22,6 +22,8 @@ struct EditorContent {
   std::set<int64_t> attachments;      // of those that are shown
   std::vector<std::string> mentions;  // addresses
   bool speaks_of_attachment = false;
+  int caret = 0;          // its place, as the page counts
+  int lost_pictures = 0;  // of a pasted text, which could not be had
 };
 
 // What stands in the place of a template's marks, and the signature.
@@ -54,7 +56,7 @@ class MailWriteView final : public EditorView {
   void InserAts(std::string_view name, std::string_view address);
   void ChangeMailTemplate(std::string_view html);
   void FillMailTemplate(const TemplateFields& fields);
-  void WriteCursorMacroFocus();
+  void PlaceCaret();  // at the template's mark, else at the start; whoever has the keys keeps them
   void SetFocusInTable();
 
   // Files. The page knows them by their ids; those below 0 are not stored yet.

@@ -150,12 +150,13 @@ void MailWriteViewController::Fail(const char* why) {
   if (loaded_) loaded_(false);
 }
 
-void MailWriteViewController::Reload(const entity::MailPtr& draft) {
+void MailWriteViewController::Reload(const entity::MailPtr& draft, int caret) {
   if (!std::exchange(editor_loaded_, false)) return;  // one is on its way, which has all of it
   ResetWebReady();
   if (draft) {
     model_.type = MailWriteType::Edit;
     model_.mail = draft;
+    model_.caret = caret;
   } else if (view()->HasHung() && model_.mail && model_.mail->meta) {
     qx::HarmfulMails::GetInstance()->Add(model_.mail->meta->key());  // quoted as text
   }
@@ -183,6 +184,7 @@ shared::Json MailWriteViewController::MakeMeta() const {
       meta.Set("attachment", std::move(files));
     }
   }
+  meta.Set("caret", model_.caret);
   if (!model_.template_html.empty()) meta.Set("htmlContent", model_.template_html);
   AddTemplateFields(model_.fields, &meta);
   return meta;

@@ -24,6 +24,7 @@ struct MailWriteViewModel {
   bool english = false;
   std::string template_html;  // with which a new text begins
   TemplateFields fields;
+  int caret = 0;  // EditorContent::caret, of a text that comes back
 };
 
 // Brings the editor's page: fetches what is missing of the mail, shows a waiting page when that takes a moment, and
@@ -37,7 +38,7 @@ class MailWriteViewController final : public WebViewController<MailWriteView> {
   // True: the page can take calls. False: the mail cannot be had, or there is no browser.
   void SetLoadedCallback(std::function<void(bool ready)> callback) { loaded_ = std::move(callback); }
   void InitController(bool has_browser);  // by the view, once its browser is there
-  void Reload(const entity::MailPtr& draft);
+  void Reload(const entity::MailPtr& draft, int caret);
 
   void OnWebReady(const std::string& params) override;
 

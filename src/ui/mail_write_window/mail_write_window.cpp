@@ -187,8 +187,8 @@ void MailWriteWindow::SetEditReady(bool ready) {
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
   if (const auto files = model_->GetFilesOnTheirWay(); !files.empty()) view_->InsertExtendAttachment(files);
   for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
-  if (subject_->IsFocused() || rows_->HasFocus()) return;
-  view_->WriteCursorMacroFocus();
+  view_->PlaceCaret();
+  if (!subject_->IsFocused() && !rows_->HasFocus()) view_->SetEditFocus();
 }
 
 // A step that waits for the page gets no answer from it, and ends by itself. Then the page comes back: until its end a
@@ -206,6 +206,7 @@ void MailWriteWindow::BringPageBack() {
   // One that was loaded again has handed over what it held.
   std::optional<EditorContent> left = view_->TakeLeftContent();
   if (!left) return RestorePage();
+  caret_ = left->caret;
   model_->SetContent(std::move(*left), ToWeakCallback([this](bool ok) {
                        if (!ok) return RestorePage();
                        RefreshMail();
@@ -216,7 +217,7 @@ void MailWriteWindow::BringPageBack() {
 void MailWriteWindow::RestorePage() {
   page_lost_ = page_returns_ = false;
   expected_reports_ = 0;
-  view_->GetController()->Reload(model_->GoBackToLastRead());
+  view_->GetController()->Reload(model_->GoBackToLastRead(), caret_);
 }
 
 // What was written goes on with another account, whatever it was to be; if need be with one that is added later.

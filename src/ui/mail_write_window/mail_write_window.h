@@ -8,7 +8,7 @@
 // (pages/write/original.ts).
 //
 // The page knows a file by the id with which it entered the mail, below 0 for a local one; the stored draft has ids of
-// its own, which MailWriteController maps. Draft and answered mail keep their account when the sender changes.
+// its own, which WrittenFiles maps. Draft and answered mail keep their account when the sender changes.
 
 #include <cstdint>
 #include <functional>
@@ -139,6 +139,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void InitSidePanel();
   void ToggleSidePanel(std::string_view box, bool shown);
   void SlideRightSide(bool shown);
+  void LeaveSearch();
   void CreateContactList();
 
   // Templates.
@@ -195,6 +196,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void DidAutoSave(bool saved);
   void ManualSaveMail();
   void DidManualSave(bool saved);
+  std::string ExplainFailure(const char* usual) const;  // the id of the text for any other reason
   void AnswerSaving(bool saved);
   bool OnCloseRequest() override;
   void ShowCloseSavePrompt();
@@ -209,7 +211,8 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool CheckReceivers();
   void CheckSubject();
   void CheckAttachmentMentioned();
-  bool IsAgreed(const char* question, std::function<void()> refused);
+  void CheckPicturesAndSize();
+  bool IsAgreed(const std::string& question, std::function<void()> refused);
   void DoSendMail();
   void DidSendMail(bool handed_over);
   bool IsTimedMailTimeValid() const;
@@ -226,8 +229,9 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   MeetingPanel* meeting_ = nullptr;  // made when the user asks for it
   platform::Timer meeting_mark_;
   SmoothProgress slide_;
-  SenderEntry next_sender_;    // of the change that waits
-  entity::MailKey suspended_;  // the draft that does not go at its time while it is written on
+  WeakReference<Control> before_search_;  // what had the keys when the contacts were opened
+  SenderEntry next_sender_;               // of the change that waits
+  entity::MailKey suspended_;             // the draft that does not go at its time while it is written on
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;
@@ -237,6 +241,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool discard_ = false;                           // closes without a question
   bool handing_over_ = false;                      // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;
+  int lost_pictures_ = 0, caret_ = 0;
   std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;
   int program_changes_ = 0;

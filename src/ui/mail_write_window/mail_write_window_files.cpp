@@ -3,6 +3,7 @@
 #include "engine/usage/statistics.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/json.h"
 #include "shared/utf8.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/framework/global_resources.h"
@@ -124,7 +125,11 @@ void MailWriteWindow::TakeScreenshot() {
 }
 
 void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) {
-  model_->RemoveAttachments(ids);
+  std::set<int64_t> removed;
+  for (const std::string& text : ids) {
+    if (int64_t id = 0; shared::Json(text).Read(&id)) removed.insert(id);
+  }
+  model_->RemoveAttachments(removed);
   SetModified();
   if (!subject_follows_files_) return;
   const ProgramChange change(this);

@@ -13,6 +13,7 @@ void MailWriteWindow::UpdateSendButton() {
 // One panel at a time. The last one is there again in the next window.
 void MailWriteWindow::ToggleSidePanel(std::string_view box, bool shown) {
   const bool is_contacts = box == "checkbox_add_contact";
+  if (!shown || !is_contacts) LeaveSearch();
   if (shown) {
     FindControl<CheckBox>(is_contacts ? "checkbox_mail_template" : "checkbox_add_contact")->Selected(false);
     is_contacts ? CreateContactList() : CreateTemplateList();
@@ -48,7 +49,16 @@ void MailWriteWindow::SlideRightSide(bool shown) {
   };
   slide(0);
   slide_.Start(0, kWidth, slide, shown ? kStepIn : kStepOut);
-  if (Control* const search = FindControl("search_edit"); shown && search->IsVisible()) search->SetFocus();
+  Control* const search = FindControl("search_edit");
+  if (!shown || !search->IsVisible()) return;
+  before_search_ = platform::IsViewFocused(GetHandle()) ? view_ : GetFocusControl();
+  search->SetFocus();
+}
+
+// The keys go back to where they were.
+void MailWriteWindow::LeaveSearch() {
+  const WeakReference<Control> before = std::exchange(before_search_, {});
+  if (before && FindControl("search_edit")->IsFocused()) before->SetFocus();
 }
 
 void MailWriteWindow::InitSidePanel() {

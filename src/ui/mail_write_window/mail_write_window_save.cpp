@@ -1,5 +1,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "shared/paths.h"
 #include "ui/base/window_size_config.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -37,6 +39,8 @@ void MailWriteWindow::GetMailContent(bool to_send, std::function<void(bool ok)> 
   view_->GetMailContent(to_send, content_request_.ToWeakCallback([this, next](auto content) {
     if (!content) return next(false);
     speaks_of_attachment_ = content->speaks_of_attachment;
+    lost_pictures_ = content->lost_pictures;
+    caret_ = content->caret;
     model_->SetContent(std::move(*content), ToWeakCallback(next));
   }));
 }
@@ -52,8 +56,17 @@ void MailWriteWindow::AutoSaveMail() {
 
 void MailWriteWindow::DidAutoSave(bool saved) {
   snapshots_.DidSave(saved);
+  if (!saved) FindControl<Label>("lab_save_error")->SetText(ExplainFailure("STRID_MAIL_WRITE_DRAFT_NOT_SAVED"));
   FindControl("lab_save_error")->SetVisible(!saved);
   EndStep();
+}
+
+// A full disk is the one reason about which the user can do something.
+std::string MailWriteWindow::ExplainFailure(const char* usual) const {
+  constexpr int64_t kLeast = 16 << 20;
+  const int64_t free = platform::FreeBytes(shared::GetPath(shared::paths::DIR_DATA));
+  const bool is_full = free >= 0 && free < kLeast + model_->GetAttachmentTotal();
+  return GetStringById(is_full ? "STRID_MAIL_WRITE_DISK_FULL" : usual);
 }
 
 void MailWriteWindow::ManualSaveMail() {
@@ -74,7 +87,7 @@ void MailWriteWindow::ManualSaveMail() {
 
 void MailWriteWindow::DidManualSave(bool saved) {
   if (!saved) {
-    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SAVE_FAILED"));
+    ShowTipsBox(ExplainFailure("STRID_MAIL_WRITE_SAVE_FAILED"));
     AnswerSaving(false);
     return EndStep();
   }

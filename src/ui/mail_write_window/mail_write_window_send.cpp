@@ -8,6 +8,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_write_window/mail_size_limit.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/tips/arrow_tip_window.h"
@@ -24,7 +25,7 @@ void MailWriteWindow::SendByUser() {
 void MailWriteWindow::StartSendMail() {
   const auto go_on = [this](bool ok) {
     if (ok) return CheckBeforeSendMail();
-    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SEND_FAILED"));
+    ShowTipsBox(ExplainFailure("STRID_MAIL_WRITE_SEND_FAILED"));
     EndStep();
   };
   edit_ready_ ? GetMailContent(true, go_on) : go_on(false);
@@ -54,7 +55,8 @@ bool MailWriteWindow::CheckAttachValidity(std::string* problem) {
   std::vector<std::pair<int64_t, bool>> states;
   std::string first;
   int count = 0;
-  for (const auto& [file, missing] : model_->CheckFiles()) {
+  for (const entity::MailAttachmentPtr& file : model_->mail().attachments) {
+    const bool missing = model_->IsMissing(*file);
     states.emplace_back(file->LocalId, missing);
     if (missing && count++ == 0) first = file->Name;
   }
@@ -75,14 +77,14 @@ bool MailWriteWindow::CheckReceivers() {
   } else if (!broken.empty()) {
     ShowErrorBeforSendMail(GetStringById("STRID_MAIL_WRITE_RECEIVER") + "[" + broken + "]" +
                                GetStringById("STRID_MAIL_WRITE_CONTACT_ERROR"),
-                           false, {});
+                           false, [this](bool) { rows_->ShowBroken(); });
   }
   return count != 0 && broken.empty();
 }
 
 void MailWriteWindow::CheckSubject() {
   if (Trim(subject_->GetText()).empty()) {
-    if (!IsAgreed("STRID_MAIL_WRITE_SUBJECT_EMPTY", [this] { subject_->SetFocus(); })) return;
+    if (!IsAgreed(GetStringById("STRID_MAIL_WRITE_SUBJECT_EMPTY"), [this] { subject_->SetFocus(); })) return;
     subject_->SetText("");  // blanks are none
   }
   CheckAttachmentMentioned();
@@ -93,15 +95,23 @@ void MailWriteWindow::CheckAttachmentMentioned() {
   const bool answers = model_->type() == MailWriteType::Reply || model_->type() == MailWriteType::ReplyAll;
   if (answers && (subject.contains("附件") || subject.contains("attachment"))) speaks_of_attachment_ = true;
   const bool lacks_one = speaks_of_attachment_ && model_->HasNoAttachment();
-  if (!lacks_one || IsAgreed("STRID_MAIL_WRITE_REFER_TO_ATTACHMENT", [] {})) DoSendMail();
+  if (lacks_one && !IsAgreed(GetStringById("STRID_MAIL_WRITE_REFER_TO_ATTACHMENT"), [] {})) return;
+  CheckPicturesAndSize();
+}
+
+void MailWriteWindow::CheckPicturesAndSize() {
+  const int64_t account = model_->account().id;
+  if (lost_pictures_ > 0 && !IsAgreed(GetStringById("STRID_MAIL_WRITE_LOST_PICTURES"), [] {})) return;
+  const bool is_too_large = NamesSizeLimit(account) && IsOverSizeLimit(account, model_->GetAttachmentTotal());
+  if (!is_too_large || IsAgreed(DescribeSizeLimit(account), [] {})) DoSendMail();
 }
 
 // Asks once for each sending. What is written is still saved by itself while the question is open; then the mail is
 // read and checked anew.
-bool MailWriteWindow::IsAgreed(const char* question, std::function<void()> refused) {
+bool MailWriteWindow::IsAgreed(const std::string& question, std::function<void()> refused) {
   if (agreed_.contains(question)) return true;
   EndStep();
-  ShowErrorBeforSendMail(GetStringById(question), true, [this, question, refused = std::move(refused)](bool yes) {
+  ShowErrorBeforSendMail(question, true, [this, question, refused = std::move(refused)](bool yes) {
     if (!yes) return refused();
     agreed_.insert(question);
     steps_.Request(WriteSteps::kSend);
@@ -123,7 +133,7 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
   if (sent_) sent_(handed_over);
   if (!handed_over) {
     ShowWindow(true);
-    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SEND_FAILED"));
+    ShowTipsBox(ExplainFailure("STRID_MAIL_WRITE_SEND_FAILED"));
     AnswerSaving(false);
     return EndStep();
   }

@@ -39,6 +39,7 @@ void MailWriteWindow::CreateTemplateList() {
   template_list_ = new MailTemplateTreeview(ToWeakCallback([this](bool custom, const std::string& id) {
     OnTemplateSelected(id.empty() ? nullptr : GetMailTemplate(custom, id));
   }));
+  template_list_->SetFocusByClick(false);  // who writes the text goes on with it
   FindControl<Box>("box_template_list")->Add(template_list_);
   if (template_) template_list_->SelectTemplate(GetMailTemplate(true, template_->uid) != nullptr, template_->uid);
 }
@@ -95,6 +96,7 @@ void MailWriteWindow::ApplyTemplate(const MailTemplatePtr& chosen) {
   ++expected_reports_;  // it tells of this change, too
   view_->ChangeMailTemplate(template_ ? template_->content : "");
   FillTemplateFields();
+  view_->PlaceCaret();
   if (modified_) SetModified();
   UpdateSendButton();
   SetInitialFocus();
@@ -151,6 +153,8 @@ void MailWriteWindow::OnPageEvent(const std::string& text, const qx::JsQueryPtr&
     query->Success();
     const int left = caret->Get("left", 0), top = caret->Get("top", 0);
     ShowAtMatchWindow({left, top, left + caret->Get("width", 0), top + caret->Get("height", 0)});
+  } else if (const shared::Json* picture = request.Find("takePicture")) {
+    query->Success(model_->TakePicture(picture->Get("url", std::string())));
   } else if (request.Find("showDeleteTableWindow")) {
     ShowDeleteTableWindow(query);
   } else if (const shared::Json* content = request.Find("leave")) {

@@ -15,8 +15,7 @@ void ArrowTipWindow::InitContent() {
   BuildBoxFromXml(page, "mail_write_window/arrow_tip_page.xml");
   for (const auto& [name, result] : {std::pair{"btn_yes", kYes}, {"btn_no", kNo}, {"btn_cancel", kCancel}}) {
     FindControl(name)->AttachClick([this, result](const EventArgs&) {
-      Close(1);
-      RunResult(result);
+      Answer(result);
       return true;
     });
   }
@@ -39,8 +38,20 @@ void ArrowTipWindow::SetContent(ResultCallback callback, std::string_view text_i
   FindControl("box_buttons")->SetVisible(!yes_id.empty() || !no_id.empty() || !cancel_id.empty());
 }
 
+// Return is for the button to which the keys have led, and else for the main one. A key that is still held from before
+// the question came answers nothing.
 bool ArrowTipWindow::OnKey(const platform::KeyEvent& event) {
-  return OnShortcut(event) || ArrowWindow::OnKey(event);
+  const Control* const focus = GetFocusControl();
+  const bool on_button = dynamic_cast<const Button*>(focus) && !dynamic_cast<const CheckBox*>(focus);
+  const bool answers = event.key == platform::kKeyReturn && !on_button && FindControl("btn_yes")->IsVisible();
+  if (!event.down || !answers) return OnShortcut(event) || ArrowWindow::OnKey(event);
+  if (!event.repeated) Answer(kYes);
+  return true;
+}
+
+void ArrowTipWindow::Answer(int result) {
+  Close(1);
+  RunResult(result);
 }
 
 bool ArrowTipWindow::OnCloseRequest() {

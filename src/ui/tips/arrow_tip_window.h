@@ -25,6 +25,7 @@ class ArrowTipWindow : public ArrowWindow {
   bool OnCloseRequest() override;
 
  private:
+  void Answer(int result);
   void RunResult(int result);
 
   ResultCallback callback_;

@@ -23,13 +23,22 @@ std::string GetEnding(std::string_view type) {
   return ending;
 }
 
+// Files that the client keeps may have lost their names.
+std::string GetPictureType(const std::string& path, std::string_view bytes) {
+  constexpr std::pair<std::string_view, const char*> kBeginnings[] = {
+      {"\x89PNG", "image/png"}, {"\xFF\xD8\xFF", "image/jpeg"}, {"GIF8", "image/gif"}, {"BM", "image/bmp"}};
+  for (const auto& [beginning, type] : kBeginnings) {
+    if (bytes.starts_with(beginning)) return type;
+  }
+  return platform::GetMimeType(platform::ExtensionOf(path));
+}
+
 }  // namespace
 
-std::string MakePictureUrl(const std::string& path) {
-  constexpr int64_t kMost = (1 << 20) - 1;
-  const std::string type = platform::GetMimeType(platform::ExtensionOf(path));
-  const std::optional<std::string> bytes = platform::ReadFile(path, kMost);
-  if (!bytes || !type.starts_with("image/")) return "";
+std::string MakePictureUrl(const std::string& path, int64_t most_bytes) {
+  const std::optional<std::string> bytes = platform::ReadFile(path, most_bytes);
+  const std::string type = bytes ? GetPictureType(path, *bytes) : "";
+  if (!type.starts_with("image/")) return "";
   return "data:" + type + std::string(kBase64) + platform::crypto::Base64Encode(*bytes);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -8,8 +9,8 @@
 // files.
 namespace ui {
 
-// Of a picture file. "": it is no picture for mails, or has 1 MB or more.
-std::string MakePictureUrl(const std::string& path);
+// Of a picture file. "": it is no picture for mails, or larger. Who keeps such texts has 1 MB for each.
+std::string MakePictureUrl(const std::string& path, int64_t most_bytes = (1 << 20) - 1);
 
 // Puts what `address_of` answers for each embedded picture of the text in its place. Mails must not carry them: many
 // mail programs do not show them.

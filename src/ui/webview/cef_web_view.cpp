@@ -304,6 +304,13 @@ bool CefWebView::OnKey(const platform::KeyEvent& event) {
   return params_.on_key && params_.on_key(event);
 }
 
+void CefWebView::OnTabOut(bool forward) {
+  platform::TaskRunner::Current()->Post(ToWeakCallback([this, forward] {
+    const bool taken = params_.on_tab_out && params_.on_tab_out(forward);
+    if (!taken && GetWindow()) GetWindow()->MoveFocus(forward, this);
+  }));
+}
+
 bool CefWebView::OnWheel(const platform::WheelEvent& event) {
   return params_.on_wheel && params_.on_wheel(event);
 }

@@ -32,6 +32,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
     std::string isolated_script;                                // foreign pages: app_host serves this script alone
     std::function<bool(const platform::KeyEvent&)> on_key;      // true: taken, the page does not get it
     std::function<bool(const platform::WheelEvent&)> on_wheel;  // likewise
+    std::function<bool(bool forward)> on_tab_out;               // true: taken, else the keys go to the next control
     std::function<bool(const std::vector<std::string>& paths)> on_files;  // dropped files; true: taken
     std::function<void(bool created)> on_created;
   };
@@ -69,6 +70,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   void SetVisible(bool visible) override;
   void SetInternVisible(bool visible) override;
   void HandleMessage(const EventArgs& args) override;
+  bool HandsKeysOn() const override { return true; }
 
  protected:
   bool IsTabStop() const override { return true; }
@@ -86,6 +88,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   void OnContextMenu(const platform::web::ContextMenuInfo& click) override;
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnWheel(const platform::WheelEvent& event) override;
+  void OnTabOut(bool forward) override;
   bool OnFiles(const std::vector<std::string>& paths) override;
   void OnFindResult(int active, int count) override;
   void OnPrintFailed() override;

@@ -4,6 +4,7 @@
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/file_dialogs.h"
 #include "ui/webview/attachment_drag.h"
+#include "ui/webview/copied_pictures.h"
 #include "ui/webview/js_call_menu.h"
 #include "ui/webview/page_link.h"
 
@@ -34,6 +35,7 @@ void InstallPageHooks() {
   };
   hooks.show_message = ShowMessage;
   hooks.drag_attachments = DragAttachments;
+  EmbedCopiedPictures();
 }
 
 }  // namespace ui

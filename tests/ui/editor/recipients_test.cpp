@@ -214,6 +214,8 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   act::Press(platform::kKeyUp);
   act::Press(platform::kKeyTab);
   EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org") << "who is there is not proposed again";
+  EXPECT_TRUE(cc_->IsFocused()) << "what is typed next is for the next field";
+  to_->SetFocus();
 
   act::Type("ali");
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));

@@ -131,7 +131,7 @@ TEST_F(ComposePartsTest, TheTextIsSavedAlsoWithoutALostFileAndWithoutItsAccount)
   platform::DeletePath(profile_ / "plan.txt", false);
   EXPECT_TRUE(save(false));
   ASSERT_EQ(read(account_)->contents.size(), 1u);
-  EXPECT_TRUE(mail->CheckFiles().at(0).second) << "it is not sent like that";
+  EXPECT_TRUE(mail->IsMissing(*mail->mail().attachments.at(0))) << "it is not sent like that";
   WriteText(profile_ / "plan.txt", "the plan");
   EXPECT_TRUE(save(false));
   ASSERT_EQ(read(account_)->attachments.size(), 1u);

@@ -51,7 +51,7 @@ export function makeCommands(editor: Editor): Commands {
     insertUnorderedList: toggleList("UL"),
     indent: shift(1),
     outdent: shift(-1),
-    setFontName: (name: string) => void squire.setFontFace(name ? JSON.stringify(name) : null).focus(),
+    setFontName: (name: string) => void squire.setFontFace(name ? `${JSON.stringify(name)}, Arial` : null).focus(),
     setFontSize: (size: string) => void squire.setFontSize(size || null).focus(),
     setForeColor: (value: string) => void squire.setTextColor(colour(value)).focus(),
     setBackColor: (value: string) => {

@@ -2,10 +2,10 @@
 import Squire from "squire-rte";
 import { tell } from "../bridge";
 import { el } from "../dom";
-import { purify } from "../foreign";
 import { makeCommands, type Commands } from "./commands";
 import { FormatBrush } from "./painter";
-import { preparePasted } from "./paste";
+import { preparePasted, readPasted } from "./paste";
+import { handleTabs } from "./tabs";
 import { handleTableKeys, insertTable } from "./table";
 import { ToolbarState } from "./toolbar_state";
 
@@ -18,7 +18,10 @@ export interface EditorOptions {
 // Of the letters' size. It leaves with the mail.
 export const lineHeight = "1.75";
 
-const insideMark = ".qx-macro, .qx-at";
+// Receivers may lack the font. Behind it stand one that every system has, and one that looks like ours.
+export const withFallback = (font: string) => `${JSON.stringify(font)}, Arial, sans-serif`;
+
+const insideMark = ".qx-macro, .qx-at, .qx-lost";
 const formatTags = /^(?:B|STRONG|I|EM|U|INS|S|STRIKE|DEL|SUB|SUP|SPAN|FONT)$/;
 
 export class Editor {
@@ -33,13 +36,14 @@ export class Editor {
     readonly root: HTMLElement,
     options: EditorOptions,
   ) {
-    root.style.fontFamily = options.fontFamily;
+    root.style.fontFamily = withFallback(options.fontFamily);
     root.style.fontSize = options.fontSize || "14px";
     root.style.lineHeight = lineHeight;
     this.onChange = options.onChange ?? (() => {});
     handleTableKeys(this); // before Squire listens
+    handleTabs(this);
     this.squire = new Squire(root, {
-      sanitizeToDOMFragment: html => purify(html),
+      sanitizeToDOMFragment: html => readPasted(html),
       tagAttributes: { a: { target: "_blank" } },
       undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
       didError: error => console.error(error),
@@ -57,7 +61,10 @@ export class Editor {
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
-    this.squire.addEventListener("willPaste", event => preparePasted((event as CustomEvent).detail.fragment));
+    this.squire.addEventListener("willPaste", event => {
+      preparePasted((event as CustomEvent).detail.fragment, this);
+      setTimeout(() => this.showCaret());
+    });
     this.squire.addEventListener("input", () => this.onChange());
     root.addEventListener("click", event => {
       if ((event.target as Element).closest("a")) event.preventDefault();
@@ -134,6 +141,25 @@ export class Editor {
     });
     this.onChange();
     this.toolbar.update();
+  }
+
+  // What of a change comes later, such as a picture that had to be fetched.
+  finishChange(apply: () => void): void {
+    this.quietly(apply);
+    this.onChange();
+  }
+
+  private showCaret(): void {
+    const range = this.squire.getSelection();
+    const { startContainer: node } = range;
+    const element = node instanceof Element ? node : node.parentElement!;
+    const caret = range.getClientRects()[0] ?? element.getBoundingClientRect();
+    let view: Element | null = this.root.parentElement;
+    while (view && view.scrollHeight <= view.clientHeight) view = view.parentElement;
+    if (!view) return;
+    const { top, bottom } = view.getBoundingClientRect();
+    if (caret.bottom > bottom) view.scrollTop += caret.bottom - bottom + 24;
+    else if (caret.top < top) view.scrollTop -= top - caret.top + 24;
   }
 
   lock(marks: ParentNode = this.root): void {

@@ -96,10 +96,10 @@ export function focusCursorMark(editor: Editor): void {
   editor.squire.focus();
   if (!mark) return void editor.squire.moveCursorToStart();
   const text = document.createTextNode("");
+  const row = mark.parentElement!;
   editor.quietly(() => {
     mark.replaceWith(text);
-    const row = text.parentElement!;
     if (!row.childNodes.length || (row.childNodes.length === 1 && !row.textContent)) row.replaceChildren(el("br"));
   });
-  if (text.isConnected) editor.setCaret(text);
+  editor.setCaret(text.isConnected ? text : row);
 }

@@ -1,14 +1,91 @@
-import { reportPictures } from "./editor";
+// What is pasted, on its way into the text.
+import { ask } from "../bridge";
+import { el } from "../dom";
+import { purify } from "../foreign";
+import { reportPictures, type Editor } from "./editor";
+
+const lost = "这张图片没有一起复制过来";
+
+// Of two rules for one element the later counts, unless the first names it more closely.
+function weight(selector: string): number {
+  const count = (pattern: RegExp) => (selector.match(pattern) ?? []).length;
+  return count(/#[\w-]+/g) * 10000 + count(/\.[\w-]+|\[|:(?!:)/g) * 100 + count(/(?:^|[\s>+~])[a-z]/gi);
+}
+
+// Office programs and spreadsheets style by class, and style sheets do not come into a mail.
+function writeStylesIntoElements(page: Document): void {
+  const rules: { selector: string; css: string }[] = [];
+  for (const { textContent } of page.querySelectorAll("style")) {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(textContent ?? "");
+    for (const rule of sheet.cssRules) {
+      if (!(rule instanceof CSSStyleRule)) continue;
+      for (const selector of rule.selectorText.split(",")) rules.push({ selector, css: rule.style.cssText });
+    }
+  }
+  const styles = new Map<Element, string>();
+  for (const { selector, css } of rules.sort((a, b) => weight(a.selector) - weight(b.selector))) {
+    let found: Iterable<Element> = [];
+    try {
+      found = page.body.querySelectorAll(selector);
+    } catch {
+      // a comma within brackets
+    }
+    for (const element of found) styles.set(element, (styles.get(element) ?? "") + css);
+  }
+  for (const [element, css] of styles) element.setAttribute("style", css + (element.getAttribute("style") ?? ""));
+}
+
+// The user's own files are nobody's business: native code gives out only what lies on the clipboard.
+const localPicture = "data-clipboard-picture";
+
+export function readPasted(html: string): DocumentFragment {
+  if (!/<style|["'\s=]file:/i.test(html)) return purify(html);
+  const page = new DOMParser().parseFromString(html, "text/html");
+  writeStylesIntoElements(page);
+  for (const picture of page.querySelectorAll('img[src^="file:" i]'))
+    picture.setAttribute(localPicture, picture.getAttribute("src")!);
+  return purify(page.body.innerHTML);
+}
+
+// The first line joins the one in which the caret is, and would leave its own type behind.
+function keepTypeOfFirstLine(piece: DocumentFragment): void {
+  const first = piece.firstElementChild;
+  if (!(first instanceof HTMLElement) || !first.matches("p, div, h1, h2, h3, h4, h5, h6")) return;
+  const type = el("span");
+  for (const name of ["color", "font-family", "font-size", "font-style", "font-weight"])
+    type.style.setProperty(name, first.style.getPropertyValue(name));
+  if (/^H\d$/.test(first.nodeName)) type.style.fontWeight ||= "bold";
+  if (!type.getAttribute("style")) return;
+  type.append(...first.childNodes);
+  first.append(type);
+}
 
 // Pictures with addresses of ours become attachments of this mail. They lose their size, so that the user sees them.
-export function preparePasted(piece: DocumentFragment | undefined): void {
+// Embedded ones and those of another program become files of ours.
+export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
   if (!piece) return; // plain text
+  keepTypeOfFirstLine(piece);
   const urls = new Set<string>();
   for (const picture of piece.querySelectorAll("img")) {
     const url = picture.getAttribute("src") ?? "";
+    const elsewhere = picture.getAttribute(localPicture) ?? (url.startsWith("data:") ? url : "");
+    picture.removeAttribute(localPicture);
+    if (elsewhere) void takePicture(picture, elsewhere, editor);
     if (!url.toLowerCase().startsWith("quorvane:")) continue;
     urls.add(url);
     for (const name of ["style", "width", "height"]) picture.removeAttribute(name);
   }
   reportPictures([...urls]);
+}
+
+// Where one is missing stands a mark, which does not leave with the mail: it is said before.
+async function takePicture(picture: HTMLImageElement, url: string, editor: Editor): Promise<void> {
+  const taken = await ask("ui.writeMailEvent", { takePicture: { url } }).catch(() => null);
+  if (!taken && url.startsWith("data:")) return;
+  editor.finishChange(() => {
+    if (taken) picture.src = taken;
+    else if (taken === "") picture.replaceWith(el("span", { className: "qx-lost", contentEditable: "false" }, lost));
+    else picture.remove();
+  });
 }

@@ -75,8 +75,8 @@ async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promi
   });
 }
 
-// Is there nothing between the caret and the edge of its cell?
-function atEdge(cell: Element, range: Range, start: boolean): boolean {
+// Is there nothing between the caret and the edge of its cell, or line?
+export function atEdge(cell: Element, range: Range, start: boolean): boolean {
   const rest = document.createRange();
   rest.selectNodeContents(cell);
   if (start) rest.setEnd(range.startContainer, range.startOffset);

@@ -3,6 +3,7 @@ import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
 import { makeMark, markNames } from "../../common/editor/marks";
+import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";
 
 const fixed = "fixed" in document.documentElement.dataset;
@@ -12,6 +13,7 @@ const editor = new Editor(text, {
   ...data<{ fontFamily: string }>("editor"),
   onChange: () => tell("ui.setEditTextChanged"),
 });
+writeAtOnce(() => editor);
 const unlessFixed =
   <T extends unknown[]>(act: (...values: T) => void) =>
   (...values: T) => {

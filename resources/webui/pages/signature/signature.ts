@@ -2,11 +2,13 @@
 import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
+import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";
 
 const text = byId("text");
 text.classList.add("writing");
 const editor = new Editor(text, data<{ fontFamily: string }>("editor"));
+writeAtOnce(() => editor);
 
 function set(html: string): void {
   const content = purify(html);

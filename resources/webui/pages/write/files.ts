@@ -59,9 +59,11 @@ export class FileArea {
     }
   }
 
-  locate(): void {
+  locate(list: { id: string | number }[] = [...this.files.values()]): void {
     this.element.scrollIntoView({ block: "start" });
-    for (const { card } of this.files.values()) {
+    for (const { id } of list) {
+      const card = this.files.get(String(id))?.card;
+      if (!card) continue;
       card.classList.remove("found");
       void card.offsetWidth; // starts the animation anew
       card.classList.add("found");

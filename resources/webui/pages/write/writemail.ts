@@ -1,7 +1,8 @@
 // The compose page: the text, the mail it answers, and the files.
 import { ask, data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
-import { Editor, line, lineHeight, textOf } from "../../common/editor/editor";
+import { placeCaret, readCaret } from "../../common/editor/caret";
+import { Editor, line, lineHeight, textOf, withFallback } from "../../common/editor/editor";
 import {
   fillMarks,
   findMarks,
@@ -12,6 +13,7 @@ import {
   replaceOwnText,
   type TemplateValues,
 } from "../../common/editor/marks";
+import { writeAtOnce } from "../../common/editor/tabs";
 import { keepShapes, purify } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
@@ -29,6 +31,7 @@ interface Compose {
     attachment?: Attachment[];
     language?: string;
     htmlContent?: string;
+    caret?: number; // of a text that comes back
   };
 }
 
@@ -74,7 +77,7 @@ function build(): void {
     parts.push(makeSignature(meta.signature ?? ""));
     if (answers) {
       const { reference, layout = Layout.ours, language = "chs" } = meta;
-      parts.push(makeOriginal(origin, reference, layout, meta.type === "reply", language, fonts.originFontFamily));
+      parts.push(makeOriginal(origin, reference, layout, meta.type === "reply", language, withFallback(fonts.originFontFamily)));
     }
   }
   editor.quietly(() => {
@@ -86,6 +89,7 @@ function build(): void {
   });
   for (const one of below ? [editor, below] : [editor]) keepShapes(one.root, change => one.quietly(change));
   editor.squire.moveCursorToStart();
+  if (meta.caret) placeCaret(editor, meta.caret);
   editor.forgetHistory();
   files.add(meta.attachment ?? []);
 }
@@ -124,16 +128,20 @@ function getMailContent({ format }: { format: number }) {
   keepTypeOfTables(copy);
   const mentions = findOwn(copy, ".qx-at").map(at => at.dataset.email ?? "");
   const own = ownText(copy);
+  const lost = copy.querySelectorAll(".qx-lost");
   if (format === 0) {
-    for (const mark of findMarks(copy, "cursor")) mark.remove();
+    // Without a signature its mark has nothing to say.
+    for (const mark of [...findMarks(copy, "cursor"), ...findMarks(copy, "signature"), ...lost]) mark.remove();
     for (const mark of copy.querySelectorAll(".qx-macro, .qx-at")) mark.replaceWith(...mark.childNodes);
   }
   const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
-  Object.assign(mail.style, { fontFamily: fonts.fontFamily, fontSize: fonts.fontSize, lineHeight });
+  Object.assign(mail.style, { fontFamily: withFallback(fonts.fontFamily), fontSize: fonts.fontSize, lineHeight });
   return {
     content: `<!doctype html>${textOf(el("div", null, mail))}`, // or browsers lay it out by older rules than this page
     attachmentIds: files.ids,
     attachSignDetected: /附件|附上|attach|enclosed/i.test(own),
+    lostPictures: lost.length,
+    caret: readCaret(editor),
     mailList: [...new Set(mentions.filter(Boolean))],
   };
 }
@@ -195,6 +203,7 @@ function insertMention({ name, email }: { name: string; email: string }): void {
 }
 
 build();
+writeAtOnce(() => active);
 text.addEventListener("input", event => {
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
@@ -229,7 +238,10 @@ expose({
       Object.keys(editor.commands).map(name => [name, (...values: unknown[]) => active.commands[name](...values)]),
     ),
     writeMail: {
-      addAttachment: (list: Attachment[]) => files.add(list),
+      addAttachment: (list: Attachment[]) => {
+        files.add(list);
+        files.locate(list);
+      },
       addInlineAttachment,
       changeMailTemplate: ({ htmlContent }: { htmlContent: string }) =>
         editor.change(() => {
@@ -238,7 +250,11 @@ expose({
           editor.lock();
         }),
       fillMailTemplate: (values: TemplateValues) => editor.change(() => fillMarks(text, values)),
-      cursorFocus: () => focusCursorMark(editor),
+      cursorFocus: () => {
+        if (meta.caret) editor.squire.focus();
+        else focusCursorMark(editor);
+        meta.caret = 0;
+      },
     },
     signature: {
       resetContent: ({ signature }: { signature: string }) => editor.quietly(() => putSignature(text, signature)),

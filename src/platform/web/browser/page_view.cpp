@@ -93,6 +93,13 @@ class PageView::Widget : public QWebEngineView {
     }
   }
 
+  // Qt would lead it to the window, and where there is by chance the focus. A view that is hidden gives it up, too.
+  bool focusNextPrevChild(bool next) override {
+    if (!isVisible()) return QWebEngineView::focusNextPrevChild(next);
+    listener_->OnTabOut(next);
+    return true;
+  }
+
   void contextMenuEvent(QContextMenuEvent*) override {
     const QWebEngineContextMenuRequest* request = lastContextMenuRequest();
     if (!request) return;

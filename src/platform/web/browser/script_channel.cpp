@@ -16,7 +16,7 @@ namespace platform::web {
 namespace {
 
 // Runs before every script of a document, in a function of its own after the text of QWebChannel. Ids begin anywhere,
-// so that an answer for the document before does not fit one of this.
+// those of QWebChannel as well as ours, so that an answer for the document before does not fit one of this.
 constexpr char16_t kBridge[] =
     uR"(
   const page = location.protocol === scheme + ':' ? new URLSearchParams(location.search).get('view') || '' : '';
@@ -34,7 +34,7 @@ constexpr char16_t kBridge[] =
   window.appHostRequestCancel = id => {
     if (asked.delete(id)) send(() => host.cancel(page, id));
   };
-  new QWebChannel(qt.webChannelTransport, channel => {
+  const transport = new QWebChannel(qt.webChannelTransport, channel => {
     host = channel.objects.appHost;
     host.answer.connect((to, id, state, code, text) => {
       const query = to === page && asked.get(id);
@@ -49,6 +49,11 @@ constexpr char16_t kBridge[] =
     for (const call of waiting) call();
     waiting = null;
   });
+  transport.execId = Math.floor(Math.random() * 0x40000000);
+  const answer = transport.handleResponse;
+  transport.handleResponse = message => {
+    if (transport.execCallbacks[message.id]) answer(message);
+  };
 )";
 
 // The object "appHost" of the channel. Its slots are what scripts can call.

@@ -161,6 +161,14 @@ void DeleteTableWindow::InitWindow() {
   FindControl<Option>("op_delete_raw")->Selected(true);
 }
 
+// Return is for the choice that is shown, whichever of them has the focus.
+bool DeleteTableWindow::OnKey(const platform::KeyEvent& event) {
+  const bool on_button = GetFocusControl() && GetFocusControl()->GetName().starts_with("btn_");
+  if (!event.down || event.key != platform::kKeyReturn || on_button) return DialogWindow::OnKey(event);
+  if (!event.repeated) OnClick("btn_ok");
+  return true;
+}
+
 void DeleteTableWindow::OnClick(const std::string& name) {
   if (name != "btn_ok" && name != "btn_cancel") return;
   const bool column = !FindControl<Option>("op_delete_raw")->IsSelected();

@@ -52,6 +52,7 @@ class InsertFormWindow final : public DialogWindow {
 class DeleteTableWindow final : public DialogWindow {
  public:
   explicit DeleteTableWindow(std::function<void(bool column)> chosen);
+  bool OnKey(const platform::KeyEvent& event) override;
   void SetClosedCallback(std::function<void()> closed) { closed_ = std::move(closed); }  // in a task, however it closed
 
  private:

@@ -533,6 +533,19 @@ int ContactEdit::GetContactsWidth(const RichEdit* edit) const {
   return field ? field->chips.GetWidth() : 0;
 }
 
+bool ContactEdit::SelectBroken(RichEdit* edit) {
+  const Field* const field = state_->Find(edit);
+  for (int position = 0; field && position < edit->GetTextLength(); ++position) {
+    const ContactEditRecord* const person = field->chips.GetContact(position);
+    if (!person || person->valid) continue;
+    edit->SetFocusByKey();
+    edit->SetSel(position, position + 1);
+    edit->ScrollIntoView();
+    return true;
+  }
+  return false;
+}
+
 bool ContactEdit::ConvertTypedText(RichEdit* edit) {
   Field* const field = state_->Find(edit);
   return field && state_->ConvertAll(field);

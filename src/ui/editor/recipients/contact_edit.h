@@ -56,6 +56,7 @@ class ContactEdit final : public SupportWeakCallback {
   std::vector<std::string> GetTypedTexts(const RichEdit* edit) const;  // that are no chips yet
   int GetContactCount(const RichEdit* edit) const;
   int GetContactsWidth(const RichEdit* edit) const;  // on one line, in pixels
+  bool SelectBroken(RichEdit* edit);                 // the first address that is none. False: all are fine
 
   // Turns all that is typed into chips, broken ones where it is no address. Before sending and saving call it for each
   // field. False: there was nothing to turn.

@@ -58,7 +58,15 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
   } else {
     window_->ShowResults(typed, matches, line);
   }
-  if (key && !window_->OnOwnerKey({.key = key})) go_on_(key);
+  if (key && !Choose({.key = key})) go_on_(key);
+}
+
+// Tab takes the proposal and leads on as well.
+bool RecipientProposals::Choose(const platform::KeyEvent& event) {
+  const WeakFlag alive = GetWeakFlag();
+  if (!window_ || !window_->OnOwnerKey(event)) return false;
+  if (event.key == platform::kKeyTab && !alive.expired()) go_on_(event.key);
+  return true;
 }
 
 // Nobody must get a mail because he was proposed for the letters before the last one. So who is faster than the answer
@@ -67,7 +75,7 @@ bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
   const platform::Modifiers& held = event.modifiers;
   const bool ends = event.key == platform::kKeyReturn || event.key == platform::kKeyTab;
   const bool chooses = (ends || event.key == platform::kKeySpace) && !held.ctrl && !held.alt && !held.shift;
-  if (!waiting_ || !chooses) return window_ && window_->OnOwnerKey(event);
+  if (!waiting_ || !chooses) return Choose(event);
   if (!ends || !shared::GetMailUser(typed_).empty()) return false;
   held_key_ = event.key;
   return true;

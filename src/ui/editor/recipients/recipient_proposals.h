@@ -13,7 +13,7 @@ namespace ui {
 // text as an address of the large mail services.
 class RecipientProposals final : public SupportWeakCallback {
  public:
-  // `go_on`: a key that had to wait for the answer is for the text after all.
+  // `go_on`: the key leads out of the field, or had to wait for the answer and is for the text after all.
   RecipientProposals(MatchList::ChooseCallback chosen, std::function<void(const std::string& address)> deleted,
                      std::function<void(int key)> go_on);
   ~RecipientProposals() override;
@@ -26,6 +26,7 @@ class RecipientProposals final : public SupportWeakCallback {
   bool ExpectsBlank() const;                    // somebody's name goes on with one behind what is typed
 
  private:
+  bool Choose(const platform::KeyEvent& event);  // true: the key was for the list
   void DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches, const Rect& line);
 
   const MatchList::ChooseCallback chosen_;

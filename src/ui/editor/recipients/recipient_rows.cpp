@@ -107,6 +107,10 @@ std::vector<std::string> RecipientRows::GetBroken() const {
   return broken;
 }
 
+void RecipientRows::ShowBroken() {
+  std::ranges::any_of(GetShownEdits(), [this](RichEdit* edit) { return contacts_.SelectBroken(edit); });
+}
+
 std::map<std::string, std::string> RecipientRows::GetNamesByAddress() const {
   std::map<std::string, std::string> names;
   for (const RichEdit* edit : GetShownEdits()) {

@@ -41,6 +41,7 @@ class RecipientRows final : public SupportWeakCallback, private ContactEditDeleg
   void ConvertTypedText();  // an address that was typed last
   bool IsEmpty() const;     // nothing is typed, either
   int GetCount() const;
+  void ShowBroken();                                             // the first of them, selected
   std::vector<std::string> GetBroken() const;                    // typed texts that are no addresses
   std::map<std::string, std::string> GetNamesByAddress() const;  // of those that are shown
 

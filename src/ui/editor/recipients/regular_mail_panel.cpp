@@ -15,6 +15,10 @@ void RegularMailPanel::DoInit() {
   date_ = static_cast<DateBox*>(FindSubControl("send_date"));
   time_ = static_cast<TimeBox*>(FindSubControl("send_time"));
   preview_ = static_cast<Label*>(FindSubControl("time_preview"));
+  preview_->AttachResize([this](const EventArgs&) {
+    ShowPreview();
+    return true;
+  });
   // The panel stands at the lower edge of its window.
   date_->SetMinDate(platform::ToLocal(platform::NowMs()));
   date_->SetOpenBelow(false);
@@ -71,8 +75,13 @@ void RegularMailPanel::UpdatePreview() {
   const std::string clock = FormatString("%02d:%02d", time.hour, time.minute);
   const std::string text = FormatString(
       GetStringById(by_server ? "STRID_TIMED_MAIL_WILL_SEND_AT" : "STRID_TIMED_MAIL_WILL_SEND_AT_EX"), date, clock);
-  preview_->SetText(text);
-  preview_->SetToolTipText(text);
+  text_ = text;
+  ShowPreview();
+}
+
+void RegularMailPanel::ShowPreview() {
+  const int width = platform::MeasureText(text_, GetWindow()->GetFont(preview_->GetFont()), 0).width;
+  preview_->SetText(width <= preview_->GetPos().width() ? text_ : "");
 }
 
 }  // namespace ui

@@ -22,6 +22,7 @@ class RegularMailPanel final : public HBox {
  private:
   void DoInit() override;
   void UpdatePreview();
+  void ShowPreview();  // whole, or not at all
   void DidPick();
 
   int64_t account_;
@@ -29,6 +30,7 @@ class RegularMailPanel final : public HBox {
   DateBox* date_ = nullptr;
   TimeBox* time_ = nullptr;
   Label* preview_ = nullptr;
+  std::string text_;  // of the preview
 };
 
 }  // namespace ui

@@ -1,0 +1,40 @@
+// The Tab key indents, as in every editor. Shift+Tab leads out of a text that is not indented, Ctrl+Tab out of any.
+import type { Editor } from "./editor";
+import { atEdge } from "./table";
+
+const blank = "\u00A0".repeat(4);
+
+function lineAt(root: HTMLElement, node: Node): HTMLElement {
+  const element = node instanceof Element ? node : node.parentElement;
+  const line = element?.closest<HTMLElement>("div, p, li, h1, h2, h3, h4, h5, h6, pre");
+  return line && root.contains(line) ? line : root;
+}
+
+export function handleTabs(editor: Editor): void {
+  editor.root.addEventListener(
+    "keydown",
+    event => {
+      if (event.key !== "Tab" || event.ctrlKey || event.altKey || event.metaKey || event.isComposing) return;
+      const range = editor.squire.getSelection();
+      const line = lineAt(editor.root, range.startContainer);
+      if (event.shiftKey) {
+        if (!line.closest("li") && !parseFloat(line.style.marginLeft)) return;
+        editor.commands.outdent();
+      } else if (range.collapsed && !atEdge(line, range, true)) {
+        editor.insertText(blank);
+      } else {
+        editor.commands.indent();
+      }
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    true,
+  );
+}
+
+// The engine gives the keys to a page, and to nothing in it.
+export function writeAtOnce(editor: () => Editor): void {
+  addEventListener("focus", () => {
+    if (document.activeElement === document.body) editor().squire.focus();
+  });
+}
