@@ -32,28 +32,34 @@ class Json {
   using Array = std::vector<Json>;
   using Object = std::map<std::string, Json, std::less<>>;
 
-  Json() = default;
-  Json(bool value) : value_(value) {}
-  Json(double value) : value_(value) {}
-  Json(const char* text) : value_(std::string(text)) {}
-  Json(std::string text) : value_(std::move(text)) {}
-  Json(std::string_view text) : value_(std::string(text)) {}
-  Json(Array items) : value_(std::move(items)) {}
-  Json(Object members) : value_(std::move(members)) {}
+  // Made, copied and compared in json.cpp: in each file that includes this, it would double the time to compile.
+  Json() noexcept;
+  Json(const Json& other);
+  Json(Json&& other) noexcept;
+  Json& operator=(const Json& other);
+  Json& operator=(Json&& other) noexcept;
+  ~Json();
+  Json(bool value);
+  Json(double value);
+  Json(const char* text);
+  Json(std::string text);
+  Json(std::string_view text);
+  Json(Array items);
+  Json(Object members);
   Json(const JsonSeriable& record) : Json(record.ToJson()) {}
   template <std::integral T>
   Json(T value) {
     if constexpr (sizeof(T) <= 4) {
-      value_ = static_cast<int64_t>(value);
+      *this = Number(value);
     } else {
-      value_ = std::to_string(value);
+      *this = std::to_string(value);
     }
   }
   template <class T>
   requires std::convertible_to<const T&, Json> Json(const std::vector<T>& items)
       : value_(Array(items.begin(), items.end())) {}
-  static Json MakeObject() { return Object(); }
-  static Json MakeArray() { return Array(); }
+  static Json MakeObject();
+  static Json MakeArray();
   static Json Number(int64_t value);  // a number of 64 bits, for peers that want one
 
   Type type() const;
@@ -107,7 +113,7 @@ class Json {
     return fallback;
   }
 
-  bool operator==(const Json& other) const = default;
+  bool operator==(const Json& other) const;
 
  private:
   friend class JsonReader;

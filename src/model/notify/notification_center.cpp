@@ -2,10 +2,15 @@
 
 #include <algorithm>
 
+#include "platform/base/exit_manager.h"
 #include "platform/base/task_runner.h"
 #include "platform/base/time.h"
 
 namespace notify {
+
+NotificationCenter* NotificationCenter::GetInstance() {
+  return platform::Lazy<NotificationCenter>::Get();
+}
 
 void AccountNotification::Invoke(int kind, const entity::AccountMeta& account) {
   static constexpr std::function<void(const entity::AccountMeta&)> Observer::*kEvents[] = {

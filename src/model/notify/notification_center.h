@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "model/notify/observers.h"
-#include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 
 // The hub through which changes of the model reach windows and services: one list for each source of events. UI thread.
@@ -75,7 +74,7 @@ class CloudDataNotification : public NotificationList<CloudDataNotificationObser
 
 class NotificationCenter {
  public:
-  static NotificationCenter* GetInstance() { return platform::Lazy<NotificationCenter>::Get(); }
+  static NotificationCenter* GetInstance();  // not here: every file would build its twenty lists
 
   template <class Kind>
   Kind* Get() {
