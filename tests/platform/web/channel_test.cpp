@@ -52,6 +52,16 @@ TEST(Channel, AnswersReachOnlyTheDocumentThatAsked) {
   open[0]->Success("old");
   open[1]->Success("new");
   EXPECT_TRUE(browser.WaitFor("heard.join()", "new"));
+  // That a call of the document before has returned is no error of this one. 10: a response.
+  EXPECT_EQ(browser.Eval(R"((() => {
+    try {
+      qt.webChannelTransport.onmessage({data: '{"type": 10, "id": 4711}'});
+      return 'quiet';
+    } catch (error) {
+      return String(error);
+    }
+  })())"),
+            "quiet");
 }
 
 TEST(Channel, ForeignSitesHaveNone) {
