@@ -1,10 +1,13 @@
 #include "engine/fetching/fetch_part_flow.h"
 
+#include "engine/fetching/external_mail_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "entity/attachment_file.h"
+#include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
+#include "storage/account/vfs.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
@@ -17,6 +20,20 @@ constexpr const char* kName = "qx::FetchPartFlow";
 std::string Describe(const AttachmentKey& key) {
   return "account id = " + std::to_string(key.account_id) + " local mail id = " + std::to_string(key.mail_id) +
          " local attachment id = " + std::to_string(key.attachment_id);
+}
+
+// QX_FILE. The file of the same part, in the account's temporary folder; "": there is none.
+std::string ExtractPart(const std::string& message, const entity::MailAttachment& wanted, entity::AccountKind kind) {
+  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&wanted);
+  const std::shared_ptr<entity::Mail> mail = ReadMailFile({wanted.account_id, kind}, message);
+  std::string path;
+  if (!mail || !part) return path;
+  for (const entity::MailAttachmentPtr& found : mail->attachments) {
+    const auto* const one = dynamic_cast<const entity::IMFMailAttachment*>(found.get());
+    const bool same = path.empty() && one && one->RemoteId == part->RemoteId && one->Name == part->Name;
+    same ? void(path = found->download_path) : void(platform::DeletePath(found->download_path, false));
+  }
+  return path;
 }
 
 }  // namespace
@@ -47,6 +64,8 @@ FetchPartFlow::AttachmentInfo FetchPartFlow::GetAttachmentInfo(const AttachmentK
   if (info.attachment && info.attachment->MailId != key.mail_id) info.attachment = nullptr;
   info.is_here = info.attachment && entity::HasWholeFile(*info.attachment);
   storage::GetServerPlace(storage, key.mail_id, &info.place);
+  const std::string message = storage->vfs()->MessagePathOf(key.mail_id);
+  if (platform::PathExists(message)) info.message = message;
   return info;
 }
 
@@ -58,7 +77,16 @@ void FetchPartFlow::DidGetAttachmentInfo(const AttachmentInfo& info) {
   if (info.is_here) return FinishAll(nullptr);
   attachment_ = info.attachment;
   place_ = info.place;
-  DoFetchPart();
+  info.message.empty() ? DoFetchPart() : ReadFromMessage(info.message);
+}
+
+void FetchPartFlow::ReadFromMessage(const std::string& message) {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(key_.account_id);
+  const auto extract = [message, attachment = attachment_, kind = account ? account->type : entity::kNoAccountKind] {
+    return ExtractPart(message, *attachment, kind);
+  };
+  const auto reply = [this](const std::string& path) { path.empty() ? DoFetchPart() : FetchComplete(path, nullptr); };
+  if (!shared::PostTaskForResult(shared::QX_FILE, extract, weak_.Bind(reply))) DoFetchPart();
 }
 
 void FetchPartFlow::FetchComplete(const std::string& path, const shared::ErrorPtr& error) {

@@ -43,11 +43,13 @@ class FetchPartFlow : public MissionComplete, public PriorFlow {
     entity::AttachmentPtr attachment;  // null: it cannot be read
     storage::ServerPlace place;
     bool is_here = false;
+    std::string message;  // a file with the whole mail, which no server may have any more; "": none
   };
   static AttachmentInfo GetAttachmentInfo(const AttachmentKey& key);  // QX_DB
 
   // The steps, in the order in which they run.
   void DidGetAttachmentInfo(const AttachmentInfo& info);
+  void ReadFromMessage(const std::string& message);
   void DidSaveAttachment(bool saved);
   void FinishAll(const shared::ErrorPtr& error);
 

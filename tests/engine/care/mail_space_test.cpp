@@ -5,6 +5,7 @@
 #include "engine/care/export_mail_job.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/care/mail_free_flow.h"
+#include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
@@ -116,6 +117,17 @@ TEST_F(MailSpaceTest, OldMailsLeaveTheImapServerOnceTheyAreHereWhole) {
   EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
   List("INBOX");
   EXPECT_EQ(ReadBackups("INBOX").size(), 3u) << "a listing must not take them for deleted";
+
+  // A file that is lost comes back from the message.
+  const auto freed = client_->ReadStoredMails(account_, "INBOX").back();
+  ASSERT_EQ(freed->RemoteId, entity::kOnlyHere);
+  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, freed->LocalId); });
+  platform::DeletePath(mail->attachments[0]->LocalPath, false);
+  const auto fetched = client_->Expect<DoneCallback>();
+  FetchAttachment(account_, freed->LocalId, mail->attachments[0]->LocalId, 1, fetched);
+  EXPECT_FALSE(std::get<0>(fetched.Wait()));
+  EXPECT_EQ(ReadBackups("INBOX").size(), 3u);
+  EXPECT_FALSE(ReadBackups("INBOX").back().starts_with("?"));
 }
 
 TEST_F(MailSpaceTest, AFailureLosesNothingAndIsMadeGoodByTheNextRun) {
