@@ -50,6 +50,15 @@ bool CanBeShortcut(KeyCombination combination) {
   return modifiers != platform::Modifiers{.ctrl = true} || !std::string_view("ALFCVX").contains(static_cast<char>(key));
 }
 
+bool IsTyped(KeyCombination combination) {
+  constexpr int kSpace = 0x20, kNumDivide = 0x6F, kFirstSign = 0xBA, kLastSign = 0xE2;
+  const int key = KeyOf(combination);
+  const platform::Modifiers modifiers = ModifiersOf(combination);
+  const bool writes = key == kSpace || (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z') ||
+                      (key >= kNum0 && key <= kNumDivide) || (key >= kFirstSign && key <= kLastSign);
+  return writes && !modifiers.ctrl && !modifiers.alt;
+}
+
 std::string GetKeyCombinationText(KeyCombination combination) {
   const platform::Modifiers modifiers = ModifiersOf(combination);
   return std::string(modifiers.ctrl ? "Ctrl+" : "") + (modifiers.shift ? "Shift+" : "") +

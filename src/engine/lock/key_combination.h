@@ -18,6 +18,9 @@ platform::Modifiers ModifiersOf(KeyCombination combination);
 // False for what is needed to type and edit: keys without a modifier, but for F1 to F12, and Ctrl+C with its like.
 bool CanBeShortcut(KeyCombination combination);
 
+// It writes something where text is typed, and so is no shortcut there.
+bool IsTyped(KeyCombination combination);
+
 std::string GetKeyCombinationText(KeyCombination combination);  // "Ctrl+Shift+O"
 
 }  // namespace qx

@@ -165,8 +165,10 @@ void ShortcutManager::RegisterGlobal() {
   for (const int index : kGlobalShortcuts) {
     const KeyCombination combination = combinations_[index];
     if (FindOwner(combination) != index) continue;
-    refused_[index] = !window_.register_hotkey(index, KeyOf(combination), ModifiersOf(combination),
-                                               weak_.Bind([this, index] { DidPress(index); }));
+    // A typed one would be lost to every program.
+    refused_[index] =
+        IsTyped(combination) || !window_.register_hotkey(index, KeyOf(combination), ModifiersOf(combination),
+                                                         weak_.Bind([this, index] { DidPress(index); }));
     if (refused_[index]) VLOG(1) << "Failed to reg Hotkey." << kNames[index] << " " << combination;
   }
 }

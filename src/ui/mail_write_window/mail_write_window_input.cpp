@@ -70,7 +70,8 @@ bool MailWriteWindow::OnKey(const platform::KeyEvent& event) {
 bool MailWriteWindow::OnShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
   const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
-  if (shortcut != qx::kShortcutSend) return false;  // nor does Escape close a mail
+  const bool types = qx::IsTyped(qx::MakeKeyCombination(event.key, event.modifiers));
+  if (shortcut != qx::kShortcutSend || types) return false;  // nor does Escape close a mail
   if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) SendByUser();
   return true;
 }

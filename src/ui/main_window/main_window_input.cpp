@@ -105,7 +105,10 @@ bool MainWindow::DeleteSelection() {
 
 bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
-  const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
+  // The pages of the other tabs have fields, too.
+  const bool types =
+      (IsTyping() || !IsMailTabActive()) && qx::IsTyped(qx::MakeKeyCombination(event.key, event.modifiers));
+  const int shortcut = types ? -1 : qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
   if (shortcut == qx::kShortcutRecvMail) {
     shared::IsNetDisconnection(ToWeakCallback([](bool down) {
       if (down) ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");

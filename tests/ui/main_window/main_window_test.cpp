@@ -152,6 +152,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
       {ui::kTabMail, 'N', kCtrl, {"writes 0"}},
       {ui::kTabMail, 'R', kCtrl, {"writes 1"}},
       {ui::kTabMail, 'R', kCtrlShift, {"writes 2"}},
+      {ui::kTabMail, 'F', {.shift = true}, {"writes 3"}},
       {ui::kTabMail, 'Z', kCtrl, {"mail undo"}},
       {ui::kTabMail, platform::kKeyDelete, {}, {"mail delete"}},
       {ui::kTabContacts, 'R', kCtrl, {}},
@@ -185,6 +186,9 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
   act::Press(platform::kKeyDelete);
   EXPECT_EQ(field->GetText(), "b");
   act::Press('Z', kCtrl);
+  show_mail_of(entity::kInbox);
+  act::Press('F', {.shift = true});  // forwards, where nobody is typing
+  EXPECT_EQ(TakeWrittenMail(), "");
   EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 

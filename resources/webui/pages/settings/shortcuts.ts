@@ -15,6 +15,7 @@ const names: [string, string, string?][] = [
   ["searchMail", "搜索邮件"],
   ["undo", "撤销"],
 ];
+const alwaysTyping = ["showMainWindow", "screenshot", "send"];
 const keyNames: Record<number, string> = {
   8: "Backspace",
   9: "Tab",
@@ -95,7 +96,12 @@ export function shortcutSection(settings: Settings, draw: () => void): HTMLEleme
       if (plain && event.key === "Escape") return record(false);
       if (plain && (event.key === "Backspace" || event.key === "Delete"))
         return void set({ ctrl, alt, shift, keyCode: -1 });
-      if (!ctrl && !alt && !(keyCode >= 112 && keyCode <= 123)) return; // it would be typed
+      const typed = !ctrl && !alt && !(keyCode >= 112 && keyCode <= 123);
+      const letter = shift && keyCode >= 48 && keyCode <= 90; // works where nobody is typing
+      if (typed && !(letter && !alwaysTyping.includes(name))) {
+        field.textContent = "请加上 Ctrl 或 Alt";
+        return;
+      }
       void set({ ctrl, alt, shift, keyCode });
     };
     const line = el("div.row", null, words(text, trouble || note), el("span.end", null, field));
