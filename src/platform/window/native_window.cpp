@@ -74,7 +74,6 @@ NativeWindow::NativeWindow(WindowClient* client, const WindowOptions& options)
   normal_ = geometry();
   winId();  // makes the native half
   windowHandle()->installEventFilter(this);
-  windowHandle()->setTitle(QString::fromStdString(options.title));
   if (NativeWindow* owner = Get(owner_)) windowHandle()->setTransientParent(owner->windowHandle());
 }
 

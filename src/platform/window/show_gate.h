@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "platform/window/window.h"
@@ -15,6 +16,11 @@ class ShowGate {
 };
 void SetShowGate(ShowGate* gate);  // null: none
 bool MayShowDialog();
+
+// Every program of the desktop reads the titles, also those of hidden windows. Each has this one until it is called
+// with
+// "", and then its own of that time.
+void ReplaceTitles(const std::string& title);
 
 std::vector<WindowId> GetWindows();  // the oldest first, so owners before what they own
 

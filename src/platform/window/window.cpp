@@ -11,6 +11,12 @@ namespace platform {
 namespace {
 
 ShowGate* show_gate = nullptr;
+QString replaced_title;
+constexpr char kOwnTitle[] = "own title";
+
+void ShowTitle(QWindow* window) {
+  window->setTitle(replaced_title.isEmpty() ? window->property(kOwnTitle).toString() : replaced_title);
+}
 
 }  // namespace
 
@@ -19,7 +25,9 @@ WindowId CreateWindow(WindowClient* client, const WindowOptions& options) {
     LOG(ERROR) << "No window: there is " << (client ? "no desktop loop" : "nobody to tell");
     return 0;
   }
-  return NativeWindow::Make(client, options);
+  const WindowId id = NativeWindow::Make(client, options);
+  SetTitle(id, options.title);
+  return id;
 }
 
 void DestroyWindow(WindowId id) {
@@ -126,7 +134,15 @@ Point ToWindow(WindowId id, Point screen) {
 
 // Both go past the widget, which reads marks in a title and would ask the icon of every child.
 void SetTitle(WindowId id, const std::string& title) {
-  if (NativeWindow* window = NativeWindow::Get(id)) window->windowHandle()->setTitle(QString::fromStdString(title));
+  NativeWindow* const window = NativeWindow::Get(id);
+  if (!window) return;
+  window->windowHandle()->setProperty(kOwnTitle, QString::fromStdString(title));
+  ShowTitle(window->windowHandle());
+}
+
+void ReplaceTitles(const std::string& title) {
+  replaced_title = QString::fromStdString(title);
+  for (const WindowId id : NativeWindow::GetAll()) ShowTitle(NativeWindow::Get(id)->windowHandle());
 }
 
 void SetIcon(WindowId id, const ImagePtr& icon) {

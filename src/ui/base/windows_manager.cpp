@@ -11,6 +11,12 @@ namespace ui {
 
 using platform::Show;
 
+namespace {
+
+constexpr char kLockedTitle[] = "Quorvane";  // the others name people and subjects
+
+}  // namespace
+
 WindowsManager* WindowsManager::GetInstance() {
   return platform::Lazy<WindowsManager>::Get();
 }
@@ -18,6 +24,7 @@ WindowsManager* WindowsManager::GetInstance() {
 WindowsManager::WindowsManager() : locked_(qx::AppLocker::GetInstance()->IsLocked()) {
   qx::AppLocker::GetInstance()->AddObserver(this);
   platform::SetShowGate(this);
+  if (locked_) platform::ReplaceTitles(kLockedTitle);
 }
 
 WindowsManager::~WindowsManager() {
@@ -86,6 +93,7 @@ bool WindowsManager::LetsPass(WindowId handle, Show how) {
 
 void WindowsManager::OnAppLocked() {
   if (std::exchange(locked_, true)) return;
+  platform::ReplaceTitles(kLockedTitle);
   focus_window_ = platform::GetActiveWindow();
   while (focus_window_ && !GetWindow(focus_window_)) focus_window_ = platform::GetOwner(focus_window_);
   platform::CloseDialogs(0);  // they list the user's files
@@ -99,6 +107,7 @@ void WindowsManager::OnAppLocked() {
 
 void WindowsManager::OnAppUnlocked() {
   locked_ = false;
+  platform::ReplaceTitles("");
   for (const auto& [handle, how] : std::exchange(pending_shows_, {})) platform::ShowWindow(handle, how);
   const WindowId focus = std::exchange(focus_window_, 0);
   if (platform::IsVisible(focus)) platform::ActivateWindow(focus);
