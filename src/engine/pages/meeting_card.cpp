@@ -84,7 +84,7 @@ Json MakeBefore(int64_t account, const ical::Event& event) {
 
 }  // namespace
 
-std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string& own_address) {
+std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string& own_address, bool half_days) {
   storage::AccountStorage* storage = storage::GetAccountStorage(account);
   const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
   const entity::MailContentPtr part = mail ? mail->GetCalendarContent() : nullptr;
@@ -109,6 +109,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("uid", event.Uid);
   json.Set("subject", event.Summary);
   json.Set("time", shared::FormatEventTime(event));
+  if (half_days) json.Set("halfDays", true);
   json.Set("startDate", event.DTStart);
   json.Set("endDate", event.GetEndTime());
   json.Set("allDay", event.AllDay);

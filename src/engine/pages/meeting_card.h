@@ -5,7 +5,8 @@
 
 namespace qx {
 
-// What the read page shows of the meeting that a mail is about, as JSON. "": it is about none. QX_DB.
-std::string LoadMeetingCard(int64_t account, int64_t mail, const std::string& own_address);
+// What the read page shows of the meeting that a mail is about, as JSON. "": it is about none. half_days: the user
+// likes to read "下午3:00". QX_DB.
+std::string LoadMeetingCard(int64_t account, int64_t mail, const std::string& own_address, bool half_days = false);
 
 }  // namespace qx

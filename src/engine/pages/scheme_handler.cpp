@@ -9,6 +9,7 @@
 #include "engine/pages/page_text.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
@@ -17,6 +18,7 @@
 #include "platform/system/shell.h"
 #include "platform/web/scheme_request.h"
 #include "platform/window/image.h"
+#include "shared/json.h"
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
@@ -127,8 +129,9 @@ void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
 void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(url.account_id);
   if (!account) return request->NotFound();
-  shared::PostTaskToDb([request, url, address = account->email] {
-    std::string card = LoadMeetingCard(url.account_id, url.id, address);
+  const bool whole_days = shared::JsonRead(config::GetAppString("CalendarSetting")).Get("Is24HoursFormat", true);
+  shared::PostTaskToDb([request, url, address = account->email, whole_days] {
+    std::string card = LoadMeetingCard(url.account_id, url.id, address, !whole_days);
     card.empty() ? request->NotFound() : request->Answer("application/json; charset=utf-8", std::move(card));
   });
 }

@@ -38,7 +38,9 @@ void LoadCalendarSettings() {
 platform::Task SaveCalendarSettings() {
   shared::Json record;
   ForEachSetting([&record](const char* key, const auto* value) { record.Set(key, *value); });
-  return [text = shared::JsonWrite(record)] {
+  const std::string text = shared::JsonWrite(record);
+  config::SetAppString("CalendarSetting", text);  // for who asks for it there
+  return [text] {
     storage::AppConfigProvider* const provider = storage::GetAppConfigProvider();
     if (!provider || !provider->SetCalendarSetting(text)) LOG(ERROR) << "The calendar settings were not stored.";
   };

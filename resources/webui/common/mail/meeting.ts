@@ -12,6 +12,7 @@ export interface Meeting {
   method: string;
   subject: string;
   time: string;
+  halfDays?: boolean; // the user reads "下午3:00", not "15:00"
   location?: string;
   description?: string;
   organizer?: Person;
@@ -39,6 +40,10 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
     el("div.row", null, icon(name, "i14"), el("span", { className: "grow" }, text));
   const person = (one: Person) => nameOf({ mail: one.email, name: one.name });
   const { replies, attendees = [], before = {} } = meeting;
+  const hours = (text = "") =>
+    meeting.halfDays
+      ? text.replace(/\b(\d{1,2}):(\d\d)\b/g, (_, hour, minute) => `${hour < 12 ? "上午" : "下午"}${(Number(hour) + 11) % 12 + 1}:${minute}`)
+      : text;
   const old = (text?: string) => (text ? [el("s.hint", null, text), " "] : []);
   const forged = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== 1;
   const over = meeting.method === "cancel" || meeting.update === 1;
@@ -59,7 +64,7 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
     before.subject ? el("s.hint", null, before.subject) : null,
     el("b", null, meeting.subject || "(无主题)"),
     note ? el("span", { className: over ? "note bad" : "note" }, note) : null,
-    row("clock", ...old(before.time), meeting.time),
+    row("clock", ...old(hours(before.time)), hours(meeting.time)),
     meeting.location || before.location ? row("geo-alt", ...old(before.location), meeting.location ?? "") : null,
     row(
       "people",

@@ -40,11 +40,12 @@ const firstWritable = () =>
     .sort((a, b) => Number(b.select) - Number(a.select))
     .find(one => !(one.eventPermission & 1));
 
+const hourCycle = () => (setting.is24HoursFormat ? "h23" : "h12"); // noon is "下午12:00"
 const clock = (date: Date) =>
   date.toLocaleTimeString("zh-CN", {
     hour: "numeric",
     minute: "2-digit",
-    hour12: !setting.is24HoursFormat,
+    hourCycle: hourCycle(),
     timeZone: "UTC",
   });
 
@@ -238,11 +239,10 @@ async function readSetting(): Promise<void> {
   setting = (await request<Setting>("queryCalendarSetting")) ?? setting;
   if (setting.now) setNow(setting.now);
   byId("grid").classList.toggle("marked", setting.showTodayCalendar);
-  const hour12 = !setting.is24HoursFormat;
   grid.batchRendering(() => {
     grid.setOption("now", () => now()); // which it asks only when told
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
-    grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hour12 });
+    grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hourCycle: hourCycle() });
     grid.setOption("defaultTimedEventDuration", { minutes: setting.calendarDuration || 60 });
   });
   drawSide();
