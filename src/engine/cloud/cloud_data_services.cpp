@@ -142,11 +142,11 @@ Collection<cloud::MailTemplate> Templates(int kind) {
 void SignatureService::Reload() {
   Signatures().Reload();
 }
-void SignatureService::CreateSignatures(const Items& signatures) {
-  Signatures().Save(signatures);
+void SignatureService::CreateSignatures(const Items& signatures, Stored stored) {
+  Signatures().Save(signatures, std::move(stored));
 }
-void SignatureService::UpdateSignatures(const Items& signatures) {
-  Signatures().Save(signatures);
+void SignatureService::UpdateSignatures(const Items& signatures, Stored stored) {
+  Signatures().Save(signatures, std::move(stored));
 }
 void SignatureService::DeleteSignatures(const std::vector<std::string>& ids) {
   Signatures().Delete(ids);

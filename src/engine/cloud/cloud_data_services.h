@@ -12,20 +12,21 @@
 // cloud account (cache::CloudDataCache). UI thread.
 namespace qx {
 
+using Stored = std::function<void(bool stored)>;  // false: the disk is full, or the like
+
 class SignatureService {
  public:
   using Items = std::vector<std::shared_ptr<const cloud::Signature>>;
   static void Reload();  // from the store into the cache
-  static void CreateSignatures(const Items& signatures);
-  static void UpdateSignatures(const Items& signatures);
+  static void CreateSignatures(const Items& signatures, Stored stored = {});
+  static void UpdateSignatures(const Items& signatures, Stored stored = {});
   static void DeleteSignatures(const std::vector<std::string>& ids);
 };
 
 class MailTemplateService {
  public:
   using Items = std::vector<std::shared_ptr<const cloud::MailTemplate>>;
-  static void Reload(int kind);                     // 0 own, 1 common, which the product brings and nobody changes here
-  using Stored = std::function<void(bool stored)>;  // false: the disk is full, or the like
+  static void Reload(int kind);  // 0 own, 1 common, which the product brings and nobody changes here
   static void CreateMailTemplates(const Items& templates, Stored stored = {});
   static void UpdateMailTemplates(const Items& templates, Stored stored = {});
   static void DeleteMailTemplates(const std::vector<std::string>& ids);

@@ -44,13 +44,24 @@ void NotifyCloud(int64_t account, std::function<void(int64_t account)> CloudObse
 
 }  // namespace
 
-void AccountConfigUtil::UpdateAccountName(int64_t account, const std::string& name, FollowUps then) {
-  if (!cache::ChangeAccount(account, [&](entity::AccountInfo* info) { info->meta.name = name; })) return;
-  shared::PostTaskToDb([account, name] {
-    if (AccountMetaProvider* accounts = MainStorage::GetInstance()->account_meta_provider()) {
-      accounts->UpdateName(account, name);
+void AccountConfigUtil::UpdateAccountName(int64_t account, const std::string& name, FollowUps then,
+                                          std::function<void(bool stored)> stored) {
+  const cache::AccountMetaPtr before = cache::GetAccountMeta(account);
+  if (!before) return stored ? stored(false) : void();
+  cache::SetAccountName(account, name);
+  const auto store = [account, name] {
+    AccountMetaProvider* const accounts = MainStorage::GetInstance()->account_meta_provider();
+    return accounts && accounts->UpdateName(account, name);
+  };
+  const auto reply = [=, old_name = before->name, stored = std::move(stored)](bool done) {
+    const cache::AccountMetaPtr now = cache::GetAccountMeta(account);
+    if (!done && now && now->name == name) {
+      cache::SetAccountName(account, old_name);
+      NotifyCloud(account, &CloudObserver::OnAccountNameChanged, then);
     }
-  });
+    if (stored) stored(done);
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, store, reply)) reply(false);
   MarkCloud(account, CloudCache::kProfiles, then);
   NotifyCloud(account, &CloudObserver::OnAccountNameChanged, then);
 }

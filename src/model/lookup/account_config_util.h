@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 namespace storage {
@@ -14,7 +15,9 @@ struct FollowUps {
 // Each changes the cached account record and the stored value. Nothing happens for an account that is gone. UI thread.
 class AccountConfigUtil {
  public:
-  static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {});
+  // stored: false when the disk is full, or the like; the account has its old name again then.
+  static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {},
+                                std::function<void(bool stored)> stored = {});
   static void UpdateCloudRules(int64_t account, const std::string& json);  // for qx::FilterManager
   static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {});  // not webmail
   static void UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then = {});

@@ -13,6 +13,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/login_window/reverify_util.h"
+#include "ui/toast/toast_window.h"
 
 namespace ui {
 namespace {
@@ -261,7 +262,10 @@ bool MailFolderNode::FinishRenameAccount() {
   std::string name(Trim(edit_->GetText()));
   if (name.empty()) name = account->email;
   edit_->SetVisible(false);
-  storage::AccountConfigUtil::UpdateAccountName(GetAccountId(), name, {.mark_cloud = true, .notify = true});
+  storage::AccountConfigUtil::UpdateAccountName(
+      GetAccountId(), name, {.mark_cloud = true, .notify = true}, [window = GetWindow()->GetHandle()](bool stored) {
+        if (!stored) ShowToast(window, ToastWindow::kIconError, "STRID_ACCOUNT_NAME_NOT_STORED");
+      });
   SetFolderName(name);
   return true;
 }

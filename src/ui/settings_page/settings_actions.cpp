@@ -128,9 +128,13 @@ std::string SettingsViewController::ModifyDisplayName(const Json& value, const q
     return "";
   }
   name = shared::TrimAscii(name);
-  storage::AccountConfigUtil::UpdateAccountName(account, name.empty() ? meta->email : name, kByUser);
-  qx::GetServices().cloud->SyncSettings();
-  return "1";
+  storage::AccountConfigUtil::UpdateAccountName(account, name.empty() ? meta->email : name, kByUser,
+                                                [query](bool stored) {
+                                                  if (!stored) return query->Failure(-1, "not stored");
+                                                  qx::GetServices().cloud->SyncSettings();
+                                                  query->Success("1");
+                                                });
+  return "";
 }
 
 // The account uses none from now on, wherever it had one from.

@@ -29,6 +29,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/utils/mailbox_names.h"
+#include "ui/utils/signature_text.h"
 
 namespace ui {
 namespace {
@@ -65,7 +66,7 @@ Json SerializeAccount(const entity::AccountInfo& account) {
   if (!config.SignatureInfo.empty()) {
     const auto signature = cache::GetSignatureCache()->GetItem(config.SignatureInfo);
     item.Set("useSignature", signature != nullptr);
-    if (signature) item.Set("cloudSignatureInfo", signature->content);
+    if (signature) item.Set("cloudSignatureInfo", FillSignature(signature->content));
   }
   return item;
 }

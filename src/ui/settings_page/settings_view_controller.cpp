@@ -18,6 +18,7 @@
 #include "ui/base/html_loader.h"
 #include "ui/settings_page/settings_document.h"
 #include "ui/settings_page/settings_view.h"
+#include "ui/utils/signature_text.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
@@ -218,9 +219,10 @@ void SettingsViewController::DidModifySignature(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   if (!config) return;
   const auto signature = cache::GetSignatureCache()->GetItem(config->SignatureInfo);
-  Push("resetSignature", Json::Object{{"accountId", account},
-                                      {"useSignature", signature != nullptr},
-                                      {"content", signature ? shared::PercentEncode(signature->content) : ""}});
+  Push("resetSignature",
+       Json::Object{{"accountId", account},
+                    {"useSignature", signature != nullptr},
+                    {"content", signature ? shared::PercentEncode(FillSignature(signature->content)) : ""}});
 }
 
 void SettingsViewController::ResetAllSignatures() {

@@ -21,18 +21,6 @@ void Tell(Event event, const std::string& id) {
   notify::NotificationCenter::GetInstance()->signatures()->Notify(event, std::vector{id}, 1);
 }
 
-void Create(const SignaturePtr& signature) {
-  qx::SignatureService::CreateSignatures({signature});
-  cache::GetSignatureCache()->UpdateItems({signature});
-  Tell(&Observer::OnCreated, signature->id);
-}
-
-void Update(const SignaturePtr& signature) {
-  qx::SignatureService::UpdateSignatures({signature});
-  cache::GetSignatureCache()->UpdateItems({signature});
-  Tell(&Observer::OnUpdated, signature->id);
-}
-
 // Made by the client or by a webmail service: there it would come back as it was.
 bool IsTakenOver(const std::string& id) {
   return id.starts_with("default_avatar_") || id.starts_with("webmail_");
@@ -42,25 +30,34 @@ void SetSignature(int64_t account, const std::string& id) {
   storage::AccountConfigUtil::UpdateSignatureInfo(account, id, {.mark_cloud = true, .notify = true});
 }
 
+void Replace(const std::string& old_id, const std::string& id) {
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    if (qx::GetAccountSignatureId(*account) == old_id) SetSignature(account->meta.id, id);
+  }
+  SignatureController::DeleteSignature(old_id);
+}
+
 }  // namespace
 
-std::string SignatureController::SaveSignature(const std::string& id, const std::string& html) {
+void SignatureController::SaveSignature(const std::string& id, const std::string& html,
+                                        std::function<void(const std::string& id)> done) {
   const SignaturePtr old = cache::GetSignatureCache()->GetItem(id);
   const std::shared_ptr<cloud::Signature> signature = entity::MakeHtmlSignature(html);
-  if (!old || IsTakenOver(id)) {
-    Create(signature);
-    if (!old) return signature->id;
-    for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-      if (qx::GetAccountSignatureId(*account) == id) SetSignature(account->meta.id, signature->id);
-    }
-    DeleteSignature(id);
-    return signature->id;
+  const bool is_new = !old || IsTakenOver(id);
+  if (!is_new) {
+    signature->id = id;
+    signature->version = old->version;
+    signature->created = old->created;
   }
-  signature->id = id;
-  signature->version = old->version;
-  signature->created = old->created;
-  Update(signature);
-  return id;
+  const auto stored = [=, replaced = old && is_new ? id : "", done = std::move(done)](bool stored) {
+    if (!stored) return done("");
+    cache::GetSignatureCache()->UpdateItems({signature});
+    Tell(is_new ? &Observer::OnCreated : &Observer::OnUpdated, signature->id);
+    if (!replaced.empty()) Replace(replaced, signature->id);
+    done(signature->id);
+  };
+  is_new ? qx::SignatureService::CreateSignatures({signature}, stored)
+         : qx::SignatureService::UpdateSignatures({signature}, stored);
 }
 
 void SignatureController::DeleteSignature(const std::string& id) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -14,8 +15,9 @@ class SignatureController {
  public:
   // Writes `html` into the signature of this id; "", or one that is gone meanwhile: into a new one. Answers the id that
   // the text has now: one that was taken over from elsewhere is not changed but replaced, with all accounts that use
-  // it.
-  static std::string SaveSignature(const std::string& id, const std::string& html);
+  // it. "": it could not be stored, and nothing has changed.
+  static void SaveSignature(const std::string& id, const std::string& html,
+                            std::function<void(const std::string& id)> done);
   static void DeleteSignature(const std::string& id);
   static bool IsFull();  // no more may be made
 

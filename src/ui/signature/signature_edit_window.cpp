@@ -42,6 +42,7 @@ void SignatureEditWindow::CreateEditorView() {
   page->SetToolbarStatusCallback(ToWeakCallback([this](const std::string& state) { toolbar_->ShowState(state); }));
   page->SetSignatureContentCallback(
       ToWeakCallback([this](int64_t, const std::string& html) { DidGetSignatureContent(html); }));
+  page->SetEditTextChangedCallback(ToWeakCallback([this] { modified_ = true; }));
   host->RegisterModule(page);
   host->RegisterModule(std::make_shared<qx::JsStorageModule>());
   view_ = new SignatureEditView;
@@ -73,6 +74,21 @@ void SignatureEditWindow::OnClick(const std::string& name) {
   }
 }
 
+bool SignatureEditWindow::OnCloseRequest() {
+  if (!modified_) return false;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_SIGNATURE_IS_MODIFIED");
+  box->SetButtonTexts("STRID_SAVE", "STRID_NO_SAVE", "STRID_CANCEL");
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int answer) {
+                   if (answer == MsgBox::kYes) return AskForContent();
+                   if (answer != MsgBox::kNo) return view_->SetEditFocus();
+                   modified_ = false;
+                   Close();
+                 }));
+  return true;
+}
+
 bool SignatureEditWindow::OnPageKey(const platform::KeyEvent& event) {
   const std::vector<std::string> files = GetPastedFiles(event);
   if (files.empty()) return event.down && OnShortcut(event);
@@ -102,7 +118,12 @@ void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
   if (!answer_.IsRunning()) return view_->Remember(html);  // of a page that goes
   if (html.empty()) return DidNotSave("STRID_SIGNATURE_EMPTY");
   answer_.Stop();
-  const std::string id = SignatureController::SaveSignature(id_, html);
+  SignatureController::SaveSignature(id_, html, ToWeakCallback([this](const std::string& id) { DidSave(id); }));
+}
+
+void SignatureEditWindow::DidSave(const std::string& id) {
+  if (id.empty()) return DidNotSave("STRID_SIGNATURE_NOT_STORED");
+  modified_ = false;
   const SavedCallback saved = saved_;
   Close();
   if (saved) saved(id);

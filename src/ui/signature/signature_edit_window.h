@@ -14,7 +14,7 @@ namespace ui {
 
 class SignatureEditView;
 
-// The window in which one signature is written. Closed without saving it changes nothing. UI thread.
+// The window in which one signature is written. Closed without saving it changes nothing, and it asks first. UI thread.
 class SignatureEditWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "SignatureEditWindow";
@@ -26,12 +26,14 @@ class SignatureEditWindow final : public DialogWindow {
   void InitWindow() override;
   void CreateEditorView();
   void OnClick(const std::string& name) override;
+  bool OnCloseRequest() override;
   bool OnPageKey(const platform::KeyEvent& event);
   void InsertPictures(const std::vector<std::string>& paths);
 
   // Saving.
   void AskForContent();
   void DidGetSignatureContent(const std::string& html);
+  void DidSave(const std::string& id);
   void DidNotSave(const char* why_id);
   void ShowTipsBox(const char* text_id);
 
@@ -41,6 +43,7 @@ class SignatureEditWindow final : public DialogWindow {
   std::unique_ptr<EditToolbar> toolbar_;
   SignatureEditView* view_ = nullptr;
   platform::Timer answer_;  // runs while the page is asked for its content
+  bool modified_ = false;
   notify::SpellCheckNotificationDelegate spell_check_;
 };
 

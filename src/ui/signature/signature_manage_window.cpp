@@ -13,6 +13,7 @@
 #include "ui/framework/box.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/signature/signature_edit_window.h"
+#include "ui/utils/signature_text.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/page_script.h"
 
@@ -28,7 +29,7 @@ Json MakeItem(const cloud::Signature& signature) {
   if (signature.kind() != kCard) actions.Add("modify");
   actions.Add("delete");
   item.Set("signatureId", signature.id);
-  item.Set("content", signature.content);
+  item.Set("content", FillSignature(signature.content));
   item.Set("actions", std::move(actions));
   return item;
 }

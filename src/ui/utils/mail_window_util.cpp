@@ -10,11 +10,11 @@
 #include "model/lookup/account_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ascii.h"
-#include "platform/base/time.h"
 #include "shared/text.h"
 #include "storage/mail/server_ids.h"
 #include "ui/base/main_window_base.h"
 #include "ui/framework/string_util.h"
+#include "ui/utils/signature_text.h"
 
 namespace ui {
 namespace {
@@ -141,9 +141,7 @@ void GetSignatureContent(int64_t account, int* kind, std::string* content) {
   const auto signature = id.empty() ? nullptr : cache::GetSignatureCache()->GetItem(id);
   if (!signature) return;
   *kind = signature->kind();
-  *content = signature->content;
-  const platform::CalendarTime today = platform::ToLocal(platform::NowMs());
-  ReplaceAll("$date$", FormatString("%d-%d-%d", today.year, today.month, today.day), content);
+  *content = FillSignature(signature->content);
 }
 
 void CheckReplyAllAvailable(const entity::MailMeta& mail, bool* reply, bool* reply_all) {

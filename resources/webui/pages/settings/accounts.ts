@@ -26,6 +26,15 @@ function signatureText(account: Account): string {
   return new DOMParser().parseFromString(html, "text/html").body.textContent!.trim() || "图片签名"; // loads and runs nothing
 }
 
+// What was typed and is not stored, by field. A field may be drawn anew meanwhile.
+const unsaved = new Map<string, { value: string; failed: boolean }>();
+
+function markUnsaved(field: HTMLInputElement): void {
+  const failed = unsaved.get(field.name)?.failed === true;
+  field.classList.toggle("wrong", failed);
+  field.nextElementSibling!.textContent = failed ? "没有保存，请检查磁盘空间后按回车重试" : "";
+}
+
 function nameField(
   account: Account,
   label: string,
@@ -34,25 +43,38 @@ function nameField(
   key: string,
   placeholder = "",
 ): HTMLElement {
+  const name = `${member} ${account.accountId}`;
   const field = el("input", {
     className: "f",
-    name: `${member} ${account.accountId}`,
-    value: account[member] ?? "",
+    name,
+    value: unsaved.get(name)?.value ?? account[member] ?? "",
     placeholder,
     maxLength: 100,
   });
-  field.onchange = () => {
-    const old = account[member] ?? "",
-      value = field.value.trim();
-    account[member] = value;
-    send(action, { accountId: account.accountId, [key]: value }).catch(() => {
-      field.value = account[member] = old;
-    });
+  const save = async () => {
+    const typed = { value: field.value.trim(), failed: false };
+    unsaved.set(name, typed);
+    typed.failed = await send(action, { accountId: account.accountId, [key]: typed.value }).then(
+      () => false,
+      () => true,
+    );
+    if (unsaved.get(name) !== typed) return;
+    if (!typed.failed) {
+      account[member] = typed.value;
+      unsaved.delete(name);
+    }
+    const shown = document.querySelector<HTMLInputElement>(`[name="${CSS.escape(name)}"]`);
+    if (shown) markUnsaved(shown);
   };
+  field.onchange = () => void save();
   field.onkeydown = event => {
-    if (event.key === "Enter") field.blur();
+    if (event.key !== "Enter") return;
+    if (unsaved.get(name)?.value === field.value.trim()) void save();
+    field.blur();
   };
-  return el("label", null, el("span", null, label), field);
+  const row = el("label", null, el("span", null, label), field, el("small", { className: "wrongtext", role: "alert" }));
+  markUnsaved(field);
+  return row;
 }
 
 function details(account: Account, settings: Settings): HTMLElement {

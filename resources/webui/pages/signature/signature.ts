@@ -2,16 +2,34 @@
 import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, line, textOf } from "../../common/editor/editor";
+import { findMarks, makeMark } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";
 
 const text = byId("text");
 text.classList.add("writing");
-const editor = new Editor(text, data<{ fontFamily: string }>("editor"));
+const editor = new Editor(text, {
+  ...data<{ fontFamily: string }>("editor"),
+  onChange: () => tell("ui.setEditTextChanged"),
+});
 writeAtOnce(() => editor);
+
+// In the stored text it becomes the day on which a mail is written; who writes sees a mark.
+const day = "$date$";
+
+function markDays(root: Node): void {
+  const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  while (texts.nextNode()) found.push(texts.referenceNode as Text);
+  for (const one of found) {
+    const parts = one.data.split(day);
+    if (parts.length > 1) one.replaceWith(...parts.flatMap((part, i) => (i ? [makeMark("date"), part] : [part])));
+  }
+}
 
 function set(html: string): void {
   const content = purify(html);
+  markDays(content);
   editor.quietly(() => text.replaceChildren(content.childNodes.length ? content : line()));
   editor.squire.moveCursorToEnd();
   editor.forgetHistory();
@@ -19,6 +37,7 @@ function set(html: string): void {
 
 function handOver(accountId: number): void {
   const copy = editor.copy();
+  for (const mark of findMarks(copy, "date")) mark.replaceWith(day);
   const empty = !copy.textContent!.replaceAll("\u200B", "").trim() && !copy.querySelector("img, hr, table");
   tell("ui.setSignatureContent", { accountId, signature: empty ? "" : textOf(copy) });
 }
@@ -28,7 +47,7 @@ expose({
   groups: {
     cmd: editor.commands,
     signature: {
-      setDate: () => editor.insertText("$date$"), // becomes the day on which a mail is written
+      setDate: () => editor.insertInline(makeMark("date")),
       resetContent: ({ signature }: { signature: string }) => set(signature),
       getContent: handOver,
     },
