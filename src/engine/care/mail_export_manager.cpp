@@ -3,8 +3,20 @@
 #include "engine/care/export_mail_job.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
 
 namespace qx {
+
+namespace {
+
+bool HasRoomFor(const entity::MailMeta& mail, const std::string& target) {
+  constexpr int64_t kLeast = 64 << 10;  // for the folder's own list
+  const int64_t free = platform::FreeBytes(platform::IsFolder(target) ? target : platform::FolderOf(target));
+  return free < 0 || free > mail.Size + kLeast;
+}
+
+}  // namespace
 
 MailExportManager::MailExportManager() {
   account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { RemoveMailsOf(account.id); };
@@ -39,6 +51,7 @@ void MailExportManager::StartOrContinue() {
   if (started_) return Notify(&Observer::OnMailExportProgress);
   started_ = true;
   rebuilt_ = 0;
+  disk_full_ = false;
   silent_servers_.clear();
   notify::MailExportNotification::GetList()->Notify(&Observer::OnMailExportStarted, total_);
   if (!in_flight_) FetchNextMail();
@@ -56,7 +69,8 @@ void MailExportManager::FetchNextMail() {
   VLOG(1) << "FetchNextMail : mail_id=" << mail->LocalId;
   in_flight_ = true;
   const int64_t account = mail->account_id, now = platform::TicksMs();
-  const auto done = [=, this, run = run_](bool exported, const std::string&, bool rebuilt) {
+  const auto done = [=, this, run = run_](bool exported, const std::string& path, bool rebuilt) {
+    disk_full_ = disk_full_ || (!exported && !HasRoomFor(*mail, path));
     WatchServer(account, now, rebuilt);
     DidExportMail(run, exported, rebuilt);
   };

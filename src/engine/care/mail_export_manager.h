@@ -24,8 +24,9 @@ class MailExportManager {
   // Outside of the run: nobody is told but the callback.
   void ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
                           std::function<void(bool exported, const std::string& path)> callback);
-  int32_t rebuilt() const { return rebuilt_; }  // of the last run: mails that are not byte for byte the server's
-  void Cancel();                                // the mail that is on its way is still written
+  int32_t rebuilt() const { return rebuilt_; }   // of the last run: mails that are not byte for byte the server's
+  bool disk_full() const { return disk_full_; }  // of the last run: it is why mails have failed
+  void Cancel();                                 // the mail that is on its way is still written
 
  private:
   using Observer = notify::MailExportNotification::Observer;
@@ -40,7 +41,7 @@ class MailExportManager {
   void End(Event event);
 
   int32_t total_ = 0, done_ = 0, failed_ = 0, rebuilt_ = 0;
-  bool started_ = false;
+  bool started_ = false, disk_full_ = false;
   bool in_flight_ = false;  // one mail at a time, also when a run follows a cancelled one
   int run_ = 0;
   std::map<int64_t, int64_t> silent_servers_;         // by account, and until when (ticks) nobody asks them

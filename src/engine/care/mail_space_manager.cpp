@@ -26,6 +26,16 @@ void MailSpaceManager::Prepare(Prepared prepared) {
   if (!running_) GoOn();
 }
 
+int MailSpaceManager::CountMails(MailSpaceMode mode) const {
+  int count = 0;
+  for (const MailboxSpaceEntry& entry : context_.entries) {
+    count += static_cast<int>(std::ranges::count_if(entry.items, [mode](const MailSpaceItem& item) {
+      return item.Counts() && (mode == MailSpaceMode::kDelete || item.location != MailSpaceItem::kHere);
+    }));
+  }
+  return count;
+}
+
 void MailSpaceManager::Execute(MailSpaceMode mode, MailFreeDelete::Progress progress, MailSpaceCallback executed) {
   context_.mode = mode;
   progress_ = std::move(progress);

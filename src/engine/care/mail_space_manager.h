@@ -26,6 +26,7 @@ class MailSpaceManager {
   // Bytes, in all and on the server.
   using Prepared = std::function<void(MailSpaceResult result, uint64_t total, uint64_t server)>;
   void Prepare(Prepared prepared);
+  int CountMails(MailSpaceMode mode) const;  // that it would free, as measured
   // Again after a failure: it goes on where it stopped.
   void Execute(MailSpaceMode mode, MailFreeDelete::Progress progress, MailSpaceCallback executed);
 

@@ -58,8 +58,11 @@ void MailExportWindow::OnFinished(int32_t done, int32_t failed) {
     cancel_->SetVisible(false);
     tips_->SetText(failed > 0 ? FormatString(GetStringById("STRID_EXPORT_MAIL_EXPORT_FINISHED"), done, failed)
                               : GetStringById("STRID_EXPORT_MAIL_EXPORT_SUCCESS"));
-    FindControl<Label>("label_rebuilt")->SetText(FormatString(GetStringById("STRID_EXPORT_MAIL_REBUILT"), rebuilt));
-    FindControl("label_rebuilt")->SetVisible(rebuilt > 0);
+    const bool full = qx::MailExportManager::GetInstance()->disk_full();
+    FindControl<Label>("label_rebuilt")
+        ->SetText(full ? GetStringById("STRID_EXPORT_MAIL_DISK_FULL")
+                       : FormatString(GetStringById("STRID_EXPORT_MAIL_REBUILT"), rebuilt));
+    FindControl("label_rebuilt")->SetVisible(full || rebuilt > 0);
     CenterWindow();
     ActivateWindow();
     ok_->SetFocus();

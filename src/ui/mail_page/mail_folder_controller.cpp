@@ -147,7 +147,9 @@ void MailFolderController::ShowFolders(int64_t account) {
   if (folders.empty()) return;
   qx::MailboxUtil::GetMailboxUnreads(account);
   if (account != new_account_) return;
-  new_account_ = 0;
+  // The inbox comes from the server, later than the folders that are only here.
+  const auto is_inbox = [](const MailFolderObject& folder) { return folder.mailbox.Type == entity::kInbox; };
+  if (std::ranges::any_of(folders, is_inbox)) new_account_ = 0;
   view_->SelectFirstFolder(account);
 }
 
@@ -188,6 +190,7 @@ void MailFolderController::DoAfterAllAccountLoaded() {
 // What the tree tells.
 
 void MailFolderController::NotifyMailboxSelected(const MailFolderObject& item) {
+  if (item.mailbox.account_id != new_account_) new_account_ = 0;  // the user has gone elsewhere
   if (selected_ && item.mailbox.Selectable) selected_(item.mailbox);
 }
 

@@ -169,7 +169,8 @@ void BatchDeletionWindow::UpdateSizeText() {
                                                                     : 0;
   state_ = size > 0 ? kSome : kNothing;
   if (size == 0) return Describe(GetStringById("STRID_DELETION_CALC_NONE"), true, false);
-  Describe(FormatString(GetStringById("STRID_DELETION_CALC_SOME"), FormatBytes(size)), false, true);
+  Describe(FormatString(GetStringById("STRID_DELETION_CALC_SOME"), manager_->CountMails(mode), FormatBytes(size)),
+           false, true);
 }
 
 void BatchDeletionWindow::Describe(const std::string& text, bool wrong, bool can_go_on) {
@@ -190,17 +191,34 @@ void BatchDeletionWindow::OnClick(const std::string& name) {
   if (name == "btn_cancel") Close(1);
   if (name != "btn_ok") return;
   if (state_ == kSome) {
-    FindControl("combo_duration")->SetVisible(false);
-    FindControl("box_duration")->SetVisible(false);
-    FindControl("box_action")->SetVisible(false);
-    FindControl("box_deletion")->SetVisible(true);
-    Describe(GetPeriodText(), false, true);
-    Delete();
+    GetMode() == qx::MailSpaceMode::kDelete ? AskDelete() : StartDeleting();
   } else if (state_ == kCanRetry) {
     Delete();
   } else {
     Close(1);
   }
+}
+
+// They are gone for good.
+void BatchDeletionWindow::AskDelete() {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(
+      FormatString(GetStringById("STRID_DELETION_CONFIRM"), manager_->CountMails(qx::MailSpaceMode::kDelete)));
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_DELETE", "STRID_CANCEL", "");
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
+                   if (result == MsgBox::kYes && state_ == kSome) StartDeleting();
+                 }));
+}
+
+void BatchDeletionWindow::StartDeleting() {
+  FindControl("combo_duration")->SetVisible(false);
+  FindControl("box_duration")->SetVisible(false);
+  FindControl("box_action")->SetVisible(false);
+  FindControl("box_deletion")->SetVisible(true);
+  Describe(GetPeriodText(), false, true);
+  Delete();
 }
 
 void BatchDeletionWindow::Delete() {

@@ -41,6 +41,8 @@ class BatchDeletionWindow final : public DialogWindow {
 
   // The deletion.
   qx::MailSpaceMode GetMode() const;
+  void AskDelete();
+  void StartDeleting();
   void Delete();
   void OnProgress(uint64_t done, uint64_t total);
   void OnDeleted(qx::MailSpaceResult result);

@@ -122,8 +122,10 @@ void RelocationWindow::OnOthersMoved(bool moved) {
 
 void RelocationWindow::ShowFinish() {
   const bool all = succeeded_ == total_ && !others_failed_;
+  const int left = total_ - succeeded_;
   FindControl<Label>("result_text")
-      ->SetText(FormatString(GetStringById("STRID_RELOCATION_FINISH"), succeeded_, total_ - succeeded_));
+      ->SetText(left > 0 ? FormatString(GetStringById("STRID_RELOCATION_FINISH"), succeeded_, left)
+                         : FormatString(GetStringById("STRID_RELOCATION_FINISH_ALL"), succeeded_));
   FindControl("result_icon")->SetClass(all ? "icon_success" : "icon_failure");
   const std::string reason = cancelled_       ? "STRID_RELOCATION_FAILED_REASON2"
                              : lacked_room_   ? "STRID_RELOCATION_NO_ROOM"

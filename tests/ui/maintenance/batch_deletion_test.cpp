@@ -6,6 +6,7 @@
 #include "ui/fields/date_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/maintenance/batch_deletion_window.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace test {
 namespace {
@@ -39,18 +40,20 @@ class BatchDeletionTest : public WindowTest {
 
 TEST_F(BatchDeletionTest, WhatIsOldEnoughIsMeasuredAndGoes) {
   ui::BatchDeletionWindow* const window = Open();
-  EXPECT_EQ(WaitForSize(window), "可以释放 3K") << "older than a month";
+  EXPECT_EQ(WaitForSize(window), "2封邮件，可以释放 3K") << "older than a month";
   SavePicture(window->GetHandle(), "batch_deletion");
   auto* const periods = window->FindControl<ui::ComboBox>("combo_duration");
   periods->SelectItemByKey("all");
-  EXPECT_EQ(WaitForSize(window), "可以释放 5K");
+  EXPECT_EQ(WaitForSize(window), "3封邮件，可以释放 5K");
   periods->SelectItemByKey("select");  // the last two years
-  EXPECT_EQ(WaitForSize(window), "可以释放 5K");
+  EXPECT_EQ(WaitForSize(window), "3封邮件，可以释放 5K");
   SavePicture(window->GetHandle(), "batch_deletion_dates");
   periods->SelectItemByKey("year");
   WaitForSize(window);
   Click(window, "op_del_both");
   Click(window, "btn_ok");
+  ASSERT_TRUE(FindOpen<ui::MsgBox>()) << "they are gone for good";
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
   ASSERT_TRUE(RunUntil([&] { return IsShown(window, "btn_ok"); }));
   EXPECT_EQ(TextOf(window, "lab_progress").substr(0, 9), "已释放");
   SavePicture(window->GetHandle(), "batch_deletion_done");
