@@ -141,7 +141,8 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
       {"click('playAudio')", [] { return !GetAppBool("PlayAudio"); }, "playAudio", "false"},
       {"click('popupWindow')", [] { return !GetAppBool("NewMailFloatWindow"); }, "popupWindow", "false"},
       {"click('briefNotification')", [] { return !GetAppBool("FloatWindowShowSubject"); }, "briefNotification", "true"},
-      {"click('quit true')", [] { return config::GetAppInt("MainWindowCloseAction") == 1; }, "quit true", "true"},
+      {R"(click('quit"][value="true'))", [] { return config::GetAppInt("MainWindowCloseAction") == 1; },
+       R"(quit"][value="true)", "true"},
       {"click('setSession')",
        [&] { return !flags().ApplySession && std::ranges::count(calls_, "mail conversations") == 1; }, "setSession",
        "false"},
@@ -202,7 +203,7 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   EXPECT_TRUE(RunUntil([] { return qx::ShortcutManager::GetInstance()->FindHotkey(true, false, false, 'M') < 0; }));
   EXPECT_TRUE(WaitFor("find('keys writeMail').textContent !== 'Ctrl + M'", "true"));
   EXPECT_EQ(Eval("find('keys reply').textContent"), standard);
-  Eval("click('quit false')");
+  Eval(R"(click('quit"][value="false'))");
   EXPECT_TRUE(RunUntil([] { return config::GetAppInt("MainWindowCloseAction") == 0; }));
   Eval("(fill('proxy type', 0), press('应用'))");
   EXPECT_TRUE(RunUntil([] { return !proxy::CustomProxyManager::GetInstance()->GetProxyConfig(); }));

@@ -1,6 +1,7 @@
 #include "ui/main_window/settings_page.h"
 
 #include "platform/base/log.h"
+#include "ui/framework/label.h"
 #include "ui/framework/window_builder.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
@@ -9,6 +10,20 @@ namespace ui {
 
 void SettingsPage::DoInit() {
   BuildBoxFromXml(this, "main_window/settings_page.xml");
+  AttachResize([this](const EventArgs& args) {
+    if (args.sender == this) FitTitle();
+    return true;
+  });
+}
+
+// As wide as the page's list of sections, which settings.css narrows.
+void SettingsPage::FitTitle() {
+  constexpr int kNarrowPage = 720, kWide = 230, kNarrow = 46;
+  auto* const title = static_cast<Label*>(FindSubControl("settings_title"));
+  const bool narrow = GetWidth() <= Scale(kNarrowPage);
+  if (title->GetFixedWidth(true) == (narrow ? kNarrow : kWide)) return;
+  title->SetTextPadding({narrow ? 7 : 20, 0, 0, 0});
+  title->SetFixedWidth(narrow ? kNarrow : kWide);
 }
 
 void SettingsPage::InitSettingsView() {

@@ -29,6 +29,7 @@ class SettingsPage final : public TabPage {
 
  private:
   void DoInit() override;
+  void FitTitle();
   void DoCloseView();
   Box* GetViewBox();
 

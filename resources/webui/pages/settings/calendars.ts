@@ -20,7 +20,7 @@ function calendarRow(one: AccountCalendar): HTMLElement {
     name,
     one.enabled,
     on => act(on ? "enable" : "disable"),
-    trouble || (one.accountName ? one.accountEmail : undefined),
+    trouble || (name === one.accountEmail ? undefined : one.accountEmail),
   );
   const end = line.querySelector(".end")!;
   if (trouble) line.querySelector("small")!.className = "bad";

@@ -19,23 +19,25 @@ export function generalSection(settings: Settings): HTMLElement[] {
   const leave = (quit: boolean, text: string) => {
     const input = el("input", {
       type: "radio",
-      name: `quit ${quit}`,
+      name: "quit",
+      value: String(quit),
       checked: settings.quitApp === quit,
       onchange: () => {
         settings.quitApp = quit;
-        for (const other of document.querySelectorAll<HTMLInputElement>("[name^='quit ']"))
-          other.checked = other === input;
         request("quitapp", quit);
       },
     });
     return el("label.c", null, input, text);
   };
-  const standard = toggle(
+  const standard: HTMLElement = toggle(
     "defaultClient",
     "设为默认邮件客户端",
     settings.defaultClient === true,
     async on => {
-      if (!on) throw new Error("only another program can take this over");
+      if (!on) {
+        standard.querySelector("small")!.textContent = "要换成其他程序，请在那个程序里设为默认";
+        throw new Error("only another program can take this over");
+      }
       await send("defaultClient", true);
       settings.defaultClient = true;
     },

@@ -70,8 +70,9 @@ export function redraw(section: HTMLElement, content: HTMLElement[]): void {
   const typed = focused?.tagName === "INPUT" && focused.type !== "checkbox" && focused.type !== "radio";
   const [start, end] = typed ? [focused.selectionStart, focused.selectionEnd] : [0, 0];
   section.replaceChildren(...content);
-  const again = name && section.querySelector<HTMLInputElement>(`[name="${CSS.escape(name)}"]`);
-  if (!again) return;
+  const same = `[name="${CSS.escape(name)}"]`;
+  const again = section.querySelector<HTMLInputElement>(`${same}:checked`) ?? section.querySelector<HTMLInputElement>(same);
+  if (!name || !again) return;
   if (typed) again.value = value;
   again.focus({ preventScroll: true });
   if (typed) again.setSelectionRange(start, end);
