@@ -64,6 +64,12 @@ void SignatureEditWindow::CreateEditorView() {
   });
 }
 
+// Also after an unlocking: there is nothing else to write in.
+void SignatureEditWindow::OnActivate(bool active) {
+  DialogWindow::OnActivate(active);
+  if (active && view_) view_->SetEditFocus();
+}
+
 void SignatureEditWindow::OnClick(const std::string& name) {
   if (name == "btn_ok") {
     AskForContent();

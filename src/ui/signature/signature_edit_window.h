@@ -25,6 +25,7 @@ class SignatureEditWindow final : public DialogWindow {
  private:
   void InitWindow() override;
   void CreateEditorView();
+  void OnActivate(bool active) override;
   void OnClick(const std::string& name) override;
   bool OnCloseRequest() override;
   bool OnPageKey(const platform::KeyEvent& event);
