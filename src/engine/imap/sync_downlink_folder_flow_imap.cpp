@@ -7,6 +7,7 @@
 #include "engine/imap/agreed_mailboxes.h"
 #include "engine/imap/mail_marks.h"
 #include "engine/imap/rebind_mailbox_flow.h"
+#include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/session_info.h"
@@ -175,6 +176,8 @@ SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(cons
     unknown.RemoveIndexSet(CollectUids(entries));
     unknown.RemoveIndexSet(CollectLeavingUids(mailbox.Id, queued));
     outcome.complete = unknown.IsEmpty();
+    const int64_t last_known = entries.empty() ? 0 : entries.back().uid;
+    outcome.has_newer = !unknown.IsEmpty() && static_cast<int64_t>(unknown.AllRanges().back().End()) > last_known;
     // A mail that has come there since the server told its status may be missing in the answer.
     const auto is_there = [&](const storage::UidEntry& entry) {
       return entry.uid >= server.status.uid_next || server.uids->ContainsIndex(entry.uid);
@@ -227,7 +230,9 @@ void SyncDownlinkFolderFlowIMAP::DidAskForMissing(const shared::ErrorPtr& error,
 }
 
 void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error) {
-  if (!error && outcome_.settled) {
+  // They came behind the listing, and the status from which nothing seems to differ later has them already.
+  if (outcome_.has_newer) ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
+  if (!error && outcome_.settled && !outcome_.has_newer) {
     shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
                           removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
     FlowManager::GetInstance()->Get<AgreedMailboxes>()->DidCompare(mailbox_);

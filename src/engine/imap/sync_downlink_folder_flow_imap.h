@@ -29,8 +29,9 @@ class SyncDownlinkFolderFlowIMAP final : public SyncDownlinkStepImap {
   };
   struct Outcome {
     bool stored = false;
-    bool settled = true;    // no change of the user's stood in the way
-    bool complete = false;  // there is nothing to be listed
+    bool settled = true;     // no change of the user's stood in the way
+    bool complete = false;   // there is nothing to be listed
+    bool has_newer = false;  // than the newest that is here
     entity::MailMetas changed;
     std::vector<storage::UidEntry> missing;  // on the server
   };

@@ -42,7 +42,7 @@ ErrorCode IMAPSession::ReadStatus(const std::string& folder, FolderStatus* statu
   if (folder.empty() || HasControlCharacter(folder)) return ErrorCode::NonExistantFolder;
   if (folder == selected_) {
     is_current_ = false;
-    if (const ErrorCode code = AskForNews(); code != ErrorCode::None) return code;
+    if (const ErrorCode code = AskForNews(); !stream()) return code;
   }
   IMAPCommand command("STATUS ");
   return Run(command.AddText(folder).Add(" " + GetStatusItems()), ErrorCode::None, [&](const Response& response) {
@@ -50,30 +50,32 @@ ErrorCode IMAPSession::ReadStatus(const std::string& folder, FolderStatus* statu
   });
 }
 
+// One answer for all, as far as it goes: the server may refuse it for a single folder, or leave out those of others.
 ErrorCode IMAPSession::ReadStatuses(const std::vector<std::string>& folders,
                                     std::map<std::string, FolderStatus>* statuses) {
   constexpr size_t kFew = 2;
-  if (folders.size() <= kFew || !Has("LIST-STATUS")) {
-    for (const std::string& folder : folders) {
-      FolderStatus status;
-      const ErrorCode code = ReadStatus(folder, &status);
-      if (code != ErrorCode::None && code != ErrorCode::NonExistantFolder) return code;
-      if (status.uid_validity != 0) (*statuses)[folder] = status;
-    }
-    return ErrorCode::None;
-  }
-  if (!selected_.empty()) {
+  if (folders.size() > kFew && Has("LIST-STATUS")) {
     is_current_ = false;
-    if (const ErrorCode code = AskForNews(); !stream()) return code;
+    ErrorCode code = selected_.empty() ? ErrorCode::None : AskForNews();
+    if (!stream()) return code;
+    const IMAPCommand command(R"(LIST "" "*" RETURN (STATUS )" + GetStatusItems() + ")");
+    code = RunLong(command, ErrorCode::NonExistantFolder, [&](const Response& response) {
+      if (response.size() < 4 || !response[1].Is("STATUS")) return;
+      FolderStatus status;
+      ReadItems(response, &status);
+      const std::string& path = response[2].text;
+      if (status.uid_validity != 0) (*statuses)[platform::EqualsIgnoringCase(path, "INBOX") ? "INBOX" : path] = status;
+    });
+    if (!stream()) return code;
   }
-  const IMAPCommand command(R"(LIST "" "*" RETURN (STATUS )" + GetStatusItems() + ")");
-  return RunLong(command, ErrorCode::NonExistantFolder, [&](const Response& response) {
-    if (response.size() < 4 || !response[1].Is("STATUS")) return;
+  for (const std::string& folder : folders) {
+    if (statuses->contains(folder)) continue;
     FolderStatus status;
-    ReadItems(response, &status);
-    const std::string& path = response[2].text;
-    if (status.uid_validity != 0) (*statuses)[platform::EqualsIgnoringCase(path, "INBOX") ? "INBOX" : path] = status;
-  });
+    const ErrorCode code = ReadStatus(folder, &status);
+    if (code != ErrorCode::None && code != ErrorCode::NonExistantFolder) return code;
+    if (status.uid_validity != 0) (*statuses)[folder] = status;
+  }
+  return ErrorCode::None;
 }
 
 ErrorCode IMAPSession::SearchMarked(const char* mark, shared::IndexSet* uids) {

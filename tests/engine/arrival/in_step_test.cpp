@@ -6,6 +6,7 @@
 #include "engine/imap/push_service_imap.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/peers/imap_relay.h"
 
 namespace qx {
 namespace {
@@ -85,6 +86,34 @@ TEST_F(InStepTest, AllNewMailsComeWithTheirTexts) {
     return true;
   };
   EXPECT_TRUE(test::RunUntil(has_texts, 20000));
+}
+
+TEST_F(InStepTest, AMailThatComesBehindTheListingIsNotForgotten) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start("a", relay.port());
+  Poll();
+  Poll();
+  ASSERT_TRUE(Agrees());
+  server_.Deliver(kUser, "Work", MakeMessage("x"));
+  relay.Arm({.command = "UID SEARCH", .late = true});
+  auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+  scheduler->StartFetch(account_, false);
+  ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  server_.Deliver(kUser, "Work", MakeMessage("y"));
+  relay.Repair();
+  EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
+  EXPECT_TRUE(test::RunUntil([&] { return Stored("Work") == "w. x y"; })) << Stored("Work");
+}
+
+TEST_F(InStepTest, AServerThatDoesNotTellOfAllFoldersAtOnceIsAskedForEach) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start("a", relay.port());
+  Poll();
+  server_.Deliver(kUser, "Work", MakeMessage("x"));
+  relay.Arm({.command = R"(LIST "" "*" RETURN (STATUS)", .runs_as = "NONE", .answer = "NO [SERVERBUG] not now"});
+  Poll();
+  EXPECT_TRUE(relay.has_struck());
+  EXPECT_EQ(Stored("Work"), "w. x");
 }
 
 TEST_F(InStepTest, TheInboxFollowsWithinTwoSeconds) {
