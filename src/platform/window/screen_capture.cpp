@@ -3,6 +3,11 @@
 #include <xcb/xcb.h>
 
 #include "platform/base/log.h"
+#include "platform/base/run_loop.h"
+#include "platform/base/weak.h"
+#include "platform/base/worker_pool.h"
+#include "platform/files/files.h"
+#include "platform/system/screenshot.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_canvas.h"
 #include "platform/window/x11.h"
@@ -51,17 +56,39 @@ Rect AddFrame(uint32_t window, const Rect& rect) {
   return {int(rect.left - frame[0]), int(rect.top - frame[2]), int(rect.right + frame[1]), int(rect.bottom + frame[3])};
 }
 
+// Tasks and windows go on meanwhile.
+ImagePtr AskDesktop(Size size) {
+  constexpr int64_t kMostBytes = 256 << 20;
+  ImagePtr picture;
+  RunLoop loop;
+  WeakBinder waiting;  // when the client ends, the loop returns before the answer
+  const auto make = [] {
+    const std::string file = AskForScreenshot();
+    const auto data = file.empty() ? std::nullopt : ReadFile(file, kMostBytes);
+    if (data) DeletePath(file, false);
+    const Animation decoded = data ? DecodeImage(*data) : Animation();
+    return decoded.frames.empty() ? nullptr : decoded.frames.front();
+  };
+  const auto take = waiting.Bind([&](const ImagePtr& made) {
+    picture = made;
+    loop.Quit();
+  });
+  if (!WorkerPool::PostForResult(make, take)) return nullptr;
+  loop.Run();
+  if (!picture || (picture->width() == size.width && picture->height() == size.height)) return picture;
+  return ScaleImage(picture, {0, 0, picture->width(), picture->height()}, size);
+}
+
 }  // namespace
 
 ImagePtr CaptureScreen(Rect* rect) {
   const QList<QScreen*> screens = QGuiApplication::screens();
-  // Seen through Wayland all other windows are black.
-  if (screens.isEmpty() || screens[0]->name().startsWith(QLatin1String("XWAYLAND"))) {
-    LOG(WARNING) << "This desktop lets no program see the screen";
-    return nullptr;
-  }
+  if (screens.isEmpty()) return nullptr;
   QRect all;
   for (const QScreen* screen : screens) all |= screen->geometry();
+  if (rect) *rect = {all.x(), all.y(), all.x() + all.width(), all.y() + all.height()};
+  // Seen through Wayland all other windows are black.
+  if (screens[0]->name().startsWith(QLatin1String("XWAYLAND"))) return AskDesktop({all.width(), all.height()});
   QImage result(all.size(), QImage::Format_RGB32);
   result.fill(Qt::black);
   QPainter painter(&result);
@@ -74,7 +101,6 @@ ImagePtr CaptureScreen(Rect* rect) {
     painter.drawPixmap(screen->geometry().topLeft() - all.topLeft(), part);
   }
   painter.end();
-  if (rect) *rect = {all.x(), all.y(), all.x() + all.width(), all.y() + all.height()};
   return FromQImage(result);
 }
 

@@ -223,6 +223,30 @@ TEST_F(DisplayTest, HotkeysWorkEverywhereAndBelongToOneProgram) {
   EXPECT_FALSE(RegisterHotkey(1, 'K', {.ctrl = true}, [] {}));
 }
 
+TEST_F(DisplayTest, AHotkeyFollowsItsLetterToAnotherLayout) {
+  int pressed = 0;
+  ASSERT_TRUE(RegisterHotkey(1, 'K', {.ctrl = true}, [&] { ++pressed; }));
+  constexpr int kCodeBefore = kCodeK - 1;
+  const xcb_keysym_t swapped[] = {'k', 'K', 'j', 'J'};
+  xcb_change_keyboard_mapping(display_.connection(), 2, kCodeBefore, 2, swapped);
+  xcb_flush(display_.connection());
+  const auto press = [&](int code) {
+    for (const bool down : {true, false}) {
+      display_.Key(down ? kCodeControl : code, down);
+      display_.Key(down ? code : kCodeControl, down);
+    }
+  };
+  EXPECT_TRUE(RunUntil([&] {
+    press(kCodeBefore);
+    return pressed > 0;
+  }));
+  act::Settle();
+  const int before = pressed;
+  press(kCodeK);
+  act::Settle();
+  EXPECT_EQ(pressed, before);
+}
+
 TEST_F(DisplayTest, KnowsTheScreen) {
   Recorder client;
   client.color = 0xFF2080C0;
