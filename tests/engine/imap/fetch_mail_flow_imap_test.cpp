@@ -4,6 +4,7 @@
 
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/listing/new_mail_notifier.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
@@ -40,6 +41,7 @@ class FetchMailFlowIMAPTest : public testing::Test {
     server_.AddUser(kUser, "secret");
     for (const char* subject : {"1", "2", "3", "4"}) server_.Deliver(kUser, "INBOX", MakeMessage(subject));
     client_ = std::make_unique<test::Client>(profile_.path());
+    NewMailNotifier::GetInstance()->SetPrefetch({});  // the tests fetch themselves
     account_ = client_->AddIMAPAccount(server_, kUser, "secret");
     const auto listed = client_->Expect<ListMailCallback>();
     ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, kAllMails, 2, listed);
