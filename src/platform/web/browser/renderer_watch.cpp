@@ -4,6 +4,7 @@
 #include <time.h>
 
 #include <QWebEnginePage>
+#include <utility>
 
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -12,8 +13,10 @@ namespace platform::web::internal {
 
 namespace {
 
-constexpr int64_t kLookMs = 1000, kAttentionMs = 8000, kPatienceMs = 4000;
-constexpr int64_t kBusyMs = 3000;  // on a machine that is busy with other things the answer may take long
+constexpr int64_t kLookMs = 1000, kAttentionMs = 8000;
+// Of each look. On a machine that is busy with other things the answer may take long; a page that does nothing at all
+// is held by a dialog or by a debugger.
+constexpr int64_t kBusyMs = 750, kIdleMs = 20;
 
 int ended_renderer = 0;
 
@@ -27,9 +30,9 @@ int64_t GetBusyMs(int process) {
 }  // namespace
 
 void RendererWatch::Attend() {
-  if (!page_) return;
   attended_ms_ = TicksMs();
-  if (const auto renderer = static_cast<int>(page_->renderProcessPid())) renderer_ = renderer;
+  const auto renderer = static_cast<int>(page_->renderProcessPid());
+  if (renderer != 0 && std::exchange(renderer_, renderer) != renderer) unanswered_ = 0;
   if (!timer_.IsRunning()) timer_.StartRepeating(kLookMs, [this] { Look(); });
 }
 
@@ -38,22 +41,24 @@ bool RendererWatch::HasEndedRenderer() const {
 }
 
 void RendererWatch::Look() {
-  const int64_t now = TicksMs();
   const auto renderer = static_cast<int>(page_->renderProcessPid());
-  if (renderer != renderer_ || BusyRenderers::Any()) asked_ms_ = 0;
+  const int64_t busy = renderer != 0 ? GetBusyMs(renderer) : 0;
+  const bool is_idle = busy - std::exchange(last_busy_ms_, busy) < kIdleMs;
+  if (renderer != renderer_ || is_idle || BusyRenderers::Any()) unanswered_ = 0;
   if (renderer != 0) renderer_ = renderer;
-  if (asked_ms_ == 0 && (renderer == 0 || now - attended_ms_ > kAttentionMs)) return timer_.Stop();
-  if (asked_ms_ == 0) {
-    asked_ms_ = now;
-    busy_ms_ = GetBusyMs(renderer);
-  } else if (now - asked_ms_ >= kPatienceMs && GetBusyMs(renderer) - busy_ms_ >= kBusyMs) {
+  if (unanswered_ == 0) {
+    if (renderer == 0 || TicksMs() - attended_ms_ > kAttentionMs) return timer_.Stop();
+    busy_ms_ = busy;
+  } else if (unanswered_ >= patience_ && busy - busy_ms_ >= patience_ * kBusyMs) {
     LOG(ERROR) << "A renderer no longer answers and is ended";
     ended_renderer = renderer;
+    unanswered_ = 0;
     kill(renderer, SIGKILL);
     return timer_.Stop();
   }
+  ++unanswered_;
   // Asked each time: a document that goes takes its questions along.
-  page_->runJavaScript(QStringLiteral("0"), world_, answers_.Bind([this](const QVariant&) { asked_ms_ = 0; }));
+  page_->runJavaScript(QStringLiteral("0"), world_, answers_.Bind([this](const QVariant&) { unanswered_ = 0; }));
 }
 
 }  // namespace platform::web::internal

@@ -13,8 +13,8 @@ namespace platform::web::internal {
 // for a while after something was asked of the page, so that an idle client sleeps.
 class RendererWatch {
  public:
-  // No page: nothing is watched. The page outlives this.
-  RendererWatch(QWebEnginePage* page, unsigned world) : page_(page), world_(world) {}
+  // The page outlives this. It may be silent for `patience` seconds.
+  RendererWatch(QWebEnginePage* page, unsigned world, int patience) : page_(page), world_(world), patience_(patience) {}
   void Attend();                  // something was asked of the page
   bool HasEndedRenderer() const;  // the last one: this watch, or that of another of its pages
 
@@ -23,9 +23,11 @@ class RendererWatch {
 
   QWebEnginePage* const page_;
   const unsigned world_;
+  const int patience_;
   int renderer_ = 0;
-  int64_t attended_ms_ = 0, asked_ms_ = 0;  // the second: the first question that has no answer; 0: none
-  int64_t busy_ms_ = 0;                     // of the renderer's processors until then
+  int unanswered_ = 0;  // looks, not time: whatever stops our own loop keeps the answers, too
+  int64_t attended_ms_ = 0;
+  int64_t busy_ms_ = 0, last_busy_ms_ = 0;  // of the renderer's processors, until the first of them and until the last
   Timer timer_;
   WeakBinder answers_;
 };

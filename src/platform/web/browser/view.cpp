@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QPointer>
+#include <QTimer>
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEnginePage>
@@ -120,7 +121,9 @@ View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options
     return;
   }
   view_ = std::make_shared<internal::PageView>(window, page, listener_);
-  watch_.emplace(page.get(), world_);
+  // What is written is worth waiting for; a mail can be read as text.
+  const bool shows_mails = options.profile && options.profile == internal::GetEngine().mail_profile;
+  watch_.emplace(page.get(), world_, shows_mails ? 4 : 10);
   QObject::connect(page.get(), &QWebEnginePage::loadingChanged, page.get(),
                    weak_.Bind([this](const QWebEngineLoadingInfo& info) { OnLoading(info); }));
   QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(),
@@ -135,8 +138,8 @@ View::~View() {
 void View::Close() {
   closed_ = true;
   weak_.Invalidate();
+  Fail([](const Pending&) { return true; });  // who hears of it may ask the page again
   watch_.reset();
-  Fail([](const Pending&) { return true; });
   listener_.Close();
   if (view_.use_count() > 1) view_->LeaveWindow();  // it is being printed
   view_.reset();
@@ -230,7 +233,7 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
 // A renderer that starts while the machine is busy may never get the script of the channel, without which its pages are
 // deaf.
 void View::RepairChannel() {
-  constexpr int kMostRepairs = 3;
+  constexpr int kQuickRepairs = 2, kMostRepairs = 8, kPauseMs = 500;
   if (!has_channel_) return;
   // This can reach the next document already, which gets its channel a moment after it has begun, and is asked itself
   // at its end.
@@ -248,7 +251,10 @@ void View::RepairChannel() {
       const QList<QWebEngineScript> known = scripts.toList();
       scripts.clear();
       scripts.insert(known);  // sends them
-      Reload();
+      if (repairs_ <= kQuickRepairs) return Reload();
+      QTimer::singleShot(kPauseMs, page(), weak_.Bind([this, load] {
+        if (load == load_) Reload();
+      }));
     }
   }));
 }
