@@ -263,6 +263,12 @@ export class MailView {
     return this.missing ? "missing" : this.stands && !this.calendarsComing ? "there" : "coming";
   }
 
+  // With the pictures of its text.
+  get isWhole(): boolean {
+    const pictures = [...(this.frame?.contentDocument?.images ?? [])];
+    return this.arrival !== "coming" && pictures.every(one => one.complete || one.loading === "lazy");
+  }
+
   frames(): HTMLIFrameElement[] {
     return this.frame && this.open ? [this.frame] : [];
   }

@@ -11,11 +11,12 @@ export class Ahead {
   private wanted: Mail[] = [];
   private timer = 0;
   private isUsed = false;
+  private painted?: MailView;
 
   constructor(
     private readonly list: HTMLElement,
     private readonly makeView: (mail: Mail) => MailView,
-    private readonly getShown: () => Ids | undefined,
+    private readonly getShown: () => MailView | undefined,
   ) {}
 
   prepare(mails: Mail[]): void {
@@ -51,14 +52,17 @@ export class Ahead {
     this.views.set(keyOf(view.ids), view);
   }
 
-  // One after the other. Native code knows which of them the page is busy with, should it never end.
+  // One after the other, once the mail that is read has been painted with its pictures. Native code knows which of them
+  // the page is busy with, should it never end.
   private goOn(): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       const coming = [...this.views.values()].find(view => view.arrival === "coming");
       const next = this.wanted.find(mail => !this.views.has(keyOf(mail)));
-      if (coming) return this.goOn();
-      if (!next) return this.tell(this.getShown());
+      const shown = this.getShown();
+      if (coming || (shown && !shown.isWhole)) return this.goOn();
+      if (shown && shown !== this.painted) return this.awaitPaint(shown);
+      if (!next) return this.tell(shown?.ids);
       this.tell(next);
       const view = this.makeView(next);
       this.views.set(keyOf(next), view);
@@ -67,6 +71,16 @@ export class Ahead {
       view.prepare();
       this.goOn();
     }, restMs);
+  }
+
+  // The second frame begins when the first has been painted.
+  private awaitPaint(shown: MailView): void {
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        this.painted = shown;
+        this.goOn();
+      }),
+    );
   }
 
   private tell(ids?: Ids): void {

@@ -117,7 +117,7 @@ function add(mails: Mail[], isNew = false): void {
 
 const makeView = (mail: Mail) =>
   new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3, onToggle: toggle });
-const ahead = new Ahead(list, makeView, () => views[0]?.ids);
+const ahead = new Ahead(list, makeView, () => views[0]);
 
 function insert(mails: Mail[], isNew = false): void {
   for (const mail of mails) {
