@@ -21,8 +21,8 @@ int ClampFilter(int filter) {
   return filter >= 0 && filter < static_cast<int>(std::size(kFilterConditions)) ? filter : 0;
 }
 
-int64_t UpperBound(int64_t before) {
-  return before > 0 ? before : std::numeric_limits<int64_t>::max();
+int64_t UpperBound(int64_t before) {  // a mail may be older than 1970
+  return before != 0 ? before : std::numeric_limits<int64_t>::max();
 }
 
 // Whether a page that takes in all mails of its last date ends before the next one.
