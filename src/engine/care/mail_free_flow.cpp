@@ -9,6 +9,7 @@
 #include "model/lookup/update_cache.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
@@ -32,6 +33,15 @@ bool IsWhole(const entity::Mail& mail) {
   return has_parts &&
          std::ranges::all_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; }) &&
          std::ranges::all_of(mail.attachments, [](const auto& file) { return entity::HasWholeFile(*file); });
+}
+
+// A server may answer with nothing, or with the half of it.
+bool HoldsMail(const std::string& message, const entity::Mail& mail) {
+  platform::File file;
+  return file.Open(message, platform::File::kRead) && file.size() > 0 &&
+         std::ranges::all_of(mail.attachments, [&](const entity::MailAttachmentPtr& attachment) {
+           return file.size() >= static_cast<int64_t>(attachment->TransferredSize);
+         });
 }
 
 // Until then a listing does not take the message for a new mail, and a client that ends goes on with it at its next
@@ -103,7 +113,9 @@ std::string MakeFile(int64_t account, const FetchedMessage& message) {
 // QX_DB. On the disk before the server hears anything.
 bool KeepMessage(int64_t account, int64_t mail, const std::string& path) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  const bool kept = storage && storage->vfs()->PutMessage(mail, path) && storage->vfs()->Flush();
+  const std::shared_ptr<entity::Mail> stored = storage ? storage::LoadFullMail(storage, mail) : nullptr;
+  const bool kept =
+      stored && HoldsMail(path, *stored) && storage->vfs()->PutMessage(mail, path) && storage->vfs()->Flush();
   if (!kept) platform::DeletePath(path, false);
   return kept;
 }
@@ -162,7 +174,7 @@ MailFreeFlow::Loaded MailFreeFlow::LoadMail(int64_t account, int64_t mail) {
   storage::GetServerPlace(storage, mail, &loaded.place);
   loaded.is_changing = !storage->sync_provider()->ReadByMail(mail, &changes) || !changes.empty();
   loaded.is_whole = IsWhole(*loaded.mail);
-  loaded.has_message = platform::PathExists(storage->vfs()->MessagePathOf(mail));
+  loaded.has_message = HoldsMail(storage->vfs()->MessagePathOf(mail), *loaded.mail);
   return loaded;
 }
 

@@ -17,9 +17,8 @@ class ShowGate {
 void SetShowGate(ShowGate* gate);  // null: none
 bool MayShowDialog();
 
-// Every program of the desktop reads the titles, also those of hidden windows. Each has this one until it is called
-// with
-// "", and then its own of that time.
+// Every program of the desktop reads the titles, also those of hidden windows. All windows have this one until the next
+// call; "" gives each its own again.
 void ReplaceTitles(const std::string& title);
 
 std::vector<WindowId> GetWindows();  // the oldest first, so owners before what they own

@@ -48,11 +48,12 @@ ErrorCode IMAPSession::FetchPart(uint32_t uid, const std::string& part_id,
   if (code != ErrorCode::None) return code;
   if (!came) return is_current_ || AskForNews() != ErrorCode::None ? ErrorCode::Fetch : FetchPart(uid, part_id, sink);
   if (!empty) return ErrorCode::None;
+  if (part_id.empty()) return ErrorCode::Fetch;  // every message has a header
   // Some servers give an empty text for a part that does not exist.
   mime::Part structure;
   const ErrorCode known = FetchStructure(uid, &structure);
   if (known != ErrorCode::None) return known;
-  const mime::Part* const part = part_id.empty() ? &structure : FindPart(structure, part_id);
+  const mime::Part* const part = FindPart(structure, part_id);
   return part && part->size == 0 ? ErrorCode::None : ErrorCode::Fetch;
 }
 

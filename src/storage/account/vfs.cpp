@@ -67,7 +67,8 @@ bool Vfs::Put(int64_t key, const std::string& source) {
 }
 
 bool Vfs::PutMessage(int64_t mail, const std::string& source) {
-  return MoveHere(source, MessagePathOf(mail));
+  // Whoever finds the name takes the message for whole, also after a cut of power.
+  return platform::FlushPaths({source}) && MoveHere(source, MessagePathOf(mail));
 }
 
 bool Vfs::MoveHere(const std::string& source, const std::string& path) {

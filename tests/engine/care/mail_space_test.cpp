@@ -150,6 +150,19 @@ TEST_F(MailSpaceTest, AFailureLosesNothingAndIsMadeGoodByTheNextRun) {
   EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
 }
 
+TEST_F(MailSpaceTest, AServerThatGivesHalfOfAMailKeepsIt) {
+  test::IMAPRelay relay(server_.imap_port());
+  account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 4u);
+  const auto manager = Manage("INBOX");
+  relay.Arm({.command = "BODY.PEEK[])", .runs_as = "BODY.PEEK[]<0.999>)", .answer = "OK done"});
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+  EXPECT_EQ(ServerSubjects().size(), 2u);
+  EXPECT_EQ(ReadBackups("INBOX").size(), 2u);
+  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
+}
+
 TEST_F(MailSpaceTest, AfterARefusalAMovedMailGetsNoIdOfItsOldFolder) {
   test::IMAPRelay relay(server_.imap_port());
   account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
