@@ -17,6 +17,7 @@ std::set<NativeWindow*> waiting;  // destroyed, not yet freed
 WindowId last_id = 0;
 WindowId activation_asked_for = 0;  // the desktop has not answered yet
 int dpi_for_tests = 0;
+QString replaced_title;  // all windows have it instead of their own
 
 Rect FromQRect(const QRect& rect) {
   return {rect.x(), rect.y(), rect.x() + rect.width(), rect.y() + rect.height()};
@@ -72,9 +73,8 @@ NativeWindow::NativeWindow(WindowClient* client, const WindowOptions& options)
   setGeometry(ToQRect(options.rect));
   told_position_ = pos();
   normal_ = geometry();
+  title_ = QString::fromStdString(options.title);
   winId();  // makes the native half
-  windowHandle()->installEventFilter(this);
-  if (NativeWindow* owner = Get(owner_)) windowHandle()->setTransientParent(owner->windowHandle());
 }
 
 NativeWindow::~NativeWindow() {
@@ -276,6 +276,40 @@ void NativeWindow::PassActivationOn() {
   }
 }
 
+void NativeWindow::FitOutNativeHalf() {
+  QWindow* const native = windowHandle();
+  if (!native || native == native_) return;
+  native_ = native;
+  native->installEventFilter(this);
+  ShowTitle();
+  // Qt is not done yet, and would take it away again.
+  if (!icon_.isNull()) QTimer::singleShot(0, this, [this] { Mark(icon_); });
+  if (const NativeWindow* owner = Get(owner_)) native->setTransientParent(owner->windowHandle());
+  for (const auto& [id, window] : windows) {
+    if (id_ && window->owner_ == id_ && window->windowHandle()) window->windowHandle()->setTransientParent(native);
+  }
+}
+
+// Both go past the widget, which reads marks in a title and would ask the icon of every child.
+void NativeWindow::Name(const QString& title) {
+  title_ = title;
+  ShowTitle();
+}
+
+void NativeWindow::NameAll(const QString& title) {
+  replaced_title = title;
+  for (const auto& [id, window] : windows) window->ShowTitle();
+}
+
+void NativeWindow::ShowTitle() {
+  windowHandle()->setTitle(replaced_title.isEmpty() ? title_ : replaced_title);
+}
+
+void NativeWindow::Mark(const QIcon& icon) {
+  icon_ = icon;
+  windowHandle()->setIcon(icon);
+}
+
 void NativeWindow::Enable(bool on) {
   if (enabled_ == on) return;
   enabled_ = on;
@@ -353,8 +387,12 @@ void NativeWindow::LimitSize(Size least, Size most) {
 void NativeWindow::TellGeometry() {
   const Calling calling(this);
   const WindowState state = this->state();
-  // The new size can come before the news that the window is maximised.
-  if (state == WindowState::kNormal && !geometry().contains(screen()->availableGeometry())) normal_ = geometry();
+  // The new size can come before the news that the window is maximised, and the place apart from the size.
+  const QWindow* const native = windowHandle();
+  const bool whole = !isVisible() || !native || native->geometry() == geometry();
+  if (whole && state == WindowState::kNormal && !geometry().contains(screen()->availableGeometry())) {
+    normal_ = geometry();
+  }
   if (pos() != told_position_) {
     told_position_ = pos();
     Tell([this](WindowClient& client) { client.OnMove({told_position_.x(), told_position_.y()}); });
@@ -364,6 +402,9 @@ void NativeWindow::TellGeometry() {
     told_state_ = state;
     ClipCorners();
     Tell([&](WindowClient& client) { client.OnSize({told_size_.width(), told_size_.height()}, state); });
+  }
+  if (scales_later_ && this->state() == WindowState::kNormal) {
+    QMetaObject::invokeMethod(this, &NativeWindow::TellScale, Qt::QueuedConnection);  // once the old size is back
   }
 }
 
@@ -394,15 +435,30 @@ void NativeWindow::SetDpi(int dpi) {
 }
 
 void NativeWindow::UpdateScale() {
-  const int dpi = GetDpi();
   for (const auto& [id, unused] : std::map<WindowId, NativeWindow*>(windows)) {
     NativeWindow* window = Get(id);
-    if (!window || window->told_dpi_ == dpi) continue;
-    const double factor = double(dpi) / std::exchange(window->told_dpi_, dpi);
-    const QRect old = window->geometry();
-    const Rect proposed = FromQRect({old.topLeft(), old.size() * factor});
-    window->Tell([&](WindowClient& client) { client.OnScale(dpi, proposed); });
+    if (!window || window->told_dpi_ == GetDpi()) continue;
+    const Calling calling(window);
+    window->chosen_ = window->chosen_place();
+    window->told_dpi_ = GetDpi();
+    window->TellScale();
   }
+}
+
+ChosenPlace NativeWindow::chosen_place() const {
+  if (scales_later_ || normal_ == scaled_) return chosen_;
+  if (normal_.size() != scaled_.size()) return {normal_rect(), told_dpi_};
+  const Rect& old = chosen_.rect;  // it was only moved
+  return {Offset(old, normal_.left() - old.left, normal_.top() - old.top), chosen_.dpi};
+}
+
+void NativeWindow::TellScale() {
+  const Calling calling(this);
+  scales_later_ = state() != WindowState::kNormal;
+  scaled_ = normal_;
+  const Rect proposed = FromQRect({normal_.topLeft(), normal_.size() * told_dpi_ / chosen_.dpi});
+  Tell([&](WindowClient& client) { client.OnScale(told_dpi_, proposed); });
+  scaled_ = normal_;
 }
 
 void NativeWindow::moveEvent(QMoveEvent*) {

@@ -4,6 +4,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "platform/window/placement.h"
 #include "platform/window/window.h"
 
 namespace platform {
@@ -31,6 +32,9 @@ class NativeWindow final : public QWidget {
   void Show(platform::Show how);
   void Activate();
   void Enable(bool on);
+  void Name(const QString& title);
+  static void NameAll(const QString& title);  // "": each has its own again
+  void Mark(const QIcon& icon);
   void Place(const Rect& rect);
   void LimitSize(Size least, Size most);
   void RoundCorners(Size ellipse);
@@ -47,6 +51,7 @@ class NativeWindow final : public QWidget {
   WindowState state() const;
   Rect screen_rect() const;
   Rect normal_rect() const;
+  ChosenPlace chosen_place() const;
   static WindowId active();
   static WindowId focused();
   struct Input {
@@ -83,6 +88,9 @@ class NativeWindow final : public QWidget {
   static WindowId dragged();
   static void UpdateScale();
   void PassActivationOn();
+  void FitOutNativeHalf();
+  void ShowTitle();
+  void TellScale();
   void TellGeometry();
   void ClipCorners();
   bool MayPaintDirectly() const;
@@ -148,6 +156,15 @@ class NativeWindow final : public QWidget {
   WindowState told_state_ = WindowState::kNormal;
   int told_dpi_ = 96;
   QRect normal_;
+  // Of the last change of scale. While the window is not a normal one, its client cannot follow it with the place.
+  ChosenPlace chosen_;
+  QRect scaled_;
+  bool scales_later_ = false;
+
+  // Qt makes a new native half when a page is painted by the graphics card, and gives it neither.
+  QPointer<QWindow> native_;
+  QString title_;
+  QIcon icon_;
 
   bool pressed_ = false;  // a button went down here, so its release comes here
   bool pointer_in_ = false;

@@ -11,12 +11,6 @@ namespace platform {
 namespace {
 
 ShowGate* show_gate = nullptr;
-QString replaced_title;
-constexpr char kOwnTitle[] = "own title";
-
-void ShowTitle(QWindow* window) {
-  window->setTitle(replaced_title.isEmpty() ? window->property(kOwnTitle).toString() : replaced_title);
-}
 
 }  // namespace
 
@@ -25,9 +19,7 @@ WindowId CreateWindow(WindowClient* client, const WindowOptions& options) {
     LOG(ERROR) << "No window: there is " << (client ? "no desktop loop" : "nobody to tell");
     return 0;
   }
-  const WindowId id = NativeWindow::Make(client, options);
-  SetTitle(id, options.title);
-  return id;
+  return NativeWindow::Make(client, options);
 }
 
 void DestroyWindow(WindowId id) {
@@ -114,6 +106,11 @@ Rect GetNormalRect(WindowId id) {
   return window ? window->normal_rect() : Rect();
 }
 
+ChosenPlace GetChosenPlace(WindowId id) {
+  const NativeWindow* window = NativeWindow::Get(id);
+  return window ? window->chosen_place() : ChosenPlace();
+}
+
 void SetRect(WindowId id, const Rect& rect) {
   if (NativeWindow* window = NativeWindow::Get(id)) window->Place(rect);
 }
@@ -132,23 +129,18 @@ Point ToWindow(WindowId id, Point screen) {
   return {screen.x - rect.left, screen.y - rect.top};
 }
 
-// Both go past the widget, which reads marks in a title and would ask the icon of every child.
 void SetTitle(WindowId id, const std::string& title) {
-  NativeWindow* const window = NativeWindow::Get(id);
-  if (!window) return;
-  window->windowHandle()->setProperty(kOwnTitle, QString::fromStdString(title));
-  ShowTitle(window->windowHandle());
+  if (NativeWindow* window = NativeWindow::Get(id)) window->Name(QString::fromStdString(title));
 }
 
 void ReplaceTitles(const std::string& title) {
-  replaced_title = QString::fromStdString(title);
-  for (const WindowId id : NativeWindow::GetAll()) ShowTitle(NativeWindow::Get(id)->windowHandle());
+  NativeWindow::NameAll(QString::fromStdString(title));
 }
 
 void SetIcon(WindowId id, const ImagePtr& icon) {
   NativeWindow* window = NativeWindow::Get(id);
   if (!window) return;
-  window->windowHandle()->setIcon(icon ? QIcon(QPixmap::fromImage(ToQImage(*icon))) : QIcon());
+  window->Mark(icon ? QIcon(QPixmap::fromImage(ToQImage(*icon))) : QIcon());
 }
 
 void SetRoundCorners(WindowId id, Size ellipse) {

@@ -132,6 +132,7 @@ bool NativeWindow::event(QEvent* event) {
   switch (event->type()) {
     case QEvent::WinIdChange:
       kept_ = {};
+      FitOutNativeHalf();
       return QWidget::event(event);
     case QEvent::TouchBegin:
     case QEvent::TouchUpdate:

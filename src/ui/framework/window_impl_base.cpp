@@ -5,6 +5,7 @@
 
 #include "platform/base/task_runner.h"
 #include "platform/window/dialogs.h"
+#include "platform/window/placement.h"
 #include "ui/framework/label.h"
 #include "ui/framework/window_builder.h"
 
@@ -98,17 +99,21 @@ void WindowImplBase::ChangeDpi(int dpi, const Rect& rect) {
     root->ArrangeSelf();
   }
   ApplySizeLimits();
-  SetPos(rect, true);
+  if (platform::GetState(GetHandle()) == platform::WindowState::kNormal) SetPos(rect, true);
 }
 
 // The ring of the shadow has the same width at every scale. A scale that the user chose stays.
 void WindowImplBase::OnScale(int dpi, const Rect&) {
   if (GetDpiOverride() != 0) return;
-  const Rect old = GetPos(), unscaled = UnscaleRect({0, 0, old.width(), old.height()});
-  DpiAwareness next;
+  const platform::ChosenPlace chosen = platform::GetChosenPlace(GetHandle());
+  if (dpi == chosen.dpi) return ChangeDpi(dpi, chosen.rect);
+  DpiAwareness before, next;
+  before.SetDpi(chosen.dpi);
   next.SetDpi(dpi);
-  const int right = old.left + next.ScaleInt(unscaled.right), bottom = old.top + next.ScaleInt(unscaled.bottom);
-  ChangeDpi(dpi, Inflate({old.left, old.top, right, bottom}, GetShadowCorner()));
+  const Rect old = Deflate(chosen.rect, GetShadowCorner());
+  const Size size = next.ScaleSize({before.UnscaleInt(old.width()), before.UnscaleInt(old.height())});
+  const Rect place = Inflate({old.left, old.top, old.left + size.width, old.top + size.height}, GetShadowCorner());
+  ChangeDpi(dpi, platform::MoveInto(platform::GetMonitorAt(chosen.rect).work_area, place));
 }
 
 // Frame.

@@ -2,6 +2,7 @@
 
 #include <QtWidgets>
 
+#include "platform/window/show_gate.h"
 #include "tests/platform/window/window_test_support.h"
 
 namespace test {
@@ -29,6 +30,48 @@ class View : public QWidget {
     event->ignore();
   }
 };
+
+// As Qt does by itself when the first view that the graphics card paints comes into a window.
+void MakeNativeHalfAnew(QWidget* widget) {
+  struct Access : QWidget {
+    using QWidget::create, QWidget::destroy;
+  };
+  (widget->*&Access::destroy)(true, true);
+  (widget->*&Access::create)(0, true, true);
+  widget->show();
+}
+
+TEST_F(WindowTest, ANewNativeHalfHasWhatTheOldOneHad) {
+  Recorder client, dialog_client;
+  const WindowId id = CreateWindow(&client, {.rect = {100, 100, 300, 200}});
+  const WindowId dialog = CreateWindow(&dialog_client, {.owner = id, .rect = {150, 150, 200, 200}});
+  for (const WindowId window : {id, dialog}) {
+    SetTitle(window, "&Mail");
+    SetIcon(window, Image::Make(16, 16));
+    ShowWindow(window, Show::kNormal);
+  }
+  SetEnabled(id, false);
+  for (const WindowId window : {id, dialog}) {
+    const QPointer<QWindow> old = GetWidget(window)->windowHandle();
+    MakeNativeHalfAnew(GetWidget(window));
+    act::Settle();
+    const QWindow* const native = GetWidget(window)->windowHandle();
+    ASSERT_NE(native, old);
+    EXPECT_EQ(native->title(), "&Mail");
+    EXPECT_FALSE(native->icon().isNull());
+    EXPECT_EQ(GetWidget(dialog)->windowHandle()->transientParent(), GetWidget(id)->windowHandle());
+  }
+  EXPECT_EQ(GetRect(id), (Rect{100, 100, 300, 200}));
+  client.Take();
+  act::Click(id, {10, 10});
+  EXPECT_EQ(client.Take(), "");
+
+  ReplaceTitles("Locked");
+  MakeNativeHalfAnew(GetWidget(id));
+  EXPECT_EQ(GetWidget(id)->windowHandle()->title(), "Locked");
+  ReplaceTitles("");
+  EXPECT_EQ(GetWidget(id)->windowHandle()->title(), "&Mail");
+}
 
 TEST_F(WindowTest, ViewInAWindowKeepsItsEvents) {
   Recorder client;

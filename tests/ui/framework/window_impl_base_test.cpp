@@ -170,6 +170,35 @@ TEST_F(WindowImplBaseTest, FollowsTheScaleOfItsMonitor) {
   moving->Destroy();
 }
 
+TEST_F(WindowImplBaseTest, StaysOnItsScreenAtEveryScaleAndFindsBack) {
+  const ui::Rect screen = platform::GetMonitors().front().work_area;
+  TestWindow* const window = Open();
+  const platform::WindowId id = window->GetHandle();
+  platform::ShowWindow(id, platform::Show::kNormal);
+  const ui::Rect chosen = {200, 150, 750, 600};
+  platform::SetRect(id, chosen);
+  act::Settle();
+  for (const int dpi : {192, 120, 288}) {
+    act::SetDpi(dpi);
+    EXPECT_EQ(platform::Intersect(platform::GetRect(id), screen), platform::GetRect(id)) << dpi;
+  }
+  act::SetDpi(96);
+  EXPECT_EQ(platform::GetRect(id), chosen);
+
+  platform::ShowWindow(id, platform::Show::kMaximized);
+  act::Settle();
+  for (const int dpi : {192, 96, 144}) {
+    act::SetDpi(dpi);
+    EXPECT_EQ(platform::GetState(id), platform::WindowState::kMaximized);
+    EXPECT_EQ(platform::GetRect(id), screen);
+  }
+  act::SetDpi(96);
+  platform::ShowWindow(id, platform::Show::kRestore);
+  act::Settle();
+  EXPECT_EQ(platform::GetRect(id), chosen);
+  window->Destroy();
+}
+
 TEST_F(WindowImplBaseTest, TheUsersScaleWins) {
   for (const auto& [chosen, dpi] : std::vector<std::pair<int, int>>{{120, 120}, {500, 96}, {0, 144}}) {
     act::SetDpi(144);
