@@ -66,8 +66,10 @@ void WriteQtMessage(QtMsgType type, const QMessageLogContext&, const QString& te
 
 void MakeApplication() {
   qInstallMessageHandler(&WriteQtMessage);
-  // Places on the screen exist on X11 only, and we scale by ourselves.
-  if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
+  // Places on the screen exist on X11 only, and we scale by ourselves. Some desktops ask all programs of Qt for
+  // Wayland.
+  const bool both = qgetenv("QT_QPA_PLATFORM").startsWith("wayland") && !qEnvironmentVariableIsEmpty("DISPLAY");
+  if (both || !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb");
   // Where it is not installed, Qt goes on without.
   if (qgetenv("QT_QPA_PLATFORM") == "xcb" && !qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME")) {
     qputenv("QT_QPA_PLATFORMTHEME", "xdgdesktopportal");
@@ -89,6 +91,7 @@ void MakeApplication() {
   static char name[] = "quorvane";  // names our windows and our desktop entry
   static char* arguments[] = {name, nullptr};
   static int count = 1;
+  QCoreApplication::setApplicationName(QStringLiteral("Quorvane"));  // as task bars call the group of our windows
   BeginReadingFonts();
   new QApplication(count, arguments);
   setlocale(LC_NUMERIC, "C");  // it took over the user's, and numbers would get a comma
