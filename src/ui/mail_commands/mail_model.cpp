@@ -36,6 +36,21 @@ bool IsOneOf(int type, std::initializer_list<int> types) {
 
 }  // namespace
 
+bool MailListKey::Passes(const entity::MailMeta& mail) const {
+  switch (filter) {
+    case kUnread:
+      return mail.Unread;
+    case kStarred:
+      return mail.Starred;
+    case kWithAttachments:
+      return mail.HasAttachments;
+    case kAtMe:
+      return mail.IsAtMe();
+    default:
+      return true;
+  }
+}
+
 // A row.
 
 std::vector<cache::MailId> MailInfo::GetMailIds(RowPart part) const {
@@ -212,19 +227,7 @@ bool MailModel::ConversationsApply() const {
 }
 
 bool MailModel::Accepts(const entity::MailMeta& mail) const {
-  if (key_.mailbox.Type == entity::kStarred ? !mail.Starred : mail.Mailbox != key_.mailbox.Id) return false;
-  switch (key_.filter) {
-    case MailListKey::kUnread:
-      return mail.Unread;
-    case MailListKey::kStarred:
-      return mail.Starred;
-    case MailListKey::kWithAttachments:
-      return mail.HasAttachments;
-    case MailListKey::kAtMe:
-      return mail.IsAtMe();
-    default:
-      return true;
-  }
+  return (key_.mailbox.Type == entity::kStarred ? mail.Starred : mail.Mailbox == key_.mailbox.Id) && key_.Passes(mail);
 }
 
 // A mail that was once listed stays when the filter no longer holds: the user has just read it.

@@ -44,6 +44,7 @@ struct MailListKey {
   Filter filter = kAll;
   entity::Mailbox mailbox;
 
+  bool Passes(const entity::MailMeta& mail) const;  // the filter, wherever the mail lies
   friend bool operator==(const MailListKey& a, const MailListKey& b) {
     return a.mode == b.mode && a.filter == b.filter && a.mailbox.account_id == b.mailbox.account_id &&
            a.mailbox.Id == b.mailbox.Id;

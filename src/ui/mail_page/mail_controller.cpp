@@ -176,6 +176,11 @@ std::shared_ptr<MailController::Departures> MailController::WatchDepartures() {
 }
 
 void MailController::NoteDepartures(const std::vector<cache::MailId>& deleted, const entity::MailMetas& moved) {
+  constexpr int64_t kLateMs = 1000;
+  if (!deleted.empty() && deleted.size() <= kMany) {
+    just_deleted_.insert(deleted.begin(), deleted.end());
+    forget_deleted_.Start(kLateMs, [this] { just_deleted_.clear(); });
+  }
   const std::shared_ptr<Departures> departures = departures_.lock();
   if (!departures) return;
   for (const cache::MailId& mail : deleted) (*departures)[mail].clear();
@@ -184,6 +189,9 @@ void MailController::NoteDepartures(const std::vector<cache::MailId>& deleted, c
 
 // A mail that is saved anew goes and comes.
 void MailController::NoteArrivals(const entity::MailMetas& mails) {
+  if (!just_deleted_.empty()) {
+    for (const entity::MailMetaPtr& mail : mails) just_deleted_.erase(mail->key());
+  }
   const std::shared_ptr<Departures> departures = departures_.lock();
   if (!departures || departures->empty()) return;
   for (const entity::MailMetaPtr& mail : mails) {
@@ -194,6 +202,9 @@ void MailController::NoteArrivals(const entity::MailMetas& mails) {
 
 // What was read while they left would bring them back.
 void MailController::DropDeparted(entity::MailMetas* mails) const {
+  if (!just_deleted_.empty()) {
+    std::erase_if(*mails, [this](const entity::MailMetaPtr& mail) { return just_deleted_.contains(mail->key()); });
+  }
   const std::shared_ptr<const Departures> departures = departures_.lock();
   if (!departures || departures->empty()) return;
   const entity::Mailbox& mailbox = GetListKey().mailbox;

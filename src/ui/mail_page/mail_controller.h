@@ -315,6 +315,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   std::set<cache::MailId> found_leaving_;   // by that operation, so they may come back
   std::shared_ptr<Departures> left_since_;  // while these are hidden
   std::weak_ptr<Departures> departures_;    // of what is being read, or hidden, and may come too late
+  // A new mail brings its conversation along, which may have been read a moment before.
+  std::unordered_set<cache::MailId, MailIdHash> just_deleted_;
+  platform::Timer forget_deleted_;
   WeakCallbackFlag taking_back_;
   bool current_account_only_ = true;
   platform::Timer load_tips_hide_;

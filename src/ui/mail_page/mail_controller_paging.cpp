@@ -25,21 +25,6 @@ namespace {
 
 using SyncScheduler = qx::SyncDownlinkFlowScheduler;
 
-bool Matches(MailListKey::Filter filter, const entity::MailMeta& mail) {
-  switch (filter) {
-    case MailListKey::kUnread:
-      return mail.Unread;
-    case MailListKey::kStarred:
-      return mail.Starred;
-    case MailListKey::kWithAttachments:
-      return mail.HasAttachments;
-    case MailListKey::kAtMe:
-      return mail.IsAtMe();
-    default:
-      return true;
-  }
-}
-
 void TellVerified(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   if (!config || config->Authentication) return;
@@ -298,8 +283,8 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
       has_older |= mail->Mailbox == key.mailbox.Id;
       return false;
     }
-    if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && Matches(key.filter, *mail);
-    if (mail->Mailbox == key.mailbox.Id) return Matches(key.filter, *mail);
+    if (starred_view) return mail->Starred && !hidden.contains(mail->Mailbox) && key.Passes(*mail);
+    if (mail->Mailbox == key.mailbox.Id) return key.Passes(*mail);
     return !sent.empty() && mail->Mailbox == sent && key.filter == MailListKey::kAll;
   };
   std::ranges::partition_copy(mails, std::back_inserter(taken), std::back_inserter(others), is_taken);

@@ -226,6 +226,18 @@ TEST_F(MailControllerTest, AConversationThatComesInIsWholeAlsoWithWhatIsOlderTha
             2);
 }
 
+TEST_F(MailControllerTest, WhatWasDeletedForEverDoesNotComeBackWithANewMailOfItsConversation) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas read = Store(entity::kInbox, "question", 3, 0, "talk");
+  ASSERT_TRUE(Show(entity::kInbox, "question 0"));
+  qx::RemoveMailsCompletely(account_, {read[1]->LocalId});
+  const auto get_count = [&] { return controller_->GetModel()->GetAllMetas().size(); };
+  ASSERT_TRUE(test::RunUntil([&] { return get_count() == 2; }));
+  controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, kHour, "talk"), &read);
+  EXPECT_EQ(SubjectOf(0), "answer 0");
+  EXPECT_EQ(get_count(), 3);
+}
+
 TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
   UseAccount(AddAccount("lin@a.example"));
   Store(entity::kInbox, "inbox", 200);
