@@ -126,6 +126,7 @@ void SearchProvider::ScheduleBatch(int64_t delay_ms) {
 
 void SearchProvider::DoIndexBatch() {
   scheduled_ = false;
+  if (!apply_) return;  // the batch before could not be written
   const auto is_taken = [this](const SearchSyncTable::Entry& entry) {
     return std::ranges::any_of(batches_, [&](const auto& batch) { return batch.contains(entry.LocalId); });
   };

@@ -131,6 +131,8 @@ TEST_F(Built, IsReadBackByOurselvesAndByPython) {
 
 TEST_F(Built, HasOnlyTheLevelsThatItNeeds) {
   AddContent(1, "<b>Hi</b>");
+  EXPECT_THAT(Build(), HasSubstr("multipart/alternative"));  // a mail of our own always has a plain form
+  mail.meta->SentId.clear();
   EXPECT_THAT(Build(), Not(HasSubstr("multipart")));
   EXPECT_THAT(Build(), HasSubstr("MIME-Version: 1.0\r\nContent-Type: text/html; charset=utf-8\r\n"));
   mail.plain_text = std::make_shared<std::string>("Hi");
