@@ -38,7 +38,7 @@ Session::~Session() = default;
 
 ErrorCode Session::Open(SessionInfoPtr info, bool fresh) {
   server_text_.clear();
-  turned_away_ = false;
+  turned_away_ = is_new_ = false;
   if (stream_ && (fresh || !info->HasCredentialsOf(*info_) || (MayBeGone() && !IsAlive()))) Close();
   if (!info_ || !info->HasCredentialsOf(*info_)) access_token_.clear();
   info_ = std::move(info);
@@ -58,7 +58,8 @@ ErrorCode Session::ConnectAndLogIn() {
   ErrorCode code = Connect();
   if (code == ErrorCode::None) code = Greet();
   if (code == ErrorCode::None) code = LogIn();
-  if (code != ErrorCode::None) Disconnect();
+  is_new_ = code == ErrorCode::None;
+  if (!is_new_) Disconnect();
   using enum BlockingStream::Result;
   turned_away_ = code == ErrorCode::Connection && (end_ == Ok || end_ == Closed || end_ == TlsFailed);
   return code;

@@ -36,6 +36,7 @@ class Session {
   bool interrupted() const;
   const std::string& server_text() const { return server_text_; }  // of the last refusal
   bool is_connected() const { return stream_ != nullptr; }
+  bool is_new() const { return is_new_; }  // the last Open has logged in, and not merely found the old connection
   // The last Open failed because the server took the connection and hung up before the login. Some have no other way to
   // say that there are too many.
   bool turned_away() const { return turned_away_; }
@@ -68,7 +69,7 @@ class Session {
   std::unique_ptr<platform::BlockingStream> stream_;
   SessionInfoPtr info_;
   std::string server_text_, access_token_;
-  bool encrypted_ = false, turned_away_ = false;
+  bool encrypted_ = false, turned_away_ = false, is_new_ = false;
   platform::BlockingStream::Result end_ = platform::BlockingStream::Result::Ok;  // of the last connection
   int64_t rests_since_ = 0;                                                      // ticks
 

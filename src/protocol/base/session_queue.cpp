@@ -117,8 +117,7 @@ void SessionQueue::InterruptIdle() {
 
 void SessionQueue::LiftConfinement() {
   std::lock_guard guard(lock_);
-  refused_ = nullptr;
-  told_accepted_ = false;
+  refused_ = accepted_ = nullptr;
 }
 
 bool SessionQueue::HasOperations() const {
@@ -225,18 +224,20 @@ int SessionQueue::CountOthers(const Worker* worker) const {
       std::ranges::count_if(workers_, [&](const Worker& other) { return &other != worker && !other.ending; }));
 }
 
-// After a while one may try again; the others stay confined until it has its answer.
-bool SessionQueue::IsConfined(const MailOperation& operation) {
-  if (!refused_ || operation.passes_confinement_ || !refused_->HasCredentialsOf(*operation.info_)) return false;
+// After a while one may try again; the others stay confined until it has its answer. A connection that is still open
+// from before tells nothing of the login.
+bool SessionQueue::IsConfined(MailOperation* operation) {
+  if (!refused_ || operation->passes_confinement_ || !refused_->HasCredentialsOf(*operation->info_)) return false;
   if (platform::TicksMs() < confined_until_) return true;
   confined_until_ = platform::TicksMs() + kConfinementMs;
+  operation->fresh_connection_ = true;
   return false;
 }
 
 void SessionQueue::Run(Worker* worker) {
   std::unique_lock lock(lock_);
   while (WaitForOperation(worker, &lock)) {
-    const bool confined = IsConfined(*worker->operation);
+    const bool confined = IsConfined(worker->operation.get());
     lock.unlock();
     if (confined) worker->operation->SetError(ErrorCode::QXAuthConfined);
     const bool done = confined || RunOperation(worker, worker->operation.get());
@@ -303,10 +304,11 @@ bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
     const ErrorCode code = session->Open(operation->info_, operation->fresh_connection_);
     if (code == ErrorCode::Connection && session->interrupted()) continue;
     if (MeansTooManyConnections(code, *session) && !session->cancelled()) {
-      if (HasOthers(worker)) return false;
+      if (LeaveToOthers(worker)) return false;
       if (MayConnectLater(*worker, begin)) continue;
     }
-    DidOpen(code, operation->info_);
+    if (code == ErrorCode::Authentication && MayBeRefusedByChance(*operation, *session)) continue;
+    if (code != ErrorCode::None || session->is_new()) DidLogIn(code, operation->info_);
     if (code == ErrorCode::None) {
       operation->Work(session);
     } else {
@@ -316,9 +318,12 @@ bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
   }
 }
 
-bool SessionQueue::HasOthers(const Worker* worker) const {
+// At once: two that left their work to each other would begin anew for ever.
+bool SessionQueue::LeaveToOthers(Worker* worker) {
   std::lock_guard guard(lock_);
-  return CountOthers(worker) > 0;
+  if (CountOthers(worker) == 0) return false;
+  worker->ending = true;
+  return true;
 }
 
 // The server may still count a connection that has just ended, such as the one that this one replaces.
@@ -334,7 +339,19 @@ bool SessionQueue::MayConnectLater(const Worker& worker, int64_t begin) {
   return !worker.session->cancelled();
 }
 
-void SessionQueue::DidOpen(ErrorCode code, const SessionInfoPtr& info) {
+// Some servers do that with a password that they took before. Once more is no risk, and spares the user a question.
+bool SessionQueue::MayBeRefusedByChance(const MailOperation& operation, const Session& session) {
+  constexpr std::chrono::seconds kPause(1);
+  {
+    std::lock_guard guard(lock_);
+    const SessionInfoPtr accepted = std::exchange(accepted_, nullptr);
+    if (operation.passes_confinement_ || !accepted || !accepted->HasCredentialsOf(*operation.info_)) return false;
+  }
+  std::this_thread::sleep_for(kPause);
+  return !session.cancelled();
+}
+
+void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {
   const bool accepted = code == ErrorCode::None;
   if (!accepted && !NeedsUser(code)) return;
   {
@@ -343,7 +360,7 @@ void SessionQueue::DidOpen(ErrorCode code, const SessionInfoPtr& info) {
       refused_ = accepted ? nullptr : info;
       confined_until_ = platform::TicksMs() + kConfinementMs;
     }
-    if (std::exchange(told_accepted_, accepted) && accepted) return;
+    if (std::exchange(accepted_, accepted ? info : nullptr) && accepted) return;
   }
   if (const auto& tell = GetSessionServices().did_log_in) tell(info, accepted);
 }

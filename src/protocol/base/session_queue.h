@@ -66,7 +66,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   std::shared_ptr<MailOperation> TakeWaitingIdle(const Worker& worker);  // null: none waits for this one
   void StartWorker(std::shared_ptr<MailOperation> operation);
   int CountOthers(const Worker* worker) const;  // sessions that can work instead of this one
-  bool IsConfined(const MailOperation& operation);
+  bool IsConfined(MailOperation* operation);
   std::shared_ptr<MailOperation> TakeBack(Worker* worker, bool done);
 
   // On the worker's thread.
@@ -74,9 +74,10 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   bool WaitForOperation(Worker* worker, std::unique_lock<std::mutex>* lock);
   // False: the server takes no further session now, so the operation has to wait for another one.
   bool RunOperation(Worker* worker, MailOperation* operation);
-  bool HasOthers(const Worker* worker) const;
-  bool MayConnectLater(const Worker& worker, int64_t begin);  // after a little while
-  void DidOpen(ErrorCode code, const SessionInfoPtr& info);
+  bool LeaveToOthers(Worker* worker);                                                 // false: there are none
+  bool MayConnectLater(const Worker& worker, int64_t begin);                          // after a little while
+  bool MayBeRefusedByChance(const MailOperation& operation, const Session& session);  // and it is time to try again
+  void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
 
   const SessionProtocol& protocol_;
   mutable std::mutex lock_;
@@ -89,7 +90,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   int64_t disconnected_at_ = 0;  // ticks. One of ours ended. 0: none did
   SessionInfoPtr refused_;       // null: not confined. Its credentials are not tried again
   int64_t confined_until_ = 0;   // ticks
-  bool told_accepted_ = false;
+  SessionInfoPtr accepted_;      // by the last login. null: it was refused, or there was none
 };
 
 }  // namespace mail
