@@ -87,18 +87,12 @@ ErrorCode IMAPMoveOperation::DeleteCopiedOriginals(const Identities& originals, 
   return copied.IsEmpty() ? ErrorCode::None : session_->DeleteMessages(copied);
 }
 
-// A server that was set back to an older state may have given the UID to another message, which stays where it is.
 ErrorCode IMAPMoveOperation::LeaveOutOthers(shared::IndexSet* to_move) {
-  if (to_move->IsEmpty()) return ErrorCode::None;
-  std::vector<std::shared_ptr<IMAPMessage>> messages;
-  ErrorCode code = session_->ConfirmFolder();
-  if (code == ErrorCode::None) code = session_->FetchMessages(*to_move, kFetchIdentity, {}, &messages);
-  for (const auto& message : messages) {
-    const MovingMessage& moving = messages_.at(message->uid);
-    const KnownMessage known{moving.message_id, moving.sent_id, moving.internal_date, moving.size};
-    if (!known.IsSame(*message)) to_move->RemoveIndex(message->uid);
+  std::map<uint32_t, KnownMessage> known;
+  for (const auto& [uid, message] : messages_) {
+    known[uid] = {message.message_id, message.sent_id, message.internal_date, message.size};
   }
-  return code == ErrorCode::Fetch || code == ErrorCode::Parse ? ErrorCode::None : code;  // it may be moved unread
+  return session_->LeaveOutOthers(known, to_move);
 }
 
 ErrorCode IMAPMoveOperation::Move(const shared::IndexSet& uids) {

@@ -226,23 +226,11 @@ ErrorCode IMAPFetchTextsOperation::FetchTexts(IMAPSession* session) {
 void IMAPStoreFlagsOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = imap->Select(folder_, uid_validity_);
-  if (code == ErrorCode::None && !known_.empty()) code = LeaveOutOthers(imap);
+  if (code == ErrorCode::None && !known_.empty()) code = imap->LeaveOutOthers(known_, &uids_);
   if (code == ErrorCode::None) code = imap->StoreFlags(uids_, kind_, flags_, keywords_);
   const bool deletes = flags_ == kDeleted && keywords_.empty() && kind_ == StoreKind::Add;
   if (code == ErrorCode::None && deletes) code = imap->Expunge(uids_);
   SetError(code, imap->server_text());
-}
-
-// One that the server cannot read may be deleted all the same.
-ErrorCode IMAPStoreFlagsOperation::LeaveOutOthers(IMAPSession* session) {
-  std::vector<std::shared_ptr<IMAPMessage>> messages;
-  ErrorCode code = session->ConfirmFolder();
-  if (code == ErrorCode::None) code = session->FetchMessages(uids_, kFetchIdentity, {}, &messages);
-  for (const auto& message : messages) {
-    const auto known = known_.find(message->uid);
-    if (known != known_.end() && !known->second.IsSame(*message)) uids_.RemoveIndex(message->uid);
-  }
-  return code == ErrorCode::Fetch || code == ErrorCode::Parse ? ErrorCode::None : code;
 }
 
 void IMAPMessagesOperation::Work(Session* session) {

@@ -176,8 +176,6 @@ class IMAPStoreFlagsOperation final : public IMAPOperation<Nothing> {
   void Work(Session* session) override;
 
  private:
-  ErrorCode LeaveOutOthers(IMAPSession* session);
-
   shared::IndexSet uids_;
   std::map<uint32_t, KnownMessage> known_;
   uint32_t flags_ = 0;

@@ -45,6 +45,8 @@ class IMAPSession final : public Session {
                        const std::vector<std::string>& keywords);
   ErrorCode Expunge(const shared::IndexSet& uids);  // of these, those that are marked as deleted
   ErrorCode DeleteMessages(const shared::IndexSet& uids);
+  // Before they are deleted or moved: takes those out that are other messages by now, as after a server was set back.
+  ErrorCode LeaveOutOthers(const std::map<uint32_t, KnownMessage>& known, shared::IndexSet* uids);
   ErrorCode CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
   // The changes of marks since that status; without one the marks of all messages.
   ErrorCode FetchMarks(const FolderStatus& since, ChangesResult* result);

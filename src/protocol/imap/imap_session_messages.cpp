@@ -218,6 +218,35 @@ ErrorCode IMAPSession::DeleteMessages(const shared::IndexSet& uids) {
   return code == ErrorCode::None ? Expunge(uids) : code;
 }
 
+// Where the server hangs up again and again, it cannot read that message: its date and size have to do. When it does
+// not tell those either, nothing is done.
+ErrorCode IMAPSession::LeaveOutOthers(const std::map<uint32_t, KnownMessage>& known, shared::IndexSet* uids) {
+  constexpr int kMostFailures = 2;
+  shared::IndexSet untold;
+  for (const auto& [uid, message] : known) {
+    if (uids->ContainsIndex(uid)) untold.AddIndex(uid);
+  }
+  ErrorCode code = untold.IsEmpty() ? ErrorCode::None : ConfirmFolder();
+  uint64_t failed_at = 0;
+  for (int failures = 0; code == ErrorCode::None && !untold.IsEmpty();) {
+    const uint64_t first = untold.AllRanges().front().location;
+    failures = std::exchange(failed_at, first) == first ? failures + 1 : 0;
+    const bool unreadable = failures == kMostFailures;
+    std::vector<std::shared_ptr<IMAPMessage>> messages;
+    code = FetchMessages(unreadable ? shared::IndexSet::CreateWithIndex(first) : untold,
+                         unreadable ? kFetchDates : kFetchIdentity, {}, &messages);
+    for (const auto& message : messages) {
+      if (message->header.empty() && message->size == 0) continue;  // only its flags have changed just now
+      untold.RemoveIndex(message->uid);
+      if (!known.at(message->uid).IsSame(*message)) uids->RemoveIndex(message->uid);
+    }
+    if (code == ErrorCode::None && !unreadable) break;  // the others are gone
+    if (unreadable) untold.RemoveIndex(first);
+    if (!unreadable && (code == ErrorCode::Fetch || code == ErrorCode::Parse)) code = ErrorCode::None;
+  }
+  return code;
+}
+
 ErrorCode IMAPSession::CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move,
                                     MovedResult* moved) {
   if (target.empty() || HasControlCharacter(target)) return ErrorCode::Copy;

@@ -56,6 +56,59 @@ TEST_F(IMAPFailuresTest, ABrokenAnswerEndsOneOperationOnly) {
   }
 }
 
+TEST_F(IMAPFailuresTest, ALoginThatWorkedBeforeIsTriedOnceMoreBeforeAnybodyIsAsked) {
+  std::atomic<int> refusals = 0, questions = 0;
+  std::atomic<bool> hangs_up = false;
+  const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+    if (command.starts_with("LOGIN") && refusals > 0 && refusals--) return "$ NO [AUTHENTICATIONFAILED] no\r\n";
+    if (!command.starts_with("UID FETCH") || hangs_up.exchange(false)) return "";
+    return "* 1 FETCH (BODY[1] \"text\" UID 5)\r\n$ OK\r\n";
+  });
+  GetSessionServices().did_log_in = [&](const SessionInfoPtr&, bool accepted) { questions += !accepted; };
+  EXPECT_EQ(FetchContent(server).code, ErrorCode::None);
+  for (const auto& [times, code] : {std::pair(1, ErrorCode::None), std::pair(2, ErrorCode::Authentication)}) {
+    hangs_up = true;
+    refusals = times;
+    EXPECT_NE(FetchContent(server).code, ErrorCode::None);
+    EXPECT_EQ(FetchContent(server).code, code);
+    EXPECT_EQ(questions, code == ErrorCode::None ? 0 : 1);
+  }
+}
+
+// The server was set back: under the id of the message that is deleted here it has another one.
+TEST_F(IMAPFailuresTest, AMessageThatNothingIsToldOfIsNotDeleted) {
+  const auto tell = [](const std::string& id) {
+    return "* 1 FETCH (UID 5 RFC822.SIZE 9 BODY[HEADER.FIELDS (MESSAGE-ID)] \"Message-ID: <" + id + ">\")\r\n$ OK\r\n";
+  };
+  const struct {
+    const char* what;
+    std::vector<std::string> answers;  // "": it hangs up
+    bool deletes;
+  } cases[] = {{"the same", {tell("ours@x")}, true},
+               {"another", {tell("other@x")}, false},
+               {"the same after a break", {"", tell("ours@x")}, true},
+               {"another after a break", {"", tell("other@x")}, false},
+               {"cannot be read, and has the same size", {"", "", "* 1 FETCH (UID 5 RFC822.SIZE 9)\r\n$ OK\r\n"}, true},
+               {"cannot be read, and has another size", {"", "", "* 1 FETCH (UID 5 RFC822.SIZE 8)\r\n$ OK\r\n"}, false},
+               {"only flags are told", {"* 1 FETCH (UID 5 FLAGS ())\r\n$ NO\r\n", "$ NO\r\n", "$ NO\r\n"}, false}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    std::atomic<size_t> asked = 0;
+    const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+      if (!command.starts_with("UID FETCH")) return command.starts_with("SELECT") ? "" : "$ OK\r\n";
+      const size_t now = asked++;
+      return now < each.answers.size() ? each.answers[now] : "$ NO\r\n";
+    });
+    const auto operation = std::make_shared<IMAPStoreFlagsOperation>(Info(server), 2);
+    operation->SetIndexes(IndexSet::CreateWithIndex(5));
+    operation->SetFlags(kDeleted);
+    operation->SetKnownMessages({{5, {.message_id = "ours@x", .size = 9}}});
+    Run(operation);
+    const std::vector<std::string> heard = server.heard();
+    EXPECT_EQ(std::ranges::any_of(heard, [](const auto& line) { return line.starts_with("UID STORE"); }), each.deletes);
+  }
+}
+
 TEST_F(IMAPFailuresTest, AMessageThatBreaksOffComesWholeOverTheNextConnection) {
   std::atomic<int> asked = 0;
   const ScriptedIMAP server([&](const std::string& command, Peer& peer) -> std::string {
