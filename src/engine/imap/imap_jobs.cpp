@@ -22,13 +22,15 @@ void IMAPAppendMailJob::Run(const std::string& message_file, const std::string& 
 }
 
 void IMAPDeleteMailJob::Run(int64_t account, const IMAPPlace& place, const shared::IndexSet& uids,
-                            const std::function<void(const shared::ErrorPtr& error)>& callback) {
-  const auto operation = MakeOperation<mail::IMAPMessagesOperation>(
+                            const std::function<void(const shared::ErrorPtr& error)>& callback,
+                            std::map<uint32_t, mail::KnownMessage> known) {
+  const auto operation = MakeOperation<mail::IMAPStoreFlagsOperation>(
       account, [callback](const shared::ErrorPtr& error, const auto&) { callback(error); });
   if (!operation) return;
   operation->SetFolder(place.mailbox, place.uid_validity);
-  operation->SetOperationKind(mail::MessagesKind::Delete);
+  operation->SetFlags(mail::kDeleted);
   operation->SetIndexes(uids);
+  operation->SetKnownMessages(std::move(known));
   operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
 }
 

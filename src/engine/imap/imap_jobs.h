@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 
 #include "engine/frame/mail_job.h"
@@ -36,8 +37,10 @@ class IMAPAppendMailJob final : public IMAPJob {
 class IMAPDeleteMailJob final : public IMAPJob {
  public:
   explicit IMAPDeleteMailJob(int priority) : IMAPJob(priority) {}
+  // known: see mail::IMAPStoreFlagsOperation.
   void Run(int64_t account, const IMAPPlace& place, const shared::IndexSet& uids,
-           const std::function<void(const shared::ErrorPtr& error)>& callback);
+           const std::function<void(const shared::ErrorPtr& error)>& callback,
+           std::map<uint32_t, mail::KnownMessage> known = {});
 };
 
 class IMAPFetchPartJob final : public IMAPJob {

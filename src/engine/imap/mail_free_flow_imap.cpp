@@ -2,19 +2,40 @@
 
 #include "model/lookup/session_info.h"
 #include "protocol/base/operation_manager.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr int kPriority = 1;
 
+entity::MailMetaPtr ReadMail(int64_t account, int64_t id) {
+  entity::MailMetaPtr mail;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  return provider && provider->GetMailMeta(id, &mail, storage::RowScope::kAll) ? mail : nullptr;
+}
+
 }  // namespace
 
+// The message that has the id by now may be another, of which nothing is here.
 void MailFreeFlowImap::Delete(const Places& places, DoneCallback done) {
   const storage::ServerPlace& place = places[0];
-  job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
-  job_->Run(account_.id, {place.mailbox, place.uid_validity},
-            shared::IndexSet::CreateWithIndex(storage::ParseUid(place.remote_id)), done);
+  const auto remove = [this, place, done](const entity::MailMetaPtr& mail) {
+    if (!mail) return done(shared::MakeDatabaseError(0, "qx::MailFreeFlowImap", "The mail cannot be read."));
+    const uint32_t uid = storage::ParseUid(place.remote_id);
+    const mail::KnownMessage known{mail->MessageId, mail->SentId, mail->ReceivedDate,
+                                   static_cast<uint64_t>(mail->Size)};
+    job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
+    job_->Run(account_.id, {place.mailbox, place.uid_validity}, shared::IndexSet::CreateWithIndex(uid), done,
+              {{uid, known}});
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account = account_.id, id = place.mail_id] { return ReadMail(account, id); },
+          weak_.Bind(remove))) {
+    remove(nullptr);
+  }
 }
 
 void MailFreeFlowImap::LookFor(const Places& places, Outcomes found) {
