@@ -149,6 +149,7 @@ void MailController::HideAllRows() {
   hidden_selection_.clear();
   all_hidden_ = false;
   more_load_.Cancel();
+  counting_.Cancel();                                                 // it would bring their places back
   waiting_.insert(waiting_.end(), loading_.begin(), loading_.end());  // its page will not come
   loading_.clear();
   hidden_rows_selection_ = view_->TakeSelection();
@@ -235,6 +236,7 @@ void MailController::PutRowsBack() {
   view_->FireSelection(MailList::kBothTold);
   whole_ = std::exchange(hidden_whole_, nullptr);
   if (whole_) GoOnSelecting();
+  RecountSoon();
 }
 
 void MailController::ForgetHiddenRows() {
@@ -345,7 +347,9 @@ void MailController::RestoreSelection(const MailInfos& selected) {
   rows.reserve(selected.size());
   for (const MailInfoPtr& old : selected) rows.push_back(model_->FindRow(old->id));
   const std::vector<cache::MailId> before = view_->GetSelectedMailIds();
+  const bool selects_rest = SelectsRest();
   view_->SetSelectedRows(std::move(rows));
+  if (selects_rest) GoOnWithRest();
   if (view_->GetSelectedMailIds() != before) view_->FireSelection(MailList::kBothTold);
 }
 
@@ -353,6 +357,7 @@ void MailController::SelectWhenListed(const cache::MailId& mail) {
   awaited_ = mail;
   rest_selected_ = 0;  // also when as many rows are selected as before
   range_load_.Cancel();
+  when_range_listed_ = nullptr;
   SelectAwaited();
 }
 

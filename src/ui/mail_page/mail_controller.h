@@ -77,7 +77,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void LoadingMore(bool by_user);  // older ones
   void CheckLoadMore();            // after rows were removed
   void SelectRest();               // all rows are selected: also what is not listed yet
-  void ListInView();               // rows of the store that are in view, or soon will be
+  bool SelectsRest() const;
+  void GoOnWithRest() { rest_selected_ = view_->GetSelectedRows().size(); }  // some went that the user has not touched
+  void ListInView();  // rows of the store that are in view, or soon will be
   void ListBetween(const cache::MailId& from, const cache::MailId& to);  // and selects them
   void CountRows();                                                      // of the store: each has its place
   void LoadingTop();                                                     // the newest of the server
@@ -209,7 +211,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // Older mails, and a refresh.
   int GetPageSize() const;
-  bool SelectsRest() const;
   void GoOnSelecting();
   void SelectPage(const entity::MailMetas& mails);
   void EndSelectingRest();
@@ -288,6 +289,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   WeakCallbackFlag new_load_, more_load_, progress_, top_pull_, top_load_, sync_;
   WeakCallbackFlag counting_, place_load_, range_load_;
   platform::Timer recount_, place_look_;
+  std::function<void()> when_range_listed_;  // a command for a range that is still being listed
   bool more_available_ = true;
   int64_t older_time_ = 0, older_position_ = 0;  // where the next page of the server begins
   std::pair<int64_t, int64_t> paged_from_;       // where the last page began, here and there

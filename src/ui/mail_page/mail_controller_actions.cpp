@@ -160,6 +160,10 @@ void MailController::ShowListMenu() {
 
 void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::StatFrom from,
                                     const std::string& command, const std::string& menu_id) {
+  if (range_load_.HasUsed()) {
+    when_range_listed_ = [=, this] { RunOnSelection(owner, from, command, menu_id); };
+    return;
+  }
   const bool moves = menu_id == "move_to" && command != "move_to";
   if (moves ? MoveAllRows(command) : command == "delete" && DeleteAllRows()) return;
   const bool has_all_rows = GetWholeSelection() || !SelectsRest();

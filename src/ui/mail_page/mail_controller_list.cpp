@@ -83,6 +83,7 @@ void MailController::ResetLoadState() {
     step->Cancel();
   }
   recount_.Stop();
+  when_range_listed_ = nullptr;
   more_available_ = true;
   older_time_ = older_position_ = 0;
   rest_selected_ = 0;

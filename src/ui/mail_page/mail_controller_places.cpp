@@ -17,7 +17,8 @@ void MailController::CountRows() {
   const MailListKey& key = GetListKey();
   counting_.Cancel();
   recount_.Stop();
-  if (key.mode != MailListKey::kMailbox || key.filter == MailListKey::kAtMe || key.mailbox.Type == entity::kStarred) {
+  if (hidden_rows_ || key.mode != MailListKey::kMailbox || key.filter == MailListKey::kAtMe ||
+      key.mailbox.Type == entity::kStarred) {
     return;
   }
   RowReader::Gather gather;
@@ -63,10 +64,10 @@ void MailController::TakeCount(std::vector<UnlistedRows::Row> rows) {
   ListInView();
 }
 
-// A first synchronisation stores thousands of mails, a few at a time.
+// A first synchronisation stores thousands of mails, a few at a time. Counting very many takes the store a while.
 void MailController::RecountSoon() {
-  constexpr int64_t kPauseMs = 1000;
-  if (!recount_.IsRunning()) recount_.Start(kPauseMs, [this] { CountRows(); });
+  const int64_t pause_ms = std::max(1000, model_->GetPlaceCount() / 10);
+  if (!recount_.IsRunning()) recount_.Start(pause_ms, [this] { CountRows(); });
 }
 
 void MailController::ListInView() {
@@ -131,7 +132,10 @@ void MailController::ListBetween(const cache::MailId& from, const cache::MailId&
   const auto [oldest, newest] = std::minmax(begin->time, end->time);
   const UnlistedRows& rows = model_->unlisted();
   const int next = rows.CountBefore(newest);
-  if (next >= rows.size() || rows[next].time <= oldest) return;
+  if (next >= rows.size() || rows[next].time <= oldest) {
+    if (const auto run = std::exchange(when_range_listed_, nullptr)) run();
+    return;
+  }
   ListPage(rows[next].time, kLongPage, &range_load_, [this, from, to](const entity::MailMetas&) {
     view_->SelectRangeTo(to);
     ListBetween(from, to);

@@ -132,11 +132,18 @@ void MailList::OnMenu(const MailInfoPtr& row) {
     is_read_later_ = true;
   }
   controller_->ShowListMenu();
-  if (is_read_later_) {
-    MenuEx::RunWhenClosed(ToWeakCallback([this] {
-      if (is_read_later_) FireSelection(kSelectionReplaced);
-    }));
-  }
+  if (!is_read_later_) return;
+  const auto is_unread = [this] {
+    return std::ranges::any_of(GetSelectedMetas(), [](const entity::MailMetaPtr& mail) { return mail->Unread; });
+  };
+  MenuEx::RunWhenClosed(ToWeakCallback([this, is_unread, was_unread = is_unread()] {
+    if (!is_read_later_) return;
+    if (was_unread || !is_unread()) return FireSelection(kSelectionReplaced);
+    // He puts it off: to show it would mark it as read again.
+    const MailModel& model = *controller_->GetModel();
+    next_place_ = model.GetPlaceOf(model.GetFirstIndex(selected_));
+    ClearSelection();
+  }));
 }
 
 void MailList::OnItemClicked(const MailItem* item) {
@@ -262,8 +269,10 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   const int first = model->GetFirstIndex(selected_);
   const MailInfos old = selected_;
   const Anchor anchor = GetScrollPos().height > 0 ? GetScrollAnchor() : Anchor();
+  const bool selects_rest = controller_->SelectsRest();
   if (!model->RemoveMails(mails)) return;
   Refresh();
+  if (selects_rest) controller_->GoOnWithRest();
   // What went from above must not move the rows in view; a gap between them closes.
   if (!anchor.rows.empty() && model->FindRow(anchor.rows.front().row->id)) RestoreScrollAnchor(anchor);
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {

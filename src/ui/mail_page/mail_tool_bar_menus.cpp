@@ -72,7 +72,10 @@ void MailToolBar::AddMoveItems(const MailFacts& facts, MenuItems* items) const {
     if (has_rules) Handler::AddItem(items, Handler::kMoveSubject);
   }
   const entity::Mailboxes targets = GetMoveTargetMailboxes(mail->account_id);
-  if (!targets.empty()) AddMoveToMenuItem(targets, items, facts.one_mailbox ? mail->Mailbox : "");
+  if (targets.empty()) return;
+  // The answers of a conversation lie elsewhere, and stay there.
+  const bool is_shown = key.mode == MailListKey::kMailbox && !selection_.single;
+  AddMoveToMenuItem(targets, items, is_shown ? key.mailbox.Id : facts.one_mailbox ? mail->Mailbox : "");
 }
 
 void MailToolBar::ShowMoveMenu() {

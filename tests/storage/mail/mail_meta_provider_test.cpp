@@ -125,7 +125,7 @@ TEST_F(MailMetaProviderTest, PagesLoseNothing) {
   for (int i = 0; i < 300; ++i) {
     entity::MailMeta& meta = *mails.emplace_back(std::make_shared<entity::MailMeta>());
     meta.Mailbox = random() % 4 ? "INBOX" : "other";
-    meta.ReceivedDate = 1 + random() % 40;
+    meta.ReceivedDate = static_cast<int64_t>(random() % 40) * 1000 - 9500;  // some are older than 1970
     meta.Unread = random() % 2;
     meta.Starred = random() % 2;
     meta.HasAttachments = random() % 2;

@@ -176,6 +176,9 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   EXPECT_EQ(InView().front(), "inbox 1500");
   // From the oldest one to that in the middle.
   controller_->ListBetween(list_->GetSelectedRows()[0]->id, model.GetRowAt(1500)->id);
+  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, "delete", "delete");
+  EXPECT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == 1500; })) << "also what was not listed yet";
+  ui::MailOperationScheduler::GetInstance()->Undo();
   EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails - 1500; }))
       << list_->GetSelectedRows().size();
   EXPECT_EQ(model.GetPlaceCount(), kMails);
@@ -384,6 +387,12 @@ TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
   EXPECT_EQ(CountIn(entity::kInbox), 1u);
   EXPECT_EQ(CountIn(entity::kDeletedItems), kMails);
   EXPECT_EQ(CountIn(entity::kUserFolder), 3u);
+}
+
+TEST_F(WholeFolderTest, IsStillMeantWhenAMailGoesMeanwhile) {
+  SelectAll();
+  list_->RemoveFromList({list_->GetSelectedRows().front()->id});
+  EXPECT_TRUE(controller_->GetWholeSelection());
 }
 
 TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
