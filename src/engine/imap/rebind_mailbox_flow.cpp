@@ -259,9 +259,8 @@ void RebindMailboxFlowScheduler::OnUnreadableMessages(const entity::Mailbox& mai
 }
 
 bool RebindMailboxFlowScheduler::IsEmptyForLong(const entity::Mailbox& mailbox, bool is_empty) {
-  constexpr int64_t kLong = 10 * 60 * 1000;  // ms
   if (!is_empty) return empty_since_.erase(mailbox) > 0;
-  return platform::TicksMs() - empty_since_.emplace(mailbox, platform::TicksMs()).first->second >= kLong;
+  return platform::TicksMs() - empty_since_.emplace(mailbox, platform::TicksMs()).first->second >= patience_;
 }
 
 void RebindMailboxFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

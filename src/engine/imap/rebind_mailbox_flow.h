@@ -69,10 +69,12 @@ class RebindMailboxFlowScheduler final : public FlowScheduler {
   // A rebuilt mailbox without any message may be a mistake of the server, whose disk is away, say. It is believed when
   // it stays so for a while.
   bool IsEmptyForLong(const entity::Mailbox& mailbox, bool is_empty);
+  void SetPatience(int64_t ms) { patience_ = ms; }  // how long that is
 
  private:
   FlowTable<MailboxKey, RebindMailboxFlow> flows_;
   std::map<MailboxKey, int64_t> repeat_at_, empty_since_;  // ticks
+  int64_t patience_ = 10 * 60 * 1000;
 };
 
 }  // namespace qx

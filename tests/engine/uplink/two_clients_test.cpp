@@ -5,6 +5,7 @@
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/imap/rebind_mailbox_flow.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
@@ -53,6 +54,7 @@ class TwoClientsTest : public UplinkFixture {
     FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(folder, 2, {.done = std::move(done)});
   }
   void SyncAll() {
+    FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->SetPatience(0);  // an emptied folder is believed
     const auto synced = client_->Expect<SyncFoldersCallback>();
     SyncFolders(account_, 2, synced);
     synced.Wait();

@@ -1,6 +1,7 @@
 #include "engine/care/mail_export_manager.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/listing/new_mail_notifier.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/timer.h"
 #include "platform/files/files.h"
@@ -24,6 +25,7 @@ class MailExportTest : public WindowTest {
     for (const char* subject : {"one", "two"}) {
       server_.Deliver(kUser, "INBOX", std::string("Subject: ") + subject + "\r\n\r\nText\r\n");
     }
+    qx::NewMailNotifier::GetInstance()->SetPrefetch({});  // what is here could be exported without the server
     account_ = client_.AddIMAPAccount(server_, kUser, "secret");
     const auto listed = client_.Expect<qx::ListMailCallback>();
     qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
