@@ -5,6 +5,7 @@
 #include <future>
 
 #include "engine/listing/mail_list_service.h"
+#include "engine/listing/new_mail_notifier.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/files/known_folders.h"
@@ -403,6 +404,7 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
                  "<p>Look <img src='cid:moon' width=50 height=50>\r\n--x\r\nContent-Type: image/gif\r\n"
                  "Content-ID: <moon>\r\nContent-Disposition: inline; filename=moon.gif\r\n\r\nGIF89a\r\n--x--\r\n");
   test::IMAPRelay relay(server.imap_port());
+  qx::NewMailNotifier::GetInstance()->SetPrefetch({});  // printing has to wait for the text
   account_ = client_.AddIMAPAccount(relay.port(), "bert@example.org", "secret");
   const auto listed = client_.Expect<qx::ListMailCallback>();
   qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);

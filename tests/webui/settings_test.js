@@ -62,7 +62,7 @@ page(
     webui("init", settings({ selectedAccountId: id }));
     const steps = [
       [() => field("autoRun").click(), { autoRun: false }],
-      [() => field("quit true").click(), { quitapp: true }],
+      [() => document.querySelector('[name="quit"][value="true"]').click(), { quitapp: true }],
       [() => press("重新登录"), { reverifyAccount: { accountId: id } }],
       [() => press("启用"), { enableEmail: { email: "old@x.example" } }],
       [() => press("移除帐号"), { removeAccount: { accountId: id } }],

@@ -4,7 +4,7 @@ namespace qx {
 
 int64_t MailVirtualPartMapper::AddPath(const std::string& path) {
   const std::lock_guard guard(lock_);
-  const int64_t id = -static_cast<int64_t>(paths_.size()) - 1;
+  const int64_t id = first_ - static_cast<int64_t>(paths_.size());
   paths_[id] = path;
   return id;
 }

@@ -12,7 +12,6 @@
 #include "platform/base/log.h"
 #include "platform/window/cancelled_compositions.h"
 #include "platform/window/native_window.h"
-#include "platform/window/qt_canvas.h"
 #include "platform/window/qt_loop.h"
 #include "platform/window/x11.h"
 
@@ -92,7 +91,6 @@ void MakeApplication() {
   static char* arguments[] = {name, nullptr};
   static int count = 1;
   QCoreApplication::setApplicationName(QStringLiteral("Quorvane"));  // as task bars call the group of our windows
-  BeginReadingFonts();
   new QApplication(count, arguments);
   setlocale(LC_NUMERIC, "C");  // it took over the user's, and numbers would get a comma
   QGuiApplication::setQuitOnLastWindowClosed(false);
@@ -107,7 +105,6 @@ void MakeApplication() {
   display = x11::GetConnection();
   ExitManager::AtExit([] {
     display = nullptr;
-    AwaitFonts();
     NativeWindow::DeleteAll();
     delete qApp;
   });

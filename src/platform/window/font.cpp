@@ -1,13 +1,10 @@
 #include "platform/window/font.h"
 
-#include <fontconfig/fontconfig.h>
-#include <locale.h>
 #include <QFont>
 #include <QFontDatabase>
 #include <QFontMetrics>
 
 #include <cmath>
-#include <future>
 #include <map>
 #include <mutex>
 
@@ -46,8 +43,6 @@ QString FindSystemFace() {
   return chinese.isEmpty() ? desktop : chinese.first();
 }
 
-std::future<void> list_read;
-
 class Fonts {
  public:
   static Fonts* GetInstance() { return Lazy<Fonts>::Get(); }
@@ -67,7 +62,6 @@ class Fonts {
 
  private:
   QFont MakeFont(const FontSpec& spec) {
-    AwaitFonts();
     if (system_face_.isEmpty()) system_face_ = FindSystemFace();
     const QString face = QString::fromStdString(spec.face);
     QFont font(!face.isEmpty() && QFontDatabase::hasFamily(face) ? face : system_face_);
@@ -104,20 +98,6 @@ const QFont& ToQFont(const Font& font) {
 }
 int GetAscent(const Font& font) {
   return font.ascent;
-}
-
-void BeginReadingFonts() {
-  list_read = std::async(std::launch::async, [] {
-    const locale_t own = newlocale(LC_ALL_MASK, "C", nullptr);  // Qt changes that of the process meanwhile
-    uselocale(own);
-    FcInit();
-    uselocale(LC_GLOBAL_LOCALE);
-    freelocale(own);
-  });
-}
-
-void AwaitFonts() {
-  if (list_read.valid()) list_read.get();
 }
 
 FontPtr GetFont(const FontSpec& spec) {

@@ -16,8 +16,6 @@ QImage ToQImage(const Image& image);  // shares the pixels
 // Shares the pixels of a premultiplied or opaque 32-bit picture, converts others. Null for a null picture.
 std::shared_ptr<Image> FromQImage(const QImage& image);
 
-void BeginReadingFonts();  // the computer's list of them, while Qt makes its application
-void AwaitFonts();         // the first font does it
 const QFont& ToQFont(const Font& font);
 int GetAscent(const Font& font);  // from the top of a line to its base line
 

@@ -191,10 +191,6 @@ ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<s
     SetServerText(recipient);
     return ErrorCode::AddressUnavailable;
   }
-  if (message && largest_mail_ != 0 && message->size() > largest_mail_) {
-    SetServerText("The server takes " + std::to_string(largest_mail_) + " bytes at most.");
-    return ErrorCode::TooLarge;
-  }
   std::string line = "MAIL FROM:<" + sender + ">";
   if (message && extensions_.contains("SIZE")) line += " SIZE=" + std::to_string(message->size());
   if (message && message->has_8bit() && extensions_.contains("8BITMIME")) line += " BODY=8BITMIME";

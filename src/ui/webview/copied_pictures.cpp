@@ -65,9 +65,9 @@ void DidCopy() {
   const platform::OfferedData copied = platform::GetClipboard();
   std::string html = copied.GetHtml();
   if (!html.contains(kOwn)) return;
-  const auto put = [html, text = copied.GetText()](const std::string& embedded) {
+  const auto put = [html, text = copied.GetText(), image = copied.GetImage()](const std::string& embedded) {
     const bool is_still_there = platform::GetClipboard().GetHtml() == html;
-    if (is_still_there && embedded != html) platform::SetClipboard({.text = text, .html = embedded});
+    if (is_still_there && embedded != html) platform::SetClipboard({.text = text, .html = embedded, .image = image});
   };
   shared::PostTaskForResult(
       shared::QX_DB, [html] { return FindFiles(html); },

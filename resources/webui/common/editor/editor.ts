@@ -13,6 +13,7 @@ export interface EditorOptions {
   fontFamily: string;
   fontSize?: string;
   onChange?: () => void; // by the user, once for each change
+  takesPictures?: boolean; // native code makes files of pasted ones
 }
 
 // Of the letters' size. It leaves with the mail.
@@ -29,6 +30,7 @@ export class Editor {
   readonly commands: Commands;
   readonly brush: FormatBrush;
   private readonly toolbar: ToolbarState;
+  readonly takesPictures: boolean;
   private readonly onChange: () => void;
   private quiet = false;
 
@@ -40,6 +42,7 @@ export class Editor {
     root.style.fontSize = options.fontSize || "14px";
     root.style.lineHeight = lineHeight;
     this.onChange = options.onChange ?? (() => {});
+    this.takesPictures = options.takesPictures ?? false;
     handleTableKeys(this); // before Squire listens
     handleTabs(this);
     this.squire = new Squire(root, {

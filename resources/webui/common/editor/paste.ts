@@ -71,7 +71,14 @@ export function preparePasted(piece: DocumentFragment | undefined, editor: Edito
     const url = picture.getAttribute("src") ?? "";
     const elsewhere = picture.getAttribute(localPicture) ?? (url.startsWith("data:") ? url : "");
     picture.removeAttribute(localPicture);
-    if (elsewhere) void takePicture(picture, elsewhere, editor);
+    if (elsewhere && !url) {
+      // Nor may one of the user's files be there unseen.
+      picture.removeAttribute("style");
+      for (const name of ["width", "height"])
+        if (!(parseInt(picture.getAttribute(name) ?? "") >= 16)) picture.removeAttribute(name);
+    }
+    if (elsewhere && editor.takesPictures) void takePicture(picture, elsewhere, editor);
+    else if (elsewhere && !url) picture.remove();
     if (!url.toLowerCase().startsWith("quorvane:")) continue;
     urls.add(url);
     for (const name of ["style", "width", "height"]) picture.removeAttribute(name);

@@ -40,7 +40,7 @@ const files = new FileArea(byId("files"));
 const text = byId("text"),
   root = byId("below"); // asked now: a mail may use the same name
 text.classList.add("writing");
-const options = { ...fonts, onChange: () => tell("ui.setEditTextChanged") };
+const options = { ...fonts, takesPictures: true, onChange: () => tell("ui.setEditTextChanged") };
 const editor = new Editor(text, options);
 
 // After every key the engine reads the whole text that has the focus. A long original gets an editor of its own, so
@@ -128,7 +128,7 @@ function getMailContent({ format }: { format: number }) {
   keepTypeOfTables(copy);
   const mentions = findOwn(copy, ".qx-at").map(at => at.dataset.email ?? "");
   const own = ownText(copy);
-  const lost = copy.querySelectorAll(".qx-lost");
+  const lost = findOwn(copy, ".qx-lost");
   if (format === 0) {
     // Without a signature its mark has nothing to say.
     for (const mark of [...findMarks(copy, "cursor"), ...findMarks(copy, "signature"), ...lost]) mark.remove();
