@@ -56,7 +56,10 @@ void SyncDownlinkContactFlow::DoListLocalCards() {
     if (error) return Finish(error);
     local_ = std::move(cards);
     // Without any card here the tag may be that of a database that was lost.
-    if (new_ctag_ == context_->param->ctag && !local_.empty()) return Finish(nullptr);
+    // Cards that the server had lost may be there again.
+    const bool misses_any = std::ranges::any_of(
+        local_, [](const entity::VCard& card) { return card.Etag.empty() && card.Status == entity::kCardInStep; });
+    if (new_ctag_ == context_->param->ctag && !local_.empty() && !misses_any) return Finish(nullptr);
     DoQueryServerCards();
   }));
 }
@@ -144,12 +147,12 @@ void SyncDownlinkContactFlow::TakeGoneCards(const Cards& cards, size_t known) {
 }
 
 void SyncDownlinkContactFlow::DoNext() {
+  if (!lost_cards_.empty()) return DoKeep();  // first: the next run would take fetched ones for known
   const bool all_fetched = next_ == to_fetch_.size();
   if (fetched_.size() >= kSaveAtOnce || (all_fetched && !fetched_.empty())) return DoSave();
   if (!all_fetched) return DoFetch();
   if (!deleted_.empty()) return DoDelete();
   if (!readded_.empty()) return DoReadd();
-  if (!lost_cards_.empty()) return DoKeep();
   DoSaveCtag();
 }
 

@@ -240,12 +240,13 @@ bool CalendarProvider::MoveEvent(const Event& event, int64_t calendar_id) {
   });
 }
 
+// Every event that is no exception has the series 0.
 bool CalendarProvider::RemoveEvent(int64_t event_id) {
-  return RemoveEvents(connection_, kSeries, event_id, event_id);
+  return event_id != 0 && RemoveEvents(connection_, kSeries, event_id, event_id);
 }
 
 bool CalendarProvider::DeleteEvent(int64_t event_id) {
-  return RunWith(events_->PrepareDelete("WHERE " + kSeries).get(), event_id, event_id);
+  return event_id != 0 && RunWith(events_->PrepareDelete("WHERE " + kSeries).get(), event_id, event_id);
 }
 
 bool CalendarProvider::MarkEventDirty(int64_t event_id, bool dirty) {

@@ -66,7 +66,8 @@ void Delete(int64_t event, int64_t start) {
     CalendarProvider* const provider = storage::GetCalendarProvider();
     if (provider && !provider->GetEvent(&stored)) return 0;  // another window was faster
     const bool is_series = stored.IsRecurring() || stored.and_following;
-    const int64_t whole = stored.and_following ? stored.OriginalID : event;
+    // The series of a change may not be here.
+    const int64_t whole = stored.and_following && stored.OriginalID != 0 ? stored.OriginalID : event;
     if (!shared::DeleteEventInstance(start == 0 ? whole : event, start == 0 && is_series ? 0 : 1, start)) {
       return std::nullopt;
     }

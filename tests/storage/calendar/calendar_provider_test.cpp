@@ -58,6 +58,16 @@ TEST_F(CalendarProviderTest, NothingOutlivesItsCalendar) {
   }
 }
 
+// A changed occurrence whose series is not here names 0 as the series.
+TEST_F(CalendarProviderTest, AMissingSeriesTakesNothingAlong) {
+  Event event = MakeEvent(AddCalendar(), kWeekly);
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  EXPECT_FALSE(provider_->RemoveEvent(0));
+  EXPECT_FALSE(provider_->DeleteEvent(0));
+  EXPECT_TRUE(provider_->GetEvent(&event));
+  EXPECT_FALSE(event.Deleted);
+}
+
 TEST_F(CalendarProviderTest, OneOccurrenceMovesAndOneGoes) {
   Event series = MakeEvent(AddCalendar(), kWeekly);
   series.HRef = "/c/u.ics";

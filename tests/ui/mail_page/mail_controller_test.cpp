@@ -261,8 +261,9 @@ TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
   }
   // Nothing of the lists before keeps the next one from loading.
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 200; }));
   ToEnd();
-  EXPECT_TRUE(test::RunUntil([&] { return Count() > 50; })) << Count();
+  EXPECT_TRUE(test::RunUntil([&] { return ShowsAll() && InView().back() == "inbox 199"; })) << Count();
 }
 
 TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
