@@ -1,0 +1,34 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+
+namespace xqp {
+
+// Who uses a channel for what. Requests with an equal key may take the same one, one after the other.
+struct ChannelKey {
+  std::string user_key;  // mostly the address of an account
+  int32_t service = 0;
+  std::string second_key;
+
+  auto operator<=>(const ChannelKey&) const = default;
+};
+
+// The numbers by which units name the services.
+enum Service : int32_t {
+  kLocateService = 1,
+  kPushService = 3,
+  kLoginService = 4,
+  kLogService = 6,
+  kMailService = 128,
+  kHugeAttachmentService = 145,
+};
+
+enum AcquireFlags : int32_t {
+  kCreateChannel = 1,
+  kReuseChannel = 2,
+  kCloseAfterSend = 4,  // the channel, once the request is written
+};
+
+}  // namespace xqp
