@@ -225,6 +225,22 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   EXPECT_TRUE(to_->IsFocused());
   act::Press(platform::kKeyBackspace);
 
+  act::Type("ali");
+  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  act::Settle();
+  // The field that the list hides begins below its heading.
+  auto* const heading = Proposals()->FindControl<ui::ListBox>("match_list")->GetItemAt(0);
+  cc_->SetFixedHeight(200);
+  cc_->SetMargin(0, 0, 0, 0);
+  act::Settle();
+  Click(heading);
+  EXPECT_EQ(Proposals(), nullptr);
+  EXPECT_TRUE(cc_->IsFocused());
+  EXPECT_TRUE(To().ends_with(" !ali")) << To() << ": what is typed next is for another field";
+  to_->SetFocus();
+  act::Press(platform::kKeyEnd);
+  act::Press(platform::kKeyBackspace);
+
   // Who types a whole address means that one, whatever looks like it.
   act::Type("alice@x.org");
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/window/screen.h"
+#include "ui/base/windows_manager.h"
 #include "ui/fields/drop_down_window.h"
 
 namespace ui {
@@ -15,6 +16,7 @@ constexpr int kWidth = 340, kMostHeight = 304, kEdge = 2, kGap = 4;
 MatchInputWindow* MatchInputWindow::Make(WindowId owner, MatchList::ChooseCallback chosen,
                                          std::function<void(const std::string&)> deleted) {
   auto* const window = new MatchInputWindow;
+  window->owner_ = owner;
   window->chosen_ = std::move(chosen);
   if (!window->Create({.kind = WindowOptions::kTool, .owner = owner, .takes_focus = false})) return nullptr;
   window->list_->SetDeleteCallback(std::move(deleted));
@@ -48,6 +50,21 @@ void MatchInputWindow::ShowBelow(const Rect& line) {
   const Rect area = platform::GetMonitorAt(line).work_area;
   SetPos(PlaceDropDown(line, ScaleSize({kWidth, height}), true, Deflate(area, GetShadowCorner()), ScaleInt(kGap)));
   ShowWindow(true, platform::Show::kNoActivate);
+}
+
+// Who presses a heading means what he was about to write next, the subject below it.
+bool MatchInputWindow::OnPointer(const platform::PointerEvent& event) {
+  const bool is_press = event.type == platform::PointerEvent::kDown && event.button == platform::Button::kLeft;
+  WindowEx* const owner = is_press ? WindowsManager::GetInstance()->GetWindow(owner_) : nullptr;
+  if (!owner || FindControlAtPoint(event.position) != FindControl("match_list")) return WindowEx::OnPointer(event);
+  Hide();
+  const WeakReference<WindowEx> alive(owner);
+  platform::PointerEvent passed = event;
+  passed.position = platform::ToWindow(owner_, event.screen);
+  owner->OnPointer(passed);
+  passed.type = platform::PointerEvent::kUp;
+  if (alive) alive->OnPointer(passed);
+  return true;
 }
 
 // The blank belongs to the typed text when no row is selected; so do Return and Tab.

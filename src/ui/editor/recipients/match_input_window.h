@@ -27,10 +27,12 @@ class MatchInputWindow final : public WindowEx {
   std::string GetSkinFolder() const override { return "mail_write_window"; }
   std::string GetSkinFile() const override { return "match_list/match_input_window.xml"; }
   void InitWindow() override;
+  bool OnPointer(const platform::PointerEvent& event) override;
 
  private:
   void ShowBelow(const Rect& line);
 
+  WindowId owner_ = 0;
   MatchList::ChooseCallback chosen_;
   std::optional<MatchList> list_;
 };

@@ -7,6 +7,16 @@
 #include "shared/mail_address_auto_completion.h"
 
 namespace ui {
+namespace {
+
+// Then the list would only hide the subject.
+bool IsAllTyped(const std::string& typed, const RecipientMatches& matches) {
+  const auto is_typed = [&](const auto& contact) { return platform::EqualsIgnoringCase(contact.Email, typed); };
+  return !matches.empty() && matches.mail_groups.empty() && matches.groups.empty() &&
+         std::ranges::all_of(matches.recent, is_typed) && std::ranges::all_of(matches.others, is_typed);
+}
+
+}  // namespace
 
 RecipientProposals::RecipientProposals(MatchList::ChooseCallback chosen,
                                        std::function<void(const std::string&)> deleted, std::function<void(int)> go_on)
@@ -43,13 +53,12 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
     }
   }
   std::vector<std::string> addresses;
-  if (matches.empty()) {
+  if (matches.empty())
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
-    if (addresses.empty()) {
-      Hide();
-      if (key) go_on_(key);
-      return;
-    }
+  if ((matches.empty() && addresses.empty()) || IsAllTyped(typed, matches)) {
+    Hide();
+    if (key) go_on_(key);
+    return;
   }
   if (!window_) window_ = MatchInputWindow::Make(owner, ToWeakCallback(chosen_), ToWeakCallback(deleted_));
   if (!window_) return;
