@@ -76,7 +76,7 @@ std::string GetMailCorrespondentText(const entity::MailMeta& mail) {
   }
   std::string text;
   for (const entity::MailAddress& recipient : mail.Tos) {
-    if (!text.empty()) text += ',';
+    if (!text.empty()) text += "、";
     text += FormatAddressDisplayName(own, true, recipient);
   }
   return OrText(std::move(text), "STRID_MAIL_NO_TOS");

@@ -29,7 +29,7 @@ namespace {
 using shared::Json;
 using MailIds = std::map<int64_t, std::set<int64_t>>;  // by account
 
-constexpr char kNoSubject[] = "(无主题)";
+constexpr char kNoSubject[] = "（无主题）";
 
 const char* GetMailboxWord(int type) {
   switch (type) {

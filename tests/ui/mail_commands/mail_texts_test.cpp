@@ -61,7 +61,7 @@ TEST_F(MailTextsTest, APersonIsShownByTheBestNameThatIsKnown) {
   EXPECT_EQ(GetMailCorrespondentText(Mail({"List", "club@example.com"})), "Readers");
 
   EXPECT_EQ(GetMailCorrespondentText(Mail({}, {{"A", "a@b.c"}, {"", "eva@example.com"}, {"", "c@d.e"}}, "out")),
-            "A,Mother,c");
+            "A、Mother、c");
   EXPECT_EQ(GetMailCorrespondentText(Mail({"A", "a@b.c"}, {}, "out")), "（无收件人）");
 }
 

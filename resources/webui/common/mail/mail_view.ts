@@ -325,7 +325,7 @@ export class MailView {
         el(
           "span",
           { className: "one grow" },
-          this.options.showSubject ? el("span.subject", null, mail.subject || "(无主题)") : null,
+          this.options.showSubject ? el("span.subject", null, mail.subject || "（无主题）") : null,
           mail.summary ?? "",
         ),
         mail.hasAttachment ? icon("paperclip", "i14") : null,
@@ -342,7 +342,7 @@ export class MailView {
   private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {
     const { mail } = this;
     const parts: HTMLElement[] = [];
-    if (this.options.showSubject) parts.push(el("h2", null, mail.subject || "(无主题)"));
+    if (this.options.showSubject) parts.push(el("h2", null, mail.subject || "（无主题）"));
     const sender = el("button", { className: "sender" }, name);
     if (from?.mail) {
       sender.onclick = () => viewContact(mail, from, false);

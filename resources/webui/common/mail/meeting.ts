@@ -62,7 +62,7 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
     "section",
     { className: "meeting", "aria-label": "会议" },
     before.subject ? el("s.hint", null, before.subject) : null,
-    el("b", null, meeting.subject || "(无主题)"),
+    el("b", null, meeting.subject || "（无主题）"),
     note ? el("span", { className: over ? "note bad" : "note" }, note) : null,
     row("clock", ...old(hours(before.time)), hours(meeting.time)),
     meeting.location || before.location ? row("geo-alt", ...old(before.location), meeting.location ?? "") : null,

@@ -143,7 +143,7 @@ function insert(mails: Mail[], isNew = false): void {
 function drawMarks(): void {
   const first = views[0]?.mail;
   if (title.textContent !== set.title) title.className = "long";
-  title.textContent = set.title || "(无主题)";
+  title.textContent = set.title || "（无主题）";
   document.title = title.textContent;  // names what is printed
   if (!first) return marks.replaceChildren();
   const single = set.sessionType < 2;

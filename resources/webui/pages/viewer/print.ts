@@ -74,7 +74,7 @@ expose({
       sheet = new Sheet(mail, mail.files);
       sheet.fit();
       waiting.hidden = !!mail.content;
-      setTitle(set.title || mail.subject || "(无主题)");
+      setTitle(set.title || mail.subject || "（无主题）");
       byId("page").replaceChildren(title, sheet.element, waiting);
       if (mail.content) void during(setBody(mail.content));
       ready({ accountId: mail.accountId, mailId: mail.mailId });
