@@ -312,12 +312,13 @@ page(
       "text/html",
       `<html><style><!-- p.small, li.small { font-size: 11pt; color: rgb(1, 2, 3) } p { color: red; margin: 0 } --></style>
        <body><!--StartFragment--><p class=small style="color: blue">甲</p><p class=small>乙</p>
-       <img src="file:///tmp/there.png"><img src="file:///tmp/gone.png"><!--EndFragment-->`,
+       <img src="file:///tmp/there.png"><img src="file:///tmp/gone.png">
+       <img src="/mailpart/1/57/private.png"><!--EndFragment-->`,
     );
     document.activeElement.dispatchEvent(
       new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
     );
-    await find(".qx-lost");
+    await until(() => document.querySelectorAll(".qx-lost").length === 2, "marks of what does not come along");
     await find("img[src^=quorvane]");
     const mail = parsed();
     same(
@@ -329,7 +330,7 @@ page(
     );
     same(
       [mail.querySelectorAll("img").length, mail.querySelectorAll(".qx-lost").length, content().lostPictures],
-      [1, 0, 1],
+      [1, 0, 2],
       "pictures that leave, marks of those that cannot, and what is said before",
     );
   },

@@ -33,6 +33,7 @@
 #include "ui/mail_write_window/mail_subject.h"
 #include "ui/utils/embedded_pictures.h"
 #include "ui/utils/mail_window_util.h"
+#include "ui/webview/copied_pictures.h"
 
 namespace ui {
 namespace {
@@ -381,10 +382,21 @@ std::string MailWriteController::TakePicture(const std::string& url) {
     const std::string address = GetPictureAddress(url);
     return address == url ? "" : address;
   }
+  if (const std::optional<qx::SchemeUrl> own = qx::ParseSchemeUrl(url)) {
+    if (own->kind == qx::SchemeUrlKind::kVirtualPart) return url;  // nobody else can know it
+    if (own->kind != qx::SchemeUrlKind::kMailPart) return "";
+    const WrittenFiles::Key key{own->account_id, own->id};
+    if (WasCopiedHere(url)) pictures_.insert(key);
+    return MayShow(key) ? url : "";
+  }
   const std::string path = SaveClipboardPicture(url);
   if (path.empty()) return "";
   const int64_t id = qx::MailVirtualPartMapper::GetInstance()->AddPath(path);
   return qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, platform::NameOf(path));
+}
+
+bool MailWriteController::MayShow(const WrittenFiles::Key& picture) const {
+  return files_.Knows(picture) || pictures_.contains(picture);
 }
 
 void MailWriteController::SetContent(EditorContent content, Callback done) {
@@ -396,7 +408,7 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
   for (const auto& [key, id] : pictures) {
     if (files_.Knows(key)) continue;
     if (key.first != 0) {
-      elsewhere.push_back(key);
+      if (MayShow(key)) elsewhere.push_back(key);
       continue;
     }
     std::string path;
@@ -438,6 +450,7 @@ void MailWriteController::HoldFiles() {
 void MailWriteController::PutContent(const EditorContent& content, std::string html,
                                      const std::map<WrittenFiles::Key, std::string>& pictures,
                                      const std::vector<entity::MailAttachmentPtr>& added) {
+  for (const WrittenFiles::Key& key : files_.GetKeys()) pictures_.insert(key);
   files_.TakeShown(content.attachments, pictures, added);
   std::erase_if(mail_->huge_attachments,
                 [&](const auto& file) { return !content.attachments.contains(file->LocalId); });

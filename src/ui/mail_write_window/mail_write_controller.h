@@ -53,7 +53,8 @@ class MailWriteController final : public SupportWeakCallback {
   std::string GetAttachmentSubject() const;  // the name of the first file, without its extension; "" for none
   bool IsMissing(const entity::MailAttachment& file) const { return files_.IsMissing(file, account().kind); }
 
-  // The address of a pasted picture as a file of this mail. "": it cannot be had.
+  // The address of a pasted picture as a file of this mail. "": it cannot be had, or is nothing that a text of another
+  // program may bring along.
   std::string TakePicture(const std::string& url);
 
   // For the calendars of the others. "": the mail invites to nothing.
@@ -84,6 +85,7 @@ class MailWriteController final : public SupportWeakCallback {
   void ExamineInvitation();
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
+  bool MayShow(const WrittenFiles::Key& picture) const;
   void UpdateFiles();  // the mail has what `files_` says
   void PutContent(const EditorContent& content, std::string html,
                   const std::map<WrittenFiles::Key, std::string>& pictures,
@@ -97,6 +99,7 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
   WrittenFiles files_;
+  std::set<WrittenFiles::Key> pictures_;  // stored ones that this mail had once, or that the user has pasted
   const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
   bool forwards_invitation_ = false;  // the draft of a forwarded one
   bool passes_invitation_on_ = false;

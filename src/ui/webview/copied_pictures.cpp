@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <string>
 
 #include "engine/pages/mail_virtual_part_mapper.h"
@@ -21,6 +22,19 @@ constexpr std::string_view kOwn = "quorvane://webui/";
 
 using Files = std::map<std::string, std::string, std::less<>>;  // by address
 
+std::set<std::string>& GetCopied() {
+  static std::set<std::string> addresses;
+  return addresses;
+}
+
+std::set<std::string> FindAddresses(std::string_view html) {
+  std::set<std::string> addresses;
+  for (size_t at = 0; (at = html.find(kOwn, at)) != html.npos; at += kOwn.size()) {
+    addresses.emplace(html.substr(at, html.find_first_of("\"'<> ", at) - at));
+  }
+  return addresses;
+}
+
 std::string FindFile(const qx::SchemeUrl& url) {  // QX_DB
   using enum qx::SchemeUrlKind;
   std::string path;
@@ -35,12 +49,10 @@ std::string FindFile(const qx::SchemeUrl& url) {  // QX_DB
   return path;
 }
 
-Files FindFiles(std::string_view html) {
+Files FindFiles(const std::set<std::string>& addresses) {
   Files files;
-  for (size_t at = 0; (at = html.find(kOwn, at)) != html.npos; at += kOwn.size()) {
-    const std::string_view address = html.substr(at, html.find_first_of("\"'<> ", at) - at);
-    const std::optional<qx::SchemeUrl> url = qx::ParseSchemeUrl(address);
-    if (url && !files.contains(address)) files.emplace(address, FindFile(*url));
+  for (const std::string& address : addresses) {
+    if (const std::optional<qx::SchemeUrl> url = qx::ParseSchemeUrl(address)) files.emplace(address, FindFile(*url));
   }
   return files;
 }
@@ -64,13 +76,15 @@ std::string EmbedPictures(const std::string& html, const Files& files) {
 void DidCopy() {
   const platform::OfferedData copied = platform::GetClipboard();
   std::string html = copied.GetHtml();
-  if (!html.contains(kOwn)) return;
+  const std::set<std::string> addresses = FindAddresses(html);
+  if (addresses.empty()) return;
+  GetCopied().insert(addresses.begin(), addresses.end());
   const auto put = [html, text = copied.GetText(), image = copied.GetImage()](const std::string& embedded) {
     const bool is_still_there = platform::GetClipboard().GetHtml() == html;
     if (is_still_there && embedded != html) platform::SetClipboard({.text = text, .html = embedded, .image = image});
   };
   shared::PostTaskForResult(
-      shared::QX_DB, [html] { return FindFiles(html); },
+      shared::QX_DB, [addresses] { return FindFiles(addresses); },
       [html, put](const Files& files) {
         platform::WorkerPool::PostForResult([html, files] { return EmbedPictures(html, files); }, put);
       });
@@ -80,6 +94,10 @@ void DidCopy() {
 
 void EmbedCopiedPictures() {
   platform::SetCopyListener(DidCopy);
+}
+
+bool WasCopiedHere(const std::string& url) {
+  return GetCopied().contains(url);
 }
 
 }  // namespace ui

@@ -2,11 +2,13 @@
 
 #include <filesystem>
 
+#include "entity/part_kinds.h"
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
+#include "shared/scheme_url.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/load_mail.h"
@@ -84,6 +86,41 @@ TEST_F(ComposePartsTest, AFileAddedWhileThePageAnswersStays) {
   mail->SetContent({.html = "with it", .attachments = {file}}, [](bool) {});
   mail->SetContent({.html = "taken out"}, [](bool) {});
   EXPECT_TRUE(mail->HasNoAttachment());
+}
+
+// A page somewhere may name the pictures of all stored mails, and somebody copies from it.
+TEST_F(ComposePartsTest, ATextTakesNoPicturesOutOfOtherMails) {
+  const std::shared_ptr<entity::Mail> other = MakeIMAPMail(account_, "private");
+  const auto part = std::make_shared<entity::IMFMailAttachment>();
+  part->Name = "moon.png";
+  part->ContentType = "image/png";
+  part->ContentId = "moon@x.org";
+  part->AttachmentType = entity::kInlineFile;
+  part->Size = part->TransferredSize = 4;
+  part->download_path = profile_ / "moon.png";
+  WriteText(part->download_path, "moon");
+  other->attachments = {part};
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(other); }));
+  const std::string url =
+      qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, account_, other->attachments[0]->LocalId, part->Name);
+  ui::MailWriteController fresh, forwarded;
+  const auto count_files = [&](ui::MailWriteController* mail, const std::string& html) {
+    std::optional<bool> done;
+    mail->SetContent({.html = html}, [&](bool ok) { done = ok; });
+    return RunUntil([&] { return done.has_value(); }) ? mail->mail().attachments.size() : 99;
+  };
+  const std::string picture = "<img src=\"" + url + "\">";
+  fresh.Init({account_, entity::kImap});
+  EXPECT_EQ(fresh.TakePicture(url), "");
+  EXPECT_EQ(count_files(&fresh, picture), 0u);
+
+  std::optional<bool> loaded;
+  forwarded.Load({account_, entity::kImap}, other->meta->LocalId, ui::MailWriteType::Forward,
+                 [&](bool ok) { loaded = ok; });
+  ASSERT_TRUE(RunUntil([&] { return loaded.has_value(); }));
+  EXPECT_EQ(count_files(&forwarded, "taken out"), 0u);
+  EXPECT_EQ(forwarded.TakePicture(url), url) << "its own comes back";
+  EXPECT_EQ(count_files(&forwarded, picture), 1u);
 }
 
 TEST_F(ComposePartsTest, OfALinkTheFileItselfIsHeld) {

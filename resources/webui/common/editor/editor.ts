@@ -1,6 +1,5 @@
 // The rich-text editor of the compose, signature and template pages: Squire on an element of the page.
 import Squire from "squire-rte";
-import { tell } from "../bridge";
 import { el } from "../dom";
 import { makeCommands, type Commands } from "./commands";
 import { FormatBrush } from "./painter";
@@ -64,8 +63,11 @@ export class Editor {
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
+    let moves = false; // what is dropped comes from this text
+    root.addEventListener("dragstart", () => (moves = true));
+    root.addEventListener("dragend", () => (moves = false));
     this.squire.addEventListener("willPaste", event => {
-      preparePasted((event as CustomEvent).detail.fragment, this);
+      if (!moves) preparePasted((event as CustomEvent).detail.fragment, this);
       setTimeout(() => this.showCaret());
     });
     this.squire.addEventListener("input", () => this.onChange());
@@ -230,7 +232,3 @@ export const textOf = (root: HTMLElement) => root.innerHTML.replaceAll("\u200B",
 
 // A line of the editor, or an empty one.
 export const line = (...content: (Node | string)[]) => el("div", null, content.length ? content : el("br"));
-
-export function reportPictures(urls: string[]): void {
-  if (urls.length) tell("ui.insertInlineAttachment", { urls });
-}

@@ -2,7 +2,7 @@
 import { ask } from "../bridge";
 import { el } from "../dom";
 import { purify } from "../foreign";
-import { reportPictures, type Editor } from "./editor";
+import { type Editor } from "./editor";
 
 const lost = "这张图片没有一起复制过来";
 
@@ -61,12 +61,11 @@ function keepTypeOfFirstLine(piece: DocumentFragment): void {
   first.append(type);
 }
 
-// Pictures with addresses of ours become attachments of this mail. They lose their size, so that the user sees them.
-// Embedded ones and those of another program become files of ours.
+// Pictures become files of this mail: embedded ones, those of another program, and those of other mails, if it was here
+// that they were copied. They lose their size, so that the user sees them.
 export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
   if (!piece) return; // plain text
   keepTypeOfFirstLine(piece);
-  const urls = new Set<string>();
   for (const picture of piece.querySelectorAll("img")) {
     const url = picture.getAttribute("src") ?? "";
     const elsewhere = picture.getAttribute(localPicture) ?? (url.startsWith("data:") ? url : "");
@@ -79,17 +78,17 @@ export function preparePasted(piece: DocumentFragment | undefined, editor: Edito
     }
     if (elsewhere && editor.takesPictures) void takePicture(picture, elsewhere, editor);
     else if (elsewhere && !url) picture.remove();
-    if (!url.toLowerCase().startsWith("quorvane:")) continue;
-    urls.add(url);
+    if (!picture.src.startsWith("quorvane:")) continue;
     for (const name of ["style", "width", "height"]) picture.removeAttribute(name);
+    if (editor.takesPictures) void takePicture(picture, picture.src, editor);
+    else picture.remove();
   }
-  reportPictures([...urls]);
 }
 
 // Where one is missing stands a mark, which does not leave with the mail: it is said before.
 async function takePicture(picture: HTMLImageElement, url: string, editor: Editor): Promise<void> {
   const taken = await ask("ui.writeMailEvent", { takePicture: { url } }).catch(() => null);
-  if (!taken && url.startsWith("data:")) return;
+  if (taken === url || (!taken && url.startsWith("data:"))) return;
   editor.finishChange(() => {
     if (taken) picture.src = taken;
     else if (taken === "") picture.replaceWith(el("span", { className: "qx-lost", contentEditable: "false" }, lost));

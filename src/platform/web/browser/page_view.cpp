@@ -121,10 +121,11 @@ class PageView::Widget : public QWebEngineView {
     listener_->OnContextMenu(info);
   }
 
-  // Files go to the client and never to the page, everything else to the page alone.
+  // Files go to the client and never to the page, everything else to the page alone: also a picture that is moved
+  // within it, to which the engine adds a file.
   void dragEnterEvent(QDragEnterEvent* event) override {
     if (!input_enabled_) return event->ignore();
-    has_files_ = !GetLocalFiles(event->mimeData()).empty();
+    has_files_ = event->source() != this && !GetLocalFiles(event->mimeData()).empty();
     if (has_files_) return event->acceptProposedAction();
     QWebEngineView::dragEnterEvent(event);
   }
