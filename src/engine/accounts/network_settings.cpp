@@ -3,11 +3,11 @@
 #include <charconv>
 
 #include "model/notify/notification_center.h"
-#include "model/settings/config_service_manager.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "protocol/config/service_request.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -51,9 +51,9 @@ void LoadProxySettings() {
 
 void ApplyNetworkSettings() {
   using protocol::Service;
-  protocol::SetServiceEndpoint(Service::kAppTrack, config::GetAppString("AppTrackServiceUrl"));
-  protocol::SetServiceEndpoint(Service::kAppConfig, config::GetAppString("AppConfigServiceUrl"));
-  protocol::SetServiceEndpoint(Service::kClientApi, config::GetAppString("ClientApiUrl"));
+  protocol::SetServiceEndpoint(Service::kAppTrack, shared::GetServiceText("web_services.app_track"));
+  protocol::SetServiceEndpoint(Service::kAppConfig, shared::GetServiceText("web_services.app_config"));
+  protocol::SetServiceEndpoint(Service::kClientApi, shared::GetServiceText("web_services.client_api"));
   platform::Lazy<ProxyChangeRelay>::Get();
 }
 

@@ -14,6 +14,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/http/fetcher.h"
+#include "protocol/channel/session_manager.h"
 #include "shared/file_util.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
@@ -95,6 +96,7 @@ void DoInitWorkOnFileThread(const InitializationWorkCallbackPtr&) {
 }
 
 void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
+  xqp::SessionManager::GetInstance()->Startup();
   GetServices().push->Start(shared::ClientId::GetInstance()->Get());
 }
 
@@ -128,8 +130,9 @@ void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
   storage::SearchStorageManager::GetInstance()->MarkInitialized();
 }
 
-void ClosePushChannel() {
+void CloseChannels() {
   GetServices().push->Stop();
+  xqp::SessionManager::GetInstance()->Shutdown();
 }
 
 void CloseSearch() {
@@ -148,7 +151,7 @@ const std::vector<LifespanWork>& GetLifespanWorks() {
       {shared::QX_FILE, DoInitWorkOnFileThread, {}},
       {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
       {shared::QX_SEARCH, DoInitWorkOnSearchThread, CloseSearch},
-      {shared::QX_MAIL, {}, ClosePushChannel},
+      {shared::QX_MAIL, {}, CloseChannels},
       {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
   };
   return works;

@@ -11,6 +11,7 @@
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
+#include "engine/usage/statistic_log.h"
 #include "engine/usage/statistic_works.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
@@ -20,10 +21,12 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
+#include "protocol/channel/logger.h"
+#include "protocol/channel/session_manager.h"
 #include "protocol/cloud/token_registry.h"
-#include "shared/keys.h"
 #include "shared/mail_address_auto_completion.h"
 #include "shared/paths.h"
+#include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "storage/account/cleaners.h"
@@ -54,7 +57,19 @@ void RegisterCommonToken() {
   using Registry = protocol::TokenRegistry;
   Registry* const registry = Registry::GetInstance();
   SetFreshContext(registry->GetProvider(Registry::kOwnData), cache::GetAppCloudCache()->GetCloudToken());
-  SetFreshContext(registry->GetProvider(Registry::kCommonData), shared::LoadKeys().GetValue("CommonToken"));
+  SetFreshContext(registry->GetProvider(Registry::kCommonData), shared::GetServiceText("common_cloud_token"));
+}
+
+// Usage is reported only where there is somebody to report it to.
+void StartRemoteLog() {
+  if (!xqp::HasChannelServices()) return;
+  xqp::Logger::GetInstance()->Init(shared::ClientId::GetInstance()->Get());
+  SetStatisticUploader([](const StatisticLog& log, StatisticCompletion done) {
+    xqp::Logger::GetInstance()->Write(log.kind, log.category, "", log.text,
+                                      [done = std::move(done)](xqp::RequestStatus status, const auto&) {
+                                        if (done) done(status == xqp::RequestStatus::kSuccess);
+                                      });
+  });
 }
 
 CloudPushHandlers MakeCloudPushHandlers() {
@@ -116,6 +131,7 @@ void SpellNames() {
 void DispatchStartupWorks() {
   const Services& services = GetServices();
   LOG(INFO) << "Initialization done";
+  StartRemoteLog();
   StartStatistics();
   StartCloud(services);
   shared::MailAddressAutoCompletion::GetInstance();

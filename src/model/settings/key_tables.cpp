@@ -68,10 +68,6 @@ const ConfigValueMap& GetAppKeyTable() {
       {"VipExpirationTime", ""},
       {"VipGuideUrl", ""},
 
-      // The maker's services, "https://host"; one that is not named is not asked. They are read at the start.
-      {"AppConfigServiceUrl", ""},
-      {"AppTrackServiceUrl", ""},
-      {"ClientApiUrl", ""},
       {"ShopHost", ""},
       {"ShopSharerId", ""},
 

@@ -52,8 +52,8 @@ class Request : public PUIOHandler, public std::enable_shared_from_this<Request>
   void Start(const std::string& host, Callback callback);
   void Start(Callback callback) { Start("", std::move(callback)); }
   bool Cancel();  // any thread. True: the answer is kCancelled; false: it is on its way already
-  bool IsFinished() const { return reported_ && !cancelled_; }
-  bool IsCancelled() const { return cancelled_; }
+  bool IsFinished() const { return state_ == State::kFinished; }
+  bool IsCancelled() const { return state_ == State::kCancelled; }
 
  protected:
   virtual uint16_t Command() const { return 3; }
@@ -65,13 +65,13 @@ class Request : public PUIOHandler, public std::enable_shared_from_this<Request>
   virtual std::string Describe() const;                    // for the log
 
   void AddServiceHeader(PU* unit) const;  // the mark of the mail service, on its requests alone
-  std::shared_ptr<Channel> channel() const { return channel_.lock(); }
+  std::shared_ptr<Channel> channel() const { return channel_.lock(); }  // null once it has ended
   const std::shared_ptr<Response>& response() const { return response_; }
   const RequestParam& param() const { return param_; }
   void Fail(const std::string& domain, int32_t code);  // ends it; for a body that cannot be read
 
  private:
-  friend class Channel;
+  enum class State { kRunning, kCancelled, kFinished };
   enum class ChunkState { kNone, kFirst, kMiddle, kLast };
 
   void DidAcquireChannel(const std::shared_ptr<Channel>& channel, int32_t code);
@@ -83,14 +83,14 @@ class Request : public PUIOHandler, public std::enable_shared_from_this<Request>
   void DidPUError(int32_t code) final;
   bool IsKeptAlive() const final { return param_.keep_alive; }
   void DidComplete(RequestStatus status, std::shared_ptr<JsonResult> result);
-  void RemoveFromChannel();
+  void Report(RequestStatus status, std::shared_ptr<JsonResult> result);
 
   const RequestParam param_;
   const std::string trace_id_;
   const std::shared_ptr<platform::TaskRunner> home_;
   std::shared_ptr<Response> response_;
   Callback callback_;
-  std::atomic<bool> reported_ = false, cancelled_ = false;
+  std::atomic<State> state_ = State::kRunning;
 
   // QX_MAIL
   std::weak_ptr<Channel> channel_;

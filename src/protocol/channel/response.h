@@ -71,6 +71,7 @@ class Response {
  private:
   bool Accept(const PU& unit);
   void Store(const std::string& body);
+  void CloseFile();
 
   const bool keep_in_memory_;
   uint16_t status_ = 0;

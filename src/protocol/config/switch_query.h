@@ -1,11 +1,10 @@
 #pragma once
 
-// This folder asks the maker's services for switches. Their addresses are the settings "AppTrackServiceUrl",
-// "AppConfigServiceUrl" and "ClientApiUrl", read at the start and empty at first: a service that is not named is not
-// asked, and its query fails, as does one whose answer is not whole after a minute.
-// engine/accounts/oauth_switch_status.h holds the answers. One of them can move an account of the corporate mail to
-// another IMAP server (engine/accounts/force_change_server_config_flow.h): only when it came over HTTPS, and never from
-// an encrypted server to one in the clear.
+// This folder asks the maker's services for switches. shared/service_settings.h tells where they are, and is read at
+// the start: a service that is not named is not asked, and its query fails, as does one whose answer is not whole after
+// a minute. engine/accounts/oauth_switch_status.h holds the answers. One of them can move an account of the corporate
+// mail to another IMAP server (engine/accounts/force_change_server_config_flow.h): only when it came over HTTPS, and
+// never from an encrypted server to one in the clear.
 
 #include <cstdint>
 #include <functional>

@@ -196,4 +196,8 @@ void ApplyCustomProxyToBuilder(platform::http::Context* context, const CustomPro
                     .port = proxy.port};
 }
 
+CustomProxyPtr ToXqpProxyRecord(CustomProxyPtr proxy) {
+  return proxy && proxy->type != CustomProxy::kNone ? proxy : nullptr;
+}
+
 }  // namespace proxy

@@ -81,5 +81,6 @@ CustomProxyPtr ParseCommandLineProxy(std::string_view value);  // null: it names
 // For a client that starts itself anew, and would else connect directly from then on.
 platform::CommandLine WithCommandLineProxy(platform::CommandLine line);
 void ApplyCustomProxyToBuilder(platform::http::Context* context, const CustomProxy& proxy);
+CustomProxyPtr ToXqpProxyRecord(CustomProxyPtr proxy);  // as the channel takes it; null: connect directly
 
 }  // namespace proxy

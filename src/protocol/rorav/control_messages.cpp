@@ -3,12 +3,13 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <charconv>
 #include <optional>
 
 #include "platform/base/ascii.h"
 #include "platform/crypto/crypto.h"
 #include "protocol/mime/transfer_encoding.h"
-#include "shared/keys.h"
+#include "shared/service_settings.h"
 #include "shared/text.h"
 
 namespace rorav {
@@ -23,12 +24,20 @@ struct Keys {
   std::string checksum_prefix;
 };
 
+std::string ToBytes(uint64_t number) {
+  std::string bytes;
+  for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+  return bytes;
+}
+
 const Keys& GetKeys() {
   static const Keys keys = [] {
-    const shared::IniFile file = shared::LoadKeys();
     Keys read;
-    read.cipher.key = file.GetValue("MentionKey");
-    read.checksum_prefix = file.GetValue("MentionPrefix");
+    read.cipher.key = shared::GetServiceText("mentions.key");
+    const std::string prefix = shared::GetServiceText("mentions.checksum_prefix");
+    uint32_t number = 0;
+    std::from_chars(prefix.data(), prefix.data() + prefix.size(), number, 16);
+    read.checksum_prefix = ToBytes(number);
     return read;
   }();
   return keys;
@@ -39,9 +48,7 @@ std::string GetChecksum(std::initializer_list<std::string_view> texts) {
   for (const std::string_view text : texts) {
     sum = crc32(sum, reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size()));
   }
-  std::string bytes;
-  for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(sum >> shift);
-  return bytes;
+  return ToBytes(sum);
 }
 
 }  // namespace

@@ -4,9 +4,9 @@
 
 #include <mutex>
 
-#include "model/settings/config_service_manager.h"
 #include "platform/sockets/trust.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
@@ -57,8 +57,9 @@ class NetworkFixture : public testing::Test {
     client_ = std::make_unique<Client>(profile_.path());
   }
   void NameServices(const std::string& url) {  // with a restart
-    for (const char* key : {"AppConfigServiceUrl", "AppTrackServiceUrl", "ClientApiUrl"})
-      config::StoreAppText(key, url);
+    using Object = shared::Json::Object;
+    shared::SetServiceSettings(
+        Object{{"web_services", Object{{"app_config", url}, {"app_track", url}, {"client_api", url}}}});
     Restart();
   }
   static proxy::CustomProxyManager* Proxies() { return proxy::CustomProxyManager::GetInstance(); }

@@ -1,0 +1,242 @@
+#include "protocol/channel/transport.h"
+
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "protocol/channel/channel_key.h"
+#include "protocol/channel/key_store.h"
+#include "protocol/channel/pu_io_dispatcher.h"
+#include "shared/service_settings.h"
+
+namespace xqp {
+namespace {
+
+constexpr int64_t kStepMs = 60'000;  // to find an address, to connect
+constexpr size_t kKeySize = 16;
+constexpr uint16_t kKeyAccepted = 100, kKeyUnknown = 496;
+constexpr int kMostKeyUpdates = 3;
+
+}  // namespace
+
+void IdleTimer::Start(int64_t ms, platform::Task expired) {
+  ms_ = ms;
+  expired_ = std::move(expired);
+  last_ = platform::TicksMs();
+  Wait();
+}
+
+void IdleTimer::Restart() {
+  last_ = platform::TicksMs();
+}
+
+void IdleTimer::Wait() {
+  const int64_t left = last_ + ms_ - platform::TicksMs();
+  if (left <= 0) return std::exchange(expired_, {})();  // it may destroy this object
+  timer_.Start(left, [this] { Wait(); });
+}
+
+Transport::Transport(KeyStore* keys, ChannelConfig config, User* user)
+    : keys_(keys), config_(std::move(config)), user_(user) {}
+
+void Transport::Open() {
+  FindAddress(config_.proxy ? config_.proxy->server : config_.host);
+}
+
+void Transport::FindAddress(const std::string& host) {
+  if (platform::IsIpAddress(host)) return Connect(host);
+  connecting_.Start(kStepMs, [this] {
+    LOG(WARNING) << "DNS timeout in channel to " << config_.host;
+    Fail(kDnsFailed);
+  });
+  platform::ResolveHost(host, weak_.Bind([this](const auto& addresses) { DidFindAddress(addresses); }));
+}
+
+void Transport::DidFindAddress(const std::vector<platform::HostAddress>& addresses) {
+  if (IsClosed()) return;
+  const platform::HostAddress* chosen = nullptr;
+  for (const platform::HostAddress& address : addresses) {
+    if (!chosen || (chosen->is_ipv6 && !address.is_ipv6)) chosen = &address;
+  }
+  if (chosen) return Connect(chosen->text);
+  LOG(ERROR) << "No address for the channel to " << config_.host;
+  Fail(kDnsFailed);
+}
+
+void Transport::Connect(const std::string& address) {
+  is_ipv6_ = address.find(':') != address.npos;
+  connecting_.Start(kStepMs, [this] {
+    LOG(WARNING) << "Connect timeout in channel to " << config_.host;
+    Fail(kConnectTimedOut);
+  });
+  stream_.Connect(address, config_.proxy ? config_.proxy->port : config_.port,
+                  [this](const std::string& error) { DidConnect(error); });
+}
+
+void Transport::DidConnect(const std::string& error) {
+  connecting_.Stop();
+  if (!error.empty()) {
+    LOG(ERROR) << "Connect" << (config_.proxy ? " PROXY" : "") << " `" << error << "`, server: [" << config_.host
+               << "]:" << config_.port;
+    return Fail(config_.proxy ? kProxyRefused : kTcpFailed);
+  }
+  reading_.Start(config_.read_timeout_ms, [this] {
+    VLOG(2) << "Read timeout in channel to " << config_.host;
+    Break(kTimedOut);
+  });
+  stream_.StartReading([this](std::string_view data, const std::string& error) { DidRead(data, error); });
+  if (!config_.proxy) return ExchangeKeys();
+  state_ = State::kNegotiating;
+  proxy_answer_.clear();
+  negotiation_.emplace(*config_.proxy, server_ip_.empty() ? config_.host : server_ip_, config_.port);
+  std::string request = negotiation_->Begin();
+  if (request.empty()) return Fail(kProxyRefused);
+  Write(std::move(request), std::nullopt);
+}
+
+void Transport::Negotiate(std::string_view data) {
+  using Result = ProxyNegotiation::Result;
+  proxy_answer_ += data;
+  while (true) {
+    std::string request;
+    switch (negotiation_->Take(&proxy_answer_, &request)) {
+      case Result::kRefused:
+        return Fail(kProxyRefused);
+      case Result::kNeedsIp:
+        return ConnectWithIp();
+      case Result::kDone:
+        return ExchangeKeys();  // nothing can have come from the server, which waits for us
+      case Result::kWait:
+        if (request.empty()) return;
+        Write(std::move(request), std::nullopt);
+    }
+  }
+}
+
+void Transport::ConnectWithIp() {
+  stream_.Close();  // such proxies end the connection with a refusal
+  reading_.Stop();
+  writing_.Stop();
+  writes_ = 0;
+  state_ = State::kConnecting;
+  connecting_.Start(kStepMs, [this] { Fail(kDnsFailed); });
+  platform::ResolveHost(config_.host, weak_.Bind([this](const std::vector<platform::HostAddress>& addresses) {
+    if (IsClosed()) return;
+    for (const platform::HostAddress& address : addresses) {
+      if (!address.is_ipv6) server_ip_ = address.text;
+    }
+    if (server_ip_.empty()) return Fail(kDnsFailed);
+    FindAddress(config_.proxy->server);
+  }));
+}
+
+void Transport::ExchangeKeys() {
+  state_ = State::kExchangingKeys;
+  const auto key = keys_->session_key();
+  cipher_ = {.key = platform::crypto::RandomBytes(kKeySize), .iv = shared::GetServiceText("channel.vector")};
+  const auto sealed = key ? key->Encrypt(cipher_.key) : std::nullopt;
+  if (!sealed) {
+    LOG(ERROR) << "Pubkey encode fail";
+    return Fail(kKeyExchangeFailed);
+  }
+  decoder_.SetCipher(cipher_);
+  PU unit;
+  unit.command = 1;
+  unit.AddHeader(ExtHeader::kKeyExchange, HeaderUint32(1));
+  unit.AddHeader(ExtHeader::kKeyName, GetKeyName(*key) + std::string(16, '\0'));
+  unit.body = *sealed;
+  Write(*EncodePU(std::move(unit), nullptr), std::nullopt);
+}
+
+void Transport::DidExchangeKeys(const PU& unit) {
+  if (unit.status == kKeyAccepted) {
+    state_ = State::kOpen;
+    return user_->OnConnect(kAcquired);
+  }
+  if (unit.status == kKeyUnknown && !unit.body.empty() && ++key_updates_ <= kMostKeyUpdates) {
+    if (keys_->Update(unit.body)) return ExchangeKeys();
+  }
+  LOG(ERROR) << "The channel to " << config_.host << " agrees on no key, status " << unit.status.value_or(0);
+  Fail(kKeyExchangeFailed);
+}
+
+void Transport::DidRead(std::string_view data, const std::string& error) {
+  if (data.empty()) {
+    if (!error.empty()) LOG(ERROR) << "The channel to " << config_.host << " cannot be read: " << error;
+    return Break(error.empty() ? kChannelClosed : kOtherChannelError);
+  }
+  reading_.Restart();
+  last_traffic_ = platform::NowMs();
+  if (state_ == State::kNegotiating) return Negotiate(data);
+  TakeUnits(data);
+}
+
+void Transport::TakeUnits(std::string_view data) {
+  if (IsClosed()) return;
+  std::vector<PU> units;
+  const bool good = decoder_.Add(data, &units);
+  const auto alive = weak_.token();
+  for (const PU& unit : units) {
+    if (state_ == State::kExchangingKeys) {
+      DidExchangeKeys(unit);
+    } else {
+      user_->OnUnit(unit);
+    }
+    if (alive.expired() || IsClosed()) return;
+  }
+  if (!good) Break(kUndecodable);
+}
+
+bool Transport::SendPU(PU unit) {
+  if (state_ != State::kOpen) return false;
+  const uint16_t serial_id = unit.serial_id;
+  auto bytes = EncodePU(std::move(unit), &cipher_);
+  if (!bytes) return false;
+  reading_.Restart();
+  last_traffic_ = platform::NowMs();
+  Write(std::move(*bytes), serial_id);
+  return true;
+}
+
+void Transport::Write(std::string bytes, std::optional<uint16_t> serial_id) {
+  if (writes_++ == 0) {
+    writing_.Start(config_.write_timeout_ms, [this] {
+      LOG(WARNING) << "Write timeout in channel to " << config_.host;
+      Break(kTimedOut);
+    });
+  }
+  stream_.Write(std::move(bytes), [this, serial_id](const std::string& error) { DidWrite(serial_id, error); });
+}
+
+void Transport::DidWrite(std::optional<uint16_t> serial_id, const std::string& error) {
+  if (!error.empty()) {
+    LOG(ERROR) << "The channel to " << config_.host << " cannot be written: " << error;
+    return Break(kOtherChannelError);
+  }
+  writing_.Restart();
+  if (--writes_ == 0) writing_.Stop();
+  if (serial_id) user_->OnWriteDone(*serial_id);
+}
+
+void Transport::Fail(int32_t acquire_code) {
+  Close();
+  user_->OnConnect(acquire_code);
+}
+
+void Transport::Break(int32_t channel_error) {
+  if (state_ != State::kOpen) return Fail(kKeyExchangeFailed);
+  Close();
+  user_->OnError(channel_error);
+}
+
+bool Transport::IsStale() const {
+  return state_ == State::kOpen && platform::NowMs() - last_traffic_ > config_.read_timeout_ms;
+}
+
+void Transport::Close() {
+  state_ = State::kClosed;
+  stream_.Close();
+  connecting_.Stop();
+  reading_.Stop();
+  writing_.Stop();
+}
+
+}  // namespace xqp

@@ -1,0 +1,58 @@
+#include "tests/peers/channel_services.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "tests/peers/server.h"
+
+namespace test {
+namespace {
+
+// tests/peers/, whichever folder of tests this program belongs to.
+std::string FindProgram() {
+  std::filesystem::path folder = DataFile("");
+  while (!std::filesystem::exists(folder / "peers/channel_peer.py") && folder.has_relative_path()) {
+    folder = folder.parent_path();
+  }
+  return folder / "peers/channel_peer.py";
+}
+
+}  // namespace
+
+ChannelServices::ChannelServices(const std::string& options) : port_(FindFreePort()), control_port_(FindFreePort()) {
+  const std::string program = "exec env PYTHONDONTWRITEBYTECODE=1 python3 '" + FindProgram() + "' ";
+  const std::string make = program + "--make-settings '" + file_ + "' --port " + std::to_string(port_) +
+                           " --control-port " + std::to_string(control_port_);
+  EXPECT_EQ(std::system(("(" + make + ") >/dev/null").c_str()), 0);
+  process_.emplace(std::vector<std::string>{
+      "sh", "-c", program + "--quiet --settings '" + file_ + "' " + options + " >/dev/null 2>'" + file_ + ".log'"});
+  EXPECT_TRUE(process_->WaitForPort(control_port_)) << ReadText(file_ + ".log");
+}
+
+ChannelServices::~ChannelServices() {
+  if (!process_ || expects_faults_) return;
+  EXPECT_THAT(Ask(R"({"do":"faults"})"), testing::HasSubstr(R"("faults": [])"));
+  EXPECT_EQ(ReadText(file_ + ".log"), "");
+}
+
+std::string ChannelServices::Ask(const std::string& order) {
+  Peer line(ConnectToLoopback(control_port_));
+  line.Write(order + "\n");
+  return line.ReadLine();
+}
+
+std::string ChannelServices::Order(const std::string& order) {
+  std::string answer = Ask(order);
+  EXPECT_THAT(answer, testing::StartsWith(R"({"ok": true)")) << order;
+  return answer;
+}
+
+int ChannelServices::Count(const std::string& match) {
+  const std::string answer = Order(R"({"do":"log","match":{)" + match + "}}");
+  int count = 0;
+  for (size_t at = 0; (at = answer.find(R"("number": )", at)) != answer.npos; ++at) ++count;
+  return count;
+}
+
+}  // namespace test

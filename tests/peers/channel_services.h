@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "tests/peers/server_process.h"
+#include "tests/support/test_support.h"
+
+namespace test {
+
+// All services of the maker on one port: channel_peer.py, which tells in try_channel.py what can be ordered of it. It
+// knows anna@mail.example, ben@mail.example and chloe@vip.mail.example; the password is the first name. At its end the
+// test fails when the client has sent what no good client would.
+class ChannelServices {
+ public:
+  explicit ChannelServices(const std::string& options = {});  // such as --with-mails
+  ~ChannelServices();
+  ChannelServices(const ChannelServices&) = delete;
+
+  std::string settings() const { return ReadText(file_); }  // JSON, for shared::SetServiceSettings
+  uint16_t port() const { return port_; }
+  // {"do":"mail","user":"anna@mail.example"}; its answer. One that is refused fails the test.
+  std::string Order(const std::string& order);
+  // How many entries of its journal match: R"("kind":"request","service":4)".
+  int Count(const std::string& match);
+  void ExpectFaults() { expects_faults_ = true; }  // the test sends some itself
+  void Stop() { process_.reset(); }                // for good
+
+ private:
+  std::string Ask(const std::string& order);
+
+  const TemporaryFolder folder_;
+  const std::string file_ = folder_ / "settings.json";
+  const uint16_t port_, control_port_;
+  bool expects_faults_ = false;
+  std::optional<ServerProcess> process_;
+};
+
+}  // namespace test

@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+
+#include "platform/base/run_loop.h"
+#include "platform/base/time.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/command_request.h"
+#include "protocol/channel/session_manager.h"
+#include "shared/service_settings.h"
+#include "shared/thread_manager.h"
+#include "tests/peers/channel_services.h"
+#include "tests/peers/proxy_server.h"
+
+namespace xqp {
+namespace {
+
+struct TextResult final : JsonResult {
+  std::string text;
+};
+
+class TextResponse final : public Response {
+ public:
+  std::shared_ptr<JsonResult> GetResult() override {
+    const auto result = std::static_pointer_cast<TextResult>(Response::GetResult());
+    result->text = TakeBody();
+    return result;
+  }
+
+ private:
+  std::shared_ptr<JsonResult> NewResult() const override { return std::make_shared<TextResult>(); }
+};
+
+struct Answer {
+  int count = 0;
+  RequestStatus status = RequestStatus::kCancelled;
+  std::string text;  // what came, or "domain code"
+};
+
+class ChannelTest : public testing::Test {
+ protected:
+  ChannelTest() {
+    platform::SetLoopbackCounts(true);
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::ThreadManager::GetInstance()->Start();
+    shared::PostTaskToMail([] { SessionManager::GetInstance()->Startup(); });
+  }
+  ~ChannelTest() override {
+    shared::PostTaskToMail([] { SessionManager::GetInstance()->Shutdown(); });
+    shared::ThreadManager::GetInstance()->Stop();
+  }
+
+  std::shared_ptr<Request> Send(int32_t service, std::string body, std::shared_ptr<Answer> answer,
+                                const std::string& user = "anna@mail.example") {
+    RequestParam param(service);
+    param.user_key = user;
+    const auto request = std::make_shared<CommandRequest>(param);
+    request->SetBody(std::move(body));
+    request->SetResponse(std::make_shared<TextResponse>());
+    request->Start([answer](RequestStatus status, const std::shared_ptr<JsonResult>& result) {
+      ++answer->count;
+      answer->status = status;
+      answer->text = result->success ? static_cast<TextResult&>(*result).text
+                                     : result->error_domain + " " + std::to_string(result->error_code);
+    });
+    EXPECT_EQ(answer->count, 0);
+    return request;
+  }
+  // Where a service is: a small question with a small answer. "": none came.
+  std::string Ask(const std::string& user = "anna@mail.example", int32_t service = kLogService) {
+    const auto answer = std::make_shared<Answer>();
+    Send(service, R"({"text":"hello"})", answer, user);
+    EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
+    return answer->text;
+  }
+
+  test::ChannelServices services_;
+  platform::ExitManager exit_manager_;
+  platform::PlainLoop loop_;
+};
+
+TEST_F(ChannelTest, RequestsOfAUserFollowEachOtherOnOneConnection) {
+  const auto opened = [this] { return services_.Count(R"("kind":"open")"); };
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(opened(), 2);  // one asked where the service is
+  for (int i = 0; i < 2; ++i) {
+    const auto one = std::make_shared<Answer>(), other = std::make_shared<Answer>();
+    Send(kLogService, "{}", one);
+    Send(kLogService, "{}", other);
+    EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+    EXPECT_EQ(opened(), 3);  // two at the same time need another, which stays
+  }
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":1)"), 1);
+}
+
+TEST_F(ChannelTest, LongBodiesTravelInPieces) {
+  std::string body = "\"";
+  for (size_t i = 0; body.size() < 600'000 - 1; ++i) body += "abcdefghijklmnopqrstuvwxyz"[i * i % 26];
+  const auto answer = std::make_shared<Answer>();
+  for (const char* style : {"lz4", "none", "stored", "blocks"}) {
+    services_.Order(R"({"do":"compression","style":")" + std::string(style) + R"("})");
+    services_.Order(R"({"do":"next","service":6,"chunk":1000,"body":)" + body.substr(0, 50'000) + "\"}");
+    answer->count = 0;
+    Send(kLogService, body + "\"", answer);
+    EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
+    EXPECT_TRUE(answer->text == body.substr(1, 49'999)) << style;
+  }
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":6,"bytes":600000,"units":3)"), 4);
+}
+
+TEST_F(ChannelTest, AShortRequestDoesNotWaitForALongOne) {
+  const auto upload = std::make_shared<Answer>();
+  Send(kLogService, std::string(30 << 20, 'x'), upload);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"open")") == 2; }));
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(upload->count, 0);
+  EXPECT_TRUE(test::RunUntil([&] { return upload->count == 1; }, 60'000));
+  EXPECT_EQ(upload->status, RequestStatus::kSuccess);
+}
+
+TEST_F(ChannelTest, EveryFailureIsToldByItsCode) {
+  Ask();
+  const struct {
+    const char *order, *expected;
+  } cases[] = {
+      {R"({"do":"next","service":6,"status":404})", "ResponseErrorDomain 404"},
+      {R"({"do":"next","service":6,"body":"text","cut":12})", "XQPChannelErrorDomain 4"},
+      // A key that is new again and again is not believed.
+      {R"({"do":"next","service":0,"status":496,"times":99})", "XQPChannelErrorDomain 1"},
+  };
+  for (const auto& [order, expected] : cases) {
+    services_.Order(order);
+    EXPECT_EQ(Ask(), expected);
+  }
+  EXPECT_EQ(services_.Count(R"("kind":"keys","status":496)"), 4);
+  services_.Order(R"({"do":"forget_rules"})");
+  EXPECT_EQ(Ask(), "");
+  services_.Stop();
+  EXPECT_EQ(Ask("ben@mail.example"), "XQPChannelErrorDomain 1");
+}
+
+TEST_F(ChannelTest, TakesANewKeyOfTheServers) {
+  services_.Order(R"({"do":"new_key"})");
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(services_.Count(R"("kind":"keys","status":496)"), 1);
+}
+
+TEST_F(ChannelTest, ACancelledRequestIsAnsweredOnceAndHoldsUpNobody) {
+  services_.Order(R"({"do":"next","service":6,"silent":true})");
+  const auto answer = std::make_shared<Answer>();
+  const auto request = Send(kLogService, "{}", answer);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"silence")") == 1; }));
+  EXPECT_TRUE(request->Cancel());
+  EXPECT_FALSE(request->Cancel());
+  EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
+  EXPECT_EQ(answer->status, RequestStatus::kCancelled);
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(answer->count, 1);
+}
+
+TEST_F(ChannelTest, GoesThroughTheUsersProxyAlone) {
+  auto* const manager = proxy::CustomProxyManager::GetInstance();
+  for (const auto kind : {test::ProxyServer::kHttp, test::ProxyServer::kSocks4, test::ProxyServer::kSocks5}) {
+    const bool logs_in = kind != test::ProxyServer::kSocks4;
+    test::ProxyServer server(kind, logs_in ? "lin" : "", logs_in ? "secret" : "");
+    proxy::CustomProxy proxy = {.type = kind + 1, .server = "127.0.0.1", .port = server.port()};
+    if (logs_in) proxy.username = "lin", proxy.password = "secret";
+    const int opened = services_.Count(R"("kind":"open")");
+    manager->SetProxyConfig(std::make_shared<proxy::CustomProxy>(proxy), true);
+    EXPECT_EQ(Ask(std::to_string(kind) + "@mail.example"), "");
+    EXPECT_EQ(services_.Count(R"("kind":"open")") - opened, 2);
+    EXPECT_EQ(server.targets(), (std::vector{"localhost:" + std::to_string(services_.port()),
+                                             "127.0.0.1:" + std::to_string(services_.port())}));
+    if (!logs_in) continue;
+    proxy.password = "wrong";
+    manager->SetProxyConfig(std::make_shared<proxy::CustomProxy>(proxy), true);
+    EXPECT_EQ(Ask(std::to_string(kind) + "@mail.example"), "XQPChannelErrorDomain 7");
+  }
+  manager->ApplyProxy(proxy::CustomProxy::kNone);
+  EXPECT_EQ(Ask(), "");  // not on a connection of before
+}
+
+TEST_F(ChannelTest, AConnectionFromBeforeASleepIsNotUsed) {
+  EXPECT_EQ(Ask(), "");
+  platform::SetClockForTests(platform::NowMs() + 3'600'000);
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(services_.Count(R"("kind":"open")"), 3);
+}
+
+struct PushHandler final : PUIOHandler {
+  void OnReceive(const PU& unit) override {
+    text = unit.body;
+    ++units;
+  }
+  void DidPUError(int32_t code) override { error = code; }
+  std::string text;
+  std::atomic<int> units = 0, error = 0;
+};
+
+TEST_F(ChannelTest, PushesComeUntilTheConnectionEnds) {
+  const auto handler = std::make_shared<PushHandler>();
+  shared::PostTaskToMail([handler] { SessionManager::GetInstance()->SetPushHandler(handler); });
+  const auto answer = std::make_shared<Answer>();
+  Send(
+      kPushService,
+      R"({"deviceType":"Windows","deviceToken":"d","bind":[{"uid":"9#tkv-guestmode","subscribeType":"quorvanecloud"}]})",
+      answer, "");
+  EXPECT_TRUE(test::RunUntil([&] { return answer->count == 1; }));
+  services_.Order(R"({"do":"push","messages":[{"msg_type":"news"}]})");
+  EXPECT_TRUE(test::RunUntil([&] { return handler->units == 1; }));
+  EXPECT_THAT(handler->text, testing::HasSubstr("news"));
+  services_.Order(R"({"do":"close_lines"})");
+  EXPECT_TRUE(test::RunUntil([&] { return handler->error == kChannelClosed; }));
+}
+
+}  // namespace
+}  // namespace xqp
