@@ -6,6 +6,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
+#include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
@@ -110,29 +111,43 @@ void SyncUplinkLoopImap::Answer(const shared::ErrorPtr& error, const DoneCallbac
 }
 
 void SyncUplinkLoopImap::DoDeleteMails(DoneCallback done) {
+  const auto remove = [this, done](const std::optional<KnownMessages>& known) {
+    if (!known) return done(shared::MakeLogicError(0, kName, "The mails cannot be read now."));
+    shared::IndexSet uids;
+    for (const auto& [uid, message] : *known) uids.AddIndex(uid);
+    StoreFlagOf(uids, mail::kDeleted, true, *known, done);
+  };
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, changes = batch()] { return ReadKnownMessages(id, changes); },
-      weak_.Bind([this, done](const KnownMessages& known) { StoreFlag(mail::kDeleted, true, done, known); }));
+      weak_.Bind(remove));
   if (!posted) done(MakeNoAccountError(kName));
 }
 
-SyncUplinkLoopImap::KnownMessages SyncUplinkLoopImap::ReadKnownMessages(int64_t account, const Batch& changes) {
+std::optional<SyncUplinkLoopImap::KnownMessages> SyncUplinkLoopImap::ReadKnownMessages(int64_t account,
+                                                                                       const Batch& changes) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   KnownMessages known;
   for (const entity::SyncInfo& change : changes) {
-    entity::MailMetaPtr mail;
-    if (!provider || !provider->GetMailMeta(change.MailId, &mail, storage::RowScope::kAll)) continue;
-    known[storage::ParseUid(change.RemoteId)] = {mail->MessageId, mail->SentId, mail->ReceivedDate,
-                                                 static_cast<uint64_t>(mail->Size)};
+    const uint32_t uid = storage::ParseUid(change.RemoteId);
+    entity::MailMetas mail;
+    if (!provider || !provider->GetMailMetasByIds({change.MailId}, &mail, storage::RowScope::kAll)) return std::nullopt;
+    if (mail.empty()) LOG(ERROR) << "Mail " << change.MailId << " is not here any more. Its deletion is dropped.";
+    if (mail.empty() || uid == 0) continue;
+    known[uid] = {mail[0]->MessageId, mail[0]->SentId, mail[0]->ReceivedDate, static_cast<uint64_t>(mail[0]->Size)};
   }
   return known;
 }
 
-void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known) {
+void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, const DoneCallback& done) {
   shared::IndexSet uids;
   for (const entity::SyncInfo& change : batch()) {
     if (const uint32_t uid = storage::ParseUid(change.RemoteId)) uids.AddIndex(uid);
   }
+  StoreFlagOf(uids, flag, set, {}, done);
+}
+
+void SyncUplinkLoopImap::StoreFlagOf(const shared::IndexSet& uids, uint32_t flag, bool set, KnownMessages known,
+                                     const DoneCallback& done) {
   if (uids.IsEmpty() || IsMailboxGone()) return done(nullptr);
   const auto operation = MakeOperation<mail::IMAPStoreFlagsOperation>(done);
   if (!operation) return;

@@ -54,17 +54,21 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoPrepare(std::function<void(bool ready)> ready) override;
   void SettleFolders(const std::function<void(bool ready)>& ready);
-  void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, std::move(done)); }
-  void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, std::move(done)); }
+  void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, done); }
+  void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, done); }
   void DoMoveMails(const std::string& target, DoneCallback done) override;
   void DoDeleteMails(DoneCallback done) override;
   void DoSaveDrafts(DoneCallback done) override;
-  void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, std::move(done)); }
+  void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, done); }
   void DidReplayAll() override;
 
   using KnownMessages = std::map<uint32_t, mail::KnownMessage>;
-  static KnownMessages ReadKnownMessages(int64_t account, const Batch& changes);  // QX_DB
-  void StoreFlag(uint32_t flag, bool set, DoneCallback done, KnownMessages known = {});
+  // Those of which there is a row: the others cannot be compared with what the server has by now. None: the store
+  // cannot be read. QX_DB.
+  static std::optional<KnownMessages> ReadKnownMessages(int64_t account, const Batch& changes);
+  void StoreFlag(uint32_t flag, bool set, const DoneCallback& done);
+  void StoreFlagOf(const shared::IndexSet& uids, uint32_t flag, bool set, KnownMessages known,
+                   const DoneCallback& done);
   void DoMakeTarget(const std::string& target, const DoneCallback& done);
   void DoBeginMoves(const mail::FolderMark& mark, int64_t untried, const DoneCallback& done);
   void DidBeginMoves(const std::optional<Attempt>& attempt, const DoneCallback& done);

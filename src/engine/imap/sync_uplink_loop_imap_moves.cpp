@@ -11,6 +11,7 @@
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -108,20 +109,21 @@ std::optional<SyncUplinkLoopImap::Attempt> SyncUplinkLoopImap::BeginMoves(int64_
   if (next != queue.end()) attempt.next = *next;
   const auto begin = [&](const entity::SyncInfo& move) {
     mail::MovingMessage message{.uid = storage::ParseUid(move.RemoteId), .mark = mark};
+    entity::MailMetas mail;
+    if (!storage->mailmeta_provider()->GetMailMetasByIds({move.MailId}, &mail, storage::RowScope::kAll)) return false;
     if (!storage->sync_provider()->BeginMove(move, &message.mark.uid_validity, &message.mark.uid_next,
                                              &message.tried)) {
       return false;
     }
     if (move.LocalId == untried) message.tried = false;
-    if (entity::MailMetaPtr mail;
-        storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail, storage::RowScope::kAll)) {
-      message.message_id = mail->MessageId;
-      message.sent_id = mail->SentId;
-      message.internal_date = mail->ReceivedDate;
-      message.size = static_cast<uint64_t>(mail->Size);
-    }
+    if (mail.empty()) LOG(ERROR) << "Mail " << move.MailId << " is not here any more. Its move is dropped.";
+    if (mail.empty() || message.uid == 0) return true;
+    message.message_id = mail[0]->MessageId;
+    message.sent_id = mail[0]->SentId;
+    message.internal_date = mail[0]->ReceivedDate;
+    message.size = static_cast<uint64_t>(mail[0]->Size);
     message.supposed_uid = claims.supposed[move.MailId];
-    if (message.uid != 0) attempt.messages.push_back(std::move(message));
+    attempt.messages.push_back(std::move(message));
     return true;
   };
   if (!storage->ExecuteInTransaction([&] { return std::ranges::all_of(moves, begin); })) return std::nullopt;

@@ -10,8 +10,10 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "model/cache/accounts.h"
+#include "platform/files/path.h"
 #include "protocol/base/session_services.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/connection.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
@@ -193,6 +195,25 @@ TEST_P(SetBackTest, TheOtherMailComesInWhenItsPlaceIsLookedAt) {
   SyncMailsStatus(cache::GetMailboxById(account_, "INBOX"), client_->ReadStoredMails(account_, "INBOX"), 2, synced);
   EXPECT_FALSE(std::get<0>(synced.Wait()));
   EXPECT_TRUE(test::RunUntil([this] { return Stored("INBOX").ends_with(" " + GetParam()); })) << Stored("INBOX");
+}
+
+TEST_F(OddServersTest, NoMessageLeavesItsPlaceThatCannotBeCompared) {
+  Start("abcd");
+  server_.Stop();
+  Change("INBOX", "a", "delete");
+  Change("INBOX", "b", "delete");
+  Change("INBOX", "c", "Work");
+  Replay();
+  storage::Connection2 disk;
+  ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account_)->data_path, "mail.db")) &&
+              disk.Execute("ALTER TABLE MailMeta RENAME TO Away"));
+  server_.Start();
+  Replay();
+  EXPECT_EQ(OnServer("INBOX"), "a b c d");
+  ASSERT_TRUE(disk.Execute("ALTER TABLE Away RENAME TO MailMeta; DELETE FROM MailMeta WHERE Subject IN ('b', 'c')"));
+  Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX") + ", " + OnServer("Work"), "b c d, w.");
 }
 
 TEST_F(OddServersTest, AnIdThatOnlyABackgroundListingHasBroughtIsKept) {
