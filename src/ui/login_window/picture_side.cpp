@@ -7,15 +7,14 @@
 namespace ui {
 
 void FitPictureSide(Window* window) {
-  constexpr Size kCorners{18, 18};  // of the edge around it
   Control* const side = window->FindControl("box_picture");
   const Rect place = window->GetPos(true);
   if (place.width() > GetMonitorWorkArea(window->GetHandle()).width()) {
     side->SetVisible(false);
     window->SetPos({place.left, place.top, place.right - side->GetFixedWidth(), place.bottom}, true);
   }
-  // Else the white ground shows around the corners of the picture.
-  if (!window->IsComposited()) platform::SetRoundCorners(window->GetHandle(), window->ScaleSize(kCorners));
+  // A window without a compositor is not round, and around the picture's corners its white ground would show.
+  if (!window->IsComposited()) side->SetBkImage("file='" + side->GetBkImage() + "' source='8,0,270,480'");
 }
 
 }  // namespace ui
