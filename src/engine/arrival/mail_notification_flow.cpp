@@ -35,7 +35,7 @@ void KeepListable(entity::Mailboxes* mailboxes) {
 
 void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
   const bool running = !queue_.empty() || looking_ || stepping_;
-  look_ |= mailboxes.empty();
+  if (mailboxes.empty()) look_ = std::max(look_, push ? kWhereItCostsNothing : kEverywhere);
   if (push && mailboxes.empty()) mailboxes = GetPushedMailboxes(account_);
   KeepListable(&mailboxes);
   push_ |= push;
@@ -47,7 +47,10 @@ void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
 }
 
 void MailNotificationFlow::Next() {
-  if (queue_.empty()) return std::exchange(look_, false) ? LookForChanges() : Finish();
+  if (queue_.empty()) {
+    const Look look = std::exchange(look_, kNone);
+    return look == kNone ? Finish() : LookForChanges(look == kEverywhere);
+  }
   const entity::Mailbox mailbox = std::move(queue_.front());
   queue_.pop_front();
   stepping_ = true;
@@ -64,24 +67,29 @@ void MailNotificationFlow::DidHear(const shared::ErrorPtr& error) const {
   if (!error) FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->OnServerReached(account_);
 }
 
-void MailNotificationFlow::LookForChanges() {
+void MailNotificationFlow::LookForChanges(bool everywhere) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
   if (!account) return Finish();
   entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
   KeepListable(&mailboxes);
   looking_ = true;
   MailServer::Of(account->type)
-      ->FindChangedFolders(mailboxes, 1, weak_.Bind([this](const shared::ErrorPtr& error, entity::Mailboxes changed) {
-        looking_ = false;
-        DidHear(error);
-        if (error) return Finish();
-        push_ = false;
-        for (const entity::Mailbox& mailbox : changed) {
-          const bool waits = std::ranges::find(queue_, mailbox.Id, &entity::Mailbox::Id) != queue_.end();
-          if (!waits) queue_.push_back(mailbox);
-        }
-        Next();
-      }));
+      ->FindChangedFolders(mailboxes, everywhere, 1,
+                           weak_.Bind([this](const shared::ErrorPtr& error, const entity::Mailboxes& changed) {
+                             DidLookForChanges(error, changed);
+                           }));
+}
+
+void MailNotificationFlow::DidLookForChanges(const shared::ErrorPtr& error, const entity::Mailboxes& changed) {
+  looking_ = false;
+  DidHear(error);
+  if (error) return Finish();
+  push_ = false;
+  for (const entity::Mailbox& mailbox : changed) {
+    const bool waits = std::ranges::find(queue_, mailbox.Id, &entity::Mailbox::Id) != queue_.end();
+    if (!waits) queue_.push_back(mailbox);
+  }
+  Next();
 }
 
 void MailNotificationFlow::Finish() {

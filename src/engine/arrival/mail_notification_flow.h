@@ -19,14 +19,16 @@ class MailNotificationFlow final : public MissionComplete {
   void Abort(const shared::ErrorPtr&) { Finish(); }
 
  private:
+  enum Look { kNone, kWhereItCostsNothing, kEverywhere };  // more and more
   void Next();
-  void LookForChanges();
+  void LookForChanges(bool everywhere);
+  void DidLookForChanges(const shared::ErrorPtr& error, const entity::Mailboxes& changed);
   void DidHear(const shared::ErrorPtr& error) const;  // of the server
   void Finish();
 
   const int64_t account_;
   bool push_ = false;
-  bool look_ = false;  // at all mailboxes, when the queue is empty
+  Look look_ = kNone;  // for changes in other mailboxes, when the queue is empty
   bool looking_ = false, stepping_ = false;
   std::deque<entity::Mailbox> queue_;
 };
@@ -35,7 +37,7 @@ class MailNotificationFlow final : public MissionComplete {
 class MailNotificationFlowScheduler final : public FlowScheduler {
  public:
   // push: the server has told that there is something in the inbox, which comes first then. Without mailboxes: in all
-  // where something has changed.
+  // where something has changed; those of which a server tells only when it is asked for each wait for the next poll.
   void StartFetch(int64_t account, bool push, const entity::Mailboxes& mailboxes = {});
   bool IsRunning(int64_t account) const { return flows_.Find(account); }
   void OnAccountEvent(const entity::AccountMeta& account) override { flows_.AbortAccount(account.id, nullptr); }

@@ -92,7 +92,7 @@ FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncFolderFlow(const entity::Mai
   return {.refusal = Refuse("Mails of this kind of account cannot be compared with the server's.")};
 }
 
-void MailServer::FindChangedFolders(const entity::Mailboxes& mailboxes, int, const ChangedFolders& callback) {
+void MailServer::FindChangedFolders(const entity::Mailboxes& mailboxes, bool, int, const ChangedFolders& callback) {
   callback(nullptr, mailboxes);
 }
 

@@ -90,9 +90,11 @@ class MailServer {
   virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
                                                              int priority);
   virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority);
-  // Of these mailboxes of one account those in which something may have happened since they were in step.
+  // Of these mailboxes of one account those in which something may have happened since they were in step. Unless `all`,
+  // only as far as the server tells it without being asked for each.
   using ChangedFolders = std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& changed)>;
-  virtual void FindChangedFolders(const entity::Mailboxes& mailboxes, int priority, const ChangedFolders& callback);
+  virtual void FindChangedFolders(const entity::Mailboxes& mailboxes, bool all, int priority,
+                                  const ChangedFolders& callback);
 
   // Folders.
   virtual FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority);

@@ -27,7 +27,8 @@ entity::Mailboxes SelectChanged(const entity::Mailboxes& mailboxes, const Status
 
 }  // namespace
 
-void AgreedMailboxes::FindChanged(const entity::Mailboxes& mailboxes, int priority, const Callback& callback) {
+void AgreedMailboxes::FindChanged(const entity::Mailboxes& mailboxes, bool all, int priority,
+                                  const Callback& callback) {
   if (mailboxes.empty()) return callback(nullptr, {});
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailboxes.front().account_id);
   if (!info) return callback(MakeNoAccountError(kName), {});
@@ -35,6 +36,7 @@ void AgreedMailboxes::FindChanged(const entity::Mailboxes& mailboxes, int priori
   std::vector<std::string> folders;
   for (const entity::Mailbox& mailbox : mailboxes) folders.push_back(mailbox.Id);
   operation->SetFolders(std::move(folders));
+  if (!all) operation->SetOneQuestion();
   operation->SetCallback(weak_.Bind([this, mailboxes, callback](const shared::ErrorPtr& error, const Statuses& now) {
     if (error) return callback(error, {});
     entity::Mailboxes due;
@@ -52,10 +54,18 @@ void AgreedMailboxes::FindChanged(const entity::Mailboxes& mailboxes, int priori
           }
           return changed;
         },
-        [callback](const entity::Mailboxes& changed) { callback(nullptr, changed); });
+        weak_.Bind([this, now, callback](const entity::Mailboxes& changed) {
+          for (const entity::Mailbox& mailbox : changed) news_[mailbox] = now.at(mailbox.Id);
+          callback(nullptr, changed);
+        }));
     if (!posted) callback(MakeNoAccountError(kName), {});
   }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+entity::FolderStatus AgreedMailboxes::TakeNews(const MailboxKey& mailbox) {
+  const auto news = news_.extract(mailbox);
+  return news ? news.mapped() : entity::FolderStatus();
 }
 
 void AgreedMailboxes::DidCompare(const MailboxKey& mailbox) {
@@ -69,7 +79,9 @@ bool AgreedMailboxes::WasComparedLately(const MailboxKey& mailbox) const {
 }
 
 void AgreedMailboxes::OnAccountEvent(const entity::AccountMeta& account) {
-  std::erase_if(compared_at_, [&](const auto& entry) { return entry.first.account_id == account.id; });
+  const auto is_of_account = [&](const auto& entry) { return entry.first.account_id == account.id; };
+  std::erase_if(compared_at_, is_of_account);
+  std::erase_if(news_, is_of_account);
 }
 
 }  // namespace qx

@@ -121,8 +121,9 @@ FlowOrRefusal<SyncDownlinkStep> ImapServer::MakeSyncFolderFlow(const entity::Mai
   return {std::make_shared<SyncDownlinkFolderFlowIMAP>(mailbox, priority)};
 }
 
-void ImapServer::FindChangedFolders(const entity::Mailboxes& mailboxes, int priority, const ChangedFolders& callback) {
-  FlowManager::GetInstance()->Get<AgreedMailboxes>()->FindChanged(mailboxes, priority, callback);
+void ImapServer::FindChangedFolders(const entity::Mailboxes& mailboxes, bool all, int priority,
+                                    const ChangedFolders& callback) {
+  FlowManager::GetInstance()->Get<AgreedMailboxes>()->FindChanged(mailboxes, all, priority, callback);
 }
 
 FlowOrRefusal<SyncFoldersFlow> ImapServer::MakeSyncFoldersFlow(int64_t account, int priority) {

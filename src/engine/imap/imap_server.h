@@ -25,7 +25,8 @@ class ImapServer final : public MailServer {
   FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
                                                      int priority) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;
-  void FindChangedFolders(const entity::Mailboxes& mailboxes, int priority, const ChangedFolders& callback) override;
+  void FindChangedFolders(const entity::Mailboxes& mailboxes, bool all, int priority,
+                          const ChangedFolders& callback) override;
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<SyncLocalFoldersFlow> MakeSyncLocalFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;

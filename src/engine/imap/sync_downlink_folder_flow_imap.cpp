@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/agreed_mailboxes.h"
+#include "engine/imap/imap_uid_registry.h"
 #include "engine/imap/mail_marks.h"
 #include "engine/imap/rebind_mailbox_flow.h"
 #include "engine/listing/mail_list_service.h"
@@ -72,6 +74,21 @@ bool FindOtherMarks(storage::MailMetaProvider* mails, const std::string& mailbox
   return true;
 }
 
+// These stay whatever the server has. Few mails are missing, as a rule: to ask for the imported ones of the whole
+// mailbox would take longer.
+bool LeaveOutImported(storage::MailMetaProvider* mails, std::vector<storage::UidEntry>* entries) {
+  std::vector<int64_t> ids;
+  for (const storage::UidEntry& entry : *entries) ids.push_back(entry.mail_id);
+  entity::MailMetas rows;
+  if (!mails->GetMailMetasByIds(ids, &rows, storage::RowScope::kAll)) return false;
+  std::set<int64_t> imported;
+  for (const entity::MailMetaPtr& mail : rows) {
+    if (mail->Imported != entity::kNotImported) imported.insert(mail->LocalId);
+  }
+  std::erase_if(*entries, [&](const storage::UidEntry& entry) { return imported.contains(entry.mail_id); });
+  return true;
+}
+
 // False: the server has the mail no longer as it is here.
 bool OverlayAll(const std::vector<entity::SyncInfo>& changes, MailMarks* marks) {
   return std::ranges::all_of(changes, [marks](const entity::SyncInfo& change) { return marks->Overlay(change); });
@@ -112,6 +129,9 @@ void SyncDownlinkFolderFlowIMAP::AskServer() {
     operation->SetFreshConnection();
   } else {
     operation->SetKnownStatus(known_.agreed.status);
+    operation->SetNews(FlowManager::GetInstance()->Get<AgreedMailboxes>()->TakeNews(mailbox_));
+    const mail::UidResult* const seen = FlowManager::GetInstance()->Get<IMAPUidRegistry>()->FindNewer(mailbox_);
+    if (seen && seen->uid_validity == known_.uid_validity) operation->SetSeen(seen->uids);
   }
   operation->SetCallback(weak_.Bind(
       [this](const shared::ErrorPtr& error, mail::ChangesResult server) { DidAskServer(error, std::move(server)); }));
@@ -182,11 +202,9 @@ SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(cons
     const auto is_there = [&](const storage::UidEntry& entry) {
       return entry.uid >= server.status.uid_next || server.uids->ContainsIndex(entry.uid);
     };
-    if (!std::ranges::all_of(entries, is_there)) {
-      if (!mails->GetUidMap(mailbox.Id, false, &entries)) return outcome;
-      std::erase_if(entries, is_there);
-      outcome.missing = std::move(entries);
-    }
+    std::erase_if(entries, is_there);
+    if (!LeaveOutImported(mails, &entries)) return outcome;
+    outcome.missing = std::move(entries);
   }
   outcome.stored = mails->UpdateMailStatus(outcome.changed);
   return outcome;
@@ -236,6 +254,7 @@ void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error)
     shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
                           removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
     FlowManager::GetInstance()->Get<AgreedMailboxes>()->DidCompare(mailbox_);
+    FlowManager::GetInstance()->Get<IMAPUidRegistry>()->DidAgree(mailbox_);
   }
   Finish(error);
 }

@@ -1,5 +1,6 @@
 #include "model/lookup/mailbox_util.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 
@@ -9,6 +10,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/exit_manager.h"
+#include "platform/base/time.h"
+#include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -16,29 +19,34 @@
 namespace qx {
 namespace {
 
-// By mailbox id; those without unread mail are missing. Empty: the account is gone or cannot be read.
-using Counts = std::optional<std::map<std::string, int64_t>>;
+struct Counts {
+  // By mailbox id; those without unread mail are missing. Empty: the account is gone or cannot be read.
+  std::optional<std::map<std::string, int64_t>> by_mailbox;
+  int64_t duration = 0;  // ms
+};
 
 Counts CountUnreadMails(int64_t account, const std::string& outbox) {  // QX_DB
+  const int64_t start = platform::TicksMs();
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   std::map<std::string, int64_t> counts;
-  if (!provider || !provider->GetUnreadCounts(&counts)) return std::nullopt;
+  if (!provider || !provider->GetUnreadCounts(&counts)) return {};
   // The folder tree hides an empty outbox, so there every mail counts.
   if (!outbox.empty()) counts[outbox] = provider->CountMails(outbox);
-  return counts;
+  return {std::move(counts), platform::TicksMs() - start};
 }
 
-// One count at a time for each account. Who asks meanwhile gets a further one.
+// One count at a time for each account. Who asks meanwhile gets a further one, after a pause: while very many mails
+// change, the store has other things to do.
 class UnreadCounter {
  public:
   static UnreadCounter* GetInstance() { return platform::Lazy<UnreadCounter>::Get(); }
 
   void Count(int64_t account) {
-    const auto [running, is_new] = running_.try_emplace(account, false);
+    const auto [running, is_new] = running_.try_emplace(account);
     if (is_new) {
       DoCount(account);
     } else {
-      running->second = true;
+      running->second.again = true;
     }
   }
 
@@ -52,21 +60,30 @@ class UnreadCounter {
   }
 
   void DidCount(int64_t account, const Counts& counts) {
-    if (std::exchange(running_[account], false)) {
-      DoCount(account);
+    constexpr int64_t kPause = 20, kLongestPause = 300;  // times as long as it took; ms
+    if (Run& run = running_[account]; std::exchange(run.again, false)) {
+      run.next.Start(std::min(counts.duration * kPause, kLongestPause), [this, account] {
+        running_[account].again = false;
+        DoCount(account);
+      });
     } else {
       running_.erase(account);
     }
-    if (!counts) return;
+    if (!counts.by_mailbox) return;
     for (const entity::Mailbox& mailbox : cache::GetMailboxes(account)) {
       if (mailbox.Type == entity::kStarred) continue;
-      const auto count = counts->find(mailbox.Id);
-      notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnUnreadCountChanged, mailbox,
-                                                  count == counts->end() ? 0 : static_cast<int>(count->second));
+      const auto count = counts.by_mailbox->find(mailbox.Id);
+      notify::MailNotification::GetList()->Notify(
+          &notify::MailNotification::Observer::OnUnreadCountChanged, mailbox,
+          count == counts.by_mailbox->end() ? 0 : static_cast<int>(count->second));
     }
   }
 
-  std::map<int64_t, bool> running_;  // by account: count again afterwards
+  struct Run {
+    bool again = false;  // afterwards
+    platform::Timer next;
+  };
+  std::map<int64_t, Run> running_;  // by account
   platform::WeakBinder weak_;
 };
 

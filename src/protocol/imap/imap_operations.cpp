@@ -81,13 +81,18 @@ void IMAPFetchMessagesOperation::Work(Session* session) {
 
 void IMAPStatusOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
-  SetError(imap->ReadStatuses(paths_, &result_), imap->server_text());
+  SetError(imap->ReadStatuses(paths_, one_by_one_, &result_), imap->server_text());
 }
 
 void IMAPChangesOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   FolderStatus& now = result_.status;
-  ErrorCode code = imap->ReadStatus(folder_, &now);
+  ErrorCode code = ErrorCode::None;
+  if (news_.change > known_.change) {
+    code = imap->Select(folder_, uid_validity_);
+    if (imap->GetExtent().second >= news_.uid_next) now = news_;  // else the server was set back since, or does not say
+  }
+  if (code == ErrorCode::None && now.uid_validity == 0) code = imap->ReadStatus(folder_, &now);
   const bool is_same_folder = now.uid_validity != 0 && now.uid_validity == known_.uid_validity;
   const bool counts = is_same_folder && known_.change != 0 && now.change >= known_.change;
   if (code == ErrorCode::None && counts && now == known_) {
@@ -95,11 +100,7 @@ void IMAPChangesOperation::Work(Session* session) {
     return;
   }
   if (code == ErrorCode::None) code = imap->Select(folder_, uid_validity_);
-  const bool same_messages = counts && now.uid_next == known_.uid_next && now.messages == known_.messages;
-  if (code == ErrorCode::None && !same_messages) {
-    code = imap->Search({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())}, &result_.uids.emplace());
-  }
-  if (code == ErrorCode::None) code = imap->FetchMarks(counts ? known_ : FolderStatus{}, &result_);
+  if (code == ErrorCode::None) code = imap->ReadChanges(counts ? known_ : FolderStatus{}, seen_, &result_);
   result_.uid_validity = imap->uid_validity();
   SetError(code, imap->server_text());
 }

@@ -76,12 +76,15 @@ class IMAPStatusOperation final : public OperationWithResult<std::map<std::strin
  public:
   using OperationWithResult::OperationWithResult;
   void SetFolders(std::vector<std::string> paths) { paths_ = std::move(paths); }
+  // Of each folder of which a single answer for all does not tell, nothing is known.
+  void SetOneQuestion() { one_by_one_ = false; }
 
  protected:
   void Work(Session* session) override;
 
  private:
   std::vector<std::string> paths_;
+  bool one_by_one_ = true;
 };
 
 // What others did to the messages of a folder since a known status, as little of it as the server lets us ask for.
@@ -89,13 +92,17 @@ class IMAPChangesOperation final : public IMAPOperation<ChangesResult> {
  public:
   using IMAPOperation::IMAPOperation;
   void SetKnownStatus(const FolderStatus& status) { known_ = status; }
+  // What the server has told of the folder since then, and which messages it has shown there: it need not say so again.
+  void SetNews(const FolderStatus& status) { news_ = status; }
+  void SetSeen(shared::IndexSet uids) { seen_ = std::move(uids); }
   void SetFreshConnection() { fresh_connection_ = true; }
 
  protected:
   void Work(Session* session) override;
 
  private:
-  FolderStatus known_;
+  FolderStatus known_, news_;
+  std::optional<shared::IndexSet> seen_;
 };
 
 class IMAPFetchInternalDatesOperation final : public IMAPOperation<DatesResult> {

@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -48,8 +49,9 @@ class IMAPSession final : public Session {
   // Before they are deleted or moved: takes those out that are other messages by now, as after a server was set back.
   ErrorCode LeaveOutOthers(const std::map<uint32_t, KnownMessage>& known, shared::IndexSet* uids);
   ErrorCode CopyMessages(const shared::IndexSet& uids, const std::string& target, bool move, MovedResult* moved);
-  // The changes of marks since that status; without one the marks of all messages.
-  ErrorCode FetchMarks(const FolderStatus& since, ChangesResult* result);
+  // What has become of the messages since that status; without one the marks of all. seen: all that the folder has
+  // shown at some time since.
+  ErrorCode ReadChanges(const FolderStatus& since, const std::optional<shared::IndexSet>& seen, ChangesResult* result);
   ErrorCode Idle(IdleResult* news);  // one IDLE, until there is news or its time is over
 
   // Without a selected folder. date -1: none is sent.
@@ -59,7 +61,9 @@ class IMAPSession final : public Session {
   // Both 0 for a folder of which the server tells nothing.
   ErrorCode ReadNextUid(const std::string& folder, uint32_t* uid_validity, uint32_t* uid_next);
   ErrorCode ReadStatus(const std::string& folder, FolderStatus* status);
-  ErrorCode ReadStatuses(const std::vector<std::string>& folders, std::map<std::string, FolderStatus>* statuses);
+  // one_by_one: also those of which the server does not tell at once.
+  ErrorCode ReadStatuses(const std::vector<std::string>& folders, bool one_by_one,
+                         std::map<std::string, FolderStatus>* statuses);
   ErrorCode FetchAllFolders(std::vector<IMAPFolder>* folders);
   ErrorCode ChangeFolders(FolderKind kind, const std::vector<std::string>& paths, FoldersResult* result);
   ErrorCode RenameFolder(const std::string& from, const std::string& to);
@@ -127,6 +131,7 @@ class IMAPSession final : public Session {
   ErrorCode WaitForNews(bool* ended);
   std::string GetStatusItems() const;
   ErrorCode SearchMarked(const char* mark, shared::IndexSet* uids);
+  ErrorCode FetchMarks(const FolderStatus& since, ChangesResult* result);
   ErrorCode LeaveFolder();
 
   std::unique_ptr<ResponseReader> reader_;

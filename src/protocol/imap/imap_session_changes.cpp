@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/base/ascii.h"
 #include "protocol/imap/imap_session.h"
 
@@ -51,10 +53,10 @@ ErrorCode IMAPSession::ReadStatus(const std::string& folder, FolderStatus* statu
 }
 
 // One answer for all, as far as it goes: the server may refuse it for a single folder, or leave out those of others.
-ErrorCode IMAPSession::ReadStatuses(const std::vector<std::string>& folders,
+ErrorCode IMAPSession::ReadStatuses(const std::vector<std::string>& folders, bool one_by_one,
                                     std::map<std::string, FolderStatus>* statuses) {
   constexpr size_t kFew = 2;
-  if (folders.size() > kFew && Has("LIST-STATUS")) {
+  if ((folders.size() > kFew || !one_by_one) && Has("LIST-STATUS")) {
     is_current_ = false;
     ErrorCode code = selected_.empty() ? ErrorCode::None : AskForNews();
     if (!stream()) return code;
@@ -68,6 +70,7 @@ ErrorCode IMAPSession::ReadStatuses(const std::vector<std::string>& folders,
     });
     if (!stream()) return code;
   }
+  if (!one_by_one) return ErrorCode::None;
   for (const std::string& folder : folders) {
     if (statuses->contains(folder)) continue;
     FolderStatus status;
@@ -99,6 +102,28 @@ ErrorCode IMAPSession::FetchMarks(const FolderStatus& since, ChangesResult* resu
   if (code == ErrorCode::None) code = SearchMarked("FLAGGED", &result->flagged);
   if (code == ErrorCode::None) code = SearchMarked("ANSWERED", &result->answered);
   return code;
+}
+
+ErrorCode IMAPSession::ReadChanges(const FolderStatus& since, const std::optional<shared::IndexSet>& seen,
+                                   ChangesResult* result) {
+  const IMAPSearchExpression all{.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())};
+  if (since.change == 0) {  // first the messages: the marks of one that comes after that are not known
+    const ErrorCode code = Search(all, &result->uids.emplace());
+    return code == ErrorCode::None ? FetchMarks(since, result) : code;
+  }
+  if (const ErrorCode code = FetchMarks(since, result); code != ErrorCode::None) return code;
+  // A new message has changed, too. So it is known of each that is there; when their number is right, none has gone.
+  const auto is_new = [&](const auto& message) { return message->uid >= since.uid_next; };
+  if (exists_ == since.messages && std::ranges::none_of(result->marked, is_new)) return ErrorCode::None;
+  if (seen) {
+    result->uids = seen;
+    for (const auto& message : result->marked) result->uids->AddIndex(message->uid);
+    if (result->uids->Count() == exists_) {
+      has_news_ = false;
+      return ErrorCode::None;
+    }
+  }
+  return Search(all, &result->uids.emplace());
 }
 
 }  // namespace mail

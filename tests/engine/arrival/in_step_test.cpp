@@ -54,6 +54,19 @@ class InStepTest : public UplinkFixture {
     Poll();
     EXPECT_EQ(Stored("INBOX"), "a. b.");
   }
+  void ExpectPushToBring(const std::vector<std::string>& hidden, const std::string& work) {
+    relay_.emplace(server_.imap_port(), hidden);
+    Start("a", relay_->port());
+    Poll();
+    for (const char* folder : {"INBOX", "Work"}) server_.Deliver(kUser, folder, MakeMessage("x"));
+    auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+    scheduler->StartFetch(account_, true);
+    EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
+    EXPECT_EQ(Stored("INBOX"), "a x");
+    EXPECT_EQ(Stored("Work"), work);
+  }
+
+  std::optional<test::IMAPRelay> relay_;
 };
 
 TEST_F(InStepTest, APollSeesAllThatOthersDid) {
@@ -113,6 +126,16 @@ TEST_F(InStepTest, AServerThatDoesNotTellOfAllFoldersAtOnceIsAskedForEach) {
   relay.Arm({.command = R"(LIST "" "*" RETURN (STATUS)", .runs_as = "NONE", .answer = "NO [SERVERBUG] not now"});
   Poll();
   EXPECT_TRUE(relay.has_struck());
+  EXPECT_EQ(Stored("Work"), "w. x");
+}
+
+TEST_F(InStepTest, APushOfTheInboxBringsOtherFoldersAlong) {
+  ExpectPushToBring({}, "w. x");
+}
+
+TEST_F(InStepTest, ButNotWhereTheServerWouldHaveToBeAskedForEach) {
+  ExpectPushToBring({"LIST-STATUS"}, "w.");
+  Poll();
   EXPECT_EQ(Stored("Work"), "w. x");
 }
 
