@@ -68,11 +68,11 @@ size_t FindComponent(std::string_view value, size_t index) {
   return std::min(i, value.size());
 }
 
-std::vector<std::string> SplitComponents(std::string_view value) {
-  std::vector<std::string> components;
+std::vector<std::string_view> SplitComponents(std::string_view value) {
+  std::vector<std::string_view> components;
   for (bool more = true; more;) {
     const size_t end = FindComponent(value, 1);
-    components.push_back(Unescape(value.substr(0, end)));
+    components.push_back(value.substr(0, end));
     more = end < value.size();
     value.remove_prefix(std::min(end + 1, value.size()));
   }
@@ -87,12 +87,12 @@ void FillParts(const ContactDetailItem& line, std::string Record::*const (&parts
   record->group = line.group;
   record->name = line.name;
   record->params = line.params;
-  std::vector<std::string> components = SplitComponents(line.value);
+  const std::vector<std::string_view> components = SplitComponents(line.value);
   if (components.size() == 1) {
-    record->*whole = std::move(components.front());
+    record->*whole = Unescape(components.front());
     return;
   }
-  for (size_t i = 0; i < std::min(N, components.size()); ++i) record->*parts[i] = std::move(components[i]);
+  for (size_t i = 0; i < std::min(N, components.size()); ++i) record->*parts[i] = Unescape(components[i]);
 }
 
 bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
@@ -206,6 +206,23 @@ std::map<std::string, const std::string*> GetOtherWords(const ContactDetail& con
   return words;
 }
 
+// Of a changed name, the parts that are as before keep their words, too.
+std::string KeepNameParts(const std::string& line, const ContactDetail& contact) {
+  const std::string value = ParseLine(line).value;
+  std::vector<std::string_view> parts = SplitComponents(value);
+  for (const std::string& text : contact.lines) {
+    if (ParseLine(text).name != "N" || text.contains("\\:")) continue;
+    const std::string_view before = std::string_view(text).substr(text.size() - ParseLine(text).value.size());
+    const std::vector<std::string_view> words = SplitComponents(before);
+    for (size_t i = 0; i < std::min(parts.size(), words.size()); ++i) {
+      if (Escape(Unescape(words[i])) == parts[i]) parts[i] = words[i];
+    }
+  }
+  std::string kept = line.substr(0, line.size() - value.size());
+  for (size_t i = 0; i < parts.size(); ++i) kept.append(i > 0 ? ";" : "").append(parts[i]);
+  return kept;
+}
+
 }  // namespace
 
 bool ReadLines(std::string_view text, ContactDetail* contact) {
@@ -233,7 +250,11 @@ void WriteVCard(const ContactDetail& contact, std::string* text) {
   *text = "BEGIN:VCARD\r\nVERSION:3.0\r\n";
   for (const std::string& line : writer.Take()) {
     const auto other = words.find(line);
-    AppendLine(other == words.end() ? line : *other->second, text);
+    if (other != words.end()) {
+      AppendLine(*other->second, text);
+    } else {
+      AppendLine(ParseLine(line).name == "N" ? KeepNameParts(line, contact) : line, text);
+    }
   }
   *text += "END:VCARD\r\n";
 }

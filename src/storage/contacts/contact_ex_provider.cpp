@@ -97,16 +97,16 @@ bool ContactExProvider::MatchContacts(const std::string& text, bool groups, int 
 }
 
 bool ContactExProvider::SpellNames() {
-  std::vector<std::pair<int64_t, std::string>> names;
+  std::vector<std::pair<int64_t, shared::NameSpelling>> names;
   const StatementPtr select = values_->PrepareSelect(
       {"LocalId", "Data1"}, "WHERE MimeId=? AND IFNULL(Data3,'')='' AND Data1 GLOB '*[À-ɏḀ-ỿ]*'");
   const bool read = select && select->BindInt64(0, kName) && ReadRows(select.get(), [&](const Statement& row) {
-                      names.emplace_back(row.GetInt64(0), row.GetText(1));
+                      shared::NameSpelling spelling = shared::SpellName(row.GetText(1));
+                      if (!spelling.full.empty()) names.emplace_back(row.GetInt64(0), std::move(spelling));
                     });
   const StatementPtr update = values_->PrepareUpdate({"Data2", "Data3"}, "WHERE LocalId=?");
   return read && ForEachInSavepoint(connection_, update.get(), names, [&](const auto& name) {
-           const shared::NameSpelling spelling = shared::SpellName(name.second);
-           return RunWith(update.get(), spelling.initials, spelling.full, name.first);
+           return RunWith(update.get(), name.second.initials, name.second.full, name.first);
          });
 }
 

@@ -20,6 +20,7 @@
 #include "storage/contacts/vcard_sync_provider.h"
 #include "ui/contacts/group_chips.h"
 #include "ui/contacts/group_chooser.h"
+#include "ui/contacts/name_parts.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -96,44 +97,6 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
     if (!text.empty()) values.push_back({text, static_cast<int>(i)});
   }
   return values;
-}
-
-// Other programs sort by the family name and address people by the given one. While the name shows the same parts, each
-// gets what was typed in its place, and those that it does not show stay.
-bool ChangeNameParts(const std::string& shown, const std::string& typed, entity::ContactName* name) {
-  using Parts = std::vector<std::string*>;
-  const std::pair<std::string, Parts> kOrders[] = {
-      {" ", {&name->prefix, &name->given, &name->additional, &name->family, &name->suffix}},
-      {"", {&name->family, &name->additional, &name->given}},
-      {", ", {&name->family, &name->given}}};
-  for (std::string* const part : kOrders[0].second) std::ranges::replace(*part, ',', ' ');  // a list of names
-  for (const auto& [between, order] : kOrders) {
-    Parts parts;
-    std::string left = shown + between;
-    for (std::string* const part : order) {
-      if (part->empty() || !left.starts_with(*part + between)) continue;
-      left.erase(0, part->size() + between.size());
-      parts.push_back(part);
-    }
-    const auto is_shown = [&](std::string* part) {
-      return part->empty() || std::ranges::find(parts, part) != parts.end();
-    };
-    if (parts.empty() || !left.empty() || !is_shown(&name->family) || !is_shown(&name->given)) continue;
-    std::string_view rest = typed;
-    size_t first = 0, last = parts.size();
-    for (; last - first > 1 && rest.starts_with(*parts[first] + between); ++first) {
-      rest.remove_prefix(parts[first]->size() + between.size());
-    }
-    for (; last - first > 1 && rest.ends_with(between + *parts[last - 1]); --last) {
-      rest.remove_suffix(parts[last - 1]->size() + between.size());
-    }
-    const std::vector<std::string_view> words =
-        last - first == 1 ? std::vector{Trim(rest)} : shared::SplitAndTrim(rest, between == ", " ? ',' : ' ');
-    if (words.size() != last - first) return false;
-    for (const std::string_view word : words) *parts[first++] = word;
-    return true;
-  }
-  return false;
 }
 
 void SetText(const std::string& text, entity::ContactDetailItem* line) {
